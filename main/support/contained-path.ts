@@ -1,0 +1,9 @@
+import path from 'node:path';
+
+type PathRules = Pick<typeof path, 'isAbsolute' | 'relative' | 'sep'>;
+
+/** True when `target` lies below `folder`. On Windows the way to another drive is absolute, and lies outside too. */
+export function isInside(folder: string, target: string, rules: PathRules = path): boolean {
+  const way = rules.relative(folder, target);
+  return way !== '' && way !== '..' && !way.startsWith(`..${rules.sep}`) && !rules.isAbsolute(way);
+}

@@ -1,0 +1,45 @@
+import { defineConfig } from 'vitest/config';
+
+// Half an hour off every full offset, and with summer time: faults in date arithmetic show here first.
+process.env['TZ'] = 'Australia/Adelaide';
+
+const ignored = ['**/node_modules/**', 'build/**'];
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'quick',
+          include: ['{main,platform,bridge,standins,tooling,bench,renderer}/**/*.test.ts'],
+          exclude: [...ignored, '**/*.process.test.ts'],
+          pool: 'threads',
+          isolate: false,
+          maxWorkers: 4,
+        },
+      },
+      {
+        test: {
+          name: 'page',
+          include: ['renderer/**/*.test.tsx'],
+          exclude: ignored,
+          environment: 'happy-dom',
+          pool: 'threads',
+          isolate: false,
+          maxWorkers: 2,
+        },
+      },
+      {
+        test: {
+          name: 'process',
+          include: ['**/*.process.test.ts'],
+          exclude: ignored,
+          pool: 'forks',
+          maxWorkers: 2,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+});
