@@ -1,0 +1,382 @@
+// What the desktop layer offers the runtime. Services are handed single ports of this as options and never make one.
+// Every `on…` answers a function that removes exactly that listener and is harmless to call twice.
+
+export type Remove = () => void;
+
+export interface Bounds {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface Platform {
+  readonly host: HostPort;
+  readonly life: LifePort;
+  readonly instance: InstancePort;
+  readonly links: LinksPort;
+  readonly places: Places;
+  readonly windows: WindowsPort;
+  readonly sessions: SessionsPort;
+  readonly channels: ChannelsPort;
+  readonly screens: ScreensPort;
+  readonly dialogs: DialogsPort;
+  readonly notices: NoticesPort;
+  readonly power: PowerPort;
+  readonly permissions: PermissionsPort;
+  readonly metrics: MetricsPort;
+  readonly crashes: CrashesPort;
+  readonly secrets: SecretsPort;
+  readonly actions: ActionsPort;
+}
+
+// The system that the runtime believes it runs on: one claim, made here and read nowhere else.
+
+export type HostSystem = 'darwin' | 'win32';
+export type HostArchitecture = 'arm64' | 'x64';
+
+export interface HostPort {
+  readonly system: HostSystem;
+  readonly architecture: HostArchitecture;
+  /** The system's product version; missing parts count as 0. */
+  readonly version: string;
+  readonly release: string;
+  readonly shellVersion: string;
+  readonly scriptRuntimeVersion: string;
+  /** Fixed by the build output, never by an environment variable. */
+  readonly packaged: boolean;
+  /** Preferred languages in order, read afresh at each call. */
+  languages(): readonly string[];
+}
+
+export interface Places {
+  readonly applicationData: string;
+  readonly home: string;
+  readonly downloads: string;
+  readonly temporary: string;
+  readonly executable: string;
+  readonly application: string;
+  readonly resources: string;
+}
+
+// Life of the application. Calls marked * count only before `ready` settles.
+
+export interface Cancellable {
+  cancel(): void;
+}
+
+export interface OpenedLink extends Cancellable {
+  readonly address: string;
+}
+
+export interface GoneChild {
+  readonly type: string;
+  readonly reason: string;
+  readonly exitCode: number;
+  readonly name: string | null;
+  readonly serviceName: string | null;
+}
+
+export interface LifePort {
+  /** Never settles within the synchronous run that created the platform. */
+  ready(): Promise<void>;
+  /** * */
+  useDataFolder(folder: string): void;
+  /** * Also names the secret store, so that build flavours cannot read each other's secrets. */
+  useName(name: string): void;
+  /** * */
+  sandboxAllRenderers(): void;
+  identify(identity: { applicationId: string; productName: string; version: string }): void;
+  setDockMode(mode: 'accessory' | 'regular'): void;
+  openedAtLogin(): boolean;
+  bringForward(): void;
+  /** Asks the listeners, closes the windows and ends with code 0 unless one of them cancels. */
+  quit(): void;
+  /** Ends at once without events; the layer still ends its own processes and gives the lock back. */
+  exit(code: number): never;
+  /** Starts a fresh instance after this one has gone. */
+  relaunch(): void;
+  /** Every listener hears the request, also after one has cancelled it. */
+  onQuitRequested(listener: (request: Cancellable) => void): Remove;
+  /** Links that arrive before the first listener are held for it. */
+  onOpenLink(listener: (link: OpenedLink) => void): Remove;
+  onActivated(listener: () => void): Remove;
+  onWindowFocused(listener: (window: AppWindow) => void): Remove;
+  onChildGone(listener: (child: GoneChild) => void): Remove;
+}
+
+export interface InstancePort {
+  /** One holder per data folder. When it is held already, this process's arguments go to the holder. */
+  take(): { readonly acquired: boolean };
+  onSecondStart(listener: (commandLine: readonly string[]) => void): Remove;
+  release(): void;
+}
+
+export interface LinksPort {
+  claimScheme(
+    scheme: string,
+    start?: { readonly executable: string; readonly arguments: readonly string[] },
+  ): boolean;
+}
+
+// Windows and pages
+
+export interface PageSettings {
+  readonly session: WebSession;
+  /** The bridge script, bundled as one classic script; it runs before any script of the page, in the main frame only. */
+  readonly bridgeScript: string;
+  /** Read by the bridge as `bridge.arguments`. */
+  readonly bridgeArguments: readonly string[];
+  readonly developerTools: boolean;
+}
+
+export interface WindowOptions {
+  readonly title: string;
+  readonly width: number;
+  readonly height: number;
+  readonly x?: number;
+  readonly y?: number;
+  readonly minimumWidth?: number;
+  readonly minimumHeight?: number;
+  /** True when width and height mean the page, not the frame. */
+  readonly contentSize?: boolean;
+  readonly backgroundColour: string;
+  readonly hideMenuBar?: boolean;
+  readonly chrome?: 'inset' | 'overlay';
+  readonly captionOverlay?: CaptionOverlay;
+  readonly page: PageSettings;
+}
+
+export interface CaptionOverlay {
+  readonly colour: string;
+  readonly symbolColour: string;
+  readonly height: number;
+}
+
+export type WindowChange = 'show' | 'hide';
+
+export interface AppWindow {
+  readonly page: Page;
+  readonly visible: boolean;
+  readonly minimized: boolean;
+  readonly maximized: boolean;
+  readonly destroyed: boolean;
+  /** Showing again never reloads the page. */
+  show(): void;
+  hide(): void;
+  focus(): void;
+  restore(): void;
+  maximize(): void;
+  /** Closes without a close request and without the page's unload handlers. */
+  destroy(): void;
+  /** The outer bounds of the normal state, also while maximized or minimized. */
+  restoredBounds(): Bounds;
+  setInputEnabled(on: boolean): void;
+  setCaptionOverlay(overlay: CaptionOverlay): void;
+  /** Once, when the first page can be painted. */
+  onFirstPicture(listener: () => void): Remove;
+  onCloseRequested(listener: (request: Cancellable) => void): Remove;
+  /** Exactly once, also after `destroy`. */
+  onClosed(listener: () => void): Remove;
+  onChange(kinds: readonly WindowChange[], listener: (kind: WindowChange) => void): Remove;
+}
+
+export interface WindowsPort {
+  /** Answers at once; the window stays hidden until it is shown. */
+  create(options: WindowOptions): AppWindow;
+  all(): readonly AppWindow[];
+}
+
+export interface Frame {
+  /** The address of the document that this frame object stands for, never of a later one. */
+  readonly address: string;
+  readonly main: boolean;
+}
+
+export interface PageEvents {
+  'load-started': undefined;
+  'load-finished': undefined;
+  'load-failed': { readonly mainFrame: boolean; readonly errorCode: number };
+  'navigation-started': {
+    readonly address: string;
+    readonly mainFrame: boolean;
+    readonly sameDocument: boolean;
+  };
+  unresponsive: undefined;
+  responsive: undefined;
+  'renderer-gone': { readonly reason: string; readonly exitCode: number };
+  'bridge-failed': { readonly message: string };
+  destroyed: undefined;
+}
+
+/** Each is asked before anything happens; true allows. A throwing guard refuses. */
+export interface PageGuards {
+  openWindow(address: string): boolean;
+  navigate(address: string): boolean;
+  navigateFrame(address: string): boolean;
+  embed(address: string): boolean;
+}
+
+export interface Page {
+  readonly id: number;
+  readonly address: string;
+  readonly mainFrame: Frame;
+  readonly destroyed: boolean;
+  /** Settles when the document has loaded, rejects on failure. The same address again is a real reload. */
+  load(address: string): Promise<void>;
+  /** Reaches the bridge in order; to a page that is gone it is dropped. */
+  push(channel: string, value: unknown): void;
+  evaluate(script: string, options?: { readonly userGesture?: boolean }): Promise<unknown>;
+  rendererProcessId(): Promise<number | null>;
+  /** Loads that the main process starts are not asked. After removal new windows stay refused. */
+  guard(guards: PageGuards): Remove;
+  on<Name extends keyof PageEvents>(event: Name, listener: (detail: PageEvents[Name]) => void): Remove;
+}
+
+// Sessions
+
+export interface SchemeTraits {
+  readonly scheme: string;
+  readonly standard?: boolean;
+  readonly secure?: boolean;
+  readonly supportsFetch?: boolean;
+  readonly corsEnabled?: boolean;
+  readonly stream?: boolean;
+  readonly codeCache?: boolean;
+}
+
+export interface PermissionQuestion {
+  readonly permission: string;
+  readonly mediaTypes: readonly string[];
+  readonly mainFrame: boolean;
+  readonly requestingAddress: string;
+  readonly page: Page | null;
+}
+
+export interface DisplayMediaRequest {
+  readonly frame: Frame | null;
+  readonly userGesture: boolean;
+  readonly audioRequested: boolean;
+}
+
+export interface SessionDecisions {
+  /** Answers at once. */
+  check(question: PermissionQuestion): boolean;
+  request(question: PermissionQuestion): boolean | Promise<boolean>;
+  device(question: PermissionQuestion): boolean;
+  /** Null gives the page no source. */
+  displayMedia(request: DisplayMediaRequest): { readonly video: Frame; readonly audio: 'system' } | null;
+}
+
+export interface RefusableDownload {
+  readonly address: string;
+  refuse(): void;
+}
+
+export interface WebSession {
+  readonly name: string;
+  /** One handler per scheme; after removal the scheme is unserved. A failing handler is a network failure for the page. */
+  serve(scheme: string, handler: (request: Request) => Promise<Response>): Remove;
+  decide(decisions: SessionDecisions | null): void;
+  /** Without a listener nothing may be written to disk. */
+  onDownload(listener: (download: RefusableDownload, page: Page | null) => void): Remove;
+}
+
+export interface SessionsPort {
+  /** Once, before the platform is ready. */
+  declareSchemes(list: readonly SchemeTraits[]): void;
+  /** The same name always gives the same session; names share no cookies, storage, permissions or connections. */
+  named(name: string, options: { readonly kept: boolean; readonly httpCache?: boolean }): WebSession;
+}
+
+// Messages between the bridge scripts and the main process
+
+export interface Sender {
+  readonly page: Page;
+  /** The very object `page.mainFrame` while that document lives; null when the frame has gone. */
+  readonly frame: Frame | null;
+}
+
+export interface ChannelsPort {
+  /** One handler per name; a second registration throws. A thrown error fails the page's call with its message only. */
+  answer(name: string, handler: (sender: Sender, ...values: unknown[]) => unknown): Remove;
+  hear(name: string, listener: (sender: Sender, ...values: unknown[]) => void): Remove;
+}
+
+// The member's computer
+
+export interface ScreensPort {
+  /** All screens, in device-independent pixels. */
+  workAreas(): readonly Bounds[];
+}
+
+export interface Question {
+  readonly type: 'question' | 'warning';
+  readonly title: string;
+  readonly message: string;
+  readonly detail: string;
+  readonly buttons: readonly string[];
+  readonly defaultButton: number;
+  /** The answer that Escape and closing give. */
+  readonly cancelButton: number;
+  readonly owner?: AppWindow;
+}
+
+export interface DialogsPort {
+  ask(question: Question): Promise<number>;
+}
+
+export interface NoticesPort {
+  /** Never throws, and nothing waits for it. */
+  show(notice: { readonly title: string; readonly body: string }): void;
+}
+
+export type PowerEvent = 'suspend' | 'resume' | 'unlock-screen';
+
+export interface PowerPort {
+  on(event: PowerEvent, listener: () => void): Remove;
+  /** Whole seconds since the member's last input. */
+  idleSeconds(): number;
+}
+
+export interface PermissionsPort {
+  /** The system's own words: "not-determined", "granted", "denied", "restricted". May throw. */
+  microphone(): string;
+  screen(): string;
+  accessibilityTrusted(prompt: boolean): boolean;
+  askMicrophone(): Promise<boolean>;
+  askScreen(): Promise<void>;
+}
+
+export interface ProcessMetric {
+  readonly kind: 'main' | 'renderer' | 'gpu' | 'other';
+  readonly pid: number;
+  readonly createdAt: number;
+  readonly workingSetKiB: number;
+  readonly cpuPercent: number;
+}
+
+export interface MetricsPort {
+  /** May throw. Processor use counts since the previous call. */
+  processes(): readonly ProcessMetric[];
+}
+
+export interface CrashesPort {
+  /** Dumps stay on this computer. False is a normal outcome. */
+  start(options: { readonly folder: string; readonly fields: Readonly<Record<string, string>> }): boolean;
+}
+
+export interface SecretsPort {
+  available(): Promise<boolean>;
+  encrypt(text: string): Promise<Uint8Array>;
+  /** Rejects on a wrong key and on cut or altered bytes; never answers a wrong text. */
+  decrypt(bytes: Uint8Array): Promise<string>;
+}
+
+export interface ActionsPort {
+  /** Opens the address with the system; rejects when nothing can open it. */
+  openAddress(address: string): Promise<void>;
+  /** Answers an error text, empty on success. */
+  openFile(path: string): Promise<string>;
+  copyText(text: string): void;
+}
