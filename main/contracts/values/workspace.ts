@@ -1,0 +1,14 @@
+import { z } from 'zod';
+import { UuidSchema } from './identifiers.ts';
+import { OpaqueIdSchema } from './text-forms.ts';
+
+/** The folder that a task is set to work in, as it crosses a boundary. */
+export const TemplateWorkspaceSchema = z.strictObject({
+  id: OpaqueIdSchema,
+  label: z.string().trim().min(1).max(240),
+  owner_id: UuidSchema,
+  device_id: UuidSchema,
+  /** Names a shared project folder on every device; when present it counts in place of `id`. */
+  shared_id: OpaqueIdSchema.exactOptional(),
+});
+export type TemplateWorkspace = z.infer<typeof TemplateWorkspaceSchema>;
