@@ -21,7 +21,9 @@ const NAMESPACE_PATTERN = /^[a-z][a-z0-9]*(?:[._-][a-z0-9]+)*$/;
 const SCOPE_MARKER_PATTERN = /^scope_marker_[0-9a-f]{32}$/;
 
 export function isNamespace(value: unknown): value is string {
-  return typeof value === 'string' && value.length <= MAXIMUM_NAMESPACE_LENGTH && NAMESPACE_PATTERN.test(value);
+  return (
+    typeof value === 'string' && value.length <= MAXIMUM_NAMESPACE_LENGTH && NAMESPACE_PATTERN.test(value)
+  );
 }
 
 export function isOpaqueId(value: unknown): value is string {

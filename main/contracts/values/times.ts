@@ -30,14 +30,25 @@ export function isRealDate(text: string): boolean {
   return DATE_PATTERN.test(text) && isCanonicalInstant(`${text}T00:00:00.000Z`);
 }
 
+/** An ISO 8601 date or date-time. The runtime's parser alone would also read "May 5" and 30 February. */
+export function isDateOrTime(text: unknown): text is string {
+  return typeof text === 'string' && isRealDate(text.slice(0, 10)) && !Number.isNaN(Date.parse(text));
+}
+
 function isCanonicalInstant(text: string): boolean {
   const instant = new Date(text);
   return !Number.isNaN(instant.getTime()) && instant.toISOString() === text;
 }
 
+// Asking the time-zone database takes a tenth of a millisecond, and every task with a delay asks.
+const confirmedZones = new Set<string>();
+const MOST_CONFIRMED_ZONES = 1000;
+
 /** Throws the time-zone database's own RangeError for a zone that it does not know. */
 export function requireTimeZone(name: string): string {
-  new Intl.DateTimeFormat('en', { timeZone: name }).resolvedOptions();
+  if (confirmedZones.has(name)) return name;
+  void new Intl.DateTimeFormat('en', { timeZone: name });
+  if (confirmedZones.size < MOST_CONFIRMED_ZONES) confirmedZones.add(name);
   return name;
 }
 
