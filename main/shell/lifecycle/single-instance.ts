@@ -1,0 +1,26 @@
+import type { InstancePort } from '../../../platform/ports.ts';
+
+export interface SingleInstance {
+  readonly acquired: boolean;
+  readonly dispose: () => void;
+}
+
+/** The first process keeps the place; a later one hands its command line over and has to quit. */
+export function registerSingleInstance(
+  instance: InstancePort,
+  onSecondStart: (commandLine: readonly string[]) => void,
+): SingleInstance {
+  if (!instance.take().acquired) return { acquired: false, dispose: () => undefined };
+  const stopListening = instance.onSecondStart(onSecondStart);
+  return {
+    acquired: true,
+    dispose: () => {
+      stopListening();
+      instance.release();
+    },
+  };
+}
+
+export function isBackgroundCommandLine(commandLine: readonly string[]): boolean {
+  return commandLine.includes('--background');
+}

@@ -1,0 +1,37 @@
+import type { NativeTexts } from './en.ts';
+
+export const es: NativeTexts = {
+  updateHelper: {
+    title: 'Actualización de Ostrel',
+    preparing: 'Preparando la actualización',
+    reopen: 'Ostrel volverá a abrirse automáticamente.',
+    installing: 'Instalando',
+    unpacking: 'Descomprimiendo la actualización',
+    extracting: 'Extrayendo archivos',
+    copying: 'Copiando archivos',
+    checking: 'Comprobando archivos',
+    finishing: 'Terminando la instalación',
+    shutdownReason: 'Ostrel está instalando una actualización. Espera un momento.',
+    expiredTitle: 'La actualización no se completó',
+    expiredDetail: 'Cierra esta ventana y vuelve a abrir Ostrel para intentarlo de nuevo.',
+    close: 'Cerrar',
+  },
+  fileDialogs: {
+    allFiles: 'Todos los archivos',
+    attachTitle: 'Adjuntar archivos para el agente local',
+    attachButton: 'Adjuntar',
+    workspaceTitle: 'Elegir una carpeta de trabajo',
+    workspaceButton: 'Elegir',
+    exportChatTitle: 'Exportar chat',
+    exportChatButton: 'Guardar',
+    findSkillsTitle: 'Buscar skills en una carpeta',
+    findSkillsButton: 'Buscar',
+    importSkillTitle: 'Importar un paquete de skill',
+    importSkillButton: 'Importar',
+    skillPackageFilter: 'Paquetes de skill',
+    recoverWorkspaceTitle: 'Volver a elegir la carpeta de este espacio de trabajo',
+    sharedWorkspacesTitle: 'Elegir la carpeta de la empresa donde buscar espacios de trabajo compartidos',
+    findSharedFolderTitle: 'Buscar la carpeta',
+    findSharedFolderMessage: 'Elige esta carpeta o una que la contenga, como una unidad compartida:',
+  },
+};

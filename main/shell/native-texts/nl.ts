@@ -1,0 +1,37 @@
+import type { NativeTexts } from './en.ts';
+
+export const nl: NativeTexts = {
+  updateHelper: {
+    title: 'Ostrel-update',
+    preparing: 'De update wordt voorbereid',
+    reopen: 'Ostrel gaat daarna vanzelf weer open.',
+    installing: 'Installeren',
+    unpacking: 'De update wordt uitgepakt',
+    extracting: 'Bestanden worden uitgepakt',
+    copying: 'Bestanden worden gekopieerd',
+    checking: 'Bestanden worden gecontroleerd',
+    finishing: 'De installatie wordt afgerond',
+    shutdownReason: 'Ostrel installeert een update. Een ogenblik geduld.',
+    expiredTitle: 'De update is niet voltooid',
+    expiredDetail: 'Sluit dit venster en open Ostrel opnieuw om het nog eens te proberen.',
+    close: 'Sluiten',
+  },
+  fileDialogs: {
+    allFiles: 'Alle bestanden',
+    attachTitle: 'Bestanden toevoegen voor de lokale agent',
+    attachButton: 'Toevoegen',
+    workspaceTitle: 'Kies een werkmap',
+    workspaceButton: 'Kiezen',
+    exportChatTitle: 'Chat exporteren',
+    exportChatButton: 'Bewaren',
+    findSkillsTitle: 'Skills zoeken in een map',
+    findSkillsButton: 'Zoeken',
+    importSkillTitle: 'Skillpakket importeren',
+    importSkillButton: 'Importeren',
+    skillPackageFilter: 'Skillpakketten',
+    recoverWorkspaceTitle: 'Kies de map van deze werkruimte opnieuw',
+    sharedWorkspacesTitle: 'Kies de bedrijfsmap waarin gedeelde werkruimtes worden gezocht',
+    findSharedFolderTitle: 'Map zoeken',
+    findSharedFolderMessage: 'Kies deze map, of een map waar hij in zit, zoals een gedeelde schijf:',
+  },
+};

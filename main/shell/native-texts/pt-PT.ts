@@ -1,0 +1,37 @@
+import type { NativeTexts } from './en.ts';
+
+export const ptPT: NativeTexts = {
+  updateHelper: {
+    title: 'Atualização do Ostrel',
+    preparing: 'A preparar a atualização',
+    reopen: 'O Ostrel volta a abrir sozinho.',
+    installing: 'A instalar',
+    unpacking: 'A descompactar a atualização',
+    extracting: 'A extrair ficheiros',
+    copying: 'A copiar ficheiros',
+    checking: 'A verificar ficheiros',
+    finishing: 'A concluir a instalação',
+    shutdownReason: 'O Ostrel está a instalar uma atualização. Aguarde um momento.',
+    expiredTitle: 'A atualização não foi concluída',
+    expiredDetail: 'Feche esta janela e volte a abrir o Ostrel para tentar de novo.',
+    close: 'Fechar',
+  },
+  fileDialogs: {
+    allFiles: 'Todos os ficheiros',
+    attachTitle: 'Anexar ficheiros para o agente local',
+    attachButton: 'Anexar',
+    workspaceTitle: 'Escolher uma pasta de trabalho',
+    workspaceButton: 'Escolher',
+    exportChatTitle: 'Exportar conversa',
+    exportChatButton: 'Guardar',
+    findSkillsTitle: 'Procurar skills numa pasta',
+    findSkillsButton: 'Procurar',
+    importSkillTitle: 'Importar um pacote de skill',
+    importSkillButton: 'Importar',
+    skillPackageFilter: 'Pacotes de skill',
+    recoverWorkspaceTitle: 'Voltar a escolher a pasta deste espaço de trabalho',
+    sharedWorkspacesTitle: 'Escolher a pasta da empresa onde procurar espaços de trabalho partilhados',
+    findSharedFolderTitle: 'Procurar a pasta',
+    findSharedFolderMessage: 'Escolha esta pasta ou uma que a contenha, como uma unidade partilhada:',
+  },
+};

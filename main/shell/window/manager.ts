@@ -1,0 +1,282 @@
+import type { DesktopLocale } from '../../contracts/desktop/locales.ts';
+import { isAllowedRendererNavigation, type RendererTarget } from '../../ipc/renderer-target.ts';
+import type {
+  AppWindow,
+  CaptionOverlay,
+  ChannelsPort,
+  HostSystem,
+  ScreensPort,
+  SessionsPort,
+  WindowsPort,
+} from '../../../platform/ports.ts';
+import { installPackagedRendererProtocol } from './app-scheme.ts';
+import {
+  installRendererContentGuards,
+  installRendererSessionGuards,
+  type WindowDiagnostics,
+} from './guards.ts';
+import {
+  MINIMUM_WINDOW_HEIGHT,
+  MINIMUM_WINDOW_WIDTH,
+  type DesktopWindowPlacement,
+  type FileDesktopWindowStateStore,
+} from './placement.ts';
+import { createSecureRendererPreferences } from './preferences.ts';
+import { RendererRecoveryController, type RecoverySnapshot } from './recovery.ts';
+
+const DEFAULT_CONTENT = { width: 1280, height: 820, contentSize: true };
+const RELOAD_DEADLINE_MS = 15_000;
+export const RENDERER_MOUNTED_CHANNEL = 'ostrel:desktop:renderer-mounted';
+
+/** Shows previews beside the window's own page; it follows each window from its creation to its end. */
+export interface WindowPreviewService {
+  attach(window: AppWindow): Promise<void>;
+  detach(): Promise<void>;
+}
+
+export interface PrimaryWindowManagerOptions {
+  readonly platform: {
+    readonly windows: WindowsPort;
+    readonly sessions: SessionsPort;
+    readonly channels: ChannelsPort;
+    readonly screens: ScreensPort;
+  };
+  readonly system: HostSystem;
+  readonly target: RendererTarget;
+  readonly packaged: boolean;
+  readonly bridgeScript: string;
+  readonly rendererRoot: string;
+  readonly diagnostics: WindowDiagnostics;
+  readonly previewService?: WindowPreviewService;
+  readonly allowDisplayCaptureWithoutGesture?: () => boolean;
+  readonly onWindowCreated?: (window: AppWindow) => void;
+  readonly onWindowHidden?: () => void;
+  /** A close hides the window instead of closing it. */
+  readonly closeToTray?: boolean;
+  readonly isQuitting?: () => boolean;
+  readonly windowState?: FileDesktopWindowStateStore;
+  readonly localePreference?: () => DesktopLocale | null;
+}
+
+/** Owns the one product window: made on demand, hidden by a close, brought back after a crash. */
+export class PrimaryWindowManager {
+  readonly #options: PrimaryWindowManagerOptions;
+  #window: AppWindow | null = null;
+  #creation: Promise<AppWindow> | null = null;
+  #recovery: RendererRecoveryController | null = null;
+  #previousDetached: Promise<void> = Promise.resolve();
+  #saves: Promise<void> = Promise.resolve();
+  #disposing = false;
+
+  constructor(options: PrimaryWindowManagerOptions) {
+    this.#options = options;
+  }
+
+  /** May be destroyed; whoever asks looks. */
+  get currentWindow(): AppWindow | null {
+    return this.#window;
+  }
+
+  get recoverySnapshot(): RecoverySnapshot | null {
+    return this.#recovery?.snapshot() ?? null;
+  }
+
+  reloadInterface(): Promise<boolean> {
+    return this.#recovery?.reload() ?? Promise.resolve(false);
+  }
+
+  open(): Promise<AppWindow> {
+    if (this.#creation) return this.#creation;
+    if (this.#window && !this.#window.destroyed) {
+      this.focus();
+      return Promise.resolve(this.#window);
+    }
+    this.#creation = this.#create().finally(() => {
+      this.#creation = null;
+    });
+    return this.#creation;
+  }
+
+  focus(): void {
+    const window = this.#window;
+    if (!window || window.destroyed) return;
+    if (window.minimized) window.restore();
+    window.show();
+    window.focus();
+  }
+
+  async dispose(): Promise<void> {
+    this.#disposing = true;
+    this.#recovery?.stop();
+    const window = this.#window;
+    this.#window = null;
+    if (window && !window.destroyed) {
+      await this.#savePlacement(window);
+      window.destroy();
+    }
+    await this.#saves;
+    await this.#previousDetached;
+    await this.#options.previewService?.detach();
+    this.#disposing = false;
+  }
+
+  async #create(): Promise<AppWindow> {
+    await this.#previousDetached;
+    const placement = await this.#loadPlacement();
+    const window = this.#build(placement);
+    await this.#options.previewService?.attach(window);
+    if (placement?.maximized) window.maximize();
+    await this.#load(window);
+    return window;
+  }
+
+  async #load(window: AppWindow): Promise<void> {
+    try {
+      await window.page.load(this.#options.target.url);
+    } catch (error) {
+      window.destroy();
+      throw error;
+    }
+  }
+
+  #build(placement: DesktopWindowPlacement | null): AppWindow {
+    const { platform, system, target, packaged, bridgeScript, localePreference } = this.#options;
+    const session = platform.sessions.named('ostrel-app', { kept: false });
+    const window = platform.windows.create({
+      title: 'Ostrel',
+      minimumWidth: MINIMUM_WINDOW_WIDTH,
+      minimumHeight: MINIMUM_WINDOW_HEIGHT,
+      backgroundColour: '#f3efe7',
+      ...createPrimaryWindowChrome(system),
+      ...(placement?.bounds ?? DEFAULT_CONTENT),
+      page: createSecureRendererPreferences(session, bridgeScript, {
+        devTools: !packaged,
+        localePreference: localePreference?.() ?? null,
+      }),
+    });
+    this.#window = window;
+    this.#options.onWindowCreated?.(window);
+    const recovery = this.#createRecovery(window);
+    this.#recovery = recovery;
+    const removals = [
+      installRendererContentGuards(window.page, target, this.#options.diagnostics),
+      installRendererSessionGuards(
+        session,
+        target,
+        this.#options.diagnostics,
+        this.#options.allowDisplayCaptureWithoutGesture,
+      ),
+      ...(target.development ? [] : [installPackagedRendererProtocol(session, this.#options.rendererRoot)]),
+      this.#listenForMounted(window, recovery),
+    ];
+    this.#followPage(window, recovery);
+    this.#followWindow(window, recovery, removals);
+    return window;
+  }
+
+  #createRecovery(window: AppWindow): RendererRecoveryController {
+    const { diagnostics, target, isQuitting } = this.#options;
+    return new RendererRecoveryController({
+      reload: () => window.page.load(target.url),
+      available: () =>
+        this.#window === window && !window.destroyed && !this.#disposing && isQuitting?.() !== true,
+      record: (code) => diagnostics.record(code),
+      now: () => performance.now(),
+      deadline: (expire) => {
+        const timer = setTimeout(expire, RELOAD_DEADLINE_MS);
+        timer.unref();
+        return () => clearTimeout(timer);
+      },
+    });
+  }
+
+  #listenForMounted(window: AppWindow, recovery: RendererRecoveryController): () => void {
+    return this.#options.platform.channels.hear(RENDERER_MOUNTED_CHANNEL, ({ page, frame }) => {
+      const own = page === window.page && frame !== null && frame === page.mainFrame;
+      if (!own || this.#window !== window || window.destroyed) return;
+      if (isAllowedRendererNavigation(frame.address, this.#options.target)) recovery.mounted();
+    });
+  }
+
+  #followPage({ page }: AppWindow, recovery: RendererRecoveryController): void {
+    const { diagnostics } = this.#options;
+    page.on('navigation-started', ({ mainFrame, sameDocument }) => {
+      if (mainFrame && !sameDocument) recovery.navigationStarted();
+    });
+    page.on('unresponsive', () => {
+      recovery.unresponsive();
+      diagnostics.record('renderer-unresponsive');
+    });
+    page.on('responsive', () => {
+      recovery.responsive();
+      diagnostics.record('renderer-responsive');
+    });
+    page.on('renderer-gone', ({ reason, exitCode }) => {
+      diagnostics.record('renderer-process-gone', { reason, exitCode });
+      recovery.crashed(reason);
+    });
+    page.on('bridge-failed', () => diagnostics.record('renderer-bridge-error'));
+    page.on('load-failed', ({ mainFrame, errorCode }) => {
+      if (mainFrame) diagnostics.record('renderer-load-failed', { errorCode });
+    });
+  }
+
+  #followWindow(
+    window: AppWindow,
+    recovery: RendererRecoveryController,
+    removals: readonly (() => void)[],
+  ): void {
+    const { closeToTray = true, isQuitting, onWindowHidden, previewService } = this.#options;
+    window.onFirstPicture(() => {
+      if (!window.destroyed) window.show();
+    });
+    window.onCloseRequested((request) => {
+      void this.#savePlacement(window);
+      if (this.#disposing || !closeToTray || isQuitting?.() === true) return;
+      request.cancel();
+      window.hide();
+      onWindowHidden?.();
+    });
+    window.onClosed(() => {
+      recovery.stop();
+      if (this.#recovery === recovery) this.#recovery = null;
+      if (this.#window === window) this.#window = null;
+      for (const remove of removals) remove();
+      this.#previousDetached = previewService?.detach() ?? Promise.resolve();
+    });
+  }
+
+  async #loadPlacement(): Promise<DesktopWindowPlacement | null> {
+    const { diagnostics, platform, windowState } = this.#options;
+    try {
+      return (await windowState?.load(platform.screens.workAreas())) ?? null;
+    } catch {
+      diagnostics.record('window-state-load-failed');
+      return null;
+    }
+  }
+
+  /** Reads the placement now and writes it after the saves before it. */
+  #savePlacement(window: AppWindow): Promise<void> {
+    const { diagnostics, windowState } = this.#options;
+    if (windowState && !window.destroyed) {
+      const placement = { bounds: window.restoredBounds(), maximized: window.maximized };
+      this.#saves = this.#saves
+        .then(() => windowState.save(placement))
+        .catch(() => diagnostics.record('window-state-save-failed'));
+    }
+    return this.#saves;
+  }
+}
+
+export function windowsCaptionOverlay(appearance: 'light' | 'dark'): CaptionOverlay {
+  return appearance === 'dark'
+    ? { colour: '#00000000', symbolColour: '#d5d4cf', height: 38 }
+    : { colour: '#ffffff00', symbolColour: '#6b6b68', height: 38 };
+}
+
+function createPrimaryWindowChrome(system: HostSystem) {
+  return system === 'darwin'
+    ? ({ chrome: 'inset' } as const)
+    : ({ chrome: 'overlay', captionOverlay: windowsCaptionOverlay('light') } as const);
+}
