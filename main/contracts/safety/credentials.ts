@@ -11,27 +11,36 @@ const KEY_END = /-----END (?:[A-Z ]+ )?PRIVATE KEY-----/g;
 
 /** One line of a key that lost its end: a header, base64 or nothing. Keys in JSON texts have written-out line breaks. */
 const KEY_LINE =
-  /(?:\r?\n|\\r\\n|\\n)[ \t]*(?:(?:[A-Za-z][A-Za-z\d-]*:[^\r\n\\]*|[A-Za-z\d+/=]+(?:…|\.{3})?)[ \t]*)?(?=\r?\n|\\[rn]|["']|$)/y;
+  /(?:\r?\n|\\r\\n|\\n)[ \t]*(?:[A-Za-z][A-Za-z\d-]*:[^\r\n\\]*|[A-Za-z\d+/=]+(?:…|\.{3})?[ \t]*)?(?=\r?\n|\\[rn]|["']|$)/y;
+
+// A JSON Web Token. Starting at the run of characters around it, not at each "eyJ", keeps the reading linear.
+const WEB_TOKEN = /(?<![\w-])(?=((?:[\w-]*?-)??)(eyJ[\w-]{8}))\1\2[\w-]*\.[\w-]{8,}\.[\w-]{12,}\b/g;
 
 const TOKENS: readonly RegExp[] = [
   /\bBearer\s+[\w.~+/=-]{12,}/gi,
   /\bsk-[\w-]{16,}\b/g,
   /\b(?:gh[oprsu]|github_pat)[_-]\w{16,}\b/g,
   /\bsb_secret_[\w-]{16,}\b/g,
-  // A JSON Web Token. Starting at the run of characters around it, not at each "eyJ", keeps the reading linear.
-  /(?<![\w-])(?=((?:[\w-]*?-)??)(eyJ[\w-]{8}))\1\2[\w-]*\.[\w-]{8,}\.[\w-]{12,}\b/g,
+  WEB_TOKEN,
   /\bAIza[\w-]{30,}\b/g,
   /\bAKIA[A-Z\d]{16}\b/g,
   /\bxox[baprs]-[A-Za-z\d-]{16,}\b/g,
 ];
 
+const OTHER_TOKENS = TOKENS.filter((pattern) => pattern !== WEB_TOKEN);
+
+/** Web tokens cost more to look for than all others together, so only a text with their first letters is searched. */
+function tokensFor(text: string): readonly RegExp[] {
+  return text.includes('eyJ') ? TOKENS : OTHER_TOKENS;
+}
+
 export function containsCredentialLikeValue(text: string): boolean {
-  return [KEY_BEGIN, ...TOKENS].some((pattern) => text.search(pattern) >= 0);
+  return text.search(KEY_BEGIN) >= 0 || tokensFor(text).some((pattern) => text.search(pattern) >= 0);
 }
 
 export function redactCredentialLikeValues(text: string): string {
   let redacted = redactPrivateKeys(text);
-  for (const pattern of TOKENS) {
+  for (const pattern of tokensFor(text)) {
     redacted = redacted.replace(pattern, (_match, before: unknown) =>
       typeof before === 'string' ? before + CREDENTIAL_REDACTION : CREDENTIAL_REDACTION,
     );
@@ -52,7 +61,7 @@ function redactValue(value: unknown, depth: number): unknown {
     let copy: unknown[] | undefined;
     for (let index = 0; index < value.length; index += 1) {
       const redacted = redactValue(value[index], depth + 1);
-      if (redacted !== value[index]) (copy ??= value.slice())[index] = redacted;
+      if (!Object.is(redacted, value[index])) (copy ??= value.slice())[index] = redacted;
     }
     return copy ?? value;
   }
@@ -61,7 +70,7 @@ function redactValue(value: unknown, depth: number): unknown {
   for (const key of Object.keys(value)) {
     const redacted = redactValue(value[key], depth + 1);
     // The spread makes every key an own one, "__proto__" too, so that the assignment replaces just its value.
-    if (redacted !== value[key]) (copy ??= { ...value })[key] = redacted;
+    if (!Object.is(redacted, value[key])) (copy ??= { ...value })[key] = redacted;
   }
   return copy ?? value;
 }

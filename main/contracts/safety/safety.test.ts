@@ -57,6 +57,7 @@ test('texts made to be slow are read as fast as any other', () => {
     const text = part.repeat(1_000_000 / part.length);
     for (const whole of [text, `${begin}${text}_`, `eyJ${text}`]) redactCredentialLikeValues(whole);
   }
+  redactCredentialLikeValues(`${begin}\nA:${' '.repeat(1_000_000)}\\x`);
 });
 
 test('redaction copies only what leads to a changed text', () => {

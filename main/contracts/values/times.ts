@@ -47,7 +47,7 @@ const MOST_CONFIRMED_ZONES = 1000;
 /** Throws the time-zone database's own RangeError for a zone that it does not know. */
 export function requireTimeZone(name: string): string {
   if (confirmedZones.has(name)) return name;
-  void new Intl.DateTimeFormat('en', { timeZone: name });
+  Intl.DateTimeFormat('en', { timeZone: name });
   if (confirmedZones.size < MOST_CONFIRMED_ZONES) confirmedZones.add(name);
   return name;
 }
@@ -60,9 +60,3 @@ export function isKnownTimeZone(name: string): boolean {
     return false;
   }
 }
-
-export const TimeZoneSchema = z
-  .string()
-  .min(1)
-  .max(100, { abort: true })
-  .refine(isKnownTimeZone, 'Expected a known time zone.');

@@ -8,7 +8,7 @@ import type {
 import { failureSignature } from '../../contracts/diagnostics/failure-signature.ts';
 import { diagnosticIdentifier } from '../../contracts/diagnostics/identifiers.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
-import { RecentMap } from './recent-map.ts';
+import { RecentMap } from '../../contracts/values/recent-map.ts';
 
 const LARGEST_FILE = 1_048_576;
 const MOST_FAILURES = 100;

@@ -8,7 +8,7 @@ import type {
 import { failureSignature } from '../../contracts/diagnostics/failure-signature.ts';
 import { normalizeCode } from '../../contracts/diagnostics/identifiers.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
-import { RecentMap } from './recent-map.ts';
+import { RecentMap } from '../../contracts/values/recent-map.ts';
 import { RepeatedFailures } from './repeated-failures.ts';
 import { EventSummaries } from './summaries.ts';
 

@@ -1,6 +1,6 @@
 import type { DiagnosticEvent } from '../../contracts/diagnostics/events.ts';
 import { failureSignature } from '../../contracts/diagnostics/failure-signature.ts';
-import { RecentMap } from './recent-map.ts';
+import { RecentMap } from '../../contracts/values/recent-map.ts';
 
 const CAPACITY = 100;
 const WRITTEN_EVERY_MS = 60_000;

@@ -1,6 +1,6 @@
 import type { DiagnosticAttributes, DiagnosticEvent } from '../../contracts/diagnostics/events.ts';
 import { normalizeCode } from '../../contracts/diagnostics/identifiers.ts';
-import { RecentMap } from './recent-map.ts';
+import { RecentMap } from '../../contracts/values/recent-map.ts';
 
 const CAPACITY = 100;
 const MOST_NAMES = 26;

@@ -1,7 +1,7 @@
 import path from 'node:path';
-import { DESKTOP_LOCALES, type DesktopLocale } from '../../contracts/desktop/locales.ts';
+import type { DesktopLocale } from '../../contracts/desktop/locales.ts';
 import { hasExactKeys, isPlainRecord } from '../../contracts/values/records.ts';
-import { DesktopContractError } from '../../ipc/records/fields.ts';
+import { parseDesktopLocalePreference } from '../../ipc/records/desktop-requests.ts';
 import { PrivateRecordFile, type PrivateRecordProblem } from '../../support/private-record.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 
@@ -65,13 +65,6 @@ export class FileDesktopLocalePreferenceStore {
   flush(): Promise<void> {
     return this.#writes.idle();
   }
-}
-
-export function parseDesktopLocalePreference(value: unknown): DesktopLocale | null {
-  if (value === null) return null;
-  const locale = DESKTOP_LOCALES.find((code) => code === value);
-  if (!locale) throw new DesktopContractError('desktop locale is invalid');
-  return locale;
 }
 
 function parsePreferenceFile(value: unknown): DesktopLocale {

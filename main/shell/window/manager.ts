@@ -1,14 +1,15 @@
 import type { DesktopLocale } from '../../contracts/desktop/locales.ts';
+import { DESKTOP_IPC_CHANNELS } from '../../ipc/records/channels.ts';
 import { isAllowedRendererNavigation, type RendererTarget } from '../../ipc/renderer-target.ts';
 import type {
   AppWindow,
-  CaptionOverlay,
   ChannelsPort,
   HostSystem,
   ScreensPort,
   SessionsPort,
   WindowsPort,
 } from '../../../platform/ports.ts';
+import { createPrimaryWindowChrome } from '../../ipc/window-chrome.ts';
 import { installPackagedRendererProtocol } from './app-scheme.ts';
 import {
   installRendererContentGuards,
@@ -26,7 +27,6 @@ import { RendererRecoveryController, type RecoverySnapshot } from './recovery.ts
 
 const DEFAULT_CONTENT = { width: 1280, height: 820, contentSize: true };
 const RELOAD_DEADLINE_MS = 15_000;
-export const RENDERER_MOUNTED_CHANNEL = 'ostrel:desktop:renderer-mounted';
 
 /** Shows previews beside the window's own page; it follows each window from its creation to its end. */
 export interface WindowPreviewService {
@@ -191,7 +191,7 @@ export class PrimaryWindowManager {
   }
 
   #listenForMounted(window: AppWindow, recovery: RendererRecoveryController): () => void {
-    return this.#options.platform.channels.hear(RENDERER_MOUNTED_CHANNEL, ({ page, frame }) => {
+    return this.#options.platform.channels.hear(DESKTOP_IPC_CHANNELS.rendererMounted, ({ page, frame }) => {
       const own = page === window.page && frame !== null && frame === page.mainFrame;
       if (!own || this.#window !== window || window.destroyed) return;
       if (isAllowedRendererNavigation(frame.address, this.#options.target)) recovery.mounted();
@@ -267,16 +267,4 @@ export class PrimaryWindowManager {
     }
     return this.#saves;
   }
-}
-
-export function windowsCaptionOverlay(appearance: 'light' | 'dark'): CaptionOverlay {
-  return appearance === 'dark'
-    ? { colour: '#00000000', symbolColour: '#d5d4cf', height: 38 }
-    : { colour: '#ffffff00', symbolColour: '#6b6b68', height: 38 };
-}
-
-function createPrimaryWindowChrome(system: HostSystem) {
-  return system === 'darwin'
-    ? ({ chrome: 'inset' } as const)
-    : ({ chrome: 'overlay', captionOverlay: windowsCaptionOverlay('light') } as const);
 }

@@ -26,6 +26,10 @@ export class RecentMap<Value> {
     this.#entries.delete(key);
   }
 
+  clear(): void {
+    this.#entries.clear();
+  }
+
   entries(): readonly (readonly [string, Value])[] {
     return [...this.#entries];
   }

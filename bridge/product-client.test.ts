@@ -1,0 +1,93 @@
+import { expect, test, vi } from 'vitest';
+import { ipcSuccess } from '../main/ipc/records/envelope.ts';
+import { ProductClient } from './product-client.ts';
+
+interface Sent {
+  readonly operation: string;
+  readonly commandId?: string;
+}
+
+const receipt = { resource: 'task', id: 'task-1' };
+const saved = { ok: false, issue: 'saved', message: 'Saved.', retryable: false, commit: receipt };
+const refusal = (issue: string) => ({ ok: false, issue, message: 'No.', retryable: true });
+const launch = { taskId: 'task-1', expectedRevision: 1 };
+
+function setUp(...answers: unknown[]) {
+  const sent: Sent[] = [];
+  const client = new ProductClient({
+    ask: async (_channel, request) => {
+      sent.push(request as Sent);
+      const answer = answers.shift();
+      return ipcSuccess(typeof answer === 'function' ? await answer() : answer);
+    },
+    hear: () => () => undefined,
+    tell: () => undefined,
+  });
+  const send = async (commandId?: string) => {
+    const answer = await client.request('tasks.resetAgent', launch, commandId);
+    return answer.ok && !answer.value.ok ? answer.value.issue : answer;
+  };
+  return { client, sent, send };
+}
+
+test('a command keeps its identity until it is settled', async () => {
+  const { sent, send } = setUp(
+    refusal('offline'),
+    refusal('unavailable'),
+    refusal('conflict'),
+    refusal('forbidden'),
+  );
+  for (const issue of ['offline', 'unavailable', 'conflict', 'forbidden']) expect(await send()).toBe(issue);
+  const ids = sent.map(({ commandId }) => commandId);
+  expect(ids[0]).toBe(ids[1]);
+  expect(ids[1]).toBe(ids[2]);
+  expect(ids[3]).not.toBe(ids[2]);
+});
+
+test('of a double click, the attempt that still waits for the network keeps the identity', async () => {
+  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const { sent, send } = setUp(
+    () => first.promise.then(() => refusal('conflict')),
+    () => second.promise.then(() => refusal('offline')),
+    refusal('offline'),
+  );
+  const both = [send(), send()];
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  first.resolve();
+  await both[0];
+  second.resolve();
+  await both[1];
+  await send();
+  expect(new Set(sent.map(({ commandId }) => commandId)).size).toBe(1);
+});
+
+test('a saved command is not sent again, but the same one meant anew is', async () => {
+  const { sent, send } = setUp(saved, saved);
+  expect([await send('intent-1'), await send('intent-1')]).toEqual(['saved', 'saved']);
+  expect(sent).toHaveLength(1);
+  expect(await send('intent-2')).toBe('saved');
+  expect(sent).toHaveLength(2);
+});
+
+test('what belongs to an account that was left never reaches the page', async () => {
+  const gate = Promise.withResolvers<void>();
+  const { client, send, sent } = setUp(() => gate.promise.then(() => refusal('conflict')), {
+    ok: true,
+    value: null,
+  });
+  const waiting = send();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  await client.request('auth.signOut', {});
+  gate.resolve();
+  expect(await waiting).toMatchObject({ ok: false, error: { code: 'not-authorized' } });
+});
+
+test('a request or an answer outside the contract is refused on this side', async () => {
+  const { client, sent } = setUp({ ok: true, value: 'no task' });
+  const odd = { taskId: '', expectedRevision: 1 };
+  expect(await client.request('tasks.resetAgent', odd)).toMatchObject({ error: { code: 'invalid-request' } });
+  expect(sent).toHaveLength(0);
+  expect(await client.request('tasks.resetAgent', launch)).toMatchObject({
+    error: { code: 'invalid-response' },
+  });
+});

@@ -1,0 +1,201 @@
+import type { ProductFailure, ProductResult } from '../main/contracts/product/result.ts';
+import { RecentMap } from '../main/contracts/values/recent-map.ts';
+import { DESKTOP_PRODUCT_SCHEMA_VERSION } from '../main/ipc/product-contract/primitives/index.ts';
+import { parseProductResult } from '../main/ipc/product-contract/envelopes.ts';
+import {
+  productOperations,
+  type ProductOperationName,
+  type ProductOperations,
+} from '../main/ipc/product-contract/operations/index.ts';
+import {
+  parseDesktopProductRequest,
+  type DesktopProductRequest,
+  type ProductPayload,
+} from '../main/ipc/product-contract/requests.ts';
+import { DESKTOP_IPC_CHANNELS } from '../main/ipc/records/channels.ts';
+import { ipcFailure, ipcSuccess, type IpcResult } from '../main/ipc/records/envelope.ts';
+import { committedRead } from './committed-read.ts';
+import { invokeAndValidate, type Messaging, type Parser } from './ipc.ts';
+
+const MOST_COMMANDS = 1_000;
+const DIRECTORY_PAGE = 100;
+
+type WireOf<Name extends ProductOperationName> = ReturnType<ProductOperations[Name]['serialize']>;
+type ResultOf<Name extends ProductOperationName> = ProductResult<
+  ReturnType<ProductOperations[Name]['value']>
+>;
+/** What the page gets: the result around the value, or the plain value of a "bare" operation. */
+export type ProductAnswer<Name extends ProductOperationName> = [ResultOf<Name>] extends [
+  ReturnType<ProductOperations[Name]['unserved']>,
+]
+  ? ProductResult<WireOf<Name>>
+  : WireOf<Name>;
+export type ProductReply<Name extends ProductOperationName> = Promise<IpcResult<ProductAnswer<Name>>>;
+
+export interface DirectoryItem {
+  readonly id: string;
+  readonly label: string;
+}
+
+/**
+ * Sends the page's product requests. A command keeps its identity until it is settled, so that sending it again never
+ * does it twice, and no answer for an account that the member has left reaches the page.
+ */
+export class ProductClient {
+  readonly #messaging: Messaging;
+  readonly #pending = new RecentMap<string>(MOST_COMMANDS);
+  readonly #committed = new RecentMap<ProductFailure>(MOST_COMMANDS);
+  #generation = 0;
+
+  constructor(messaging: Messaging) {
+    this.#messaging = messaging;
+  }
+
+  /** A form or a click that is repeated on purpose brings an identity of its own. */
+  async request<Name extends ProductOperationName>(
+    operation: Name,
+    payload: ProductPayload<Name>,
+    commandId?: string,
+  ): ProductReply<Name> {
+    const answer = await this.#invoke({
+      schemaVersion: DESKTOP_PRODUCT_SCHEMA_VERSION,
+      operation,
+      payload,
+      ...(commandId !== undefined && { commandId }),
+    });
+    return answer as IpcResult<ProductAnswer<Name>>;
+  }
+
+  /** Every entry of a directory, page by page, as long as it stays the same account's. */
+  async collectDirectory(
+    kind: ProductPayload<'directory.list'>['kind'],
+  ): Promise<IpcResult<ProductResult<readonly DirectoryItem[]>>> {
+    const generation = this.#generation;
+    const items: DirectoryItem[] = [];
+    const cursors = new Set<string>();
+    let scope: string | null = null;
+    let cursor: string | null = null;
+    do {
+      const page: ProductPayload<'directory.list'> = { kind, search: '', cursor, limit: DIRECTORY_PAGE };
+      const answer: Awaited<ProductReply<'directory.list'>> = await this.request('directory.list', page);
+      if (generation !== this.#generation) {
+        return ipcFailure('not-authorized', 'The active account changed. Reload the selector.');
+      }
+      if (!answer.ok) return answer;
+      if (!answer.value.ok) return ipcSuccess(answer.value);
+      const { organizationId, userId, items: entries, nextCursor } = answer.value.value;
+      const pageScope = `${organizationId}:${userId}`;
+      if ((scope !== null && scope !== pageScope) || (nextCursor !== null && cursors.has(nextCursor))) {
+        return ipcFailure('invalid-response', 'The directory changed. Reload the selector.');
+      }
+      scope = pageScope;
+      items.push(...entries.map(({ id, label }) => ({ id, label })));
+      if (nextCursor !== null) cursors.add(nextCursor);
+      cursor = nextCursor;
+    } while (cursor !== null);
+    return ipcSuccess({ ok: true, value: items });
+  }
+
+  async #invoke(value: unknown): Promise<IpcResult<unknown>> {
+    let request: DesktopProductRequest;
+    try {
+      request = parseDesktopProductRequest(value);
+    } catch {
+      return ipcFailure('invalid-request', 'The product request was invalid.');
+    }
+    if (request.operation.startsWith('auth.') && request.operation !== 'auth.loadState') this.#leaveScope();
+    const { isCommand } = productOperations[request.operation];
+    const command = (isCommand as (payload: unknown) => boolean)(request.payload);
+    return command ? this.#command(request) : this.#fenced(this.#send(request));
+  }
+
+  async #command(request: DesktopProductRequest): Promise<IpcResult<unknown>> {
+    const generation = this.#generation;
+    const signature = await digest(JSON.stringify(request));
+    if (generation !== this.#generation) return accountChanged();
+    const committed = this.#committed.get(signature);
+    if (committed) return this.#readCommitted(request, committed, signature);
+
+    const commandId = this.#pending.get(signature) ?? crypto.randomUUID();
+    this.#pending.touch(signature, commandId);
+    const answer = await this.#fenced(this.#send({ ...request, commandId }));
+    if (generation !== this.#generation) return answer;
+    const result = answer.ok ? (answer.value as ProductResult<unknown>) : null;
+    if (result && !result.ok && result.issue === 'saved' && result.commit) {
+      this.#committed.touch(signature, result);
+    }
+    if (result && isSettled(result)) {
+      // Another attempt may have begun anew meanwhile: its identity is its own.
+      if (this.#pending.get(signature) === commandId) this.#pending.delete(signature);
+    } else {
+      this.#pending.touch(signature, commandId);
+    }
+    return answer;
+  }
+
+  /** The command is done; what is still missing is a look at its item. */
+  async #readCommitted(
+    request: DesktopProductRequest,
+    committed: ProductFailure,
+    signature: string,
+  ): Promise<IpcResult<unknown>> {
+    const read = committed.commit && committedRead(request, committed.commit);
+    if (!read) return ipcSuccess(committed);
+    const generation = this.#generation;
+    const { operation, payload, reduce = (value: unknown) => value } = read;
+    const answer = await this.#fenced(
+      this.#send(
+        parseDesktopProductRequest({ schemaVersion: DESKTOP_PRODUCT_SCHEMA_VERSION, operation, payload }),
+        (value) => parseReply(request.operation, reduce(value)),
+      ),
+    );
+    if (generation !== this.#generation) return answer;
+    const result = answer.ok ? (answer.value as ProductResult<unknown>) : null;
+    if (result?.ok) {
+      this.#pending.delete(signature);
+      this.#committed.delete(signature);
+      return answer;
+    }
+    const final = result && ['forbidden', 'auth_expired', 'not_found'].includes(result.issue);
+    return final ? answer : ipcSuccess(committed);
+  }
+
+  #send(request: DesktopProductRequest, parseValue?: Parser<unknown>): Promise<IpcResult<unknown>> {
+    const { bare } = productOperations[request.operation];
+    const parse = parseValue ?? ((value: unknown) => parseReply(request.operation, value));
+    return invokeAndValidate(this.#messaging, DESKTOP_IPC_CHANNELS.productRequest, request, (value) =>
+      bare ? parse(value) : parseProductResult(value, parse),
+    );
+  }
+
+  async #fenced(answer: Promise<IpcResult<unknown>>): Promise<IpcResult<unknown>> {
+    const generation = this.#generation;
+    const settled = await answer;
+    return generation === this.#generation ? settled : accountChanged();
+  }
+
+  #leaveScope(): void {
+    this.#generation += 1;
+    this.#pending.clear();
+    this.#committed.clear();
+  }
+}
+
+/** Checks the value of an answer and gives the page its plain form. */
+function parseReply(operation: ProductOperationName, value: unknown): unknown {
+  const row = productOperations[operation];
+  return (row.serialize as (value: unknown) => unknown)(row.value(value));
+}
+
+function isSettled(result: ProductResult<unknown>): boolean {
+  return result.ok || !['offline', 'unavailable', 'saved'].includes(result.issue);
+}
+
+function accountChanged(): IpcResult<never> {
+  return ipcFailure('not-authorized', 'The active account changed. Reload the item.');
+}
+
+async function digest(text: string): Promise<string> {
+  const bytes = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
+  return Array.from(new Uint8Array(bytes), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}

@@ -1,0 +1,53 @@
+export interface AuthUser {
+  readonly id: string;
+  readonly email: string | null;
+}
+
+/** What every sign-in, code exchange and refresh answers. */
+export interface CloudAuthSession {
+  readonly accessToken: string;
+  /** Whole seconds since the epoch. */
+  readonly expiresAt: number;
+  readonly refreshToken: string;
+  readonly tokenType: 'bearer';
+  readonly user: AuthUser;
+}
+
+/** The token authority of a session. */
+export interface AuthPort {
+  /**
+   * "supabase-parent": the backend accepts the refresh token once more whose answer got lost.
+   * Without it such a token is not sent again while the access token still serves.
+   */
+  readonly refreshTokenRecovery?: 'supabase-parent';
+  getUser(accessToken: string, signal?: AbortSignal): Promise<AuthUser>;
+  refreshSession(refreshToken: string, signal?: AbortSignal): Promise<CloudAuthSession>;
+  signOut(accessToken: string, signal?: AbortSignal): Promise<void>;
+}
+
+/** Null when the member dismissed the sign-in. */
+export interface InteractiveSignInPort {
+  requestSession(signal?: AbortSignal): Promise<{
+    readonly organizationId: string | null;
+    readonly session: CloudAuthSession;
+  } | null>;
+}
+
+export interface Clock {
+  nowMilliseconds(): number;
+}
+
+export const systemClock: Clock = { nowMilliseconds: Date.now };
+
+const DEFAULT_LIFETIME_SECONDS = 3600;
+
+/** The expiry of a token reply, which may name the time, the lifetime, both or neither. */
+export function sessionExpiry(
+  reply: { readonly expires_at?: number | undefined; readonly expires_in?: number | undefined },
+  clock: Clock,
+): number {
+  return (
+    reply.expires_at ??
+    Math.floor(clock.nowMilliseconds() / 1000) + (reply.expires_in ?? DEFAULT_LIFETIME_SECONDS)
+  );
+}

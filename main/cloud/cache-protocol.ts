@@ -1,0 +1,36 @@
+// How the organization's data reaches this device: the change feed, and the receipt of a command.
+export {
+  CACHE_FEED_V6_COLLECTIONS,
+  CACHE_FEED_V6_LIBRARY_COLLECTIONS,
+  RECEIPT_COLLECTIONS,
+  type CacheCollection,
+  type ReceiptCollection,
+} from './cache-protocol/collections.ts';
+export {
+  CACHE_REFRESH_CONTRACT_VERSION,
+  CACHE_REFRESH_RPC_PAGE_LIMIT,
+  type CacheRecord,
+} from './cache-protocol/contract.ts';
+export { CacheFeedV6Repository, RemoteCacheFeedCursorExpiredError } from './cache-protocol/feed-v6.ts';
+export type {
+  FeedBootstrapInput,
+  FeedBootstrapPage,
+  FeedEntry,
+  FeedFingerprints,
+  FeedHead,
+  FeedPage,
+  FeedPageInput,
+  FeedPosition,
+  FeedRecordEntry,
+  FeedRemovalEntry,
+  KnownFeedPosition,
+} from './cache-protocol/feed.ts';
+export { CacheRefreshProtocolUnavailableError, type CacheProtocol } from './cache-protocol/procedure.ts';
+export {
+  CACHE_REFRESH_RECEIPT_MAX_TASKS,
+  CACHE_REFRESH_RECEIPT_MAX_WORKFLOWS,
+  type AbsentTarget,
+  type CacheReceipt,
+  type ReceiptTargets,
+} from './cache-protocol/receipt.ts';
+export { CacheRefreshV5Repository } from './cache-protocol/refresh-v5.ts';

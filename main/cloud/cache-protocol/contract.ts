@@ -1,0 +1,204 @@
+import { isUuid } from '../../contracts/values/identifiers.ts';
+import type { JsonValue } from '../../contracts/values/json.ts';
+import {
+  assertCanonicalTimestamp,
+  assertLocalDataScope,
+  isNamespace,
+  isOpaqueId,
+  scopesEqual,
+  type LocalDataScope,
+} from '../../contracts/values/local-data.ts';
+import {
+  hasExactKeys,
+  isPlainRecord,
+  isWholeNumberWithin,
+  type PlainRecord,
+} from '../../contracts/values/records.ts';
+import { canonicalJson } from '../canonical-json.ts';
+import { CloudSupabaseError } from '../errors.ts';
+
+// What every cache protocol shares: one exact-object rule, one reader for each form of value, one record.
+
+export const CACHE_REFRESH_CONTRACT_VERSION = 1;
+export const CACHE_REFRESH_RPC_PAGE_LIMIT = 20;
+export const MAXIMUM_REVISION = Number.MAX_SAFE_INTEGER;
+export const MAXIMUM_RECHECK_AFTER_MS = 86_400_000;
+
+/** One row of the organization's data as every cache protocol sends it. */
+export interface CacheRecord {
+  readonly id: string;
+  readonly organizationId: string;
+  /** In canonical form. */
+  readonly payload: JsonValue;
+  readonly revision: number;
+  readonly updatedAt: string;
+}
+
+/** A reply that breaks the protocol. It never reaches callers alone, but as the cause of a retryable cloud error. */
+export class ResponseContractError extends Error {
+  override readonly name = 'ResponseContractError';
+}
+
+/** Raises `message` as a break of the protocol unless the condition holds. */
+export function assertReply(condition: boolean, message: string): asserts condition {
+  if (!condition) throw new ResponseContractError(message);
+}
+
+/** Raises `message` as the caller's own mistake unless the condition holds. */
+export function assertInput(condition: boolean, message: string): asserts condition {
+  if (!condition) throw new CloudSupabaseError('invalid_argument', message);
+}
+
+export function assertScope(scope: LocalDataScope): void {
+  try {
+    assertLocalDataScope(scope);
+  } catch (cause) {
+    throw new CloudSupabaseError('invalid_argument', 'Cache refresh scope is invalid.', { cause });
+  }
+}
+
+export function assertPageLimit(limit: number): void {
+  assertInput(
+    isWholeNumberWithin(limit, 1, CACHE_REFRESH_RPC_PAGE_LIMIT),
+    `Cache refresh page limit must be an integer from 1 to ${CACHE_REFRESH_RPC_PAGE_LIMIT}.`,
+  );
+}
+
+/** Reads a whole reply or refuses it whole: a page with one bad record gives nothing. */
+export function verifyReply<Result>(message: string, read: () => Result): Result {
+  try {
+    return read();
+  } catch (cause) {
+    throw new CloudSupabaseError('unavailable', message, { cause });
+  }
+}
+
+export function asExactObject<Key extends string>(
+  value: unknown,
+  label: string,
+  keys: readonly Key[],
+): Readonly<Record<Key, unknown>> {
+  assertReply(isPlainRecord(value), `${label} must be a JSON object.`);
+  assertReply(hasExactKeys(value, keys), `${label} has unexpected fields.`);
+  return value as PlainRecord & Readonly<Record<Key, unknown>>;
+}
+
+export function readString(value: unknown, label: string): string {
+  assertReply(typeof value === 'string', `${label} must be a string.`);
+  return value;
+}
+
+export function readBoolean(value: unknown, label: string): boolean {
+  assertReply(typeof value === 'boolean', `${label} must be a boolean.`);
+  return value;
+}
+
+export function readUuid(value: unknown, label: string): string {
+  const text = readString(value, label);
+  assertReply(isUuid(text), `${label} must be a UUID.`);
+  return text;
+}
+
+export function readRevision(value: unknown, label: string, least: 0 | 1 = 1): number {
+  assertReply(
+    isWholeNumberWithin(value, least, MAXIMUM_REVISION),
+    `${label} must be a bounded safe integer.`,
+  );
+  return value;
+}
+
+export function readTimestamp(value: unknown, label: string): string {
+  const text = readString(value, label);
+  try {
+    assertCanonicalTimestamp(text, label);
+  } catch (cause) {
+    throw new ResponseContractError(`${label} must be a canonical UTC timestamp.`, { cause });
+  }
+  return text;
+}
+
+export function readOpaqueId(value: unknown, label: string): string {
+  const text = readString(value, label);
+  assertReply(isOpaqueId(text), `${label} must be a bounded opaque identifier.`);
+  return text;
+}
+
+export function readNamespace(value: unknown, label: string): string {
+  const text = readString(value, label);
+  assertReply(isNamespace(text), `${label} must be a bounded namespace.`);
+  return text;
+}
+
+export function readList(value: unknown, message: string): readonly unknown[] {
+  assertReply(Array.isArray(value), message);
+  return value;
+}
+
+export function nullOr<Value>(
+  read: (value: unknown, label: string) => Value,
+  value: unknown,
+  label: string,
+): Value | null {
+  return value === null ? null : read(value, label);
+}
+
+/** Version and scope, which every reply names: an answer for another member or organization is refused. */
+export function readEnvelope(
+  reply: { readonly contractVersion: unknown; readonly scope: unknown },
+  requested: LocalDataScope,
+  label: string,
+): { readonly contractVersion: 1; readonly scope: LocalDataScope } {
+  assertReply(
+    reply.contractVersion === CACHE_REFRESH_CONTRACT_VERSION,
+    `${label} uses an unsupported contract version.`,
+  );
+  const fields = asExactObject(reply.scope, 'Cache refresh scope', ['accountId', 'organizationId']);
+  const scope = {
+    accountId: readUuid(fields.accountId, 'Cache refresh accountId'),
+    organizationId: readUuid(fields.organizationId, 'Cache refresh organizationId'),
+  };
+  assertReply(scopesEqual(scope, requested), `${label} crossed its requested scope.`);
+  return { contractVersion: CACHE_REFRESH_CONTRACT_VERSION, scope };
+}
+
+export function readRecord(value: unknown, { organizationId: requested }: LocalDataScope): CacheRecord {
+  const fields = asExactObject(value, 'Cache record', [
+    'id',
+    'organizationId',
+    'payload',
+    'revision',
+    'updatedAt',
+  ]);
+  const organizationId = readUuid(fields.organizationId, 'Cache record organizationId');
+  assertReply(
+    organizationId.toLowerCase() === requested.toLowerCase(),
+    'Cache record crossed its requested organization scope.',
+  );
+  return {
+    payload: readPayload(fields.payload),
+    id: readOpaqueId(fields.id, 'Cache record id'),
+    organizationId,
+    revision: readRevision(fields.revision, 'Cache record revision'),
+    updatedAt: readTimestamp(fields.updatedAt, 'Cache record updatedAt'),
+  };
+}
+
+function readPayload(payload: unknown): JsonValue {
+  try {
+    return canonicalJson(payload).value;
+  } catch (cause) {
+    throw new ResponseContractError('Cache record payload is malformed or exceeds its bound.', { cause });
+  }
+}
+
+/** True when each item stands strictly after the one before it, the first after `start`. */
+export function isStrictlyAscending<Item>(
+  items: readonly Item[],
+  compare: (left: Item, right: Item) => number,
+  start: Item | null = null,
+): boolean {
+  return items.every((item, index) => {
+    const before = index === 0 ? start : (items[index - 1] ?? null);
+    return before === null || compare(before, item) < 0;
+  });
+}

@@ -1,0 +1,274 @@
+import { expect, test, vi } from 'vitest';
+import { CloudSupabaseError } from './errors.ts';
+import type { DesktopSessionSnapshot } from './session.ts';
+import { ValidationBackoff } from './session/backoff.ts';
+import { settle } from './testing/manual-time.ts';
+import {
+  ACME,
+  BOLT,
+  MEMBER,
+  memberPage,
+  sessionFixture,
+  STRANGER,
+  unanswered,
+} from './testing/session-fixture.ts';
+
+const MINUTE = 60_000;
+const outage = (options = {}) => new CloudSupabaseError('unavailable', 'x', { status: 503, ...options });
+const codesOf = (result: { readonly errors: readonly { readonly code: string }[] }) =>
+  result.errors.map(({ code }) => code);
+
+test('a stored session is confirmed and published without its tokens', async () => {
+  const { controller, store } = sessionFixture({ minutesLeft: 60 });
+  const snapshots: DesktopSessionSnapshot[] = [controller.snapshot];
+  controller.subscribe((snapshot) => snapshots.push(snapshot));
+  const result = await controller.restore();
+  expect(result.errors).toEqual([]);
+  expect(snapshots.map(({ phase }) => phase)).toEqual(['not_restored', 'restoring', 'authenticated']);
+  expect(snapshots.map(({ sequence }) => sequence)).toEqual([0, 1, 2]);
+  expect(result.snapshot).toMatchObject({
+    user: { id: MEMBER, displayName: 'Ann' },
+    organizations: [{ name: 'Acme' }, { name: 'Bolt' }],
+    selectedOrganizationId: ACME,
+  });
+  expect(JSON.stringify([snapshots, result])).not.toContain('token');
+  expect(store.save).not.toHaveBeenCalled();
+  expect(await controller.getAccessToken()).toBe('stored-access-token');
+});
+
+test('without a stored session nobody is signed in, and an unreadable one is reported', async () => {
+  const { controller, store } = sessionFixture(null);
+  expect((await controller.restore()).snapshot.phase).toBe('signed_out');
+  expect(await controller.getAccessToken()).toBeNull();
+  store.load.mockRejectedValue(new Error('x'));
+  expect(await controller.restore()).toMatchObject({ snapshot: { phase: 'failed' } });
+  expect(codesOf(await controller.restore())).toEqual(['local_session_read_failed']);
+});
+
+test('many calls share one refresh, which begins 5 minutes before the token expires', async () => {
+  const { auth, controller, organizations, store, time } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  await time.advance(55 * MINUTE - 1);
+  expect(await controller.waitForAccessToken()).toBe('stored-access-token');
+  await time.advance(1);
+  const tokens = await Promise.all(Array.from({ length: 10 }, () => controller.waitForAccessToken()));
+  expect(new Set(tokens)).toEqual(new Set(['access-token-1']));
+  expect(auth.refreshSession).toHaveBeenCalledTimes(1);
+  expect(organizations.bootstrapCurrentUser).toHaveBeenCalledTimes(2);
+  expect(store.stored).toMatchObject({ refreshToken: 'refresh-token-1', selectedOrganizationId: ACME });
+});
+
+test('a validation ends with its last caller, and its refresh goes on for the next', async () => {
+  const { auth, cloudSession, controller, time } = sessionFixture({ minutesLeft: 4 });
+  const answer = Promise.withResolvers<ReturnType<typeof cloudSession>>();
+  auth.refreshSession.mockReturnValue(answer.promise);
+  const [first, second] = [new AbortController(), new AbortController()];
+  const calls = [controller.restore(first.signal), controller.restore(second.signal)];
+  const outcomes = Promise.allSettled(calls);
+  await settle();
+  first.abort();
+  await settle();
+  expect(controller.snapshot.phase).toBe('restoring');
+  second.abort();
+  expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+  const next = controller.getAccessToken();
+  await time.advance(1000);
+  answer.resolve(cloudSession());
+  expect(await next).toBe('access-token-1');
+  expect(auth.refreshSession).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  ['never left this computer', outage({ requestNotSent: true, status: null }), 2],
+  ['came too often', new CloudSupabaseError('rate_limited', 'x', { status: 429 }), 2],
+  ['lost its answer', outage(), 1],
+])('a refresh that %s is repeated only where nothing can be lost', async (_, failure, sent) => {
+  const { auth, controller, time } = sessionFixture({ minutesLeft: 4 });
+  auth.refreshSession.mockRejectedValueOnce(failure);
+  expect(codesOf(await controller.restore())).toEqual(['cloud_unavailable']);
+  await time.advance(1000);
+  await controller.restore();
+  expect(auth.refreshSession).toHaveBeenCalledTimes(sent);
+  // Once the access token has expired, the doubtful refresh token is the only way back.
+  await time.advance(5 * MINUTE);
+  expect((await controller.restore()).snapshot.phase).toBe('authenticated');
+  expect(auth.refreshSession).toHaveBeenCalledTimes(2);
+});
+
+test('an access token that the backend counts as expired is renewed, not signed out', async () => {
+  const { auth, controller, organizations, time } = sessionFixture({ minutesLeft: 60 });
+  const expired = new CloudSupabaseError('unauthenticated', 'x', {
+    status: 401,
+    providerCode: 'jwt_expired',
+  });
+  organizations.bootstrapCurrentUser.mockRejectedValueOnce(expired);
+  expect(codesOf(await controller.restore())).toEqual(['cloud_unavailable']);
+  await time.advance(1000);
+  expect((await controller.restore()).snapshot.phase).toBe('authenticated');
+  expect(auth.refreshSession).toHaveBeenCalledTimes(1);
+});
+
+test('an outage leaves the member signed in, and the calls of their action wait for its end', async () => {
+  const { auth, controller, recovery, time } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  const notices: boolean[] = [];
+  recovery.subscribeInteractiveAuthRecovery((recovering) => notices.push(recovering));
+  auth.getUser.mockRejectedValue(outage({ retryAfterMilliseconds: 5000 }));
+  await controller.refresh();
+  expect(controller.snapshot).toMatchObject({
+    phase: 'authenticated',
+    validation: 'unavailable',
+    errorCode: 'cloud_unavailable',
+  });
+  const token = recovery.withInteractiveAuthRecovery(() => controller.waitForAccessToken());
+  await time.advance(4999);
+  expect(auth.getUser).toHaveBeenCalledTimes(2);
+  await time.advance(1);
+  expect(notices).toEqual([true]);
+  auth.getUser.mockResolvedValue({ id: MEMBER, email: null });
+  await time.advance(5000);
+  expect(await token).toBe('stored-access-token');
+  expect(notices).toEqual([true, false]);
+});
+
+test('a waiting action ends after 30 seconds or when the member cancels; background work waits on', async () => {
+  const { auth, controller, recovery, time } = sessionFixture({ minutesLeft: 60 });
+  auth.getUser.mockRejectedValue(outage());
+  const settled = vi.fn();
+  const background = controller.waitForAccessToken().finally(settled);
+  const failureOf = (work: Promise<unknown>) => work.catch((error: Error) => error.message);
+  const act = () => failureOf(recovery.withInteractiveAuthRecovery(() => controller.waitForAccessToken()));
+  const late = act();
+  await time.advance(30_000);
+  expect(await late).toContain('timed out');
+  const cancelled = act();
+  await time.advance(25_000);
+  recovery.cancelInteractiveAuthRecovery();
+  expect(await cancelled).toContain('cancelled');
+  expect(settled).not.toHaveBeenCalled();
+  controller.shutdown();
+  await expect(background).rejects.toThrow();
+});
+
+test.each([
+  ['is refused', () => Promise.reject(new CloudSupabaseError('unauthenticated', 'x', { status: 401 }))],
+  ['belongs to somebody else', async () => ({ id: STRANGER, email: null })],
+])('a session that %s is removed with its local data', async (_, getUser) => {
+  const { auth, controller, purge, store } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  auth.getUser.mockImplementation(getUser);
+  purge.signOut.mockRejectedValue(new Error('x'));
+  const result = await controller.refresh();
+  expect(codesOf(result)).toEqual(['session_invalid', 'local_purge_failed']);
+  expect(result.snapshot).toMatchObject({ phase: 'signed_out', user: null, organizations: [] });
+  expect(store.stored).toBeNull();
+  expect(purge.signOut).toHaveBeenCalledWith(MEMBER);
+});
+
+test('a member who lost the selected organization keeps none of its data', async () => {
+  const { controller, organizations, purge, store } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  organizations.bootstrapCurrentUser.mockResolvedValue(memberPage(BOLT));
+  const result = await controller.refresh();
+  expect(result.snapshot).toMatchObject({ phase: 'authenticated', selectedOrganizationId: null });
+  expect(purge.organizationSwitch).toHaveBeenCalledWith({ accountId: MEMBER, organizationId: ACME });
+  expect(store.stored?.selectedOrganizationId).toBeNull();
+});
+
+test('organization pages that contradict each other are refused', async () => {
+  const { controller, organizations } = sessionFixture({ minutesLeft: 60 });
+  organizations.bootstrapCurrentUser.mockResolvedValue({
+    ...memberPage(ACME),
+    nextMembershipCursor: { id: ACME },
+  });
+  expect(codesOf(await controller.restore())).toEqual(['invalid_cloud_response']);
+  expect(organizations.bootstrapCurrentUser).toHaveBeenCalledTimes(2);
+});
+
+test('choosing an organization wins over a validation in flight and ends the calls made for the old one', async () => {
+  const { auth, controller, purge, store, time } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  await time.advance(56 * MINUTE);
+  auth.getUser.mockImplementationOnce((_, signal) => unanswered(signal));
+  const waiting = controller.waitForAccessToken().catch((error: Error) => error.message);
+  await settle();
+  expect(controller.snapshot.validation).toBe('refreshing');
+  expect((await controller.selectOrganization(BOLT)).errors).toEqual([]);
+  expect(await waiting).toBe('session_not_authenticated');
+  expect(controller.snapshot.selectedOrganizationId).toBe(BOLT);
+  expect(purge.organizationSwitch).toHaveBeenCalledWith({ accountId: MEMBER, organizationId: ACME });
+  expect(store.stored?.selectedOrganizationId).toBe(BOLT);
+});
+
+test('a selection needs a confirmed session and an organization of the member', async () => {
+  const { auth, controller, purge } = sessionFixture({ minutesLeft: 60 });
+  await expect(controller.selectOrganization(ACME)).rejects.toThrow('session_not_authenticated');
+  await controller.restore();
+  await expect(controller.selectOrganization(STRANGER)).rejects.toThrow('organization_not_authorized');
+  const { sequence } = controller.snapshot;
+  expect((await controller.selectOrganization(ACME)).snapshot.sequence).toBe(sequence);
+  purge.organizationSwitch.mockRejectedValueOnce(new Error('x'));
+  expect(codesOf(await controller.selectOrganization(BOLT))).toEqual(['local_purge_failed']);
+  expect(controller.snapshot.selectedOrganizationId).toBe(ACME);
+  auth.getUser.mockRejectedValueOnce(outage());
+  await controller.refresh();
+  await expect(controller.selectOrganization(BOLT)).rejects.toThrow('cloud_unavailable');
+});
+
+test('nobody gets a token while local data is being removed', async () => {
+  const { controller, purge } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  const removal = Promise.withResolvers<void>();
+  purge.organizationSwitch.mockReturnValue(removal.promise);
+  const selection = controller.selectOrganization(BOLT);
+  await settle();
+  expect(await controller.getAccessToken()).toBeNull();
+  removal.resolve();
+  await selection;
+  expect(await controller.getAccessToken()).toBe('stored-access-token');
+});
+
+test('a sign-out ends here even when the backend never answers', async () => {
+  const { auth, controller, purge, store, time } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  auth.signOut.mockImplementation((_, signal) => unanswered(signal));
+  const results = Promise.all([controller.signOut(), controller.signOut()]);
+  await settle();
+  expect(controller.snapshot.phase).toBe('signing_out');
+  await expect(controller.getAccessToken()).rejects.toMatchObject({ code: 'unavailable' });
+  await time.advance(30_000);
+  const [first, second] = await results;
+  expect(first).toBe(second);
+  expect(codesOf(first)).toEqual(['remote_sign_out_failed']);
+  expect(first.snapshot.phase).toBe('signed_out');
+  expect(store.stored).toBeNull();
+  expect(purge.signOut).toHaveBeenCalledTimes(1);
+});
+
+test('a failed save keeps the member signed in and is made up for', async () => {
+  const { controller, store, time } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  await time.advance(56 * MINUTE);
+  store.save.mockRejectedValueOnce(new Error('disk full'));
+  expect(codesOf(await controller.refresh())).toEqual(['local_session_write_failed']);
+  expect(controller.snapshot).toMatchObject({ phase: 'authenticated', validation: 'unavailable' });
+  await time.advance(1000);
+  expect((await controller.refresh()).errors).toEqual([]);
+  expect(store.stored?.refreshToken).toBe('refresh-token-1');
+});
+
+test('failed validations come ever later, and a longer wait of the server wins', () => {
+  const waits = (random: number) => {
+    const backoff = new ValidationBackoff(() => random);
+    return Array.from({ length: 7 }, () => {
+      backoff.failed(new Error('x'), 0);
+      return backoff.remaining(0);
+    });
+  };
+  expect(waits(0)).toEqual([500, 1000, 2000, 4000, 8000, 15_000, 15_000]);
+  expect(waits(1)).toEqual([1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]);
+  expect(waits(NaN)[0]).toBe(750);
+  const backoff = new ValidationBackoff(() => 1);
+  backoff.failed(outage({ retryAfterMilliseconds: 45_000 }), 0);
+  expect(backoff.remaining(0)).toBe(45_000);
+});

@@ -1,0 +1,36 @@
+import { CloudSupabaseError } from '../errors.ts';
+
+const FIRST_CEILING_MS = 1000;
+const LAST_CEILING_MS = 30_000;
+const MOST_FAILURES = 6;
+
+/** Paces the validations of a session while the cloud does not confirm it. */
+export class ValidationBackoff {
+  readonly #random: () => number;
+  #failures = 0;
+  #notBefore = 0;
+
+  constructor(random: () => number) {
+    this.#random = random;
+  }
+
+  /** Counts one more failure. A longer wait that the server asked for wins. */
+  failed(error: unknown, now: number): void {
+    this.#failures = Math.min(this.#failures + 1, MOST_FAILURES);
+    const ceiling = Math.min(LAST_CEILING_MS, FIRST_CEILING_MS * 2 ** (this.#failures - 1));
+    const random = this.#random();
+    const jitter = Number.isFinite(random) ? Math.min(Math.max(random, 0), 1) : 0.5;
+    const delay = Math.round(ceiling * (0.5 + 0.5 * jitter));
+    const asked = error instanceof CloudSupabaseError ? (error.retryAfterMilliseconds ?? 0) : 0;
+    this.#notBefore = now + Math.max(delay, asked);
+  }
+
+  remaining(now: number): number {
+    return Math.max(0, this.#notBefore - now);
+  }
+
+  reset(): void {
+    this.#failures = 0;
+    this.#notBefore = 0;
+  }
+}

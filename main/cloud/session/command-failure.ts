@@ -1,0 +1,31 @@
+import type { AUTH_ERRORS, AuthCommandResult } from '../../ipc/product-contract/auth/results.ts';
+import { CloudSupabaseError } from '../errors.ts';
+
+export type AuthCommandError = (typeof AUTH_ERRORS)[number];
+
+const PROVIDER_CODES: ReadonlyMap<string, AuthCommandError> = new Map([
+  ['email_not_confirmed', 'email_not_confirmed'],
+  ['invalid_credentials', 'invalid_credentials'],
+  ['weak_password', 'weak_password'],
+  ['user_already_exists', 'account_exists'],
+  ['email_exists', 'account_exists'],
+  ['flow_state_expired', 'verification_expired'],
+  ['flow_state_not_found', 'verification_expired'],
+  ['otp_expired', 'verification_expired'],
+]);
+
+/** What a member is told of a refused sign-in or sign-up. */
+export function passwordCommandFailure(error: unknown): AuthCommandError {
+  if (!(error instanceof CloudSupabaseError)) return 'unavailable';
+  const { code, providerCode } = error;
+  const known = PROVIDER_CODES.get(providerCode ?? '');
+  if (known) return known;
+  if (code === 'rate_limited') return 'rate_limited';
+  return providerCode === null && code === 'unauthenticated' ? 'invalid_credentials' : 'unavailable';
+}
+
+export const succeeded: AuthCommandResult = Object.freeze({ ok: true });
+
+export function refused(code: AuthCommandError): { readonly ok: false; readonly code: AuthCommandError } {
+  return { ok: false, code };
+}

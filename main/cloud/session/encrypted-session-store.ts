@@ -1,0 +1,139 @@
+import { lstat, readFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { SecretsPort } from '../../../platform/ports.ts';
+import { parseSecretJson } from '../../support/secret-json.ts';
+import { SerialQueue } from '../../support/serial-queue.ts';
+import { MAX_PRIVATE_FILE_BYTES, PrivateSessionFile } from '../private-session-file.ts';
+import { parseDesktopAuthSession, type AuthSessionStore, type DesktopAuthSession } from './session-record.ts';
+
+export type SessionStoreProblem =
+  | 'unsafe_session_file'
+  | 'invalid_session_file'
+  | 'session_read_failed'
+  | 'session_decryption_failed'
+  | 'session_encryption_failed'
+  | 'invalid_encrypted_session'
+  | 'session_write_failed'
+  | 'session_clear_failed'
+  | 'encryption_unavailable';
+
+export class DesktopAuthSessionStoreError extends Error {
+  override readonly name = 'DesktopAuthSessionStoreError';
+  readonly code: SessionStoreProblem;
+
+  constructor(code: SessionStoreProblem, cause?: unknown) {
+    super(code, { cause });
+    this.code = code;
+  }
+}
+
+/** The member's session in one private file, encrypted by the system's own secret store and never written without. */
+export class SafeStorageAuthSessionStore implements AuthSessionStore {
+  readonly #path: string;
+  readonly #file: PrivateSessionFile;
+  readonly #cipher: SecretsPort;
+  readonly #queue = new SerialQueue();
+  /** What the file holds; undefined while that is not known. */
+  #known: DesktopAuthSession | null | undefined;
+  /** Final: asking the system again and again would ask the member again and again. */
+  #cipherFailure: DesktopAuthSessionStoreError | null = null;
+
+  constructor(file: string, cipher: SecretsPort) {
+    if (file === '' || path.resolve(file) !== file) {
+      throw new TypeError('Desktop auth session path must be absolute and normalized.');
+    }
+    this.#path = file;
+    this.#file = new PrivateSessionFile(file);
+    this.#cipher = cipher;
+  }
+
+  load(): Promise<DesktopAuthSession | null> {
+    return this.#queue.run(async () => {
+      if (this.#known === undefined) this.#known = await this.#read();
+      return this.#known;
+    });
+  }
+
+  async save(session: DesktopAuthSession): Promise<void> {
+    const record = parseDesktopAuthSession(session);
+    const text = JSON.stringify(record);
+    await this.#queue.run(async () => {
+      if (this.#known && JSON.stringify(this.#known) === text) return;
+      this.#known = undefined;
+      await this.#write(text);
+      this.#known = record;
+    });
+  }
+
+  clear(): Promise<void> {
+    return this.#queue.run(async () => {
+      this.#known = undefined;
+      try {
+        await this.#file.clear();
+      } catch (error) {
+        throw new DesktopAuthSessionStoreError('session_clear_failed', error);
+      }
+      this.#known = null;
+    });
+  }
+
+  async #read(): Promise<DesktopAuthSession | null> {
+    const bytes = await this.#readBytes();
+    if (bytes === null) return null;
+    const text = await this.#withCipher('session_decryption_failed', () => this.#cipher.decrypt(bytes));
+    try {
+      return parseDesktopAuthSession(parseSecretJson(text));
+    } catch (error) {
+      throw new DesktopAuthSessionStoreError('invalid_session_file', error);
+    }
+  }
+
+  async #readBytes(): Promise<Uint8Array | null> {
+    try {
+      const facts = await lstat(this.#path);
+      if (!facts.isFile()) throw new DesktopAuthSessionStoreError('unsafe_session_file');
+      if (facts.size < 1 || facts.size > MAX_PRIVATE_FILE_BYTES) {
+        throw new DesktopAuthSessionStoreError('invalid_session_file');
+      }
+      return await readFile(this.#path);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+      throw error instanceof DesktopAuthSessionStoreError
+        ? error
+        : new DesktopAuthSessionStoreError('session_read_failed', error);
+    }
+  }
+
+  async #write(text: string): Promise<void> {
+    const bytes = await this.#withCipher('session_encryption_failed', () => this.#cipher.encrypt(text));
+    if (bytes.byteLength < 1 || bytes.byteLength > MAX_PRIVATE_FILE_BYTES) {
+      throw new DesktopAuthSessionStoreError('invalid_encrypted_session');
+    }
+    try {
+      await this.#file.write(bytes);
+    } catch (error) {
+      const unsafe = error instanceof Error && error.message === 'unsafe_session_file';
+      throw new DesktopAuthSessionStoreError(unsafe ? 'unsafe_session_file' : 'session_write_failed', error);
+    }
+  }
+
+  async #withCipher<Result>(problem: SessionStoreProblem, act: () => Promise<Result>): Promise<Result> {
+    if (this.#cipherFailure) throw this.#cipherFailure;
+    const available = await this.#attempt('encryption_unavailable', () => this.#cipher.available());
+    if (!available) throw this.#remember('encryption_unavailable');
+    return this.#attempt(problem, act);
+  }
+
+  async #attempt<Result>(problem: SessionStoreProblem, act: () => Promise<Result>): Promise<Result> {
+    try {
+      return await act();
+    } catch (error) {
+      throw this.#remember(problem, error);
+    }
+  }
+
+  #remember(problem: SessionStoreProblem, cause?: unknown): DesktopAuthSessionStoreError {
+    this.#cipherFailure = new DesktopAuthSessionStoreError(problem, cause);
+    return this.#cipherFailure;
+  }
+}

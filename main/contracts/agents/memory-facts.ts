@@ -1,0 +1,30 @@
+import { z } from 'zod';
+
+export const MEMORY_FACT_TYPES = ['user', 'feedback', 'project', 'reference'] as const;
+export type MemoryFactType = (typeof MEMORY_FACT_TYPES)[number];
+
+export const MAX_MEMORY_FACT_NAME_LENGTH = 64;
+export const MAX_MEMORY_FACT_DESCRIPTION_LENGTH = 200;
+
+/** Lower-case words joined by hyphens; the name of the fact's file. */
+export function isMemoryFactName(text: string): boolean {
+  return text.length <= MAX_MEMORY_FACT_NAME_LENGTH && /^[a-z\d]+(?:-[a-z\d]+)*$/.test(text);
+}
+
+/** The name of a project's memory folder. */
+export function isMemoryProjectId(text: string): boolean {
+  return /^[A-Za-z\d][A-Za-z\d-]{0,63}$/.test(text);
+}
+
+const MemoryProjectIdSchema = z.string().refine(isMemoryProjectId, 'Expected a memory project id.');
+
+export const MemoryFactCardSchema = z.strictObject({
+  action: z.enum(['saved', 'updated']),
+  projectId: MemoryProjectIdSchema,
+  /** Null for a fact of the whole project. */
+  workflowId: MemoryProjectIdSchema.nullable(),
+  name: z.string().refine(isMemoryFactName, 'Expected a memory fact name.'),
+  description: z.string().min(1).max(MAX_MEMORY_FACT_DESCRIPTION_LENGTH).nullable(),
+  type: z.enum(MEMORY_FACT_TYPES).nullable(),
+});
+export type MemoryFactCard = z.infer<typeof MemoryFactCardSchema>;

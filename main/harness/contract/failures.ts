@@ -1,0 +1,115 @@
+import { z } from 'zod';
+
+/** Every failure of the harness, with the only text that it ever shows. */
+const HARNESS_FAILURES = {
+  prompt_not_admitted: 'Your message was not sent. Please try again.',
+  cancel_failed: 'The local execution could not be cancelled.',
+  conflict: 'The local harness state changed before this operation completed.',
+  connector_not_ready:
+    "This connector is new and isn't ready yet. It will be ready when the work that's running now finishes. Then send your message again.",
+  engine_locked:
+    "This chat can't use that model. Models from your Claude or ChatGPT plan can't be mixed with other models in the same chat. To use that model, start a new chat.",
+  harness_unavailable: 'The local AI harness is unavailable.',
+  plan_unavailable:
+    "This chat runs on your Claude or ChatGPT plan, which isn't ready on this computer. Sign in again in Settings › AI plans, or start a new chat.",
+  plan_unsupported:
+    "This chat's plan tool can't go back to that message. Go back to the message that started that turn instead.",
+  invalid_boundary_data: 'The local AI harness returned invalid boundary data.',
+  model_not_ready:
+    "This model was just added or changed and isn't ready yet. It will be ready when the work that's running now finishes. Then send your message again.",
+  not_found: 'The requested local harness item was not found.',
+  permission_denied: 'This local harness operation is not permitted.',
+  runtime_rotated: 'The governed local runtime configuration changed.',
+  runtime_incompatible: 'The installed OpenCode runtime is incompatible with this application.',
+  session_creation_pending: 'This chat is still being created. Please try again shortly.',
+} as const;
+export type HarnessErrorCode = keyof typeof HARNESS_FAILURES;
+
+/** A failure of the harness. Its cause goes to the failure observer, never along with it. */
+export class OpenCodeHarnessError extends Error {
+  readonly #code: HarnessErrorCode;
+  readonly #correlationId: string;
+
+  constructor(code: HarnessErrorCode, correlationId: string = crypto.randomUUID()) {
+    super(HARNESS_FAILURES[code]);
+    this.#code = code;
+    this.#correlationId = correlationId;
+    // Whoever prints this prints no place in the program.
+    this.stack = `${this.name}: ${this.message}`;
+  }
+
+  override get name(): string {
+    return 'OpenCodeHarnessError';
+  }
+
+  get code(): HarnessErrorCode {
+    return this.#code;
+  }
+
+  /** Finds the failure in the diagnostics. */
+  get correlationId(): string {
+    return this.#correlationId;
+  }
+}
+
+export type TransportErrorCode =
+  | 'conflict'
+  | 'invalid_response'
+  | 'not_found'
+  | 'prompt_not_admitted'
+  | 'unauthorized'
+  | 'unavailable';
+
+/** A failure of the transport between harness and engine. */
+export class OpenCodeTransportError extends Error {
+  readonly code: TransportErrorCode;
+  readonly correlationId: string;
+
+  constructor(code: TransportErrorCode, correlationId: string = crypto.randomUUID()) {
+    super('OpenCode transport operation failed.');
+    this.name = 'OpenCodeTransportError';
+    this.code = code;
+    this.correlationId = correlationId;
+  }
+}
+
+/** The run was stopped, but the questions that it left open could not be rejected. */
+export class OpenCodeInterruptCleanupError extends OpenCodeTransportError {
+  constructor({ code, correlationId }: OpenCodeTransportError) {
+    super(code, correlationId);
+    this.name = 'OpenCodeInterruptCleanupError';
+  }
+}
+
+const HARNESS_CODES: Readonly<Record<TransportErrorCode, HarnessErrorCode>> = {
+  conflict: 'conflict',
+  invalid_response: 'harness_unavailable',
+  not_found: 'not_found',
+  prompt_not_admitted: 'prompt_not_admitted',
+  unauthorized: 'permission_denied',
+  unavailable: 'harness_unavailable',
+};
+
+export function toOpenCodeHarnessError(error: unknown): OpenCodeHarnessError {
+  if (error instanceof OpenCodeHarnessError) return error;
+  if (error instanceof z.core.$ZodError) return new OpenCodeHarnessError('invalid_boundary_data');
+  if (error instanceof OpenCodeTransportError) {
+    return new OpenCodeHarnessError(HARNESS_CODES[error.code], error.correlationId);
+  }
+  return new OpenCodeHarnessError('harness_unavailable');
+}
+
+export type FailureObserver = (operation: string, error: unknown) => void;
+
+/** Tells the observer, if there is one, and shields the operation from it. */
+export function observeOpenCodeFailure(
+  observer: FailureObserver | undefined,
+  operation: string,
+  error: unknown,
+): void {
+  try {
+    observer?.(operation, error);
+  } catch {
+    // The observer's own fault.
+  }
+}

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import { PreviewIsolationError, UntrustedIpcSenderError, mapIpcFailure } from './failure-map.ts';
+import { ProductContractError } from './product-contract/primitives/index.ts';
+import { DesktopContractError } from './records/fields.ts';
+
+function failure(name: string, code?: string): Error {
+  return Object.assign(new Error('secret detail'), { name, ...(code && { code }) });
+}
+
+test.each<[unknown, string, string]>([
+  [new DesktopContractError('x'), 'invalid-request', 'The desktop request was invalid.'],
+  [new ProductContractError('x'), 'invalid-request', 'The product request was invalid.'],
+  [new UntrustedIpcSenderError(), 'not-authorized', 'The desktop request was not authorized.'],
+  [new PreviewIsolationError(), 'preview-failed', 'Interactive preview isolation failed.'],
+  [failure('LocalVoiceControllerError', 'cancelled'), 'cancel-failed', 'Local transcription was cancelled.'],
+  [failure('ArtifactPreviewServiceError', 'changed'), 'conflict', 'The file changed outside the editor.'],
+  [
+    failure('DesktopPrivateHarnessApplicationError', 'runtime_rotated'),
+    'not-ready',
+    'Local chat state is unavailable.',
+  ],
+  [
+    failure('DesktopPrivateHarnessApplicationError', 'toString'),
+    'not-ready',
+    'Local chat state is unavailable.',
+  ],
+  [failure('constructor', 'changed'), 'internal-error', 'The desktop operation could not be completed.'],
+  ['thrown text', 'internal-error', 'The desktop operation could not be completed.'],
+])('%s is answered %s', (error, code, message) => {
+  expect(mapIpcFailure(error)).toEqual({ schemaVersion: 1, ok: false, error: { code, message } });
+});
+
+test('only the refusal of a large file speaks for itself, within what the window accepts', () => {
+  const error = Object.assign(new Error(`${'n'.repeat(255)} is too large.`), {
+    name: 'ChatAttachmentTooLargeError',
+  });
+  const { message } = mapIpcFailure(error).error;
+  expect(message).toHaveLength(256);
+  expect(message.startsWith('nnn')).toBe(true);
+});

@@ -1,0 +1,124 @@
+import { cutText } from '../contracts/values/text.ts';
+import { ipcFailure, type IpcErrorCode, type IpcFailure } from './records/envelope.ts';
+
+export class UntrustedIpcSenderError extends Error {
+  override readonly name = 'UntrustedIpcSenderError';
+
+  constructor() {
+    super('Desktop IPC sender was not trusted');
+  }
+}
+
+/** A service answered a product request with a value that breaks the contract. */
+export class InvalidProductResponseError extends Error {
+  override readonly name = 'InvalidProductResponseError';
+
+  constructor(options?: ErrorOptions) {
+    super('Desktop product response did not satisfy its contract', options);
+  }
+}
+
+export class PreviewIsolationError extends Error {
+  override readonly name = 'PreviewIsolationError';
+  readonly code = 'preview-process-not-isolated';
+
+  constructor() {
+    super('Interactive HTML preview could not be placed in an isolated renderer process');
+  }
+}
+
+type Answer = readonly [code: IpcErrorCode, message: string];
+interface FailureRow {
+  readonly otherwise: Answer;
+  readonly byCode?: Readonly<Record<string, Answer>>;
+}
+
+/** The longest failure message that the window accepts. */
+const LONGEST_MESSAGE = 256;
+const UNKNOWN: Answer = ['internal-error', 'The desktop operation could not be completed.'];
+
+/** What the window is told of each kind of error. The classes belong to many subsystems; their names identify them. */
+const FAILURES: ReadonlyMap<string, FailureRow> = new Map<string, FailureRow>([
+  ['DesktopContractError', { otherwise: ['invalid-request', 'The desktop request was invalid.'] }],
+  ['UntrustedIpcSenderError', { otherwise: ['not-authorized', 'The desktop request was not authorized.'] }],
+  [
+    'InvalidProductResponseError',
+    { otherwise: ['invalid-response', 'The product service returned an invalid response.'] },
+  ],
+  ['ProductContractError', { otherwise: ['invalid-request', 'The product request was invalid.'] }],
+  [
+    'DesktopPrivateHarnessApplicationError',
+    {
+      otherwise: ['not-ready', 'Local chat state is unavailable.'],
+      byCode: {
+        conflict: ['conflict', 'Local chat state changed.'],
+        not_authorized: ['not-authorized', 'Local chat state was not authorized.'],
+        not_found: ['not-found', 'Local chat state was not found.'],
+      },
+    },
+  ],
+  [
+    'PreviewUnavailableError',
+    { otherwise: ['preview-unavailable', 'Interactive preview is not available.'] },
+  ],
+  ['PreviewIsolationError', { otherwise: ['preview-failed', 'Interactive preview isolation failed.'] }],
+  [
+    'ArtifactPreviewServiceError',
+    {
+      otherwise: ['preview-unavailable', 'The artifact preview is not available.'],
+      byCode: {
+        missing: ['not-found', 'The linked file could not be found.'],
+        changed: ['conflict', 'The file changed outside the editor.'],
+        'open-failed': ['preview-failed', 'The artifact could not be opened in its default application.'],
+      },
+    },
+  ],
+  [
+    'DesktopNativeResourcePickerError',
+    {
+      otherwise: ['not-ready', 'Native resource selection is unavailable.'],
+      byCode: {
+        not_authenticated: ['not-authorized', 'Select an organization before choosing resources.'],
+      },
+    },
+  ],
+  [
+    'DesktopNativeDialogError',
+    { otherwise: ['not-ready', 'Another native file dialog is active or unavailable.'] },
+  ],
+  [
+    'DesktopOpenCodeRuntimeError',
+    {
+      otherwise: ['harness-unavailable', 'The local AI harness is unavailable.'],
+      byCode: {
+        'runtime-incompatible': ['runtime-incompatible', 'The local AI harness is incompatible.'],
+      },
+    },
+  ],
+  [
+    'LocalVoiceControllerError',
+    {
+      otherwise: ['transcription-failed', 'Local transcription failed.'],
+      byCode: {
+        busy: ['conflict', 'A local transcription is already running.'],
+        unavailable: ['voice-unavailable', 'Local voice input is unavailable.'],
+        cancelled: ['cancel-failed', 'Local transcription was cancelled.'],
+      },
+    },
+  ],
+]);
+
+/** Turns whatever a handler threw into the answer for the window; it never fails. */
+export function mapIpcFailure(error: unknown): IpcFailure {
+  if (!(error instanceof Error)) return ipcFailure(...UNKNOWN);
+  // The one message that is not fixed: it names the member's own file and its limit.
+  if (error.name === 'ChatAttachmentTooLargeError') {
+    return ipcFailure('invalid-request', cutText(error.message, LONGEST_MESSAGE));
+  }
+  const row = FAILURES.get(error.name);
+  if (!row) return ipcFailure(...UNKNOWN);
+  const code: unknown = 'code' in error ? error.code : undefined;
+  const answer =
+    typeof code === 'string' && row.byCode && Object.hasOwn(row.byCode, code) ? row.byCode[code] : undefined;
+  return ipcFailure(...(answer ?? row.otherwise));
+}

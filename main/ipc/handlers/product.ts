@@ -1,0 +1,152 @@
+import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import { productCancelled, productOk } from '../../contracts/product/result.ts';
+import { diagnoseProductRequest } from '../../cloud/request-diagnostics.ts';
+import type { Page, Sender } from '../../../platform/ports.ts';
+import { InvalidProductResponseError } from '../failure-map.ts';
+import { dispatchDesktopProductRequest, type ProductOperationServer } from '../product-contract/dispatch.ts';
+import { ProductContractError } from '../product-contract/primitives/index.ts';
+import { parseDesktopProductRequest, type DesktopProductRequest } from '../product-contract/requests.ts';
+import { parseRuntimeHealth } from '../product-contract/system/runtime-health.ts';
+import { parseUpdaterView } from '../product-contract/system/updater.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
+import { ipcSuccess } from '../records/envelope.ts';
+import type { WindowChannels } from './channels.ts';
+
+const MOST_PEOPLE_REQUESTS = 32;
+
+type Subscribe = (listener: (value: unknown) => void) => () => void;
+
+/** The product facade as the window's channels use it. */
+export type ProductApplication = ProductOperationServer & {
+  readonly subscribeRuntime: Subscribe;
+  readonly subscribeUpdater: Subscribe;
+};
+
+/** Holds the cloud calls of a member's action while their sign-in is being renewed. */
+export interface SignInRecovery {
+  withInteractiveAuthRecovery<Result>(operation: () => Promise<Result>): Promise<Result>;
+  subscribeInteractiveAuthRecovery(listener: (recovering: boolean) => void): () => void;
+  cancelInteractiveAuthRecovery(): void;
+}
+
+export interface ProductHandlerOptions {
+  readonly product: ProductApplication;
+  readonly recovery: SignInRecovery;
+  readonly record: RecordDiagnostic;
+}
+
+/**
+ * The road of every product operation. A request ends with the page that sent it, and once the channel has closed,
+ * whatever was not saved is answered as cancelled.
+ */
+export class ProductHandlers {
+  readonly #channels: WindowChannels;
+  readonly #options: ProductHandlerOptions;
+  readonly #pending = new Set<AbortController>();
+  readonly #people = new Map<string, AbortController>();
+  readonly #removeRequests: () => void;
+  readonly #removals: readonly (() => void)[];
+  #closed = false;
+
+  constructor(channels: WindowChannels, options: ProductHandlerOptions) {
+    const { product, recovery } = options;
+    this.#channels = channels;
+    this.#options = options;
+    this.#removeRequests = channels.handle(CHANNELS.productRequest, async (request, sender) =>
+      ipcSuccess(await this.#serve(parseDesktopProductRequest(request), sender)),
+    );
+    this.#removals = [
+      recovery.subscribeInteractiveAuthRecovery((recovering) =>
+        channels.push(CHANNELS.authRecoveryChanged, recovering),
+      ),
+      channels.handlePlainly(CHANNELS.authRecoveryCancel, () => {
+        recovery.cancelInteractiveAuthRecovery();
+        return ipcSuccess(null);
+      }),
+      product.subscribeRuntime((health) =>
+        channels.pushChecked(CHANNELS.productRuntimeChanged, parseRuntimeHealth, health),
+      ),
+      product.subscribeUpdater((view) =>
+        channels.pushChecked(CHANNELS.productUpdaterChanged, parseUpdaterView, view),
+      ),
+    ];
+  }
+
+  dispose(): void {
+    this.#closed = true;
+    for (const lifetime of this.#pending) lifetime.abort();
+    this.#pending.clear();
+    this.#people.clear();
+    for (const remove of this.#removals) remove();
+    this.#removeRequests();
+    this.#channels.answerAlways(CHANNELS.productRequest, ipcSuccess(productCancelled()));
+  }
+
+  async #serve(request: DesktopProductRequest, { page }: Sender): Promise<unknown> {
+    const key = peopleKey(request, page);
+    if (request.operation === 'people.cancel') {
+      if (key !== null) this.#people.get(key)?.abort();
+      return productOk(null);
+    }
+    if (key !== null && (this.#people.has(key) || this.#people.size >= MOST_PEOPLE_REQUESTS)) {
+      throw new ProductContractError('Too many pending people requests.');
+    }
+    const lifetime = new AbortController();
+    this.#pending.add(lifetime);
+    if (key !== null) this.#people.set(key, lifetime);
+    const endFollowing = abortWithDocument(lifetime, page);
+    try {
+      const answer = await this.#dispatch(request, lifetime.signal);
+      return this.#closed && isUnsavedProductFailure(answer) ? productCancelled() : answer;
+    } finally {
+      this.#pending.delete(lifetime);
+      if (key !== null && this.#people.get(key) === lifetime) this.#people.delete(key);
+      endFollowing();
+    }
+  }
+
+  #dispatch(request: DesktopProductRequest, signal: AbortSignal): Promise<unknown> {
+    const { product, record, recovery } = this.#options;
+    return diagnoseProductRequest(request.operation, record, () =>
+      recovery.withInteractiveAuthRecovery(async () => {
+        try {
+          return await dispatchDesktopProductRequest(product, request, signal);
+        } catch (error) {
+          // The request was read already, so the contract was broken by the answer.
+          if (error instanceof ProductContractError) throw new InvalidProductResponseError({ cause: error });
+          throw error;
+        }
+      }),
+    );
+  }
+}
+
+/** A member's search is known by its page and the name that the page gave it. */
+function peopleKey({ operation, payload }: DesktopProductRequest, page: Page): string | null {
+  switch (operation) {
+    case 'people.search':
+    case 'people.resolve':
+    case 'people.cancel':
+      return `${page.id}:${payload.requestId}`;
+    default:
+      return null;
+  }
+}
+
+function abortWithDocument(lifetime: AbortController, page: Page): () => void {
+  const removals = [
+    page.on('destroyed', () => lifetime.abort()),
+    page.on('navigation-started', ({ mainFrame, sameDocument }) => {
+      if (mainFrame && !sameDocument) lifetime.abort();
+    }),
+  ];
+  return () => {
+    for (const remove of removals) remove();
+  };
+}
+
+function isUnsavedProductFailure(answer: unknown): boolean {
+  if (typeof answer !== 'object' || answer === null) return false;
+  const { ok, issue } = answer as { readonly ok?: unknown; readonly issue?: unknown };
+  return ok === false && issue !== undefined && issue !== 'saved';
+}

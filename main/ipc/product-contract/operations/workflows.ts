@@ -1,0 +1,79 @@
+import { parsePeople } from '../people/people.ts';
+import {
+  named,
+  oneOf,
+  openText,
+  optional,
+  pageRequest,
+  parseId,
+  parseRevision,
+  parseUuid,
+  record,
+  text,
+} from '../primitives/index.ts';
+import { parseWorkflowCommand } from '../workflows/commands.ts';
+import {
+  parseWorkflowLifecycleChange,
+  parseWorkflowListTasks,
+  parseWorkflowPage,
+  parseWorkflowView,
+  serializeWorkflowPage,
+  serializeWorkflowView,
+} from '../workflows/views.ts';
+import { operation } from './operation.ts';
+
+const parseWorkflow = record({ workflowId: parseId });
+const parseLifecycle = named('lifecycle', oneOf(['active', 'viewer', 'completed', 'archived']));
+const parseVersionedWorkflow = record({ workflowId: parseId, expectedRevision: parseRevision });
+const lifecycleChange = {
+  args: ({ workflowId, expectedRevision }: { workflowId: string; expectedRevision: number }) =>
+    [workflowId, expectedRevision] as const,
+  value: parseWorkflowLifecycleChange,
+  command: true,
+} as const;
+
+export const workflowOperations = {
+  'workflows.archive': operation(parseVersionedWorkflow, { method: 'archiveWorkflow', ...lifecycleChange }),
+  'workflows.complete': operation(parseVersionedWorkflow, { method: 'completeWorkflow', ...lifecycleChange }),
+  'workflows.restore': operation(parseVersionedWorkflow, { method: 'restoreWorkflow', ...lifecycleChange }),
+  'workflows.create': operation(record({ title: text(256), description: openText(32_768) }), {
+    method: 'createWorkflow',
+    args: (input) => [input],
+    value: parseWorkflowView,
+    serialize: serializeWorkflowView,
+    command: true,
+  }),
+  'workflows.eligibleMembers': operation(parseWorkflow, {
+    method: 'listWorkflowEligibleMembers',
+    args: ({ workflowId }) => [workflowId],
+    value: parsePeople,
+  }),
+  'workflows.execute': operation(record({ command: parseWorkflowCommand }), {
+    method: 'executeWorkflow',
+    args: ({ command }) => [command],
+    value: parseWorkflowView,
+    serialize: serializeWorkflowView,
+    command: true,
+  }),
+  'workflows.listTasks': operation(record({ workflowId: parseId, lifecycle: parseLifecycle }), {
+    method: 'listWorkflowTasks',
+    args: ({ workflowId, lifecycle }) => [workflowId, lifecycle],
+    value: parseWorkflowListTasks,
+  }),
+  'workflows.list': operation(
+    record({ lifecycle: parseLifecycle, page: pageRequest(100), projectId: optional(parseUuid) }),
+    {
+      method: 'listWorkflows',
+      args: ({ lifecycle, page, projectId }) =>
+        projectId === undefined ? [lifecycle, page] : [lifecycle, page, projectId],
+      value: parseWorkflowPage,
+      serialize: serializeWorkflowPage,
+    },
+  ),
+  'workflows.load': operation(parseWorkflow, {
+    method: 'loadWorkflow',
+    args: ({ workflowId }) => [workflowId],
+    value: parseWorkflowView,
+    serialize: serializeWorkflowView,
+  }),
+};

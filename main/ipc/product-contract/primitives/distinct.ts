@@ -1,0 +1,16 @@
+import type { Field } from '../../records/contract.ts';
+import { hasRepeats } from './lists.ts';
+import { ProductContractError } from './refusal.ts';
+
+/** A list in which no two items share a key. */
+export function distinct<Item>(
+  message: string,
+  keyOf: (item: Item) => string,
+  read: Field<readonly Item[]>,
+): Field<readonly Item[]> {
+  return (value, label) => {
+    const items = read(value, label);
+    if (hasRepeats(items.map(keyOf))) throw new ProductContractError(message);
+    return items;
+  };
+}

@@ -1,0 +1,56 @@
+import {
+  ProductContractError,
+  nullable,
+  optional,
+  parseBoolean,
+  record,
+  refusedAs,
+  whole,
+} from '../primitives/index.ts';
+import {
+  parseWorkflowTemplateEditorValue,
+  parseWorkflowTemplateEditorView,
+  type WorkflowTemplateEditorView,
+} from './editors.ts';
+
+/** A member's unsaved edit of a workflow template, kept on this computer. */
+export interface LocalTemplateEdit {
+  /** The saved version that the edit began from. */
+  readonly base: WorkflowTemplateEditorView;
+  readonly draft: WorkflowTemplateEditorView;
+  /** Counts the writes of the local copy; the next one must repeat it. */
+  readonly recoveryRevision?: number;
+  /** A save went to the cloud and was not acknowledged yet. */
+  readonly requiresSaveRetry?: true;
+}
+export type WorkflowTemplateLocalDraft = LocalTemplateEdit | null;
+
+const VERSION_KEYS = ['branchId', 'templateId', 'revision', 'contentHash'] as const;
+
+const readEdit = record({
+  base: parseWorkflowTemplateEditorView,
+  draft: (value) => parseWorkflowTemplateEditorValue(value, true),
+  requiresSaveRetry: optional(refusedAs('Invalid recovery save status.', parseBoolean)),
+  recoveryRevision: optional(refusedAs('Invalid recovery revision.', whole(0))),
+});
+
+export const parseWorkflowTemplateLocalDraft: (value: unknown) => WorkflowTemplateLocalDraft = nullable(
+  (value): LocalTemplateEdit => {
+    const { base, draft, requiresSaveRetry = false, recoveryRevision } = readEdit(value);
+    if (VERSION_KEYS.some((key) => base[key] !== draft[key])) {
+      throw new ProductContractError('Local template draft does not match its base.');
+    }
+    return {
+      base,
+      draft,
+      ...(recoveryRevision !== undefined && { recoveryRevision }),
+      ...(requiresSaveRetry && { requiresSaveRetry }),
+    };
+  },
+);
+
+export function parseKeptLocalDraft(value: unknown): LocalTemplateEdit {
+  const edit = parseWorkflowTemplateLocalDraft(value);
+  if (edit === null) throw new ProductContractError('Local template draft is required.');
+  return edit;
+}

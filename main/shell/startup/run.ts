@@ -1,0 +1,90 @@
+import process from 'node:process';
+import { parseSignupCallback } from '../../cloud/sign-in.ts';
+import { createSignedInApplication } from '../../composition/application.ts';
+import type { Platform } from '../../../platform/ports.ts';
+import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
+import { DesktopLinks } from '../lifecycle/deep-links.ts';
+import { installLifecycleHandlers } from '../lifecycle/handlers.ts';
+import { createRequestShutdown, registerShutdownTasks } from '../lifecycle/shutdown.ts';
+import { ShutdownCoordinator } from '../lifecycle/shutdown-coordinator.ts';
+import { isBackgroundCommandLine, registerSingleInstance } from '../lifecycle/single-instance.ts';
+import { ProductWindowOpenCoordinator } from '../lifecycle/window-opening.ts';
+import { openProductApplication } from './open-window.ts';
+import { DesktopStartupCoordinator } from './phases.ts';
+import { createDiagnostics, createMemberPreferences, prepareShell, readRunSettings } from './prepare.ts';
+import { ProcessState } from './process-state.ts';
+import { startDesktop } from './start-desktop.ts';
+
+/** The life of the process: the first on its data folder starts the desktop, a later one hands over and leaves. */
+export function runDesktop(platform: Platform): void {
+  const settings = readRunSettings(platform);
+  prepareShell(platform, settings);
+  const state = new ProcessState();
+
+  // Before the logs are opened: two processes must not write to them.
+  const instance = registerSingleInstance(platform.instance, (commandLine) => {
+    const hasLink = links.enqueueRuntimeUrls(commandLine);
+    if (!hasLink && !isBackgroundCommandLine(commandLine)) opening.request();
+  });
+  if (!instance.acquired) {
+    platform.life.quit();
+    return;
+  }
+
+  const preferences = createMemberPreferences(settings);
+  const diagnostics = createDiagnostics(platform, settings);
+  const { recorder } = diagnostics;
+  const startup = new DesktopStartupCoordinator();
+  const shutdown = new ShutdownCoordinator();
+  shutdown.register('diagnostic-summary', () => recorder.flushCoalesced());
+  const opening = new ProductWindowOpenCoordinator({
+    openProductWindow: () => openProductApplication(platform, state),
+    onOpenError: () =>
+      recorder.record({ level: 'warning', component: 'product-window', code: 'product-window-open-failed' }),
+  });
+  const record = recorder.record.bind(recorder);
+  const { identity } = settings;
+  const links = new DesktopLinks({
+    scheme: identity.protocolScheme,
+    callbackUrl: identity.authCallbackUrl,
+    checkConfirmation: parseSignupCallback,
+    openWindow: () => opening.request(),
+    receiver: () => state.application?.links ?? null,
+    record,
+  });
+  const requestShutdown = createRequestShutdown({ life: platform.life, state, startup, shutdown, record });
+
+  if (!settings.smoke && settings.testDataPath === undefined) {
+    if (!platform.links.claimScheme(identity.protocolScheme)) {
+      record({ level: 'warning', component: 'desktop-protocol', code: 'protocol-registration-failed' });
+    }
+  }
+  installLifecycleHandlers({ life: platform.life, state, links, opening, record, requestShutdown });
+  registerShutdownTasks({ state, shutdown, record, preferences, instance, opening });
+  links.enqueueRuntimeUrls(process.argv);
+
+  startDesktop({
+    platform,
+    settings,
+    state,
+    diagnostics,
+    preferences,
+    startup,
+    shutdown,
+    links,
+    opening,
+    requestShutdown,
+    createApplication: createSignedInApplication,
+  }).catch((error: unknown) => {
+    // Quitting while it starts is no failure.
+    if (state.shutdownStarted) return;
+    record({
+      level: 'error',
+      component: 'startup',
+      code: 'desktop-startup-failed',
+      attributes: diagnosticErrorDetails(error),
+    });
+    startup.fail('desktop-startup-failed');
+    requestShutdown('startup-failed', 1);
+  });
+}

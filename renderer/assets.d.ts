@@ -1,0 +1,11 @@
+declare module '*.css';
+
+declare module '*.module.css' {
+  const classes: Readonly<Record<string, string>>;
+  export default classes;
+}
+
+declare module '*.aac' {
+  const address: string;
+  export default address;
+}

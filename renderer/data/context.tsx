@@ -1,0 +1,74 @@
+import {
+  createContext,
+  use,
+  useCallback,
+  useEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+  type ReactNode,
+} from 'react';
+import type { DesktopApi } from '../../bridge/desktop-api.ts';
+import type { ProductPayload } from '../../main/ipc/product-contract/requests.ts';
+import type { RuntimeHealth } from '../../main/ipc/product-contract/system/runtime-health.ts';
+import { settle } from './outcome.ts';
+import { Readings, type Reading, type ReadingName, type ValueOf } from './readings.ts';
+
+interface Runtime {
+  readonly desktop: DesktopApi;
+  readonly readings: Readings;
+  /** Null until the runtime has told for the first time. */
+  readonly health: RuntimeHealth | null;
+}
+
+const RuntimeContext = createContext<Runtime | null>(null);
+
+export function useRuntime(): Runtime {
+  const runtime = use(RuntimeContext);
+  if (!runtime) throw new Error('The window has no connection to the runtime.');
+  return runtime;
+}
+
+export function RuntimeProvider({
+  desktop,
+  children,
+}: {
+  readonly desktop: DesktopApi;
+  readonly children: ReactNode;
+}) {
+  const readings = useMemo(() => new Readings(desktop.product), [desktop]);
+  const [health, setHealth] = useState<RuntimeHealth | null>(null);
+  useEffect(() => {
+    const end = desktop.onRuntimeChanged((next) => {
+      setHealth(next);
+      if (next.cacheChanges) readings.refresh(next.cacheChanges);
+    });
+    void settle(desktop.product['system.loadRuntime']({})).then((outcome) => {
+      if (outcome.ok) setHealth((current) => current ?? outcome.value);
+    });
+    return end;
+  }, [desktop, readings]);
+  const runtime = useMemo(() => ({ desktop, readings, health }), [desktop, readings, health]);
+  return <RuntimeContext value={runtime}>{children}</RuntimeContext>;
+}
+
+/** Reads an operation and follows it for as long as the component shows. */
+export function useReading<Name extends ReadingName>(
+  name: Name,
+  payload: ProductPayload<Name>,
+): Reading<ValueOf<Name>> & { readonly reload: () => void } {
+  const { readings } = useRuntime();
+  const key = JSON.stringify(payload);
+  // The same payload, built anew with each picture, is the same reading.
+  const stable = useMemo(() => JSON.parse(key) as ProductPayload<Name>, [key]);
+  const reading = useSyncExternalStore(
+    useCallback((listener) => readings.watch(name, stable, listener), [readings, name, stable]),
+    () => readings.get(name, stable),
+  );
+  const reload = useCallback(() => void readings.reload(name, stable), [readings, name, stable]);
+  return useMemo(() => ({ ...reading, reload }), [reading, reload]);
+}
+
+export function useIsOffline(): boolean {
+  return useRuntime().health?.cloud === 'offline';
+}

@@ -1,0 +1,127 @@
+import type { ProductOperationName } from '../../main/ipc/product-contract/operations/index.ts';
+import type { ProductPayload } from '../../main/ipc/product-contract/requests.ts';
+import type { CacheChangeSummary } from '../../main/ipc/product-contract/system/cache-changes.ts';
+import type { ProductAnswer } from '../../bridge/product-client.ts';
+import type { ProductMethods } from '../../bridge/desktop-api.ts';
+import type { ProductResult } from '../../main/contracts/product/result.ts';
+import { mayShow } from './live.ts';
+import { settle, type Fault } from './outcome.ts';
+
+export type ReadingName = {
+  [Name in ProductOperationName]: ProductAnswer<Name> extends ProductResult<unknown> ? Name : never;
+}[ProductOperationName];
+export type ValueOf<Name extends ReadingName> =
+  Extract<ProductAnswer<Name>, { readonly ok: true }> extends { readonly value: infer Value } ? Value : never;
+
+export interface Reading<Value> {
+  /** What was last read; it stays while something newer is on its way and when that fails. */
+  readonly value: Value | undefined;
+  readonly fault: Fault | 'saved' | null;
+  readonly loading: boolean;
+}
+
+interface Entry {
+  readonly name: ReadingName;
+  readonly payload: unknown;
+  readonly listeners: Set<() => void>;
+  state: Reading<unknown>;
+  /** Counts the requests, so that an earlier answer never replaces a later one. */
+  request: number;
+}
+
+const NOTHING_READ: Reading<never> = Object.freeze({ value: undefined, fault: null, loading: true });
+/** So much that was read and is not on the screen stays for the way back. */
+const MOST_UNWATCHED = 100;
+
+/** What the screens show, read once for all that show it, and again when the local copy changes under it. */
+export class Readings {
+  readonly #methods: ProductMethods;
+  readonly #entries = new Map<string, Entry>();
+
+  constructor(methods: ProductMethods) {
+    this.#methods = methods;
+  }
+
+  get<Name extends ReadingName>(name: Name, payload: ProductPayload<Name>): Reading<ValueOf<Name>> {
+    return (this.#entries.get(keyOf(name, payload))?.state ?? NOTHING_READ) as Reading<ValueOf<Name>>;
+  }
+
+  watch<Name extends ReadingName>(
+    name: Name,
+    payload: ProductPayload<Name>,
+    listener: () => void,
+  ): () => void {
+    const key = keyOf(name, payload);
+    let entry = this.#entries.get(key);
+    if (!entry) {
+      entry = { name, payload, listeners: new Set(), state: NOTHING_READ, request: 0 };
+      this.#entries.set(key, entry);
+      this.#dropUnwatched();
+    }
+    const watched = entry;
+    const first = watched.listeners.size === 0;
+    watched.listeners.add(listener);
+    if (first) void this.#read(watched);
+    return () => void watched.listeners.delete(listener);
+  }
+
+  async reload<Name extends ReadingName>(name: Name, payload: ProductPayload<Name>): Promise<void> {
+    const entry = this.#entries.get(keyOf(name, payload));
+    if (entry) await this.#read(entry);
+  }
+
+  /** Puts in what a command answered, before the local copy tells of it. */
+  put<Name extends ReadingName>(name: Name, payload: ProductPayload<Name>, value: ValueOf<Name>): void {
+    const entry = this.#entries.get(keyOf(name, payload));
+    if (!entry) return;
+    entry.request += 1;
+    this.#show(entry, { value, fault: null, loading: false });
+  }
+
+  /** Without a summary everything that is watched is read again. */
+  refresh(changes?: CacheChangeSummary): void {
+    for (const entry of this.#entries.values()) {
+      if (changes && !mayShow(changes, entry.name, entry.payload)) continue;
+      if (entry.listeners.size > 0) void this.#read(entry);
+    }
+  }
+
+  /** Nothing of an account that was left may stay on the screen. */
+  clear(): void {
+    for (const [key, entry] of this.#entries) {
+      entry.request += 1;
+      if (entry.listeners.size === 0) this.#entries.delete(key);
+      else this.#show(entry, NOTHING_READ);
+    }
+    this.refresh();
+  }
+
+  async #read(entry: Entry): Promise<void> {
+    entry.request += 1;
+    const { request } = entry;
+    if (!entry.state.loading) this.#show(entry, { ...entry.state, loading: true });
+    const method = this.#methods[entry.name] as (payload: unknown) => Parameters<typeof settle>[0];
+    const outcome = await settle(method(entry.payload));
+    if (request !== entry.request) return;
+    this.#show(
+      entry,
+      outcome.ok
+        ? { value: outcome.value, fault: null, loading: false }
+        : { value: entry.state.value, fault: outcome.fault, loading: false },
+    );
+  }
+
+  #show(entry: Entry, state: Reading<unknown>): void {
+    entry.state = state;
+    for (const listener of Array.from(entry.listeners)) listener();
+  }
+
+  #dropUnwatched(): void {
+    const unwatched = [...this.#entries].filter(([, { listeners }]) => listeners.size === 0);
+    for (const [key] of unwatched.slice(0, -MOST_UNWATCHED)) this.#entries.delete(key);
+  }
+}
+
+function keyOf(name: string, payload: unknown): string {
+  return `${name} ${JSON.stringify(payload)}`;
+}

@@ -1,0 +1,20 @@
+import type { common as source } from '../en/common.ts';
+import type { Translation } from '../message.ts';
+
+export const common: Translation<typeof source> = {
+  cancel: 'Abbrechen',
+  close: 'Schließen',
+  back: 'Zurück',
+  retry: 'Erneut versuchen',
+  save: 'Sichern',
+  delete: 'Löschen',
+  loading: 'Wird geladen',
+  today: 'Heute',
+  yesterday: 'Gestern',
+  tomorrow: 'Morgen',
+  more: 'Weitere Aktionen',
+  search: 'Suchen',
+  dismiss: 'Ausblenden',
+  showAll: 'Alle anzeigen',
+  nobody: 'Niemand',
+};

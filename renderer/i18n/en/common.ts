@@ -1,0 +1,17 @@
+export const common = {
+  cancel: 'Cancel',
+  close: 'Close',
+  back: 'Back',
+  retry: 'Try again',
+  save: 'Save',
+  delete: 'Delete',
+  loading: 'Loading',
+  today: 'Today',
+  yesterday: 'Yesterday',
+  tomorrow: 'Tomorrow',
+  more: 'More actions',
+  search: 'Search',
+  dismiss: 'Dismiss',
+  showAll: 'Show all',
+  nobody: 'Nobody',
+} as const;

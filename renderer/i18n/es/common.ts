@@ -1,0 +1,20 @@
+import type { common as source } from '../en/common.ts';
+import type { Translation } from '../message.ts';
+
+export const common: Translation<typeof source> = {
+  cancel: 'Cancelar',
+  close: 'Cerrar',
+  back: 'Atrás',
+  retry: 'Reintentar',
+  save: 'Guardar',
+  delete: 'Eliminar',
+  loading: 'Cargando',
+  today: 'Hoy',
+  yesterday: 'Ayer',
+  tomorrow: 'Mañana',
+  more: 'Más acciones',
+  search: 'Buscar',
+  dismiss: 'Descartar',
+  showAll: 'Mostrar todo',
+  nobody: 'Nadie',
+};

@@ -1,0 +1,20 @@
+import type { common as source } from '../en/common.ts';
+import type { Translation } from '../message.ts';
+
+export const common: Translation<typeof source> = {
+  cancel: 'Annuler',
+  close: 'Fermer',
+  back: 'Retour',
+  retry: 'Réessayer',
+  save: 'Enregistrer',
+  delete: 'Supprimer',
+  loading: 'Chargement',
+  today: 'Aujourd’hui',
+  yesterday: 'Hier',
+  tomorrow: 'Demain',
+  more: 'Autres actions',
+  search: 'Rechercher',
+  dismiss: 'Masquer',
+  showAll: 'Tout afficher',
+  nobody: 'Personne',
+};

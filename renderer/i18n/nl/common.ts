@@ -1,0 +1,20 @@
+import type { common as source } from '../en/common.ts';
+import type { Translation } from '../message.ts';
+
+export const common: Translation<typeof source> = {
+  cancel: 'Annuleren',
+  close: 'Sluiten',
+  back: 'Terug',
+  retry: 'Opnieuw proberen',
+  save: 'Bewaren',
+  delete: 'Verwijderen',
+  loading: 'Laden',
+  today: 'Vandaag',
+  yesterday: 'Gisteren',
+  tomorrow: 'Morgen',
+  more: 'Meer acties',
+  search: 'Zoeken',
+  dismiss: 'Verbergen',
+  showAll: 'Alles tonen',
+  nobody: 'Niemand',
+};

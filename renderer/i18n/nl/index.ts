@@ -1,0 +1,5 @@
+import type { en } from '../en/index.ts';
+import type { Translation } from '../message.ts';
+import { common } from './common.ts';
+
+export const nl: Translation<typeof en> = { common };

@@ -1,0 +1,20 @@
+import type { common as source } from '../en/common.ts';
+import type { Translation } from '../message.ts';
+
+export const common: Translation<typeof source> = {
+  cancel: 'Cancelar',
+  close: 'Fechar',
+  back: 'Voltar',
+  retry: 'Tentar de novo',
+  save: 'Guardar',
+  delete: 'Eliminar',
+  loading: 'A carregar',
+  today: 'Hoje',
+  yesterday: 'Ontem',
+  tomorrow: 'Amanhã',
+  more: 'Mais ações',
+  search: 'Procurar',
+  dismiss: 'Dispensar',
+  showAll: 'Mostrar tudo',
+  nobody: 'Ninguém',
+};

@@ -1,0 +1,49 @@
+import type { DesktopLocale } from '../../main/contracts/desktop/locales.ts';
+import type { en } from './en/index.ts';
+import type { Catalogue } from './languages.ts';
+import { findMessage, writeMessage, type MessageAt, type MessageKey, type Values } from './message.ts';
+
+export type TextKey = MessageKey<typeof en>;
+type Arguments<Key extends TextKey> = keyof Values<MessageAt<typeof en, Key>> extends never
+  ? []
+  : [values: Values<MessageAt<typeof en, Key>>];
+
+/** Writes the text of a key in the member's language. */
+export type Translate = <Key extends TextKey>(key: Key, ...values: Arguments<Key>) => string;
+
+/** Everything that depends on the language: texts, numbers and dates. */
+export interface Texts {
+  readonly locale: DesktopLocale;
+  readonly t: Translate;
+  readonly numbers: Intl.NumberFormat;
+  readonly date: (value: Date, style: DateStyle) => string;
+}
+
+const DATE_STYLES = {
+  time: { hour: 'numeric', minute: '2-digit' },
+  day: { day: 'numeric', month: 'short' },
+  dayWithYear: { day: 'numeric', month: 'short', year: 'numeric' },
+  weekday: { weekday: 'long', day: 'numeric', month: 'long' },
+} as const satisfies Readonly<Record<string, Intl.DateTimeFormatOptions>>;
+
+export type DateStyle = keyof typeof DATE_STYLES;
+
+export function createTexts(locale: DesktopLocale, catalogue: Catalogue): Texts {
+  const numbers = new Intl.NumberFormat(locale);
+  const plurals = new Intl.PluralRules(locale);
+  const styles = new Map<DateStyle, Intl.DateTimeFormat>();
+  const t = (key: string, values: Readonly<Record<string, string | number>> = {}) => {
+    const message = findMessage(catalogue, key);
+    return message === undefined ? key : writeMessage(message, values, { numbers, plurals });
+  };
+  return {
+    locale,
+    t: t as Translate,
+    numbers,
+    date: (value, style) => {
+      const known = styles.get(style) ?? new Intl.DateTimeFormat(locale, DATE_STYLES[style]);
+      styles.set(style, known);
+      return known.format(value);
+    },
+  };
+}

@@ -1,0 +1,82 @@
+import { Dialog as Layer, DialogHeading } from '@ariakit/react/dialog';
+import { useState, type CSSProperties, type ReactNode } from 'react';
+import { useTexts } from '../i18n/context.tsx';
+import { Button } from './button.tsx';
+import { classes } from './classes.ts';
+import css from './dialog.module.css';
+
+interface DialogProps {
+  readonly title: string;
+  readonly width?: number;
+  /** Stays a card in a narrow window instead of filling it. */
+  readonly short?: boolean;
+  readonly onClose: () => void;
+  readonly className?: string | undefined;
+  readonly children: ReactNode;
+}
+
+/** A layer over the dimmed window. It is there as long as it is rendered; Escape asks to close it. */
+export function Dialog({ title, width, short, onClose, className, children }: DialogProps) {
+  return (
+    <Layer
+      open
+      onClose={onClose}
+      backdrop={<div className={css.backdrop} />}
+      className={classes(css.dialog, short && css.short, className)}
+      style={width === undefined ? {} : ({ '--dialog-width': `${width}px` } as CSSProperties)}
+    >
+      <DialogHeading className={css.title}>{title}</DialogHeading>
+      {children}
+    </Layer>
+  );
+}
+
+export const DialogText = ({ children }: { readonly children: ReactNode }) => (
+  <p className={css.text}>{children}</p>
+);
+
+export const DialogActions = ({ children }: { readonly children: ReactNode }) => (
+  <div className={css.actions}>{children}</div>
+);
+
+interface ConfirmationProps {
+  readonly title: string;
+  readonly text: string;
+  readonly action: string;
+  readonly critical?: boolean;
+  /** The dialog stays open and shows the sentence when the answer is one. */
+  readonly onConfirm: () => Promise<string | null> | void;
+  readonly onClose: () => void;
+}
+
+/** Asks before something that cannot be taken back; the focus starts on the choice that changes nothing. */
+export function Confirmation({ title, text, action, critical, onConfirm, onClose }: ConfirmationProps) {
+  const { t } = useTexts();
+  const [working, setWorking] = useState(false);
+  const [fault, setFault] = useState<string | null>(null);
+  const confirm = async () => {
+    setWorking(true);
+    const refusal = (await onConfirm()) ?? null;
+    setWorking(false);
+    if (refusal === null) onClose();
+    else setFault(refusal);
+  };
+  return (
+    <Dialog title={title} width={420} short onClose={onClose}>
+      <DialogText>{text}</DialogText>
+      {fault && <p role="alert">{fault}</p>}
+      <DialogActions>
+        <Button autoFocus onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button
+          look={critical ? 'criticalFilled' : 'filled'}
+          working={working}
+          onClick={() => void confirm()}
+        >
+          {action}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

@@ -1,0 +1,111 @@
+import { Search } from 'lucide-react';
+import { useId, type ComponentProps, type ReactNode } from 'react';
+import { classes } from './classes.ts';
+import css from './field.module.css';
+
+interface FieldProps {
+  readonly label: string;
+  /** One sentence that says how to mend the value. */
+  readonly fault?: string | null;
+  readonly note?: string;
+  readonly large?: boolean;
+  /** Stands at the end of the line of the label. */
+  readonly aside?: ReactNode;
+  /** A small control inside the field's end. */
+  readonly trailing?: ReactNode;
+}
+
+export function TextField({
+  label,
+  fault,
+  note,
+  large,
+  aside,
+  trailing,
+  className,
+  ...props
+}: FieldProps & ComponentProps<'input'>) {
+  const own = useId();
+  const id = props.id ?? own;
+  const describedBy = fault ? `${id}-fault` : note ? `${id}-note` : undefined;
+  return (
+    <div className={classes(css.field, large && css.large, trailing && css.withTrailing, className)}>
+      <div className={css.head}>
+        <label htmlFor={id} className={css.label}>
+          {label}
+        </label>
+        {aside}
+      </div>
+      <div className={css.frame}>
+        <input
+          {...props}
+          id={id}
+          aria-invalid={fault ? true : undefined}
+          aria-describedby={describedBy}
+          className={css.input}
+        />
+        {trailing && <span className={css.trailing}>{trailing}</span>}
+      </div>
+      {fault ? (
+        <p id={`${id}-fault`} className={css.fault}>
+          {fault}
+        </p>
+      ) : (
+        note && (
+          <p id={`${id}-note`} className={css.note}>
+            {note}
+          </p>
+        )
+      )}
+    </div>
+  );
+}
+
+/** Grows with its text. */
+export function TextArea({
+  label,
+  fault,
+  hiddenLabel,
+  className,
+  ...props
+}: {
+  readonly label: string;
+  readonly fault?: string | null;
+  readonly hiddenLabel?: boolean;
+} & ComponentProps<'textarea'>) {
+  const own = useId();
+  const id = props.id ?? own;
+  return (
+    <div className={classes(css.field, className)}>
+      <label htmlFor={id} className={hiddenLabel ? 'visually-hidden' : css.label}>
+        {label}
+      </label>
+      <textarea
+        rows={1}
+        {...props}
+        id={id}
+        aria-invalid={fault ? true : undefined}
+        aria-describedby={fault ? `${id}-fault` : undefined}
+        className={css.input}
+      />
+      {fault && (
+        <p id={`${id}-fault`} className={css.fault}>
+          {fault}
+        </p>
+      )}
+    </div>
+  );
+}
+
+export function SearchField({
+  label,
+  className,
+  ...props
+}: { readonly label: string } & ComponentProps<'input'>) {
+  return (
+    <div className={classes(css.search, className)}>
+      <Search size={14} strokeWidth={1.75} aria-hidden="true" />
+      <input type="search" placeholder={label} {...props} aria-label={label} className={css.input} />
+    </div>
+  );
+}

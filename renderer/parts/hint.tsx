@@ -1,0 +1,21 @@
+import { Tooltip, TooltipAnchor, TooltipProvider, type TooltipStoreProps } from '@ariakit/react/tooltip';
+import type { ReactElement } from 'react';
+import css from './hint.module.css';
+
+interface HintProps {
+  readonly text: string;
+  readonly placement?: NonNullable<TooltipStoreProps['placement']>;
+  readonly children: ReactElement;
+}
+
+/** Names a control after half a second, and the next one at once. */
+export function Hint({ text, placement = 'bottom', children }: HintProps) {
+  return (
+    <TooltipProvider timeout={500} placement={placement}>
+      <TooltipAnchor render={children} />
+      <Tooltip gutter={6} className={css.hint} unmountOnHide>
+        {text}
+      </Tooltip>
+    </TooltipProvider>
+  );
+}

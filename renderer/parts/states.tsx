@@ -1,0 +1,71 @@
+import { CloudOff } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTexts } from '../i18n/context.tsx';
+import { useAppearance } from '../theme/appearance.tsx';
+import { Landscape } from '../theme/landscape.tsx';
+import { Button } from './button.tsx';
+import css from './states.module.css';
+
+interface EmptyProps {
+  readonly title: string;
+  readonly text?: string;
+  /** The one way on. */
+  readonly action?: ReactNode;
+  /** Only the words, for a small area. */
+  readonly small?: boolean;
+}
+
+export function Empty({ title, text, action, small }: EmptyProps) {
+  const { palette } = useAppearance();
+  return (
+    <div className={css.empty}>
+      {!small && <Landscape palette={palette} crop="strip" className={css.strip} />}
+      <h2 className={css.title}>{title}</h2>
+      {text && <p className={css.text}>{text}</p>}
+      {action}
+    </div>
+  );
+}
+
+interface FailureProps {
+  /** What could not be done, and what still works. */
+  readonly title: string;
+  readonly text?: string;
+  readonly onRetry?: () => void;
+}
+
+export function Failure({ title, text, onRetry }: FailureProps) {
+  const { t } = useTexts();
+  return (
+    <div className={css.empty} role="alert">
+      <h2 className={css.title}>{title}</h2>
+      {text && <p className={css.text}>{text}</p>}
+      {onRetry && <Button onClick={onRetry}>{t('common.retry')}</Button>}
+    </div>
+  );
+}
+
+/** Rows in the shape of what comes; they show only when it takes a while. */
+export function SkeletonRows({ count }: { readonly count: number }) {
+  const { t } = useTexts();
+  return (
+    <div role="status" className={css.skeleton}>
+      <span className="visually-hidden">{t('common.loading')}</span>
+      {Array.from({ length: count }, (_, index) => (
+        <div key={index} className={css.line} aria-hidden="true">
+          <span className={css.bar} style={{ width: 16, height: 16 }} />
+          <span className={css.bar} style={{ width: `${34 + ((index * 17) % 30)}%` }} />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+export function OfflineStrip({ children }: { readonly children: ReactNode }) {
+  return (
+    <p className={css.offline} role="status">
+      <CloudOff size={14} strokeWidth={1.75} aria-hidden="true" />
+      {children}
+    </p>
+  );
+}

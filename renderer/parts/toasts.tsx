@@ -1,0 +1,99 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
+import {
+  createContext,
+  use,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+  type CSSProperties,
+  type ReactNode,
+} from 'react';
+import { useTexts } from '../i18n/context.tsx';
+import { Button, IconButton } from './button.tsx';
+import css from './toasts.module.css';
+
+export interface Toast {
+  readonly tone: 'info' | 'success' | 'warning' | 'critical';
+  readonly text: string;
+  readonly action?: { readonly label: string; readonly run: () => void };
+}
+
+const SHOWN = 3;
+const LEAVES_AFTER_MS = 6_000;
+const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, critical: CircleAlert };
+
+const ToastContext = createContext<(toast: Toast) => void>(() => undefined);
+
+/** Shows one sentence at the window's lower edge. */
+export const useToast = () => use(ToastContext);
+
+export function ToastProvider({ children }: { readonly children: ReactNode }) {
+  const [toasts, setToasts] = useState<readonly (Toast & { readonly id: number })[]>([]);
+  const nextId = useRef(0);
+  const show = useCallback((toast: Toast) => {
+    nextId.current += 1;
+    const entry = { ...toast, id: nextId.current };
+    setToasts((current) => [entry, ...current].slice(0, SHOWN));
+  }, []);
+  const dismiss = useCallback((id: number) => {
+    setToasts((current) => current.filter((toast) => toast.id !== id));
+  }, []);
+  return (
+    <ToastContext value={show}>
+      {children}
+      <div className={css.region} role="region" aria-live="polite">
+        {toasts
+          .map((toast, depth) => <ToastCard key={toast.id} toast={toast} depth={depth} onDismiss={dismiss} />)
+          .toReversed()}
+      </div>
+    </ToastContext>
+  );
+}
+
+interface ToastCardProps {
+  readonly toast: Toast & { readonly id: number };
+  /** 0 lies in front. */
+  readonly depth: number;
+  readonly onDismiss: (id: number) => void;
+}
+
+function ToastCard({ toast, depth, onDismiss }: ToastCardProps) {
+  const { t } = useTexts();
+  const { id, tone, text, action } = toast;
+  const [held, setHeld] = useState(false);
+  const stays = tone === 'warning' || tone === 'critical';
+  useEffect(() => {
+    if (stays || held) return undefined;
+    const timer = setTimeout(() => onDismiss(id), LEAVES_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [stays, held, id, onDismiss]);
+  const Icon = ICONS[tone];
+  return (
+    <div
+      className={css.toast}
+      style={{ '--depth': depth } as CSSProperties}
+      onPointerEnter={() => setHeld(true)}
+      onPointerLeave={() => setHeld(false)}
+      onFocus={() => setHeld(true)}
+      onBlur={() => setHeld(false)}
+    >
+      <Icon size={16} strokeWidth={1.75} color={`var(--${tone})`} aria-hidden="true" />
+      <p className={css.text}>{text}</p>
+      {action && (
+        <Button
+          small
+          onClick={() => {
+            onDismiss(id);
+            action.run();
+          }}
+        >
+          {action.label}
+        </Button>
+      )}
+      <IconButton small label={t('common.dismiss')} onClick={() => onDismiss(id)}>
+        <X size={14} strokeWidth={1.75} aria-hidden="true" />
+      </IconButton>
+    </div>
+  );
+}
