@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config';
 // Half an hour off every full offset, and with summer time: faults in date arithmetic show here first.
 process.env['TZ'] = 'Australia/Adelaide';
 
-const ignored = ['**/node_modules/**', 'build/**'];
+const ignored = ['**/node_modules/**', 'out/**'];
 
 export default defineConfig({
   test: {
@@ -16,6 +16,7 @@ export default defineConfig({
           pool: 'threads',
           isolate: false,
           maxWorkers: 4,
+          testTimeout: 30_000,
         },
       },
       {
@@ -26,7 +27,8 @@ export default defineConfig({
           environment: 'happy-dom',
           pool: 'threads',
           isolate: false,
-          maxWorkers: 2,
+          maxWorkers: 4,
+          testTimeout: 30_000,
         },
       },
       {
@@ -36,6 +38,8 @@ export default defineConfig({
           exclude: ignored,
           pool: 'forks',
           maxWorkers: 2,
+          // After the small ones, which are through in seconds and would only disturb the clocks of these.
+          sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -28,6 +28,10 @@ export interface Platform {
   readonly crashes: CrashesPort;
   readonly secrets: SecretsPort;
   readonly actions: ActionsPort;
+  readonly menu: MenuPort;
+  readonly tray: TrayPort;
+  readonly theme: ThemePort;
+  readonly loginItem: LoginItemPort;
 }
 
 // The system that the runtime believes it runs on: one claim, made here and read nowhere else.
@@ -41,6 +45,7 @@ export interface HostPort {
   /** The system's product version; missing parts count as 0. */
   readonly version: string;
   readonly release: string;
+  readonly applicationVersion: string;
   readonly shellVersion: string;
   readonly scriptRuntimeVersion: string;
   /** Fixed by the build output, never by an environment variable. */
@@ -213,6 +218,7 @@ export interface PageEvents {
 export interface PageGuards {
   openWindow(address: string): boolean;
   navigate(address: string): boolean;
+  /** Asked about every frame, the main one included. */
   navigateFrame(address: string): boolean;
   embed(address: string): boolean;
 }
@@ -378,5 +384,98 @@ export interface ActionsPort {
   openAddress(address: string): Promise<void>;
   /** Answers an error text, empty on success. */
   openFile(path: string): Promise<string>;
-  copyText(text: string): void;
+  /** Rejects when the clipboard did not take the text. */
+  copyText(text: string): Promise<void>;
+}
+
+// Menu bar, tray and login
+
+/** Standard actions of the system, with its own labels and shortcuts. */
+export type MenuAction =
+  | 'about'
+  | 'services'
+  | 'hide'
+  | 'hide-others'
+  | 'show-all'
+  | 'quit'
+  | 'close-window'
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'select-all'
+  | 'reload'
+  | 'developer-tools'
+  | 'actual-size'
+  | 'zoom-in'
+  | 'zoom-out'
+  | 'full-screen'
+  | 'minimize'
+  | 'zoom-window'
+  | 'bring-all-to-front'
+  | 'separator';
+
+export interface Menu {
+  readonly label: string;
+  readonly actions: readonly MenuAction[];
+}
+
+export interface MenuPort {
+  install(menus: readonly Menu[]): void;
+}
+
+export interface TrayIcon {
+  readonly file: string;
+  readonly doubleResolutionFile?: string;
+  /** The system tints the icon for a light or a dark menu bar. */
+  readonly tinted?: boolean;
+}
+
+export type TrayEntry =
+  | { readonly kind: 'separator' }
+  | { readonly kind: 'item'; readonly label: string; readonly enabled: boolean; readonly click?: () => void }
+  | {
+      readonly kind: 'checkbox';
+      readonly label: string;
+      readonly enabled: boolean;
+      readonly checked: boolean;
+      readonly click: (checked: boolean) => void;
+    };
+
+export interface TrayItem {
+  readonly alive: boolean;
+  setIcon(icon: TrayIcon): void;
+  /** Replaces the whole menu, also while it is open. */
+  setMenu(entries: readonly TrayEntry[]): void;
+  setTooltip(text: string): void;
+  /** The text beside the icon in the menu bar, with digits of equal width. */
+  setTitle(text: string): void;
+  /** A silent balloon that respects quiet hours. */
+  announce(notice: { readonly title: string; readonly text: string }): void;
+  openMenuOnClick(): void;
+  destroy(): void;
+}
+
+export interface TrayPort {
+  /** May throw. */
+  create(icon: TrayIcon): TrayItem;
+}
+
+export interface ThemePort {
+  trayIsDark(): boolean;
+  onChanged(listener: () => void): Remove;
+}
+
+export interface LoginEntry {
+  readonly name: string;
+  readonly program: string;
+  readonly arguments: readonly string[];
+}
+
+export interface LoginItemPort {
+  /** The status is the system's own word, "requires-approval" among them. */
+  read(entry?: LoginEntry): { readonly openAtLogin: boolean; readonly status: string };
+  /** What was written reads back. */
+  write(openAtLogin: boolean, entry?: LoginEntry): void;
 }

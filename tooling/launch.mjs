@@ -10,17 +10,70 @@ const modules = path.join(root, 'node_modules');
 const stamp = path.join(modules, '.installed');
 const lock = path.join(root, '.installing');
 const [command, ...words] = process.argv.slice(2);
+const windows = process.platform === 'win32';
 
 const say = (text) => process.stderr.write(`${text}\n`);
 const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
 
+/** The program being run, with everything that it starts in turn. */
+let current = null;
+let stopped = false;
+
+/** A session of its own holds the program together, so that nothing of it is left when it has ended. */
 function run(program, args, options = {}) {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { cwd: root, stdio: 'inherit', ...options });
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+    const child = spawn(program, args, { cwd: root, detached: !windows, stdio: 'inherit', ...options });
+    current = child;
     child.on('error', reject);
-    child.on('exit', (code, signal) => resolve(code ?? (signal ? 1 : 0)));
+    child.on('exit', async (code) => {
+      // What a killed program leaves behind still gets the time to end in good order.
+      if (code === null && signalGroup(child, 'SIGTERM')) {
+        for (let waited = 0; waited < 5_000 && signalGroup(child, 0); waited += 50) await wait(50);
+      }
+      signalGroup(child, 'SIGKILL');
+      current = null;
+      resolve(code ?? 1);
+    });
   });
+}
+
+/** False when nothing is left of the program. */
+function signalGroup(child, signal) {
+  try {
+    return !windows && process.kill(-child.pid, signal);
+  } catch {
+    return false;
+  }
+}
+
+function stop(signal) {
+  if (current === null) process.exit(1);
+  if (!stopped && signal === 'SIGINT') say('\nStopping …');
+  stopped = true;
+  current.kill(signal);
+}
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => stop(signal));
+
+/** npm starts this program through a shell. When either is killed, nobody wants the result any more. */
+function stopWithNpm() {
+  if (process.platform !== 'linux' || !process.env.npm_lifecycle_event) return;
+  const parentOf = (pid) => {
+    try {
+      const facts = readFileSync(`/proc/${pid}/stat`, 'latin1');
+      return facts.slice(facts.lastIndexOf(')') + 2).split(' ')[1];
+    } catch {
+      return null;
+    }
+  };
+  const isShell = /^(ba|da)?sh$/.test(readFileSync(`/proc/${process.ppid}/comm`, 'latin1').trim());
+  const chain = () => `${process.ppid} ${isShell ? parentOf(process.ppid) : ''}`;
+  const atStart = chain();
+  const watch = setInterval(() => {
+    if (chain() === atStart) return;
+    clearInterval(watch);
+    stop('SIGTERM');
+  }, 500);
+  watch.unref();
 }
 
 const wanted = () =>
@@ -49,17 +102,19 @@ async function install() {
     }
     const renewal = setInterval(() => utimesSync(lock, new Date(), new Date()), 2_000);
     try {
-      if (installed()) return;
+      if (installed()) return true;
       say('Installing the packages, about a minute the first time …');
-      const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-      const code = await run(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-        shell: process.platform === 'win32',
-      });
-      if (code !== 0) {
-        say(
-          'The packages could not be installed. Check the network and the free space on this disk, then try again.',
-        );
-        process.exit(1);
+      const code = await run(
+        windows ? 'npm.cmd' : 'npm',
+        ['ci', '--no-audit', '--no-fund', '--loglevel=error'],
+        { shell: windows },
+      );
+      // Node.js 24 is a package that may be missing elsewhere, so npm does not mind when a full disk kept it out.
+      if (code !== 0 || (process.platform === 'linux' && ownNode() === null)) {
+        if (!stopped) {
+          say('The packages could not be installed. Check the network and the free space, then try again.');
+        }
+        return false;
       }
       writeFileSync(stamp, wanted());
     } finally {
@@ -67,24 +122,52 @@ async function install() {
       rmSync(lock, { recursive: true, force: true });
     }
   }
+  return true;
+}
+
+const isNew = Number(process.versions.node.split('.')[0]) >= 24;
+
+/** The installed Node.js 24, or this one where it is new enough. */
+function ownNode() {
+  const program = path.join(modules, `node-linux-${process.arch}`, 'bin/node');
+  if (process.platform === 'linux' && existsSync(program)) return program;
+  return isNew ? process.execPath : null;
 }
 
 function nodeProgram() {
-  if (process.platform === 'linux') {
-    const program = path.join(modules, `node-linux-${process.arch}`, 'bin/node');
-    if (existsSync(program)) return program;
+  const program = ownNode();
+  if (program === null) {
+    say('Development needs Node.js 24 on this system, and the window layer is untried there.');
+  } else if (process.platform !== 'linux') {
+    say('The window layer is untried on this system.');
   }
-  if (Number(process.versions.node.split('.')[0]) >= 24) {
-    if (process.platform !== 'linux') say('The window layer is untried on this system.');
-    return process.execPath;
-  }
-  say('Development needs Node.js 24 on this system, and the window layer is untried there.');
-  return process.exit(1);
+  return program;
 }
 
-await install();
-// The channel tells the child when this process is gone, whatever ended it.
-const stdio = ['inherit', 'inherit', 'inherit', 'ipc'];
-process.exitCode = await run(nodeProgram(), [path.join(root, 'tooling', `${command}.ts`), ...words], {
-  stdio,
-});
+const REASONS = {
+  ENOSPC: 'The disk is full. Make some room, then try again.',
+  EROFS: 'This folder cannot be written to: its disk is read-only.',
+  EACCES: 'This folder cannot be written to. Use a copy that belongs to you.',
+  EPERM: 'This folder cannot be written to. Use a copy that belongs to you.',
+};
+
+async function main() {
+  const program = path.join(root, 'tooling/commands', `${command}.ts`);
+  if (!/^[a-z]+$/.test(command ?? '') || !existsSync(program)) {
+    say('Use npm start, npm test or one of the other scripts that "npm run" lists.');
+    return 1;
+  }
+  if (!(await install())) return 1;
+  const node = nodeProgram();
+  if (node === null) return 1;
+  // The channel tells the program when this process is gone, whatever ended it.
+  return run(node, [program, ...words], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
+}
+
+try {
+  stopWithNpm();
+  process.exitCode = await main();
+} catch (error) {
+  say(REASONS[error.code] ?? `${command} failed: ${error.message}`);
+  process.exitCode = 1;
+}

@@ -1,0 +1,150 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import path from 'node:path';
+import process from 'node:process';
+import type { Readable, Writable } from 'node:stream';
+import { ProtocolPipe, type ProtocolSession } from './protocol.ts';
+import type { WorkFolder } from './work-folder.ts';
+
+export interface BrowserOptions {
+  readonly program: string;
+  readonly folder: WorkFolder;
+  /** Names the profile: two browsers never share one. */
+  readonly profile: string;
+  /** Without a display the windows exist only for the protocol. */
+  readonly headless: boolean;
+  readonly environment: NodeJS.ProcessEnv;
+  readonly report: (fault: unknown) => void;
+}
+
+const END_MS = 3_000;
+const LAUNCH_MS = 60_000;
+
+/**
+ * No proxy answers there. Every request is intercepted and answered by this process; what slips past the interception,
+ * such as connection hints, ends at this address.
+ */
+const NOWHERE = 'http://127.0.0.1:9';
+
+const FLAGS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  // A page that comes back from this cache would bring its old bridge with it.
+  '--disable-features=BackForwardCache,Translate',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+  `--proxy-server=${NOWHERE}`,
+  '--proxy-bypass-list=<-loopback>',
+  '--password-store=basic',
+];
+
+export function mustRunUnsandboxed(): boolean {
+  return process.platform === 'linux' && process.getuid?.() === 0;
+}
+
+/** One running browser. It reads its commands from a pipe and ends when the pipe closes, whatever ended this process. */
+export class BrowserProcess {
+  readonly #options: BrowserOptions;
+  readonly #child: ChildProcess;
+  readonly #launchers = new Set<ChildProcess>();
+  readonly #pipe: ProtocolPipe;
+  readonly #kill = () => this.kill();
+  /** Answers whether it ended by itself, without being told. */
+  readonly ended: Promise<boolean>;
+  #told = false;
+
+  constructor(options: BrowserOptions) {
+    this.#options = options;
+    this.#child = this.#spawn(['--no-startup-window']);
+    const [, , , output, input] = this.#child.stdio;
+    this.#pipe = new ProtocolPipe(input as Readable, output as Writable, options.report);
+    this.ended = new Promise((resolve) => {
+      const settle = () => {
+        process.off('exit', this.#kill);
+        resolve(!this.#told);
+      };
+      this.#child.once('exit', settle);
+      this.#child.once('error', settle);
+    });
+    // Ahead of those that remove its files.
+    process.prependListener('exit', this.#kill);
+  }
+
+  get headless(): boolean {
+    return this.#options.headless;
+  }
+
+  get profile(): string {
+    return this.#options.profile;
+  }
+
+  get protocol(): ProtocolSession {
+    return this.#pipe.browser;
+  }
+
+  /** The conversation with a target that the browser has attached. */
+  session(id: string): ProtocolSession {
+    return this.#pipe.session(id);
+  }
+
+  forget(session: string): void {
+    this.#pipe.forget(session);
+  }
+
+  /**
+   * Opens a window without address bar and tabs. Only a second start of the program can ask for one: it hands the
+   * address to this browser and ends. The window then shows up as a target with that address.
+   */
+  async openWindow(address: string): Promise<void> {
+    if (this.headless) {
+      await this.protocol.send('Target.createTarget', { url: address, newWindow: true });
+      return;
+    }
+    // One that starts together with the browser would take the profile for itself.
+    await this.protocol.send('Browser.getVersion');
+    const launcher = this.#spawn([`--app=${address}`]);
+    this.#launchers.add(launcher);
+    const impatience = setTimeout(() => launcher.kill('SIGKILL'), LAUNCH_MS);
+    try {
+      const code = await new Promise<number | null>((resolve, reject) => {
+        launcher.once('exit', resolve);
+        launcher.once('error', reject);
+      });
+      if (code !== 0) throw new Error('The browser could not open a window.');
+    } finally {
+      clearTimeout(impatience);
+      this.#launchers.delete(launcher);
+    }
+  }
+
+  async close(): Promise<void> {
+    this.#told = true;
+    this.protocol.post('Browser.close');
+    const impatience = setTimeout(this.#kill, END_MS);
+    await this.ended;
+    clearTimeout(impatience);
+  }
+
+  kill(): void {
+    this.#told = true;
+    for (const child of [this.#child, ...this.#launchers]) child.kill('SIGKILL');
+  }
+
+  // A launcher that finds no browser becomes one itself, so it gets the same flags and the same leash.
+  #spawn(more: readonly string[]): ChildProcess {
+    const { program, folder, profile, headless, environment } = this.#options;
+    const args = [`--user-data-dir=${path.join(folder.path, profile)}`, ...FLAGS, ...more];
+    if (headless) args.push('--headless=new', '--screen-info={1920x1080}');
+    if (mustRunUnsandboxed()) args.push('--no-sandbox', '--test-type');
+    const child = spawn(program, args, {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: { ...environment, TMPDIR: folder.temporary, BREAKPAD_DUMP_LOCATION: folder.dumps },
+    });
+    // A pipe that breaks is seen at the process's end.
+    for (const pipe of child.stdio.slice(3)) pipe?.on('error', () => {});
+    return child;
+  }
+}

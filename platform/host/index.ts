@@ -1,0 +1,114 @@
+import path from 'node:path';
+import process from 'node:process';
+import { findBrowser } from '../chromium/find-browser.ts';
+import type { Platform, SessionsPort, WindowsPort } from '../ports.ts';
+import { createActions } from './actions.ts';
+import { createCrashes } from './crashes.ts';
+import { DevelopmentPort } from './development-port.ts';
+import { createDialogs } from './dialogs.ts';
+import { quitWhenTold } from './endings.ts';
+import { Instance } from './instance.ts';
+import { Life } from './life.ts';
+import { Links } from './links.ts';
+import {
+  createLoginItem,
+  createMenu,
+  createNotices,
+  createPermissions,
+  createPower,
+  createTheme,
+} from './member.ts';
+import { createMetrics } from './metrics.ts';
+import { OutsideBrowser } from './outside-browser.ts';
+import { findPlaces } from './places.ts';
+import { FileKeySecrets } from './secrets.ts';
+import { createHost, readApplicationFacts } from './system.ts';
+import { createTray } from './tray.ts';
+
+// Both a checkout and a packed application have this code two folders below their root.
+const APPLICATION = path.resolve(import.meta.dirname, '../..');
+
+/** The ports that need no window of their own. */
+export type HostPorts = Omit<Platform, 'windows' | 'sessions' | 'channels' | 'screens'>;
+
+export interface HostHalf {
+  readonly ports: HostPorts;
+  /** The life port's other side: what the windows add to starting, quitting and ending. */
+  readonly life: Life;
+  readonly development: DevelopmentPort;
+}
+
+export interface HostPortsOptions {
+  /** The browser's version, known once it has answered. */
+  readonly shellVersion: () => string;
+  /** Without a display windows exist only for the protocol. */
+  readonly headless: boolean;
+  readonly windows: () => WindowsPort;
+  readonly sessions: () => SessionsPort;
+  /**
+   * Where the browsers leave the dumps of crashed pages: BREAKPAD_DUMP_LOCATION in their environment, without the switch
+   * "--disable-breakpad". Null when they leave none.
+   */
+  readonly browserDumps: () => string | null;
+}
+
+export function createHostPorts(options: HostPortsOptions): HostHalf {
+  const environment = process.env;
+  const facts = readApplicationFacts(APPLICATION);
+  const development = new DevelopmentPort(
+    !facts.packaged || environment['OSTREL_PACKAGED_STARTUP_SMOKE'] === '1',
+  );
+  const life = new Life();
+  quitWhenTold(life);
+  const links = new Links();
+  const notices = createNotices(development);
+  const { windows, sessions } = options;
+  const browser = new OutsideBrowser({
+    program: findBrowser,
+    headless: options.headless,
+    onLink: (address) => life.openLink(address),
+  });
+
+  let languages: readonly string[] | null = null;
+  development.add(
+    'languages',
+    ({ list }) => void (languages = Array.isArray(list) ? list.map(String) : null),
+  );
+  development.add('open-link', ({ address }) => life.openLink(String(address)));
+  development.add('activate', () => life.activate());
+  development.add('quit', () => void setImmediate(() => life.quit()));
+  development.add('life', () => ({ pid: process.pid, dockMode: life.dockMode, identity: life.identity }));
+
+  return {
+    life,
+    development,
+    ports: {
+      host: createHost({
+        facts,
+        environment,
+        shellVersion: options.shellVersion,
+        scriptedLanguages: () => languages,
+      }),
+      places: findPlaces(APPLICATION, facts.packaged, environment),
+      life,
+      links,
+      instance: new Instance({ life, answerOther: (request) => development.run(request) }),
+      secrets: new FileKeySecrets({
+        keyFile: () => `${life.dataFolder}.key`,
+        name: () => life.name,
+        allowed: !facts.packaged || process.platform === 'linux',
+      }),
+      notices,
+      dialogs: createDialogs({ windows, sessions, development }),
+      actions: createActions({ browser, links, notices, windows: () => windows().all(), development }),
+      crashes: createCrashes(options.browserDumps),
+      power: createPower(development),
+      permissions: createPermissions(development),
+      metrics: createMetrics(),
+      menu: createMenu(development),
+      tray: createTray(development),
+      theme: createTheme(development),
+      loginItem: createLoginItem(() => life.dataFolder),
+    },
+  };
+}

@@ -1,0 +1,84 @@
+import { mkdirSync } from 'node:fs';
+import type { Server } from 'node:net';
+import path from 'node:path';
+import process from 'node:process';
+import { DatabaseSync } from 'node:sqlite';
+import { ListenerSet } from '../../main/contracts/values/listeners.ts';
+import { isPlainRecord } from '../../main/contracts/values/records.ts';
+import type { InstancePort, Remove } from '../ports.ts';
+import { type Life, RELAUNCHED } from './life.ts';
+import { type Answerer, askInstance, listenIn } from './local-socket.ts';
+
+const LOCK_NAME = 'instance.lock';
+const RELAUNCH_WAIT_MS = 10_000;
+
+export interface InstanceOptions {
+  readonly life: Life;
+  /** Answers what is not a second start: the development port, where it exists. */
+  readonly answerOther: Answerer;
+}
+
+/**
+ * One instance for each data folder. The lock is a database's own file lock: the system gives it back when the process
+ * ends, however it ends, so that a crash leaves nothing to clear up.
+ */
+export class Instance implements InstancePort {
+  readonly #options: InstanceOptions;
+  readonly #secondStart = new ListenerSet<readonly string[]>();
+  #lock: DatabaseSync | null = null;
+  #server: Server | null = null;
+
+  constructor(options: InstanceOptions) {
+    this.#options = options;
+  }
+
+  take(): { readonly acquired: boolean } {
+    if (this.#lock !== null) return { acquired: true };
+    const { life } = this.#options;
+    const folder = life.dataFolder;
+    this.#lock = lockFolder(folder, process.env[RELAUNCHED] === '1' ? RELAUNCH_WAIT_MS : 0);
+    if (this.#lock === null) {
+      const arrived = askInstance(folder, { secondStart: process.argv });
+      // A holder that is just ending hears nothing any more; this start then quits in silence as well.
+      arrived.catch(() => {});
+      life.beforeQuit(() => arrived);
+      return { acquired: false };
+    }
+    delete process.env[RELAUNCHED];
+    this.#server = listenIn(folder, (request) => this.#answer(request));
+    return { acquired: true };
+  }
+
+  onSecondStart(listener: (commandLine: readonly string[]) => void): Remove {
+    return this.#secondStart.add(listener);
+  }
+
+  release(): void {
+    // The socket goes first: the next holder makes its own under the same name.
+    this.#server?.close();
+    this.#server = null;
+    this.#lock?.close();
+    this.#lock = null;
+  }
+
+  #answer(request: unknown): unknown {
+    if (!isPlainRecord(request) || !Array.isArray(request['secondStart'])) {
+      return this.#options.answerOther(request);
+    }
+    this.#secondStart.notify(request['secondStart'].map(String));
+    return null;
+  }
+}
+
+function lockFolder(folder: string, patience: number): DatabaseSync | null {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const lock = new DatabaseSync(path.join(folder, LOCK_NAME), { timeout: patience });
+  try {
+    lock.exec('BEGIN EXCLUSIVE');
+    return lock;
+  } catch (error) {
+    lock.close();
+    if ((error as { errcode?: number }).errcode === 5) return null;
+    throw error;
+  }
+}

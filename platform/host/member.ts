@@ -1,0 +1,103 @@
+// What the runtime reads of the member's computer and session, raised by the development port where Linux offers nothing.
+import { execFile } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { ListenerSet } from '../../main/contracts/values/listeners.ts';
+import type {
+  LoginItemPort,
+  Menu,
+  MenuPort,
+  NoticesPort,
+  PermissionsPort,
+  PowerEvent,
+  PowerPort,
+  ThemePort,
+} from '../ports.ts';
+import type { DevelopmentPort } from './development-port.ts';
+
+const POWER_EVENTS: readonly PowerEvent[] = ['suspend', 'resume', 'unlock-screen'];
+const KEPT_NOTICES = 50;
+
+export function createPower(development: DevelopmentPort): PowerPort {
+  const listeners = new Map(POWER_EVENTS.map((event) => [event, new ListenerSet<void>()]));
+  let idleSeconds = 0;
+  development.add('power', ({ event }) => {
+    const hearing = listeners.get(event as PowerEvent);
+    if (hearing === undefined) throw new Error(`The power events are ${POWER_EVENTS.join(', ')}.`);
+    hearing.notify();
+  });
+  development.add('idle', ({ seconds }) => void (idleSeconds = Math.floor(Number(seconds))));
+  return {
+    on: (event, listener) => listeners.get(event)!.add(listener),
+    idleSeconds: () => idleSeconds,
+  };
+}
+
+export function createPermissions(development: DevelopmentPort): PermissionsPort {
+  const states = { microphone: 'granted', screen: 'granted', accessibility: 'granted' };
+  development.add('permission', ({ name, state }) => {
+    if (typeof name !== 'string' || !Object.hasOwn(states, name)) {
+      throw new Error(`The permissions are ${Object.keys(states).join(', ')}.`);
+    }
+    states[name as keyof typeof states] = String(state);
+  });
+  // Asking settles a question that is still open, as the system's own dialog does.
+  const ask = (name: 'microphone' | 'screen') => {
+    if (states[name] === 'not-determined') states[name] = 'granted';
+    return states[name] === 'granted';
+  };
+  return {
+    microphone: () => states.microphone,
+    screen: () => states.screen,
+    accessibilityTrusted: () => states.accessibility === 'granted',
+    askMicrophone: async () => ask('microphone'),
+    askScreen: async () => void ask('screen'),
+  };
+}
+
+export function createNotices(development: DevelopmentPort): NoticesPort {
+  const shown: { title: string; body: string }[] = [];
+  development.add('notices', () => shown);
+  return {
+    show({ title, body }) {
+      shown.push({ title, body });
+      if (shown.length > KEPT_NOTICES) shown.shift();
+      // Missing on a machine without a desktop; nobody waits for a notice.
+      execFile('notify-send', ['--', title, body], () => {});
+    },
+  };
+}
+
+export function createTheme(development: DevelopmentPort): ThemePort {
+  const changed = new ListenerSet<void>();
+  let trayIsDark = false;
+  development.add('theme', ({ dark }) => {
+    trayIsDark = dark === true;
+    changed.notify();
+  });
+  return { trayIsDark: () => trayIsDark, onChanged: (listener) => changed.add(listener) };
+}
+
+/** Windows have no menu bar here: the page's own shortcuts serve, and the installed menus can be looked at. */
+export function createMenu(development: DevelopmentPort): MenuPort {
+  let installed: readonly Menu[] = [];
+  development.add('menus', () => installed);
+  return { install: (menus) => void (installed = menus) };
+}
+
+/** Kept in a file of this run; a developer's real session starts nothing at login. */
+export function createLoginItem(dataFolder: () => string): LoginItemPort {
+  const file = () => path.join(dataFolder(), 'login-item.json');
+  return {
+    read() {
+      let openAtLogin = false;
+      try {
+        openAtLogin = JSON.parse(readFileSync(file(), 'utf8')) === true;
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+      }
+      return { openAtLogin, status: openAtLogin ? 'enabled' : 'not-registered' };
+    },
+    write: (openAtLogin) => writeFileSync(file(), JSON.stringify(openAtLogin), { mode: 0o600 }),
+  };
+}

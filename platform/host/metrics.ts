@@ -1,0 +1,94 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import process from 'node:process';
+import type { MetricsPort, ProcessMetric } from '../ports.ts';
+
+/** The kernel counts processor time and start times in these, whatever the machine. */
+const TICKS_PER_SECOND = 100;
+
+interface ProcessRow {
+  readonly pid: number;
+  readonly parent: number;
+  readonly ticks: number;
+  readonly startTicks: number;
+  readonly pages: number;
+}
+
+function readRow(pid: number): ProcessRow | null {
+  try {
+    const text = readFileSync(`/proc/${pid}/stat`, 'latin1');
+    // The program's name stands in brackets and may hold anything; the numbers begin behind it with field 3.
+    const fields = text.slice(text.lastIndexOf(')') + 2).split(' ');
+    const field = (number: number) => Number(fields[number - 3]);
+    return {
+      pid,
+      parent: field(4),
+      ticks: field(14) + field(15),
+      startTicks: field(22),
+      pages: field(24),
+    };
+  } catch {
+    return null; // It ended while the table was read.
+  }
+}
+
+/** This process and all that descend from it. */
+function readFamily(): readonly ProcessRow[] {
+  const children = new Map<number, ProcessRow[]>();
+  const family: ProcessRow[] = [];
+  for (const name of readdirSync('/proc')) {
+    const row = /^\d+$/.test(name) ? readRow(Number(name)) : null;
+    if (row === null) continue;
+    if (row.pid === process.pid) family.push(row);
+    const siblings = children.get(row.parent);
+    if (siblings === undefined) children.set(row.parent, [row]);
+    else siblings.push(row);
+  }
+  for (const row of family) family.push(...(children.get(row.pid) ?? []));
+  return family;
+}
+
+function kindOf(pid: number): ProcessMetric['kind'] {
+  if (pid === process.pid) return 'main';
+  try {
+    const commandLine = readFileSync(`/proc/${pid}/cmdline`, 'latin1');
+    if (commandLine.includes('--type=renderer')) return 'renderer';
+    return commandLine.includes('--type=gpu-process') ? 'gpu' : 'other';
+  } catch {
+    return 'other';
+  }
+}
+
+export function createMetrics(): MetricsPort {
+  if (process.platform !== 'linux') {
+    return {
+      processes() {
+        throw new Error('The process table is read on Linux only.');
+      },
+    };
+  }
+  const bootedAt = Number(/^btime (\d+)$/m.exec(readFileSync('/proc/stat', 'latin1'))?.[1]) * 1_000;
+  let before = new Map<string, number>();
+  let readAt = performance.now();
+  return {
+    processes() {
+      const now = performance.now();
+      const seconds = (now - readAt) / 1_000;
+      const ticks = new Map<string, number>();
+      const metrics = readFamily().map((row): ProcessMetric => {
+        const key = `${row.pid}:${row.startTicks}`;
+        ticks.set(key, row.ticks);
+        const used = (row.ticks - (before.get(key) ?? row.ticks)) / TICKS_PER_SECOND;
+        return {
+          kind: kindOf(row.pid),
+          pid: row.pid,
+          createdAt: bootedAt + (row.startTicks * 1_000) / TICKS_PER_SECOND,
+          workingSetKiB: row.pages * 4,
+          cpuPercent: seconds > 0 ? (used / seconds) * 100 : 0,
+        };
+      });
+      before = ticks;
+      readAt = now;
+      return metrics;
+    },
+  };
+}

@@ -1,0 +1,30 @@
+// The least runtime: takes the folder given first, says what it hears and lives until it is told to quit.
+import process from 'node:process';
+import { createHostPorts } from '../index.ts';
+
+const [folder, ...args] = process.argv.slice(2);
+const say = (text: string) => process.stdout.write(`${text}\n`);
+
+const absent = () => {
+  throw new Error('This program has no windows.');
+};
+const { life, instance } = createHostPorts({
+  shellVersion: () => '',
+  headless: true,
+  windows: absent,
+  sessions: absent,
+  browserDumps: () => null,
+}).ports;
+life.useDataFolder(folder!);
+if (instance.take().acquired) {
+  instance.onSecondStart((commandLine) => say(`second start ${commandLine.at(-1)}`));
+  life.onOpenLink(({ address }) => say(`link ${address}`));
+  say('holds');
+  if (args.includes('--relaunch') && process.env['OSTREL_TEST_RELAUNCHED'] !== '1') {
+    process.env['OSTREL_TEST_RELAUNCHED'] = '1';
+    life.relaunch();
+    life.quit();
+  }
+} else {
+  life.quit();
+}

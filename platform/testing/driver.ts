@@ -1,0 +1,193 @@
+// Drives a page the way a member does: by what it says and by keys. Everything goes through the browser's own protocol.
+import { Buffer } from 'node:buffer';
+import { writeFileSync } from 'node:fs';
+import type { CommandName, Parameters, Result } from '../chromium/protocol.ts';
+import { askInstance } from '../host/local-socket.ts';
+import type { AppWindow } from '../ports.ts';
+import type { ViewPage } from '../windows/page.ts';
+
+type Transmit = (method: string, parameters: unknown) => Promise<unknown>;
+
+export interface Found {
+  readonly role: string;
+  readonly name: string;
+  readonly backendNodeId: number;
+}
+
+const PATIENCE_MS = 10_000;
+const COMMAND_MS = 30_000;
+const KEYS: Readonly<Record<string, readonly [code: number, text?: string]>> = {
+  Backspace: [8],
+  Tab: [9],
+  Enter: [13, '\r'],
+  Escape: [27],
+  ' ': [32, ' '],
+  PageUp: [33],
+  PageDown: [34],
+  End: [35],
+  Home: [36],
+  ArrowLeft: [37],
+  ArrowUp: [38],
+  ArrowRight: [39],
+  ArrowDown: [40],
+  Delete: [46],
+};
+const MODIFIERS: Readonly<Record<string, number>> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
+
+export class PageDriver {
+  readonly #transmit: Transmit;
+
+  constructor(transmit: Transmit) {
+    this.#transmit = transmit;
+  }
+
+  async send<Name extends CommandName>(method: Name, ...parameters: Parameters<Name>): Promise<Result<Name>> {
+    const late = Promise.withResolvers<never>();
+    const timer = setTimeout(
+      () => late.reject(new Error(`${method} got no answer. A hidden window takes no clicks.`)),
+      COMMAND_MS,
+    );
+    try {
+      return (await Promise.race([this.#transmit(method, parameters[0]), late.promise])) as Result<Name>;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  /** Everything on the page with this role, as a screen reader finds it. */
+  async findAll(role: string, name?: string | RegExp): Promise<readonly Found[]> {
+    return (await this.#tree())
+      .filter((node) => node.role?.value === role && node.backendDOMNodeId !== undefined)
+      .map((node) => ({
+        role,
+        name: String(node.name?.value ?? ''),
+        backendNodeId: node.backendDOMNodeId!,
+      }))
+      .filter(
+        (found) =>
+          name === undefined || (name instanceof RegExp ? name.test(found.name) : name === found.name),
+      );
+  }
+
+  async #tree() {
+    // Asking for the tree of a page that is not there yet makes the page's process crash.
+    const ready = "document.readyState === 'complete' && location.href !== 'about:blank'";
+    if (!(await this.evaluate(ready))) return [];
+    const { nodes } = await this.send('Accessibility.getFullAXTree');
+    return nodes.filter((node) => !node.ignored);
+  }
+
+  /** Waits until the page shows it. */
+  async find(role: string, name?: string | RegExp): Promise<Found> {
+    const deadline = performance.now() + PATIENCE_MS;
+    for (;;) {
+      // A page that changes at this moment is asked again.
+      const [first] = await this.findAll(role, name).catch(() => []);
+      if (first !== undefined) return first;
+      if (performance.now() > deadline) {
+        const outline = await this.outline().catch(() => 'nothing that could be read');
+        throw new Error(
+          `The page shows no ${role} ${name === undefined ? '' : String(name)}. It shows:\n${outline}`,
+        );
+      }
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+  }
+
+  async click(role: string, name?: string | RegExp): Promise<void> {
+    const { backendNodeId } = await this.find(role, name);
+    await this.send('DOM.scrollIntoViewIfNeeded', { backendNodeId });
+    const { quads } = await this.send('DOM.getContentQuads', { backendNodeId });
+    const [left = 0, top = 0, , , right = 0, bottom = 0] = quads[0] ?? [];
+    const point = { x: (left + right) / 2, y: (top + bottom) / 2, button: 'left', clickCount: 1 } as const;
+    await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseMoved', button: 'none' });
+    await this.send('Input.dispatchMouseEvent', { ...point, type: 'mousePressed' });
+    await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseReleased' });
+  }
+
+  /** Types into whatever has the focus. */
+  async type(text: string): Promise<void> {
+    await this.send('Input.insertText', { text });
+  }
+
+  /** A key with its modifiers, such as "Enter" or "Control+Shift+n". */
+  async press(keys: string): Promise<void> {
+    const names = keys.split(/\+(?!$)/);
+    const key = names.pop() ?? '';
+    const modifiers = names.reduce((sum, name) => sum | (MODIFIERS[name] ?? 0), 0);
+    const [code = key.toUpperCase().charCodeAt(0), text = key.length === 1 ? key : undefined] =
+      KEYS[key] ?? [];
+    const functionKey = /^F(\d+)$/.exec(key)?.[1];
+    const event = {
+      key,
+      modifiers,
+      windowsVirtualKeyCode: functionKey === undefined ? code : 111 + Number(functionKey),
+    };
+    const typed = text !== undefined && (modifiers & ~8) === 0 ? { text } : {};
+    await this.send('Input.dispatchKeyEvent', { ...event, ...typed, type: 'keyDown' });
+    await this.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
+  }
+
+  async evaluate(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  /** The page as a screen reader tells it, one thing a line. */
+  async outline(): Promise<string> {
+    return (await this.#tree())
+      .filter((node) => node.role?.value !== 'InlineTextBox' && node.name?.value)
+      .map((node) => `${node.role?.value} "${node.name?.value}"`)
+      .join('\n');
+  }
+
+  async picture(file?: string): Promise<Buffer> {
+    const { data } = await this.send('Page.captureScreenshot', { format: 'png' });
+    const picture = Buffer.from(data, 'base64');
+    if (file !== undefined) writeFileSync(file, picture);
+    return picture;
+  }
+
+  /** Shows the page at another size without touching its window. */
+  async setSize(width: number, height: number): Promise<void> {
+    await this.send('Emulation.setDeviceMetricsOverride', {
+      width,
+      height,
+      deviceScaleFactor: 0,
+      mobile: false,
+    });
+  }
+
+  /** Like a click on the window's close button: the application decides what comes of it. */
+  async askToClose(): Promise<void> {
+    await this.send('Page.close');
+  }
+}
+
+/** A window of this process. */
+export function driveWindow(window: AppWindow): PageDriver {
+  return new PageDriver((method, parameters) => {
+    const target = (window.page as ViewPage).target;
+    if (!target) return Promise.reject(new Error('The window is not open.'));
+    return target.session.send(method as CommandName, parameters as never);
+  });
+}
+
+/** A window of a runtime that runs on its own, found by its data folder; the first one when no page is named. */
+export function driveInstance(dataFolder: string, page: number | null = null): PageDriver {
+  return new PageDriver((method, parameters) =>
+    askInstance(dataFolder, { command: 'page', page, method, parameters }),
+  );
+}
+
+/** The newest page of the browser in which that runtime opens sign-in pages. */
+export function driveOutsidePage(dataFolder: string): PageDriver {
+  return new PageDriver((method, parameters) =>
+    askInstance(dataFolder, { command: 'outside-page', method, parameters }),
+  );
+}

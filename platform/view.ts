@@ -1,0 +1,65 @@
+import process from 'node:process';
+import { findBrowser } from './chromium/find-browser.ts';
+import type { AppWindow, ChannelsPort, ScreensPort, SessionsPort, WindowsPort } from './ports.ts';
+import { Channels } from './windows/channels.ts';
+import type { ProbeTimes } from './windows/hang-probe.ts';
+import { Screens } from './windows/screens.ts';
+import { NO_BROWSER, Sessions } from './windows/sessions.ts';
+import { Windows } from './windows/windows.ts';
+
+export interface ViewOptions {
+  readonly temporary: string;
+  readonly report: (fault: unknown) => void;
+  readonly focused: (window: AppWindow) => void;
+  /** All its windows are closed by now; the next one starts another. */
+  readonly browserCrashed?: () => void;
+  readonly probe?: ProbeTimes;
+  readonly environment?: NodeJS.ProcessEnv;
+}
+
+/** Everything that shows pages: windows, sessions, messages, screens. */
+export interface View {
+  readonly ports: {
+    readonly windows: WindowsPort;
+    readonly sessions: SessionsPort;
+    readonly channels: ChannelsPort;
+    readonly screens: ScreensPort;
+  };
+  readonly windows: Windows;
+  /** Null, or why no window can open on this computer. */
+  readonly obstacle: string | null;
+  readonly headless: boolean;
+  version(): string;
+  dumps(): string | null;
+  /** Runs a command of the browser's protocol in a page, for tools and tests that drive it. */
+  command(page: number | null, method: string, parameters: unknown): Promise<unknown>;
+  startEarly(): void;
+  close(): Promise<void>;
+}
+
+export function createView(options: ViewOptions): View {
+  const environment = options.environment ?? process.env;
+  const { temporary, report, focused, probe = { everyMs: 2_000, patienceMs: 6_000 } } = options;
+  const { browserCrashed = () => {} } = options;
+  const program = findBrowser(environment);
+  const headless = process.platform === 'linux' && !environment['DISPLAY'] && !environment['WAYLAND_DISPLAY'];
+  const sessions = new Sessions({ program, headless, environment, temporary, report, browserCrashed });
+  const channels = new Channels(report);
+  const screens = new Screens();
+  const windows = new Windows({ channels, screens, probe, report, focused });
+  return {
+    ports: { windows, sessions, channels, screens },
+    windows,
+    headless,
+    obstacle: program === null ? NO_BROWSER : null,
+    version: () => sessions.version,
+    dumps: () => sessions.dumps,
+    async command(page, method, parameters) {
+      const window = windows.all().find((one) => page === null || one.page.id === page);
+      if (!window?.page.target) throw new Error('No such page is open.');
+      return window.page.target.session.send(method as 'Runtime.evaluate', parameters as never);
+    },
+    startEarly: () => sessions.startEarly(),
+    close: () => sessions.close(),
+  };
+}

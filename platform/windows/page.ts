@@ -1,0 +1,376 @@
+import { ListenerSet } from '../../main/contracts/values/listeners.ts';
+import type { PageTarget } from '../chromium/page-targets.ts';
+import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
+import type { Frame, Page, PageEvents, PageGuards, PageSettings, Remove, Sender } from '../ports.ts';
+import { toBrowserAddress, toOwnAddress } from './addresses.ts';
+import type { Channels } from './channels.ts';
+import type { PageScripts } from '../page-scripts.ts';
+import { locateFile } from './file-location.ts';
+import { HangProbe, type ProbeTimes } from './hang-probe.ts';
+import { installPageScripts } from './page-installation.ts';
+import { BRIDGE_WORLD, PageLink } from './page-link.ts';
+import { rendererProcessId } from './renderer-process.ts';
+import type { ViewSession } from './session.ts';
+
+/** What the page notices of its window. */
+export type WindowNotice = 'focus' | 'placed' | 'visible' | 'hidden';
+
+/** What the window must hear of its page. */
+export interface PageOwner {
+  /** The browser's window is there; the page has not started yet. */
+  opened(target: PageTarget): void;
+  closeAsked(): void;
+  pictured(): void;
+  changed(what: WindowNotice): void;
+  gone(): void;
+}
+
+export interface PageOptions {
+  readonly settings: PageSettings;
+  readonly session: ViewSession;
+  readonly channels: Channels;
+  readonly probe: ProbeTimes;
+  readonly owner: PageOwner;
+}
+
+interface Load extends PromiseWithResolvers<void> {
+  readonly address: string;
+  /** The new document has taken the old one's place. */
+  committed: boolean;
+  failed: boolean;
+}
+
+class PageFrame implements Frame {
+  readonly main = true;
+  address: string;
+
+  constructor(address: string) {
+    this.address = address;
+  }
+}
+
+/** The browser's words for the end of a renderer, in those of the port. */
+const GONE_REASONS: Readonly<Record<string, string>> = {
+  abnormal: 'abnormal-exit',
+  'failed to launch': 'launch-failed',
+  'integrity failure': 'integrity-failure',
+  'evicted for memory': 'memory-eviction',
+  'oom protected': 'oom',
+  normal: 'clean-exit',
+};
+
+const FAILED = -2;
+
+let lastId = 0;
+
+export class ViewPage implements Page {
+  readonly id = ++lastId;
+  readonly #options: PageOptions;
+  readonly #listeners: { readonly [Name in keyof PageEvents]: ListenerSet<PageEvents[Name]> } = {
+    'load-started': new ListenerSet(),
+    'load-finished': new ListenerSet(),
+    'load-failed': new ListenerSet(),
+    'navigation-started': new ListenerSet(),
+    unresponsive: new ListenerSet(),
+    responsive: new ListenerSet(),
+    'renderer-gone': new ListenerSet(),
+    'bridge-failed': new ListenerSet(),
+    destroyed: new ListenerSet(),
+  };
+  readonly #frames = new Set<string>();
+  #frame = new PageFrame('');
+  #guards: PageGuards | null = null;
+  #opening: Promise<PageTarget> | null = null;
+  #target: PageTarget | null = null;
+  #link: PageLink | null = null;
+  #probe: HangProbe | null = null;
+  #load: Load | null = null;
+  #processId: Promise<number | null> | null = null;
+  #busy = true;
+  #pictured = false;
+  destroyed = false;
+
+  constructor(options: PageOptions) {
+    this.#options = options;
+  }
+
+  get address(): string {
+    return this.#frame.address;
+  }
+
+  get mainFrame(): Frame {
+    return this.#frame;
+  }
+
+  get target(): PageTarget | null {
+    return this.#target;
+  }
+
+  async load(address: string): Promise<void> {
+    if (this.destroyed) throw new Error('The page has gone.');
+    const load: Load = { ...Promise.withResolvers<void>(), address, committed: false, failed: false };
+    this.#endLoad(new Error('Another address was opened meanwhile.'));
+    this.#load = load;
+    this.#options.session.allowLoaded(address);
+    this.#start(toBrowserAddress(address)).catch((error: unknown) => {
+      if (this.#load === load) this.#endLoad(error as Error);
+    });
+    await load.promise;
+  }
+
+  async #start(url: string): Promise<void> {
+    if (this.#opening === null) {
+      this.#opening = this.#options.session.openPage(url, this, (target, scripts) =>
+        this.#attach(target, scripts),
+      );
+      await this.#opening;
+      return;
+    }
+    const { session } = await this.#opening;
+    const { errorText, loaderId } = await session.send('Page.navigate', { url });
+    // Any other failure shows as the browser's error page.
+    if (errorText === 'net::ERR_ABORTED') throw new Error('Loading the page was stopped.');
+    // The address named another place in the same document, which brought no new one.
+    if (loaderId === undefined) await session.send('Page.reload');
+  }
+
+  #endLoad(error?: Error): void {
+    const load = this.#load;
+    this.#load = null;
+    if (error) load?.reject(error);
+    else load?.resolve();
+  }
+
+  push(channel: string, value: unknown): void {
+    if (!this.destroyed) this.#link?.push(channel, value);
+  }
+
+  async evaluate(script: string, options: { readonly userGesture?: boolean } = {}): Promise<unknown> {
+    if (!this.#target) throw new Error('The page is not open.');
+    const { result, exceptionDetails } = await this.#target.session.send('Runtime.evaluate', {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: options.userGesture ?? false,
+    });
+    if (exceptionDetails) throw new Error(describeException(exceptionDetails));
+    return result.value;
+  }
+
+  rendererProcessId(): Promise<number | null> {
+    if (!this.#target || this.destroyed) return Promise.resolve(null);
+    this.#processId ??= rendererProcessId(this.#target);
+    return this.#processId;
+  }
+
+  guard(guards: PageGuards): Remove {
+    this.#guards = guards;
+    return () => {
+      if (this.#guards === guards) this.#guards = null;
+    };
+  }
+
+  on<Name extends keyof PageEvents>(event: Name, listener: (detail: PageEvents[Name]) => void): Remove {
+    return this.#listeners[event].add(listener);
+  }
+
+  #emit<Name extends keyof PageEvents>(event: Name, detail: PageEvents[Name]): void {
+    this.#listeners[event].notify(detail);
+  }
+
+  // From the session, which hears the browser
+
+  /** Loads that this process started are not asked about. */
+  mayNavigate(frameId: string, address: string): boolean {
+    const main = frameId === this.#target?.id;
+    if (main && this.#load && !this.#load.committed && sameDocumentAddress(this.#load.address, address)) {
+      return true;
+    }
+    return this.#askGuards(main, address);
+  }
+
+  #askGuards(main: boolean, address: string): boolean {
+    const guards = this.#guards;
+    if (guards === null) return true;
+    try {
+      const frameAllowed = guards.navigateFrame(address);
+      return (!main || guards.navigate(address)) && frameAllowed;
+    } catch {
+      return false;
+    }
+  }
+
+  hasFrame(frameId: string): boolean {
+    return this.#frames.has(frameId);
+  }
+
+  documentFailed(frameId: string): void {
+    this.#emit('load-failed', { mainFrame: frameId === this.#target?.id, errorCode: FAILED });
+  }
+
+  crashed(status: string, exitCode: number): void {
+    this.#link?.clear();
+    this.#processId = null;
+    this.#endLoad(new Error('The page crashed.'));
+    this.#busy = true;
+    this.#emit('renderer-gone', { reason: GONE_REASONS[status] ?? status, exitCode });
+  }
+
+  gone(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.#probe?.stop();
+    this.#link?.clear();
+    this.#endLoad(new Error('The page has gone.'));
+    this.#emit('destroyed', undefined);
+    this.#options.owner.gone();
+  }
+
+  /** Runs before the page starts: nothing here may wait for an answer of the browser. */
+  #attach(target: PageTarget, scripts: PageScripts): void {
+    this.#target = target;
+    const { settings, owner, probe } = this.#options;
+    owner.opened(target);
+    if (this.destroyed) return;
+    this.#watchDocuments(target);
+    this.#watchRequests(target.session);
+    this.#link = this.#connect(target);
+    installPageScripts(target.session, scripts, settings, BRIDGE_WORLD);
+    this.#probe = new HangProbe({
+      session: target.session,
+      times: probe,
+      excused: () => this.#busy,
+      changed: (responsive) => this.#emit(responsive ? 'responsive' : 'unresponsive', undefined),
+    });
+  }
+
+  #watchDocuments({ id, session }: PageTarget): void {
+    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      const sameDocument = navigationType === 'sameDocument' || navigationType === 'historySameDocument';
+      const mainFrame = frameId === id;
+      this.#emit('navigation-started', { address: toOwnAddress(url), mainFrame, sameDocument });
+      if (!mainFrame || sameDocument) return;
+      this.#busy = true;
+      this.#emit('load-started', undefined);
+    });
+    session.on('Page.frameAttached', ({ frameId }) => void this.#frames.add(frameId));
+    session.on('Page.frameDetached', ({ frameId }) => void this.#frames.delete(frameId));
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === id) this.#committed(frame);
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === id) this.#frame.address = toOwnAddress(url);
+    });
+    session.on('Page.domContentEventFired', () => {
+      // The browser asks before closing only where the member has done something; this counts as such.
+      session.post('Runtime.evaluate', { expression: '1', userGesture: true });
+      if (this.#pictured) return;
+      this.#pictured = true;
+      this.#options.owner.pictured();
+    });
+    session.on('Page.loadEventFired', () => {
+      const load = this.#load;
+      if (load && !load.committed) return;
+      if (load?.failed) {
+        // This was the browser's own error page; before it has loaded, no other address could be opened.
+        this.#endLoad(new Error('The page could not be loaded.'));
+        return;
+      }
+      this.#endLoad();
+      this.#emit('load-finished', undefined);
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === id) this.#busy = false;
+    });
+  }
+
+  /** What the page asks of the browser: to close, to show a box, to open a window. */
+  #watchRequests(session: ProtocolSession): void {
+    session.on('Page.windowOpen', ({ url }) => {
+      // The engine has refused it already; the guard is told.
+      try {
+        this.#guards?.openWindow(toOwnAddress(url));
+      } catch {
+        // Refused, as it was.
+      }
+    });
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type === 'beforeunload') {
+        // A load that this process started may leave the document; anything else that asks is the closing window.
+        const leaving = this.#load !== null && !this.#load.committed;
+        session.post('Page.handleJavaScriptDialog', { accept: leaving });
+        if (!leaving) this.#options.owner.closeAsked();
+      } else if (this.#options.session.browser?.headless) {
+        session.post('Page.handleJavaScriptDialog', { accept: false });
+      } else this.#busy = true;
+    });
+    session.on('Page.javascriptDialogClosed', () => void (this.#busy = false));
+  }
+
+  #connect(target: PageTarget): PageLink {
+    const { channels } = this.#options;
+    const link = new PageLink({
+      target,
+      mainFrame: () => this.#frame,
+      answer: (kind, frame, name, values) =>
+        kind === 'ask' ? channels.ask(this.#sender(frame), name, values) : this.#answerBridge(name, values),
+      hear: (kind, frame, name, values) => {
+        if (kind === 'tell') channels.tell(this.#sender(frame), name, values);
+        else this.#hearBridge(name, String(values[0]));
+      },
+    });
+    target.session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      if (!link.has(exceptionDetails.executionContextId)) return;
+      this.#emit('bridge-failed', { message: describeException(exceptionDetails) });
+    });
+    return link;
+  }
+
+  #committed(frame: Detail<'Page.frameNavigated'>['frame']): void {
+    this.#frame = new PageFrame(toOwnAddress(frame.url));
+    this.#processId = null;
+    if (!this.#load) return;
+    this.#load.committed = true;
+    this.#load.failed = frame.unreachableUrl !== undefined;
+  }
+
+  #sender(frame: Frame): Sender {
+    const current = () => (!this.destroyed && this.#frame === frame ? frame : null);
+    return {
+      page: this,
+      get frame() {
+        return current();
+      },
+    };
+  }
+
+  #hearBridge(name: string, value: string): void {
+    if (name === 'navigation-refused') this.#askGuards(true, toOwnAddress(value));
+    else this.#options.owner.changed(value as WindowNotice);
+  }
+
+  async #answerBridge(name: string, values: readonly unknown[]): Promise<unknown> {
+    if (name === 'permission') {
+      const [permission, mediaTypes, userGesture] = values as [string, string[], boolean];
+      return this.#options.session.askPermission(this, permission, mediaTypes, userGesture);
+    }
+    const context = this.#link?.contextId;
+    return this.#target && context ? locateFile(this.#target.session, context, Number(values[0])) : '';
+  }
+}
+
+/** The request for a document names no fragment. */
+function sameDocumentAddress(wished: string, requested: string): boolean {
+  const bare = (address: string) => {
+    const { href } = new URL(toBrowserAddress(address));
+    return href.replace(/#.*$/, '');
+  };
+  return bare(wished) === bare(requested);
+}
+
+function describeException({
+  exception,
+  text,
+}: Detail<'Runtime.exceptionThrown'>['exceptionDetails']): string {
+  return exception?.description?.split('\n', 1)[0] ?? (exception ? String(exception.value) : text);
+}

@@ -1,0 +1,89 @@
+// In the window that people get, where a screen can be had.
+import { afterAll, expect, test } from 'vitest';
+import { startDisplay } from '../testing/display.ts';
+import { openTestView } from '../testing/window.ts';
+
+/** On a machine that does much else, too. */
+const eventually = (read: () => unknown) => expect.poll(read, { timeout: 15_000 });
+const ADDRESS = 'ostrel-app://renderer/index.html';
+const display = await startDisplay();
+const here = openTestView({ '/index.html': '<title>Window</title><h1>Hello</h1>' }, display?.name);
+const { window, driver } = here.open();
+const seen: string[] = [];
+window.onFirstPicture(() => {
+  seen.push('picture');
+  window.show();
+});
+window.onChange(['show', 'hide'], (kind) => seen.push(kind));
+window.onClosed(() => seen.push('closed'));
+
+afterAll(async () => {
+  await here.close();
+  display?.stop();
+  expect(here.faults).toEqual([]);
+});
+
+const visibility = () => window.page.evaluate('document.visibilityState');
+
+test.skipIf(display === null)(
+  'a window opens, hides when closed and comes back with the same page',
+  async () => {
+    await window.page.load(ADDRESS);
+    await eventually(() => seen).toEqual(['picture', 'show']);
+    await eventually(() => window.page.evaluate('innerWidth + "x" + innerHeight')).toBe('900x700');
+    await window.page.evaluate('window.kept = 1');
+
+    const removeVeto = window.onCloseRequested((request) => {
+      request.cancel();
+      window.hide();
+    });
+    await driver.askToClose();
+    await eventually(visibility).toBe('hidden');
+    expect(window.visible).toBe(false);
+    expect(window.restoredBounds()).toMatchObject({ width: 900 });
+
+    window.show();
+    await eventually(visibility).toBe('visible');
+    expect(await window.page.evaluate('kept')).toBe(1);
+    expect(seen).toEqual(['picture', 'show', 'hide', 'show']);
+    removeVeto();
+  },
+);
+
+test.skipIf(display === null)(
+  'a page that hangs or crashes is noticed, and the window loads it again',
+  async () => {
+    const events: unknown[] = [];
+    window.page.on('unresponsive', () => events.push('unresponsive'));
+    window.page.on('responsive', () => events.push('responsive'));
+    window.page.on('renderer-gone', ({ reason }) => events.push(reason));
+    await window.page.evaluate('{ const end = Date.now() + 1500; while (Date.now() < end); }');
+    await eventually(() => events).toEqual(['unresponsive', 'responsive']);
+
+    const before = await window.page.rendererProcessId();
+    driver.send('Page.crash').catch(() => {});
+    await eventually(() => events.at(-1)).toBe('crashed');
+    await window.page.load(ADDRESS);
+    expect(await driver.find('heading', 'Hello')).toBeDefined();
+    const after = await window.page.rendererProcessId();
+    expect(after).toBeGreaterThan(0);
+    expect(after).not.toBe(before);
+  },
+);
+
+test.skipIf(display === null)('a maximised window keeps the bounds to which it goes back', async () => {
+  const bounds = window.restoredBounds();
+  window.maximize();
+  await eventually(() => window.page.evaluate('outerWidth')).toBe(1600);
+  expect(window.restoredBounds()).toEqual(bounds);
+  window.restore();
+  await eventually(() => window.page.evaluate('innerWidth')).toBe(900);
+});
+
+test.skipIf(display === null)('a close that nobody refuses ends the window once', async () => {
+  await driver.askToClose();
+  await eventually(() => window.destroyed).toBe(true);
+  window.destroy();
+  expect(seen.filter((event) => event === 'closed')).toHaveLength(1);
+  expect(here.view.ports.windows.all()).toEqual([]);
+});

@@ -1,0 +1,17 @@
+/** One run of what is compared. It answers when the work is done. */
+export type Run = () => unknown;
+
+/** One line of the table: how much longer the project's way takes than the plain way to the same result. */
+export interface Row {
+  readonly name: string;
+  /** The ratio that must not be passed. */
+  readonly limit?: number;
+  /** Sets up both ways; neither the set-up nor `end` is measured. */
+  prepare(): Promise<Prepared> | Prepared;
+}
+
+export interface Prepared {
+  readonly plain: Run;
+  readonly ours: Run;
+  end?(): Promise<void> | void;
+}

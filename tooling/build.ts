@@ -1,0 +1,119 @@
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { buildPageScripts, bundlePageScript } from '../platform/page-scripts.ts';
+import { CommandError } from './command.ts';
+import { fingerprint, replaceFolder } from './outputs.ts';
+import { ROOT } from './tool.ts';
+
+export const OUTPUT = path.join(ROOT, 'out');
+export const RESOURCES = path.join(OUTPUT, 'packed');
+export const PACKED_APPLICATION = path.join(RESOURCES, 'app');
+export const MAIN_ENTRY = 'main/shell/entry.ts';
+
+/** Each becomes one classic script that runs before anything of its page. */
+const BRIDGE_SCRIPTS = {
+  index: 'bridge/product-window.ts',
+  'runtime-diagnostics': 'bridge/runtime-diagnostics.ts',
+  'meeting-reminder': 'bridge/meeting-reminder.ts',
+};
+
+/** What page and bridge may import, see lint/borders.js. */
+const PAGE_SOURCES = ['renderer', 'bridge', 'platform/page', 'main/contracts', 'main/ipc', 'main/harness'];
+
+/**
+ * A packed build talks to no backend: the address can never exist, and the key opens nothing. A release replaces both.
+ */
+const PUBLIC_CONFIGURATION = {
+  SUPABASE_URL: 'https://backend.invalid',
+  SUPABASE_PUBLISHABLE_KEY: ['{"alg":"none"}', '{"role":"anon"}', 'unsigned']
+    .map((part) => Buffer.from(part).toString('base64url'))
+    .join('.'),
+  OSTREL_DESKTOP_BUILD_FLAVOR: 'release',
+};
+
+async function buildPage(folder: string): Promise<void> {
+  const [{ build }, { default: react }] = await Promise.all([import('vite'), import('@vitejs/plugin-react')]);
+  await build({
+    configFile: false,
+    root: path.join(ROOT, 'renderer'),
+    logLevel: 'warn',
+    plugins: [react()],
+    build: {
+      outDir: folder,
+      emptyOutDir: true,
+      target: 'es2024',
+      // The page's policy allows no "data:" address, however small the file.
+      assetsInlineLimit: 0,
+      modulePreload: { polyfill: false },
+      sourcemap: true,
+      reportCompressedSize: false,
+    },
+  });
+}
+
+async function buildBridge(folder: string): Promise<void> {
+  for (const [name, source] of Object.entries(BRIDGE_SCRIPTS)) {
+    const input = path.join(ROOT, source);
+    if (existsSync(input)) writeFileSync(path.join(folder, `${name}.js`), await bundlePageScript(input));
+  }
+}
+
+async function buildMain(folder: string): Promise<void> {
+  const { build } = await import('rolldown');
+  await build({
+    input: { entry: path.join(ROOT, MAIN_ENTRY) },
+    platform: 'node',
+    // Makes page scripts in a checkout only; a packed build brings them ready made.
+    external: ['rolldown'],
+    logLevel: 'warn',
+    // All in one folder: the code finds its application two folders above itself.
+    output: { dir: folder, format: 'esm', chunkFileNames: '[name]-[hash].js', sourcemap: true },
+  });
+  await buildPageScripts(folder);
+}
+
+/** Builds into a folder beside the old one, unless that was made from the same sources. */
+async function refresh(
+  folder: string,
+  sources: readonly string[],
+  build: (folder: string) => Promise<void>,
+): Promise<void> {
+  const stamp = `${folder}.stamp`;
+  const now = fingerprint(ROOT, [...sources, 'package-lock.json', 'tooling/build.ts']);
+  if (existsSync(folder) && existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return;
+  await replaceFolder(folder, build);
+  writeFileSync(stamp, now);
+}
+
+export async function buildDevelopment(): Promise<void> {
+  mkdirSync(OUTPUT, { recursive: true });
+  writeFileSync(path.join(OUTPUT, '.gitignore'), '*\n');
+  if (!existsSync(path.join(ROOT, 'renderer/index.html'))) {
+    throw new CommandError('renderer/index.html is missing: there is no page to build.');
+  }
+  await Promise.all([
+    refresh(path.join(OUTPUT, 'renderer'), PAGE_SOURCES, buildPage),
+    refresh(path.join(OUTPUT, 'bridge'), PAGE_SOURCES, buildBridge),
+  ]);
+}
+
+export async function buildPacked(): Promise<void> {
+  await buildDevelopment();
+  await refresh(RESOURCES, [...PAGE_SOURCES, 'main', 'platform', 'build', 'package.json'], async (folder) => {
+    const application = path.join(folder, 'app');
+    await buildMain(path.join(application, 'out/main'));
+    for (const part of ['renderer', 'bridge']) {
+      cpSync(path.join(OUTPUT, part), path.join(application, 'out', part), {
+        recursive: true,
+        filter: (file) => !file.endsWith('.map'),
+      });
+    }
+    const icons = path.join(ROOT, 'build/icons');
+    if (existsSync(icons)) cpSync(icons, path.join(folder, 'icons'), { recursive: true });
+    const { name, version } = JSON.parse(readFileSync(path.join(ROOT, 'package.json'), 'utf8'));
+    const write = (file: string, content: unknown) =>
+      writeFileSync(path.join(application, file), `${JSON.stringify(content, null, 2)}\n`);
+    write('package.json', { name, version, type: 'module', packaged: true });
+    write('public-configuration.json', PUBLIC_CONFIGURATION);
+  });
+}

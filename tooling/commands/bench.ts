@@ -1,0 +1,50 @@
+// npm run bench [-- --brief] [--json] [NAME …]: how much longer the project's ways take than plain ones to the same end.
+// Every bench/*.bench.ts exports `rows`.
+import { existsSync, readdirSync } from 'node:fs';
+import path from 'node:path';
+import process from 'node:process';
+import { pathToFileURL } from 'node:url';
+import { type Measured, measure } from '../bench/measure.ts';
+import type { Row } from '../bench/row.ts';
+import { CommandError, runCommand } from '../command.ts';
+import { ROOT } from '../tool.ts';
+
+const BRIEF_MS = 30_000;
+const FULL = { budgetMs: 15_000, fewestRounds: 5 };
+
+async function findRows(names: readonly string[]): Promise<readonly Row[]> {
+  const folder = path.join(ROOT, 'bench');
+  const rows: Row[] = [];
+  const files = existsSync(folder) ? readdirSync(folder) : [];
+  for (const file of files.filter((name) => name.endsWith('.bench.ts')).toSorted()) {
+    const module = (await import(pathToFileURL(path.join(folder, file)).href)) as { rows: readonly Row[] };
+    rows.push(...module.rows);
+  }
+  return rows.filter((row) => names.length === 0 || names.some((name) => row.name.includes(name)));
+}
+
+const shown = (ms: number) => (ms < 1_000 ? ms.toPrecision(3) : ms.toFixed(0));
+
+function lineOf({ name, ratio, limit, plainMs, oursMs, rounds }: Measured): string {
+  const verdict = limit === null ? '' : ratio <= limit ? `  at most ${limit}` : `  ABOVE ${limit}`;
+  const times = `${shown(oursMs)} against ${shown(plainMs)} ms, ${rounds} rounds`;
+  return `${ratio.toFixed(2).padStart(7)}  ${name.padEnd(58)}  ${times}${verdict}\n`;
+}
+
+await runCommand(async (words) => {
+  const brief = words.includes('--brief');
+  const json = words.includes('--json');
+  const rows = await findRows(words.filter((word) => !word.startsWith('--')));
+  if (rows.length === 0) throw new CommandError('There is no such row in bench/*.bench.ts.');
+
+  const results: Measured[] = [];
+  const deadline = performance.now() + BRIEF_MS;
+  for (const [index, row] of rows.entries()) {
+    const share = (deadline - performance.now()) / (rows.length - index);
+    const result = await measure(row, brief ? { budgetMs: share, fewestRounds: 1 } : FULL);
+    results.push(result);
+    if (!json) process.stdout.write(lineOf(result));
+  }
+  if (json) process.stdout.write(`${JSON.stringify(results, null, 2)}\n`);
+  return results.some(({ ratio, limit }) => limit !== null && ratio > limit) ? 1 : 0;
+});

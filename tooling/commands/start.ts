@@ -1,0 +1,115 @@
+// npm start [-- ARGUMENT …]: builds the page, starts the local backend and opens the product window.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import process from 'node:process';
+import { RELAUNCH_MESSAGE, RELAUNCHED } from '../../platform/host/life.ts';
+import { askInstance } from '../../platform/host/local-socket.ts';
+import { type Backend, DEVELOPMENT_PORTS, startBackend } from '../../standins/backend/main.ts';
+import { buildDevelopment, MAIN_ENTRY, OUTPUT } from '../build.ts';
+import { ensureChromium } from '../chromium.ts';
+import { runCommand } from '../command.ts';
+import { dataFolder, TEST_DATA_FOLDER } from '../running.ts';
+import { ROOT } from '../tool.ts';
+
+const PICTURE_PATIENCE_MS = 60_000;
+
+const say = (text: string) => process.stdout.write(`${text}\n`);
+const ask = (request: object) => askInstance(dataFolder(), request, 0);
+
+/** As it can be typed from the checkout. */
+function shown(file: string): string {
+  const way = path.relative(ROOT, file);
+  return way.startsWith('..') ? file : way;
+}
+
+/** The backend of a plain start keeps its address, so that links and sessions last; others take what is free. */
+async function startLocalBackend(): Promise<Backend> {
+  const backend = await startBackend(
+    TEST_DATA_FOLDER === undefined
+      ? { dataFolder: path.join(OUTPUT, 'backend'), ports: DEVELOPMENT_PORTS }
+      : { dataFolder: `${TEST_DATA_FOLDER}.backend` },
+  );
+  say(`The local backend answers at ${backend.origin}.`);
+  say(`Sign in as ${backend.members.map(({ email }) => email).join(', ')}.`);
+  say(`Their password stands in ${shown(backend.passwordFile ?? '')}.`);
+  return backend;
+}
+
+const settingsOf = (backend: Backend): NodeJS.ProcessEnv => ({
+  SUPABASE_URL: backend.origin,
+  SUPABASE_PUBLISHABLE_KEY: backend.publishableKey,
+  OSTREL_DESKTOP_OAUTH_CLIENT_ID: backend.clientId,
+});
+
+/** Runs the runtime, and the next one when it asks for that. It ends in good order when it is told to. */
+async function run(
+  words: readonly string[],
+  env: NodeJS.ProcessEnv,
+  started: (child: ChildProcess) => void,
+): Promise<number> {
+  for (let more: NodeJS.ProcessEnv = {}; ; more = { [RELAUNCHED]: '1' }) {
+    const child = spawn(process.execPath, [path.join(ROOT, MAIN_ENTRY), ...words], {
+      cwd: ROOT,
+      stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+      env: { ...env, ...more },
+    });
+    started(child);
+    let again = false;
+    child.on('message', (message) => (again ||= message === RELAUNCH_MESSAGE));
+    const code = await new Promise<number>((resolve, reject) => {
+      child.on('error', reject);
+      child.on('exit', (given) => resolve(given ?? 1));
+    });
+    if (!again) return code;
+  }
+}
+
+/** Without a display the window can still be looked at. */
+async function drawWindow(child: ChildProcess): Promise<void> {
+  const file = TEST_DATA_FOLDER === undefined ? path.join(OUTPUT, 'window.png') : `${TEST_DATA_FOLDER}.png`;
+  const deadline = performance.now() + PICTURE_PATIENCE_MS;
+  while (child.exitCode === null && performance.now() < deadline) {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    try {
+      const windows = (await ask({ command: 'windows' })) as readonly { visible: boolean }[];
+      if (!windows.some(({ visible }) => visible)) continue;
+      const picture = await ask({ command: 'page', method: 'Page.captureScreenshot', parameters: {} });
+      await writeFile(file, (picture as { data: string }).data, 'base64');
+      say(`A picture of the window is in ${shown(file)}.`);
+      return;
+    } catch {
+      // The runtime or its page is still starting.
+    }
+  }
+}
+
+await runCommand(async (words, { beforeEnd }) => {
+  await ensureChromium();
+  await buildDevelopment();
+  const { env } = process;
+  const runs = await ask({ command: 'life' }).then(Boolean, () => false);
+  if (runs) say('Ostrel runs already and comes to the front.');
+  const given = Boolean(env['SUPABASE_URL'] && env['SUPABASE_PUBLISHABLE_KEY']);
+  const backend = runs || given ? null : await startLocalBackend();
+
+  let current: ChildProcess | null = null;
+  const headless = !env['DISPLAY'] && !env['WAYLAND_DISPLAY'];
+  const ended = run(words, { ...env, ...(backend !== null && settingsOf(backend)) }, (child) => {
+    if (current === null && headless && !runs) {
+      say('There is no display: Ostrel runs without one.');
+      void drawWindow(child);
+    }
+    current = child;
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => current?.kill(signal));
+  }
+  beforeEnd(() => {
+    current?.kill('SIGTERM');
+    return ended;
+  });
+  const code = await ended;
+  await backend?.close();
+  return code;
+});

@@ -1,0 +1,56 @@
+// npm test [-- FOLDER …]: types, lint, import borders, formatting and all tests, or those of some folders.
+import process from 'node:process';
+import { runCommand } from '../command.ts';
+import { runTool } from '../tool.ts';
+import { runTests } from '../vitest.ts';
+
+const PROJECTS = ['pure', 'main', 'bridge', 'renderer'];
+
+async function types(folders: readonly string[]): Promise<string> {
+  if (folders.length === 0) {
+    const { code, output } = await runTool('typescript/bin/tsc', ['-b']);
+    return code === 0 ? '' : output;
+  }
+  // Without build information of its own, so that several folders can be checked at once.
+  const runs = await Promise.all(
+    PROJECTS.map((name) =>
+      runTool('typescript/bin/tsc', ['-p', `tsconfig.${name}.json`, '--incremental', 'false']),
+    ),
+  );
+  const lines = runs
+    .flatMap(({ output }) => output.split('\n'))
+    .filter((line) => line.includes('): error ') && folders.some((folder) => line.startsWith(folder)));
+  return [...new Set(lines)].join('\n');
+}
+
+async function lint(folders: readonly string[]): Promise<string> {
+  const { code, output } = await runTool('oxlint/bin/oxlint', [
+    '--type-aware',
+    '--deny-warnings',
+    ...folders,
+  ]);
+  return code === 0 ? '' : output;
+}
+
+async function format(folders: readonly string[]): Promise<string> {
+  const { code, output } = await runTool('oxfmt/bin/oxfmt', [
+    '--check',
+    ...(folders.length > 0 ? folders : ['.']),
+  ]);
+  return code === 0 ? '' : `${output}\nnpm run format mends this.`;
+}
+
+await runCommand(async (words) => {
+  const folders = words.map((folder) => folder.replace(/^\.\/|\/+$/g, ''));
+  const checks = Promise.all([types(folders), lint(folders), format(folders)]);
+  const tests = await runTests(folders);
+  const complaints = (await checks).filter((text) => text !== '');
+  for (const text of complaints) process.stdout.write(`\n${text}\n`);
+
+  // On a developer's machine something may be missing; the one that guards the project must try everything.
+  const missed = process.env['CI'] === 'true' ? tests.skipped : 0;
+  if (tests.skipped > 0) process.stdout.write(`\n${tests.skipped} skipped, see above.\n`);
+  const failed = tests.failed + complaints.length + missed;
+  process.stdout.write(`\n${tests.passed} passed, ${failed} failed\n`);
+  return failed > 0 ? 1 : 0;
+});

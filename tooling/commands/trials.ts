@@ -1,0 +1,10 @@
+// npm run trials [-- FOLDER …]: the long trials (kills, faults, soaks) in full, with all other tests.
+import process from 'node:process';
+import { runCommand } from '../command.ts';
+import { runTests } from '../vitest.ts';
+
+await runCommand(async (folders) => {
+  const { passed, failed } = await runTests(folders, { OSTREL_TRIALS: 'full' });
+  process.stdout.write(`\n${passed} passed, ${failed} failed\n`);
+  return failed > 0 ? 1 : 0;
+});

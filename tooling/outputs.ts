@@ -1,0 +1,38 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import path from 'node:path';
+import process from 'node:process';
+
+/** Changes when a file below these paths is changed, added, removed or renamed. Tests are no part of a build. */
+export function fingerprint(root: string, sources: readonly string[]): string {
+  const hash = createHash('sha256');
+  for (const source of sources) {
+    const start = path.join(root, source);
+    if (!existsSync(start)) continue;
+    const files = statSync(start).isFile()
+      ? [start]
+      : readdirSync(start, { recursive: true, withFileTypes: true })
+          .filter((entry) => entry.isFile() && !/\.test\.tsx?$/.test(entry.name))
+          .map((entry) => path.join(entry.parentPath, entry.name))
+          .toSorted();
+    for (const file of files) {
+      const { size, mtimeMs } = statSync(file);
+      hash.update(`${path.relative(root, file)} ${size} ${mtimeMs}\n`);
+    }
+  }
+  return hash.digest('hex');
+}
+
+/** Fills a new folder and puts it in the old one's place, so that nobody meets a half-built one. */
+export async function replaceFolder(folder: string, fill: (draft: string) => Promise<void>): Promise<void> {
+  const draft = `${folder}.${process.pid}`;
+  const old = `${draft}.old`;
+  try {
+    mkdirSync(draft, { recursive: true });
+    await fill(draft);
+    if (existsSync(folder)) renameSync(folder, old);
+    renameSync(draft, folder);
+  } finally {
+    for (const rest of [draft, old]) rmSync(rest, { recursive: true, force: true });
+  }
+}

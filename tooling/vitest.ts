@@ -1,0 +1,43 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { runTool } from './tool.ts';
+
+export interface TestCounts {
+  readonly passed: number;
+  readonly failed: number;
+  readonly skipped: number;
+}
+
+export async function runTests(
+  folders: readonly string[],
+  env: Readonly<Record<string, string>> = {},
+): Promise<TestCounts> {
+  const folder = mkdtempSync(path.join(tmpdir(), 'ostrel-test-'));
+  const file = path.join(folder, 'result.json');
+  const reports = ['--reporter=default', '--reporter=json', `--outputFile=${file}`];
+  try {
+    const { code } = await runTool(
+      'vitest/vitest.mjs',
+      ['run', ...folders, '--passWithNoTests', ...reports],
+      {
+        live: true,
+        env,
+      },
+    );
+    const result = readResult(file);
+    // A run can fail without a failed test: an error outside of all tests, or a worker that died.
+    const failed = result.numFailedTests + (code !== 0 && result.numFailedTests === 0 ? 1 : 0);
+    return { passed: result.numPassedTests, failed, skipped: result.numPendingTests + result.numTodoTests };
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+function readResult(file: string) {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return { numPassedTests: 0, numFailedTests: 0, numPendingTests: 0, numTodoTests: 0 };
+  }
+}
