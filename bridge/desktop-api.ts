@@ -4,14 +4,17 @@ import {
   type ProductOperationName,
 } from '../main/ipc/product-contract/operations/index.ts';
 import type { ProductPayload } from '../main/ipc/product-contract/requests.ts';
-import { parseRuntimeHealth } from '../main/ipc/product-contract/system/runtime-health.ts';
-import { parseUpdaterView } from '../main/ipc/product-contract/system/updater.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../main/ipc/records/channels.ts';
-import { parseAuthEmailPreference } from '../main/ipc/records/desktop-requests.ts';
-import { DesktopContractError, parseNull } from '../main/ipc/records/fields.ts';
-import { parseDesktopBootstrap } from './answers/bootstrap.ts';
-import { parseStartupSnapshot } from './answers/startup.ts';
-import { invokeAndValidate, PLAIN_REQUEST, subscribe, type Messaging, type Parser } from './ipc.ts';
+import { desktopMethods } from './areas/desktop.ts';
+import { permissionMethods, planMethods, voiceMethods } from './areas/device.ts';
+import { fileMethods } from './areas/files.ts';
+import { engineMethods, harnessMethods, localChatMethods } from './areas/harness.ts';
+import { learningMethods } from './areas/learning.ts';
+import { mailMethods, meetingMethods } from './areas/mail-and-meetings.ts';
+import { artifactMethods, previewMethods } from './areas/previews.ts';
+import { productNews } from './areas/product-news.ts';
+import type { FileMessaging } from './attachments.ts';
+import type { ProductWindowHarnessClient } from './harness-client.ts';
+import { desktopCalls } from './ipc.ts';
 import { ProductClient, type ProductReply } from './product-client.ts';
 
 /** One method for each product operation, by its name. */
@@ -25,34 +28,37 @@ export type ProductMethods = {
 export type DesktopApi = ReturnType<typeof createDesktopApi>;
 
 /** Everything that the page can ask of the runtime. Every answer is checked here before the page sees it. */
-export function createDesktopApi(messaging: Messaging, initialLocalePreference: DesktopLocale | null) {
+export function createDesktopApi(
+  messaging: FileMessaging,
+  options: {
+    readonly harnessClient: ProductWindowHarnessClient;
+    readonly initialLocalePreference: DesktopLocale | null;
+  },
+) {
+  const { harnessClient, initialLocalePreference } = options;
   const product = new ProductClient(messaging);
-  const ask = <Value>(channel: string, parse: Parser<Value>, fields: object = {}) =>
-    invokeAndValidate(messaging, channel, { ...PLAIN_REQUEST, ...fields }, parse);
-  const hear =
-    <Value>(channel: string, parse: Parser<Value>) =>
-    (listener: (value: Value) => void) =>
-      subscribe(messaging, channel, parse, listener);
-
+  const calls = desktopCalls(messaging);
   return {
     initialLocalePreference,
+    ...desktopMethods(messaging, calls),
+
     product: createProductMethods(product),
     collectDirectory: (kind: ProductPayload<'directory.list'>['kind']) => product.collectDirectory(kind),
+    loadTemplateMaterializationContext: () => product.loadTemplateMaterializationContext(),
+    ...productNews(calls),
 
-    getBootstrap: () => ask(CHANNELS.getBootstrap, parseDesktopBootstrap),
-    saveLocalePreference: (locale: DesktopLocale) =>
-      ask(CHANNELS.localePreferenceSave, parseNull, { locale }),
-    loadAuthEmailPreference: () => ask(CHANNELS.authEmailPreferenceLoad, parseAuthEmailPreference),
-    saveAuthEmailPreference: (email: string) => ask(CHANNELS.authEmailPreferenceSave, parseNull, { email }),
-    setWindowChromeAppearance: (appearance: 'light' | 'dark') =>
-      ask(CHANNELS.windowChromeAppearanceSet, parseNull, { appearance }),
-    rendererMounted: () => messaging.tell(CHANNELS.rendererMounted, null),
-    cancelAuthRecovery: () => invokeAndValidate(messaging, CHANNELS.authRecoveryCancel, null, parseNull),
-
-    onStartupChanged: hear(CHANNELS.startupChanged, parseStartupSnapshot),
-    onRuntimeChanged: hear(CHANNELS.productRuntimeChanged, parseRuntimeHealth),
-    onUpdaterChanged: hear(CHANNELS.productUpdaterChanged, parseUpdaterView),
-    onAuthRecoveryChanged: hear(CHANNELS.authRecoveryChanged, parseFlag),
+    harness: harnessMethods(harnessClient),
+    engine: engineMethods(harnessClient, calls),
+    localChats: localChatMethods(messaging),
+    files: fileMethods(messaging, calls),
+    previews: previewMethods(calls),
+    artifacts: artifactMethods(calls),
+    permissions: permissionMethods(calls),
+    voice: voiceMethods(calls),
+    plans: planMethods(calls),
+    mail: mailMethods(messaging, product, calls),
+    meetings: meetingMethods(messaging, product, calls),
+    learning: learningMethods(messaging, calls),
   };
 }
 
@@ -64,9 +70,4 @@ function createProductMethods(client: ProductClient): ProductMethods {
       (payload: never, commandId?: string) => client.request(name, payload, commandId),
     ]),
   ) as ProductMethods;
-}
-
-function parseFlag(value: unknown): boolean {
-  if (typeof value !== 'boolean') throw new DesktopContractError('flag is invalid');
-  return value;
 }

@@ -4,6 +4,7 @@ import {
   IPC_ERROR_CODES,
   ipcFailure,
   ipcSuccess,
+  LONGEST_IPC_MESSAGE,
   type IpcResult,
 } from '../main/ipc/records/envelope.ts';
 import {
@@ -26,7 +27,7 @@ export type Messaging = Pick<Bridge, 'ask' | 'hear' | 'tell'>;
 
 const parseIpcError = desktopRecord({
   code: (value) => parseEnum(value, IPC_ERROR_CODES, 'IPC error code'),
-  message: (value) => parseBoundedString(value, 'IPC error message', 256),
+  message: (value) => parseBoundedString(value, 'IPC error message', LONGEST_IPC_MESSAGE),
 });
 
 /** Sends a request and lets nothing through but an answer of the agreed form. */
@@ -75,8 +76,27 @@ export function subscribe<Value>(
   });
 }
 
-/** The request of a channel that needs to know nothing but the version. */
-export const PLAIN_REQUEST = Object.freeze({ schemaVersion: DESKTOP_IPC_SCHEMA_VERSION });
+/** What a method of the page takes for a request record: everything but the version. */
+export type FieldsOf<Read extends (value: never) => object> = Omit<ReturnType<Read>, 'schemaVersion'>;
+
+/** The two kinds of methods that most channels need. */
+export interface DesktopCalls {
+  /** Asks a channel whose request is a versioned record; most of them have no other field. */
+  readonly ask: <Value>(channel: string, parse: Parser<Value>, fields?: object) => Promise<IpcResult<Value>>;
+  /** Makes the method with which the page listens to a channel. */
+  readonly hear: <Value>(
+    channel: string,
+    parse: Parser<Value>,
+  ) => (listener: (value: Value) => void) => () => void;
+}
+
+export function desktopCalls(messaging: Messaging): DesktopCalls {
+  return {
+    ask: (channel, parse, fields) =>
+      invokeAndValidate(messaging, channel, { schemaVersion: DESKTOP_IPC_SCHEMA_VERSION, ...fields }, parse),
+    hear: (channel, parse) => (listener) => subscribe(messaging, channel, parse, listener),
+  };
+}
 
 export function readInitialLocalePreference(argumentsOfWindow: readonly string[]): DesktopLocale | null {
   const [value, ...others] = argumentsOfWindow

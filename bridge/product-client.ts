@@ -1,4 +1,7 @@
+import { MAIL_CALENDAR_METHODS, type MailCalendarMethods } from '../main/contracts/mail/methods.ts';
+import { MEETING_METHODS, type MeetingMethods } from '../main/contracts/meetings/methods.ts';
 import type { ProductFailure, ProductResult } from '../main/contracts/product/result.ts';
+import type { MethodTable } from '../main/contracts/values/method-tables.ts';
 import { RecentMap } from '../main/contracts/values/recent-map.ts';
 import { DESKTOP_PRODUCT_SCHEMA_VERSION } from '../main/ipc/product-contract/primitives/index.ts';
 import { parseProductResult } from '../main/ipc/product-contract/envelopes.ts';
@@ -19,6 +22,7 @@ import { invokeAndValidate, type Messaging, type Parser } from './ipc.ts';
 
 const MOST_COMMANDS = 1_000;
 const DIRECTORY_PAGE = 100;
+const SELECTOR_ACCOUNT_CHANGED = 'The active account changed. Reload the selector.';
 
 type WireOf<Name extends ProductOperationName> = ReturnType<ProductOperations[Name]['serialize']>;
 type ResultOf<Name extends ProductOperationName> = ProductResult<
@@ -31,6 +35,10 @@ export type ProductAnswer<Name extends ProductOperationName> = [ResultOf<Name>] 
   ? ProductResult<WireOf<Name>>
   : WireOf<Name>;
 export type ProductReply<Name extends ProductOperationName> = Promise<IpcResult<ProductAnswer<Name>>>;
+
+type MethodReply<Table extends MethodTable, Method extends keyof Table> = Promise<
+  IpcResult<ProductResult<ReturnType<Table[Method]['result']>>>
+>;
 
 export interface DirectoryItem {
   readonly id: string;
@@ -66,6 +74,23 @@ export class ProductClient {
     return answer as IpcResult<ProductAnswer<Name>>;
   }
 
+  /** Calls one method of the mail and calendar service; its answer is held to the method's own rules. */
+  async callMail<Method extends keyof MailCalendarMethods>(
+    method: Method,
+    input: unknown = null,
+  ): MethodReply<MailCalendarMethods, Method> {
+    const answer = await this.request('mailCalendar.invoke', { method, input });
+    return answer as Awaited<MethodReply<MailCalendarMethods, Method>>;
+  }
+
+  async callMeetings<Method extends keyof MeetingMethods>(
+    method: Method,
+    input: unknown = null,
+  ): MethodReply<MeetingMethods, Method> {
+    const answer = await this.request('meetings.invoke', { method, input });
+    return answer as Awaited<MethodReply<MeetingMethods, Method>>;
+  }
+
   /** Every entry of a directory, page by page, as long as it stays the same account's. */
   async collectDirectory(
     kind: ProductPayload<'directory.list'>['kind'],
@@ -79,7 +104,7 @@ export class ProductClient {
       const page: ProductPayload<'directory.list'> = { kind, search: '', cursor, limit: DIRECTORY_PAGE };
       const answer: Awaited<ProductReply<'directory.list'>> = await this.request('directory.list', page);
       if (generation !== this.#generation) {
-        return ipcFailure('not-authorized', 'The active account changed. Reload the selector.');
+        return ipcFailure('not-authorized', SELECTOR_ACCOUNT_CHANGED);
       }
       if (!answer.ok) return answer;
       if (!answer.value.ok) return ipcSuccess(answer.value);
@@ -94,6 +119,26 @@ export class ProductClient {
       cursor = nextCursor;
     } while (cursor !== null);
     return ipcSuccess({ ok: true, value: items });
+  }
+
+  /** What a member chooses from when a template becomes a task or a workflow. */
+  async loadTemplateMaterializationContext(): ProductReply<'library.templates.context'> {
+    const generation = this.#generation;
+    const context = await this.request('library.templates.context', {});
+    if (!context.ok || !context.value.ok) return context;
+    const workflows = await this.collectDirectory('workflows');
+    if (generation !== this.#generation) return ipcFailure('not-authorized', SELECTOR_ACCOUNT_CHANGED);
+    if (!workflows.ok) return workflows;
+    if (!workflows.value.ok) return ipcSuccess(workflows.value);
+    const { currentUser } = context.value.value;
+    return ipcSuccess({
+      ok: true,
+      value: {
+        currentUser,
+        organizationMembers: [currentUser],
+        targetWorkflows: workflows.value.value.map(({ id, label }) => ({ id, title: label })),
+      },
+    });
   }
 
   async #invoke(value: unknown): Promise<IpcResult<unknown>> {
@@ -146,7 +191,7 @@ export class ProductClient {
     const answer = await this.#fenced(
       this.#send(
         parseDesktopProductRequest({ schemaVersion: DESKTOP_PRODUCT_SCHEMA_VERSION, operation, payload }),
-        (value) => parseReply(request.operation, reduce(value)),
+        (value) => parseReply(request, reduce(value)),
       ),
     );
     if (generation !== this.#generation) return answer;
@@ -162,7 +207,7 @@ export class ProductClient {
 
   #send(request: DesktopProductRequest, parseValue?: Parser<unknown>): Promise<IpcResult<unknown>> {
     const { bare } = productOperations[request.operation];
-    const parse = parseValue ?? ((value: unknown) => parseReply(request.operation, value));
+    const parse = parseValue ?? ((value: unknown) => parseReply(request, value));
     return invokeAndValidate(this.#messaging, DESKTOP_IPC_CHANNELS.productRequest, request, (value) =>
       bare ? parse(value) : parseProductResult(value, parse),
     );
@@ -182,8 +227,13 @@ export class ProductClient {
 }
 
 /** Checks the value of an answer and gives the page its plain form. */
-function parseReply(operation: ProductOperationName, value: unknown): unknown {
-  const row = productOperations[operation];
+function parseReply(request: DesktopProductRequest, value: unknown): unknown {
+  // These two carry calls to services whose every method has an answer of its own.
+  if (request.operation === 'mailCalendar.invoke') {
+    return MAIL_CALENDAR_METHODS[request.payload.method].result(value);
+  }
+  if (request.operation === 'meetings.invoke') return MEETING_METHODS[request.payload.method].result(value);
+  const row = productOperations[request.operation];
   return (row.serialize as (value: unknown) => unknown)(row.value(value));
 }
 

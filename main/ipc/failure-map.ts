@@ -1,5 +1,5 @@
 import { cutText } from '../contracts/values/text.ts';
-import { ipcFailure, type IpcErrorCode, type IpcFailure } from './records/envelope.ts';
+import { ipcFailure, LONGEST_IPC_MESSAGE, type IpcErrorCode, type IpcFailure } from './records/envelope.ts';
 
 export class UntrustedIpcSenderError extends Error {
   override readonly name = 'UntrustedIpcSenderError';
@@ -33,8 +33,6 @@ interface FailureRow {
   readonly byCode?: Readonly<Record<string, Answer>>;
 }
 
-/** The longest failure message that the window accepts. */
-const LONGEST_MESSAGE = 256;
 const UNKNOWN: Answer = ['internal-error', 'The desktop operation could not be completed.'];
 
 /** What the window is told of each kind of error. The classes belong to many subsystems; their names identify them. */
@@ -113,7 +111,7 @@ export function mapIpcFailure(error: unknown): IpcFailure {
   if (!(error instanceof Error)) return ipcFailure(...UNKNOWN);
   // The one message that is not fixed: it names the member's own file and its limit.
   if (error.name === 'ChatAttachmentTooLargeError') {
-    return ipcFailure('invalid-request', cutText(error.message, LONGEST_MESSAGE));
+    return ipcFailure('invalid-request', cutText(error.message, LONGEST_IPC_MESSAGE));
   }
   const row = FAILURES.get(error.name);
   if (!row) return ipcFailure(...UNKNOWN);

@@ -1,30 +1,95 @@
+import { productCancelled } from '../contracts/product/result.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import type { ChannelsPort } from '../../platform/ports.ts';
+import { achievementRecovery } from './handlers/achievements.ts';
+import { registerBrowserIpc, type BrowserServices } from './handlers/browser.ts';
 import { WindowChannels } from './handlers/channels.ts';
-import { registerDesktopHandlers, type DesktopFacts } from './handlers/desktop.ts';
+import { serveConnectorPrompts, type ConnectorPromptServices } from './handlers/connector-prompts.ts';
+import { serveConnectorSetup, type LocalConnectorSetup } from './handlers/connector-setup.ts';
+import { serveDesktop, type DesktopFacts } from './handlers/desktop.ts';
+import { serveHarness } from './handlers/harness.ts';
+import { registerLearningGuideIpc, type LearningGuide } from './handlers/learning-guide.ts';
+import { serveMailAndMeetings, type MailAndMeetings } from './handlers/mail-and-meetings.ts';
+import { registerNativeChatIpc, type NativeChatServices } from './handlers/native-chat.ts';
+import { servePermissions, type DevicePermissionsController } from './handlers/permissions.ts';
+import { servePickers, type PickerServices } from './handlers/pickers.ts';
+import { servePlanProviders, type PlanProviders } from './handlers/plan-providers.ts';
+import {
+  serveArtifacts,
+  serveInteractivePreviews,
+  type ArtifactPreviewService,
+  type InteractivePreviewService,
+} from './handlers/previews.ts';
 import { ProductHandlers, type ProductApplication, type SignInRecovery } from './handlers/product.ts';
+import { serveReports } from './handlers/reports.ts';
+import { serveVoice, type VoiceServices } from './handlers/voice.ts';
+import { ABSENT_HARNESS, type HarnessServices } from './harness-services.ts';
+import type { ScopedRecorder } from './intake/chat-scope.ts';
 import { FailClosedDesktopProductApplication } from './product-contract/fail-closed.ts';
+import { DESKTOP_IPC_CHANNELS } from './records/channels.ts';
+import { ipcSuccess } from './records/envelope.ts';
 import type { TrustedWindow } from './trusted-sender.ts';
 
 export type { ProductApplication, SignInRecovery } from './handlers/product.ts';
 
-export interface DesktopIpcOptions extends TrustedWindow, DesktopFacts {
+/** What stands behind the window's channels. Without an optional service its channels answer that it is absent. */
+export interface DesktopIpcOptions
+  extends
+    TrustedWindow,
+    DesktopFacts,
+    ConnectorPromptServices,
+    PickerServices,
+    VoiceServices,
+    MailAndMeetings,
+    BrowserServices {
   readonly channels: ChannelsPort;
-  readonly diagnostics: { record: RecordDiagnostic };
+  readonly diagnostics: ScopedRecorder;
   readonly recovery: SignInRecovery;
-  /** Without one every operation answers that it is unavailable. */
+  readonly preview: InteractivePreviewService;
   readonly product?: ProductApplication;
+  readonly permissions?: DevicePermissionsController;
+  readonly artifactPreviews?: ArtifactPreviewService;
+  readonly planProviders?: PlanProviders;
+  readonly connectorSetup?: LocalConnectorSetup;
+  readonly nativeChat?: NativeChatServices;
+  readonly learningGuide?: LearningGuide;
+  readonly harness?: HarnessServices;
 }
 
 /** Opens the product window's channels and answers the one function that closes them all. */
 export function registerDesktopIpc(options: DesktopIpcOptions): () => void {
-  const record: RecordDiagnostic = (request) => options.diagnostics.record(request);
+  const { recovery, harness = ABSENT_HARNESS } = options;
+  const product: ProductApplication = options.product ?? new FailClosedDesktopProductApplication();
+  const record: RecordDiagnostic = (request) => void options.diagnostics.record(request);
   const channels = new WindowChannels(options.channels, options, record);
-  const { recovery, product = new FailClosedDesktopProductApplication() } = options;
-  const desktop = registerDesktopHandlers(channels, options);
-  const products = new ProductHandlers(channels, { product, recovery, record });
+  const achievements = new AbortController();
+
+  serveConnectorPrompts(channels, options);
+  serveConnectorSetup(channels, options.connectorSetup);
+  registerNativeChatIpc(channels, options.nativeChat);
+  registerLearningGuideIpc(channels, options.learningGuide);
+  registerBrowserIpc(channels, options);
+  serveDesktop(channels, options);
+  serveReports(channels, record, options.appVersion);
+  serveInteractivePreviews(channels, options.preview);
+  serveArtifacts(channels, options.artifactPreviews);
+  servePickers(channels, options);
+  servePermissions(channels, options.permissions);
+  serveVoice(channels, options);
+  servePlanProviders(channels, options.planProviders);
+  serveMailAndMeetings(channels, options);
+  serveHarness(channels, harness, {
+    recorder: options.diagnostics,
+    observeEvent: product.observeAchievementHarnessEvent?.bind(product),
+    onChatsRead: achievementRecovery(product, harness.relay, achievements.signal),
+  });
+  const products = new ProductHandlers({ product, recovery, record });
+  products.open(channels);
+
   return () => {
-    for (const remove of desktop) remove();
-    products.dispose();
+    achievements.abort();
+    products.close();
+    // Whoever still waits for the product hears that nothing came of it.
+    channels.close({ [DESKTOP_IPC_CHANNELS.productRequest]: ipcSuccess(productCancelled()) });
   };
 }

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { UuidSchema } from '../values/identifiers.ts';
 import { absoluteUrl, SHA256_HEX_PATTERN } from '../values/text-forms.ts';
+import { ACCESS_ROLES } from '../work-items/records.ts';
 import { AUTOMATION_CHECK_TOOLS_MAX } from './check.ts';
 
 const personName = z.string().max(512);
@@ -84,7 +85,7 @@ export const AutomationApprovalFactsSchema = z.strictObject({
 });
 export type AutomationApprovalFacts = z.infer<typeof AutomationApprovalFactsSchema>;
 
-const ProjectRoleSchema = z.enum(['manager', 'editor', 'collaborator', 'viewer']);
+const ProjectRoleSchema = z.enum(ACCESS_ROLES);
 
 /** What an approval card says of a new project or a new project member. */
 export const ProjectApprovalFactsSchema = z.discriminatedUnion('kind', [

@@ -3,7 +3,7 @@ import { AutomationCheckOutcomeSchema } from '../automations/check.ts';
 import { UuidSchema } from '../values/identifiers.ts';
 import { JsonValueSchema } from '../values/json.ts';
 import { MAX_TASK_RETRY_LIMIT } from '../values/task-constants.ts';
-import { RevisionNumberSchema } from './cards.ts';
+import { BoardExecutionSchema, RevisionNumberSchema } from './cards.ts';
 import type { WorkflowBoardDefinition } from './definition.ts';
 import type { WorkflowStageColor, WorkflowStageIcon } from './elements.ts';
 import { WorkflowEntityIconSchema, WorkflowStageColorSchema, WorkflowStageIconSchema } from './elements.ts';
@@ -66,7 +66,7 @@ export const BuildTaskSchema = z.strictObject({
   familyId: UuidSchema,
   branchId: UuidSchema,
   title,
-  execution: z.enum(['human', 'agent', 'agent_review']),
+  execution: BoardExecutionSchema,
   retryLimit: z.int().min(1).max(MAX_TASK_RETRY_LIMIT).nullable(),
   connectorIds: toolNames,
 });

@@ -4,6 +4,8 @@ import { JsonValueSchema } from '../values/json.ts';
 import type { TaskRunStatus } from '../values/task-constants.ts';
 import { TASK_RUN_STATUSES } from '../values/task-constants.ts';
 import { OffsetDateTimeSchema } from '../values/times.ts';
+import type { ExecutionType } from '../work-items/records.ts';
+import { ACCESS_ROLES } from '../work-items/records.ts';
 import {
   WorkflowBoardDefinitionSchema,
   WorkflowEntityDataSchema,
@@ -11,8 +13,16 @@ import {
 } from './definition.ts';
 import { WorkflowEntityIconSchema } from './elements.ts';
 
-export const WorkflowBoardAccessRoleSchema = z.enum(['manager', 'editor', 'collaborator', 'viewer']);
+export const WorkflowBoardAccessRoleSchema = z.enum(ACCESS_ROLES);
 export type WorkflowBoardAccessRole = z.infer<typeof WorkflowBoardAccessRoleSchema>;
+
+/** Boards call a person's task "human"; the task itself says "user". */
+export const BoardExecutionSchema = z.enum(['human', 'agent', 'agent_review']);
+export type BoardExecution = z.infer<typeof BoardExecutionSchema>;
+
+export function boardExecution(type: ExecutionType): BoardExecution {
+  return type === 'user' ? 'human' : type;
+}
 
 /** The backend counts no further than 50; 51 says that there are more. */
 export const CappedCountSchema = z.int().min(0).max(51);
@@ -100,7 +110,7 @@ const FooterTaskSchema = z.strictObject({
   taskId: UuidSchema,
   title: z.string(),
   status: taskStatus,
-  execution: z.enum(['human', 'agent', 'agent_review']),
+  execution: BoardExecutionSchema,
   /** A status that only a newer backend knows reads as none. */
   runStatus: z.string().nullable().transform(knownRunStatus).exactOptional(),
   executionError: z.string().max(200).nullable().exactOptional(),

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { trimmedText } from '../values/trimmed-text.ts';
 
 export const WORKFLOW_SWITCH_OUTPUT_LIMIT = 5;
 export const WORKFLOW_ROUTE_BACK_MAX_LIMIT = 5;
@@ -57,8 +58,8 @@ export type WorkflowStageColor = z.infer<typeof WorkflowStageColorSchema>;
 export type WorkflowStageIcon = z.infer<typeof WorkflowStageIconSchema>;
 export type WorkflowEntityIcon = z.infer<typeof WorkflowEntityIconSchema>;
 
-export const LabelSchema = z.string().trim().min(1).max(240);
-export const EntityNameSchema = z.string().trim().min(1).max(60);
+export const LabelSchema = trimmedText(240);
+export const EntityNameSchema = trimmedText(60);
 const IDENTITY_FIELD_TYPES: readonly string[] = ['text', 'number', 'date', 'email', 'url'];
 
 interface EntityField {

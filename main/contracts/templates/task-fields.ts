@@ -4,8 +4,9 @@ import { MAX_TASK_RETRY_LIMIT } from '../values/task-constants.ts';
 import { ClockTimeSchema } from '../values/text-forms.ts';
 import { isKnownTimeZone } from '../values/times.ts';
 import { trimmedText } from '../values/trimmed-text.ts';
+import { EXECUTION_TYPES } from '../work-items/records.ts';
 
-export const ExecutionTypeSchema = z.enum(['user', 'agent', 'agent_review']);
+export const ExecutionTypeSchema = z.enum(EXECUTION_TYPES);
 export const TaskPrioritySchema = z.enum(['very_low', 'low', 'medium', 'high', 'critical']);
 
 const days = z.int().min(0).max(3650);

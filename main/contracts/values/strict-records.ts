@@ -1,4 +1,6 @@
+export { optional, type Reader } from '../../ipc/records/contract.ts';
 import { recordReader, type Fields, type Reader, type RecordOf } from '../../ipc/records/contract.ts';
+import { variantReader, type Kinds, type VariantOf } from '../../ipc/records/variants.ts';
 import { isPlainRecord, isWholeNumberWithin } from './records.ts';
 
 // For the contracts whose every refusal is "Invalid" and the name of what broke, never the value itself.
@@ -25,6 +27,15 @@ export function strictRecord<const F extends Fields>(
   };
 }
 
+/** The parser of a record whose `kind` decides which other fields it has. */
+export function strictVariants<const K extends Kinds>(what: string, kinds: K): Reader<VariantOf<K>> {
+  return variantReader(
+    kinds,
+    (fields) => strictRecord(what, fields),
+    () => invalid(what),
+  );
+}
+
 export function listOf<Item>(what: string, most: number, read: Reader<Item>): Reader<readonly Item[]> {
   return (value) => {
     if (!Array.isArray(value) || value.length > most) throw invalid(what);
@@ -36,7 +47,10 @@ export function nullOr<Value>(read: Reader<Value>): Reader<Value | null> {
   return (value) => (value === null ? null : read(value));
 }
 
-export function choice<const Choice extends string>(what: string, choices: readonly Choice[]): Reader<Choice> {
+export function choice<const Choice extends string | number | boolean>(
+  what: string,
+  choices: readonly Choice[],
+): Reader<Choice> {
   return (value) => {
     const chosen = choices.find((known) => known === value);
     if (chosen === undefined) throw invalid(what);
@@ -51,11 +65,7 @@ export function flag(what: string): Reader<boolean> {
   };
 }
 
-export function wholeNumber(
-  what: string,
-  least = 0,
-  most: number = Number.MAX_SAFE_INTEGER,
-): Reader<number> {
+export function wholeNumber(what: string, least = 0, most: number = Number.MAX_SAFE_INTEGER): Reader<number> {
   return (value) => {
     if (!isWholeNumberWithin(value, least, most)) throw invalid(what);
     return value;

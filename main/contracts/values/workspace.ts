@@ -1,11 +1,12 @@
 import { z } from 'zod';
 import { UuidSchema } from './identifiers.ts';
 import { OpaqueIdSchema } from './text-forms.ts';
+import { trimmedText } from './trimmed-text.ts';
 
 /** The folder that a task is set to work in, as it crosses a boundary. */
 export const TemplateWorkspaceSchema = z.strictObject({
   id: OpaqueIdSchema,
-  label: z.string().trim().min(1).max(240),
+  label: trimmedText(240),
   owner_id: UuidSchema,
   device_id: UuidSchema,
   /** Names a shared project folder on every device; when present it counts in place of `id`. */

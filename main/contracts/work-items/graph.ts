@@ -1,6 +1,6 @@
 import { IdMap } from '../values/id-map.ts';
-import type { Connected } from './links.ts';
-import { TaskLinks } from './links.ts';
+import type { Connected } from './task-links.ts';
+import { TaskLinks } from './task-links.ts';
 import type { InputConnection, OutcomeKey, TaskRecord, TaskReviewFields } from './records.ts';
 import { COMPLETED_OUTCOME_KEY } from './records.ts';
 import type { RuleResult, Violation } from './result.ts';

@@ -1,6 +1,6 @@
 import type { ClosureTask, GraphTask, GraphViolationCode } from './graph.ts';
 import { graphViolations, isReady, requiredDependenciesSatisfied } from './graph.ts';
-import { TaskLinks } from './links.ts';
+import { TaskLinks } from './task-links.ts';
 import type { TaskRecord, TaskReviewFields } from './records.ts';
 import { COMPLETED_OUTCOME_KEY } from './records.ts';
 import type { RuleResult } from './result.ts';

@@ -15,9 +15,12 @@ export type TaskStatus =
   | 'completed';
 
 /** "agent_review": an agent carries the task out and a person reviews the result. */
-export type ExecutionType = 'user' | 'agent' | 'agent_review';
+export const EXECUTION_TYPES = ['user', 'agent', 'agent_review'] as const;
+export type ExecutionType = (typeof EXECUTION_TYPES)[number];
 
-export type AccessRole = 'manager' | 'editor' | 'collaborator' | 'viewer';
+/** The roles in a workflow and in a project. */
+export const ACCESS_ROLES = ['manager', 'editor', 'collaborator', 'viewer'] as const;
+export type AccessRole = (typeof ACCESS_ROLES)[number];
 
 export const COMPLETED_OUTCOME_KEY = 'completed';
 export type OutcomeKey = 'completed' | 'error';

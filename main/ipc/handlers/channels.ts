@@ -7,16 +7,38 @@ import {
 import { isCancellation } from '../../cloud/operation-failure.ts';
 import type { ChannelsPort, Sender } from '../../../platform/ports.ts';
 import { mapIpcFailure } from '../failure-map.ts';
-import type { IpcResult } from '../records/envelope.ts';
+import type { Reader } from '../records/contract.ts';
+import { ipcFailure, ipcSuccess, type IpcErrorCode, type IpcResult } from '../records/envelope.ts';
 import { assertTrustedSender, sendToTrustedRenderer, type TrustedWindow } from '../trusted-sender.ts';
 
 type Handler = (request: unknown, sender: Sender) => IpcResult<unknown> | Promise<IpcResult<unknown>>;
+
+/** Something to listen to, from a service that may be absent. */
+export type Source<Value = unknown> = (listener: (value: Value) => void) => () => void;
+
+/** A failure that the channel itself has a sentence for. It is expected, so nothing records it. */
+export class ChannelRefusal extends Error {
+  override readonly name = 'ChannelRefusal';
+  readonly code: IpcErrorCode;
+
+  constructor(code: IpcErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** The service behind a channel, or the channel's sentence for its absence. */
+export function present<Service>(service: Service | undefined, message: string): Service {
+  if (service === undefined) throw new ChannelRefusal('not-ready', message);
+  return service;
+}
 
 /** The channels of the product window: who may use them, and how a failure is told and recorded. */
 export class WindowChannels {
   readonly #channels: ChannelsPort;
   readonly #window: TrustedWindow;
   readonly #record: RecordDiagnostic;
+  readonly #closings: (() => void)[] = [];
 
   constructor(channels: ChannelsPort, window: TrustedWindow, record: RecordDiagnostic) {
     this.#channels = channels;
@@ -24,49 +46,82 @@ export class WindowChannels {
     this.#record = record;
   }
 
+  /** Reads the request and answers with what the operation gives. */
+  serve<Request>(channel: string, read: Reader<Request>, operation: (request: Request) => unknown): void {
+    this.handle(channel, async (request) => ipcSuccess(await operation(read(request))));
+  }
+
   /** Serves requests of the window with an envelope, whatever happens. */
-  handle(channel: string, handler: Handler): () => void {
-    return this.#channels.answer(channel, (sender, request) =>
+  handle(channel: string, handler: Handler): void {
+    this.#open(channel, (sender, request) =>
       this.#answer(async () => {
-        assertTrustedSender(sender, this.#window);
+        this.assertSender(sender);
         return handler(request, sender);
       }),
     );
   }
 
-  /** Serves a channel whose call itself fails for anybody but the window. */
-  handlePlainly(channel: string, handler: (request: unknown) => unknown): () => void {
-    return this.#channels.answer(channel, (sender, request) => {
-      assertTrustedSender(sender, this.#window);
-      return handler(request);
+  /** Serves a channel whose call itself fails for anybody but the window, and for whatever is thrown. */
+  handlePlainly(channel: string, handler: (request: unknown, sender: Sender) => unknown): void {
+    this.#open(channel, (sender, request) => {
+      this.assertSender(sender);
+      return handler(request, sender);
     });
   }
 
-  /** Answers everybody the same, without a look at who asks for what. */
-  answerAlways(channel: string, answer: unknown): () => void {
-    return this.#channels.answer(channel, () => answer);
+  /** Serves a channel that checks its sender and words its failures itself. */
+  handleFreely(channel: string, handler: (request: unknown, sender: Sender) => unknown): void {
+    this.#open(channel, (sender, request) => handler(request, sender));
+  }
+
+  assertSender(sender: Sender): void {
+    assertTrustedSender(sender, this.#window);
   }
 
   push(channel: string, value: unknown): void {
     sendToTrustedRenderer(this.#window, channel, value);
   }
 
-  /** Pushes what the record accepts. A refused value is dropped: the window could not use it either. */
-  pushChecked(channel: string, parse: (value: unknown) => unknown, value: unknown): void {
-    let checked: unknown;
-    try {
-      checked = parse(value);
-    } catch {
-      this.#record({ level: 'error', component: 'ipc', code: 'invalid-response' });
-      return;
-    }
-    this.push(channel, checked);
+  /** Pushes what a service tells, as long as the channels are open. */
+  follow<Value>(channel: string, source: Source<Value> | undefined): void {
+    if (source) this.#closings.push(source((value) => this.push(channel, value)));
+  }
+
+  /** Pushes only what the record accepts. A refused value is dropped: the window could not use it either. */
+  followChecked(channel: string, parse: Reader<unknown>, source: Source | undefined): void {
+    if (!source) return;
+    const tell = (value: unknown) => {
+      let checked: unknown;
+      try {
+        checked = parse(value);
+      } catch {
+        this.#record({ level: 'error', component: 'ipc', code: 'invalid-response' });
+        return;
+      }
+      this.push(channel, checked);
+    };
+    this.#closings.push(source(tell));
+  }
+
+  onClose(closing: () => void): void {
+    this.#closings.push(closing);
+  }
+
+  /** Ends every channel; the ones named here go on answering everybody the same, without a look at the request. */
+  close(lastAnswers: Readonly<Record<string, unknown>>): void {
+    for (const closing of this.#closings.splice(0)) closing();
+    for (const [channel, answer] of Object.entries(lastAnswers)) this.#channels.answer(channel, () => answer);
+  }
+
+  #open(channel: string, handler: (sender: Sender, request: unknown) => unknown): void {
+    this.#closings.push(this.#channels.answer(channel, handler));
   }
 
   async #answer(operation: () => Promise<IpcResult<unknown>>): Promise<IpcResult<unknown>> {
     try {
       return await operation();
     } catch (error) {
+      if (error instanceof ChannelRefusal) return ipcFailure(error.code, error.message);
       const failure = mapIpcFailure(error);
       const { code } = failure.error;
       const cancelled = isCancellation(error);
@@ -74,14 +129,14 @@ export class WindowChannels {
         level: cancelled ? 'info' : code === 'invalid-request' ? 'warning' : 'error',
         component: 'ipc',
         code,
-        attributes: { ...errorDetails(error), ...(cancelled && { reason: 'cancelled' }) },
+        attributes: { ...safeErrorDetails(error), ...(cancelled && { reason: 'cancelled' }) },
       });
       return failure;
     }
   }
 }
 
-function errorDetails(error: unknown): ErrorDetails {
+export function safeErrorDetails(error: unknown): ErrorDetails {
   try {
     return readErrorDetails(error);
   } catch {

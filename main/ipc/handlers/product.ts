@@ -1,26 +1,41 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import { parseProjectCopyNotice } from '../../contracts/workspaces/project-copy-notice.ts';
+import { parseWorkspaceRecoverySnapshot } from '../../contracts/workspaces/recovery.ts';
+import type { HarnessEvent } from '../../harness/contract/events.ts';
+import type { HarnessMessage } from '../../harness/contract/messages.ts';
 import { productCancelled, productOk } from '../../contracts/product/result.ts';
 import { diagnoseProductRequest } from '../../cloud/request-diagnostics.ts';
 import type { Page, Sender } from '../../../platform/ports.ts';
 import { InvalidProductResponseError } from '../failure-map.ts';
 import { dispatchDesktopProductRequest, type ProductOperationServer } from '../product-contract/dispatch.ts';
-import { ProductContractError } from '../product-contract/primitives/index.ts';
+import { parseAchievementUnlockedEvent, ProductContractError } from '../product-contract/primitives/index.ts';
+import { parseProjectMoveProgress } from '../product-contract/projects/moves.ts';
 import { parseDesktopProductRequest, type DesktopProductRequest } from '../product-contract/requests.ts';
 import { parseRuntimeHealth } from '../product-contract/system/runtime-health.ts';
 import { parseUpdaterView } from '../product-contract/system/updater.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
 import { ipcSuccess } from '../records/envelope.ts';
-import type { WindowChannels } from './channels.ts';
+import { parseTaskLaunchNotice } from '../records/task-launch-notice.ts';
+import type { Source, WindowChannels } from './channels.ts';
+import { onDocumentEnd } from './documents.ts';
 
 const MOST_PEOPLE_REQUESTS = 32;
 
-type Subscribe = (listener: (value: unknown) => void) => () => void;
-
 /** The product facade as the window's channels use it. */
 export type ProductApplication = ProductOperationServer & {
-  readonly subscribeRuntime: Subscribe;
-  readonly subscribeUpdater: Subscribe;
+  readonly subscribeRuntime: Source;
+  readonly subscribeUpdater: Source;
+  readonly subscribeWorkspaceRecovery?: Source;
+  readonly subscribeTaskLaunchNotices?: Source;
+  readonly subscribeProjectMoveProgress?: Source;
+  readonly subscribeProjectCopyNotices?: Source;
+  readonly subscribeAchievementUnlocked?: Source;
+  readonly subscribeAchievements?: Source;
+  recoverAchievementRuns?(read: ReadMessages, signal: AbortSignal): Promise<void>;
+  observeAchievementHarnessEvent?(event: HarnessEvent): void;
 };
+
+export type ReadMessages = (sessionId: string, signal: AbortSignal) => Promise<readonly HarnessMessage[]>;
 
 /** Holds the cloud calls of a member's action while their sign-in is being renewed. */
 export interface SignInRecovery {
@@ -35,51 +50,56 @@ export interface ProductHandlerOptions {
   readonly record: RecordDiagnostic;
 }
 
+/** What the product tells the window unasked. */
+const PUSHES = [
+  [CHANNELS.productRuntimeChanged, 'subscribeRuntime', parseRuntimeHealth],
+  [CHANNELS.productUpdaterChanged, 'subscribeUpdater', parseUpdaterView],
+  [CHANNELS.workspaceRecoveryChanged, 'subscribeWorkspaceRecovery', parseWorkspaceRecoverySnapshot],
+  [CHANNELS.productTaskLaunchNotice, 'subscribeTaskLaunchNotices', parseTaskLaunchNotice],
+  [CHANNELS.productProjectMoveProgress, 'subscribeProjectMoveProgress', parseProjectMoveProgress],
+  [CHANNELS.productProjectCopyNotice, 'subscribeProjectCopyNotices', parseProjectCopyNotice],
+  [CHANNELS.productAchievementUnlocked, 'subscribeAchievementUnlocked', parseAchievementUnlockedEvent],
+  [CHANNELS.productAchievementsChanged, 'subscribeAchievements', null],
+] as const;
+
 /**
  * The road of every product operation. A request ends with the page that sent it, and once the channel has closed,
  * whatever was not saved is answered as cancelled.
  */
 export class ProductHandlers {
-  readonly #channels: WindowChannels;
   readonly #options: ProductHandlerOptions;
   readonly #pending = new Set<AbortController>();
   readonly #people = new Map<string, AbortController>();
-  readonly #removeRequests: () => void;
-  readonly #removals: readonly (() => void)[];
   #closed = false;
 
-  constructor(channels: WindowChannels, options: ProductHandlerOptions) {
-    const { product, recovery } = options;
-    this.#channels = channels;
+  constructor(options: ProductHandlerOptions) {
     this.#options = options;
-    this.#removeRequests = channels.handle(CHANNELS.productRequest, async (request, sender) =>
-      ipcSuccess(await this.#serve(parseDesktopProductRequest(request), sender)),
-    );
-    this.#removals = [
-      recovery.subscribeInteractiveAuthRecovery((recovering) =>
-        channels.push(CHANNELS.authRecoveryChanged, recovering),
-      ),
-      channels.handlePlainly(CHANNELS.authRecoveryCancel, () => {
-        recovery.cancelInteractiveAuthRecovery();
-        return ipcSuccess(null);
-      }),
-      product.subscribeRuntime((health) =>
-        channels.pushChecked(CHANNELS.productRuntimeChanged, parseRuntimeHealth, health),
-      ),
-      product.subscribeUpdater((view) =>
-        channels.pushChecked(CHANNELS.productUpdaterChanged, parseUpdaterView, view),
-      ),
-    ];
   }
 
-  dispose(): void {
+  open(channels: WindowChannels): void {
+    const { product, recovery } = this.#options;
+    channels.handle(CHANNELS.productRequest, async (request, sender) =>
+      ipcSuccess(await this.#serve(parseDesktopProductRequest(request), sender)),
+    );
+    channels.handlePlainly(CHANNELS.authRecoveryCancel, () => {
+      recovery.cancelInteractiveAuthRecovery();
+      return ipcSuccess(null);
+    });
+    channels.follow<boolean>(CHANNELS.authRecoveryChanged, (listener) =>
+      recovery.subscribeInteractiveAuthRecovery(listener),
+    );
+    for (const [channel, subscription, parse] of PUSHES) {
+      const source = product[subscription]?.bind(product);
+      if (parse) channels.followChecked(channel, parse, source);
+      else channels.follow(channel, source);
+    }
+  }
+
+  close(): void {
     this.#closed = true;
     for (const lifetime of this.#pending) lifetime.abort();
     this.#pending.clear();
     this.#people.clear();
-    for (const remove of this.#removals) remove();
-    this.#removeRequests();
-    this.#channels.answerAlways(CHANNELS.productRequest, ipcSuccess(productCancelled()));
   }
 
   async #serve(request: DesktopProductRequest, { page }: Sender): Promise<unknown> {
@@ -94,7 +114,7 @@ export class ProductHandlers {
     const lifetime = new AbortController();
     this.#pending.add(lifetime);
     if (key !== null) this.#people.set(key, lifetime);
-    const endFollowing = abortWithDocument(lifetime, page);
+    const endFollowing = onDocumentEnd(page, () => lifetime.abort());
     try {
       const answer = await this.#dispatch(request, lifetime.signal);
       return this.#closed && isUnsavedProductFailure(answer) ? productCancelled() : answer;
@@ -131,18 +151,6 @@ function peopleKey({ operation, payload }: DesktopProductRequest, page: Page): s
     default:
       return null;
   }
-}
-
-function abortWithDocument(lifetime: AbortController, page: Page): () => void {
-  const removals = [
-    page.on('destroyed', () => lifetime.abort()),
-    page.on('navigation-started', ({ mainFrame, sameDocument }) => {
-      if (mainFrame && !sameDocument) lifetime.abort();
-    }),
-  ];
-  return () => {
-    for (const remove of removals) remove();
-  };
 }
 
 function isUnsavedProductFailure(answer: unknown): boolean {

@@ -1,10 +1,23 @@
 import { expect, test } from 'vitest';
+import * as mail from '../../contracts/mail/methods.ts';
+import * as meetings from '../../contracts/meetings/methods.ts';
+import * as copies from '../../contracts/workspaces/project-copy-notice.ts';
 import * as attachments from '../records/attachments.ts';
+import * as browser from '../records/browser.ts';
+import * as connectorCredentials from '../records/connector-credentials.ts';
+import * as connectorSetup from '../records/connector-setup.ts';
 import * as desktopRequests from '../records/desktop-requests.ts';
+import * as harnessRelay from '../records/harness-relay.ts';
+import { HARNESS_RELAY_OPERATIONS } from '../records/harness-relay-operations.ts';
 import * as harnessRequests from '../records/harness-requests.ts';
+import * as learningGuide from '../records/learning-guide.ts';
 import * as modelProviders from '../records/model-providers.ts';
+import * as nativeChat from '../records/native-chat.ts';
+import * as planProviders from '../records/plan-providers.ts';
 import * as previews from '../records/previews.ts';
+import * as taskLaunchNotice from '../records/task-launch-notice.ts';
 import * as voice from '../records/voice.ts';
+import * as windowReports from '../records/window-reports.ts';
 import { productOperations } from './operations/index.ts';
 import { parseDesktopProductRequest } from './requests.ts';
 import { parseTaskView } from './tasks/views.ts';
@@ -14,6 +27,14 @@ const nested = (wrap: (inner: unknown) => unknown): unknown =>
   Array.from({ length: 20_000 }).reduce(wrap, 'x');
 const holes: unknown[] = [];
 holes.length = 2 ** 32 - 1;
+
+/** Plain words may be any text, and a service that has methods of its own leaves its answers to them. */
+const OPEN_ANSWERS: ReadonlySet<string> = new Set([
+  'chat.approvalText',
+  'tasks.suggestTitle',
+  'mailCalendar.invoke',
+  'meetings.invoke',
+]);
 
 /** What only a hostile or broken sender would write. None of it is a valid record. */
 const hostile: readonly [string, unknown][] = [
@@ -39,8 +60,7 @@ test.each(hostile)('%s is refused as the payload and as the answer of every oper
   const request = { schemaVersion: 1, operation: 'tasks.execute', payload: { command: value } };
   expect(refusal(() => parseDesktopProductRequest(request))).not.toBeNull();
   for (const [name, { payload, value: answer }] of Object.entries(productOperations)) {
-    // An explanation in plain words may be any text.
-    const parsers = name === 'chat.approvalText' ? [payload] : [payload, answer];
+    const parsers = OPEN_ANSWERS.has(name) ? [payload] : [payload, answer];
     for (const parse of parsers)
       expect(
         refusal(() => parse(value)),
@@ -49,18 +69,68 @@ test.each(hostile)('%s is refused as the payload and as the answer of every oper
   }
 });
 
+const channelRecords = [
+  attachments,
+  browser,
+  connectorCredentials,
+  connectorSetup,
+  copies,
+  desktopRequests,
+  harnessRelay,
+  harnessRequests,
+  learningGuide,
+  mail,
+  meetings,
+  modelProviders,
+  nativeChat,
+  planProviders,
+  previews,
+  taskLaunchNotice,
+  voice,
+  windowReports,
+];
+
+type Parse = (value: unknown) => unknown;
+
+/** A module's functions that parse, and the `parse` of its schemas. */
+function parsersOf(module: object): readonly [string, Parse][] {
+  return Object.entries(module).flatMap(([name, found]: [string, unknown]): [string, Parse][] => {
+    if (name.startsWith('parse')) return [[name, found as Parse]];
+    if (!name.endsWith('Schema')) return [];
+    return [[name, (value) => (found as { parse: Parse }).parse(value)]];
+  });
+}
+
 test.each(hostile)('%s is refused as the record of every desktop channel', (_, value) => {
-  const modules = [attachments, desktopRequests, harnessRequests, modelProviders, previews, voice];
-  const parsers = modules
-    .flatMap((module) => Object.entries<unknown>(module))
-    .filter(([name]) => name.startsWith('parse'));
-  expect(parsers.length).toBeGreaterThan(25);
+  const parsers = channelRecords.flatMap(parsersOf);
+  expect(parsers.length).toBeGreaterThan(60);
   for (const [name, parse] of parsers) {
-    const read = () => (parse as (value: unknown) => unknown)(value);
-    if (name === 'parseHtmlPreviewMetrics') expect(read()).toBeNull();
-    else expect(refusal(read), name).not.toBeNull();
+    if (name === 'parseHtmlPreviewMetrics') expect(parse(value)).toBeNull();
+    else
+      expect(
+        refusal(() => parse(value)),
+        name,
+      ).not.toBeNull();
   }
 });
+
+test.each(hostile)(
+  '%s is refused as the request and as the answer of every harness operation',
+  (_, value) => {
+    for (const [name, { request, answer }] of Object.entries(HARNESS_RELAY_OPERATIONS)) {
+      // A list of accounts is asked for without a word.
+      if (name !== 'providers.list')
+        expect(
+          refusal(() => request(value)),
+          name,
+        ).not.toBeNull();
+      expect(
+        refusal(() => answer(value)),
+        name,
+      ).not.toBeNull();
+    }
+  },
+);
 
 test.each(hostile)(
   '%s in any field of an answer is a refusal of the contract or a plain value',

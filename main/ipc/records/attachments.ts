@@ -1,4 +1,5 @@
-import { MAX_CHAT_ATTACHMENT_BYTES } from '../../contracts/media/types.ts';
+import { chatAttachmentByteLimit, MAX_CHAT_ATTACHMENT_BYTES } from '../../contracts/media/types.ts';
+import { cutText } from '../../contracts/values/text.ts';
 import { OpaqueAttachmentHandleIdSchema } from '../../harness/contract/identifiers.ts';
 import {
   DesktopContractError,
@@ -8,6 +9,7 @@ import {
   parseNativeMimeType,
   parseNonNegativeInteger,
 } from './fields.ts';
+import { LONGEST_IPC_MESSAGE } from './envelope.ts';
 
 const MOST_SELECTIONS = 20;
 
@@ -35,4 +37,31 @@ export function parseNativeAttachmentSelections(value: unknown): readonly Native
     throw new DesktopContractError('Native attachment selection contains duplicates');
   }
   return selections;
+}
+
+const TOO_LARGE = {
+  file: 'is larger than 1 GB, so it can’t be attached.',
+  media: 'is larger than 50 MB, the limit for images, PDFs, audio and video.',
+} as const;
+
+/** Its message is meant for the member. It names the file, shortened where the whole would not fit an answer. */
+export class ChatAttachmentTooLargeError extends Error {
+  override readonly name = 'ChatAttachmentTooLargeError';
+
+  constructor(displayName: string, kind: keyof typeof TOO_LARGE) {
+    const sentence = (name: string) =>
+      `“${name}” ${TOO_LARGE[kind]} Put it in the project folder and tell Ostrel its name in your message.`;
+    super(sentence(cutText(displayName, LONGEST_IPC_MESSAGE - sentence('').length)));
+  }
+}
+
+/** The refusal of a file that is too large for a chat, if it is. */
+export function oversizedChatAttachment({
+  displayName,
+  mimeType,
+  byteSize,
+}: Omit<NativeAttachmentSelection, 'attachmentHandleId'>): ChatAttachmentTooLargeError | null {
+  const limit = chatAttachmentByteLimit(mimeType, displayName);
+  if (byteSize <= limit) return null;
+  return new ChatAttachmentTooLargeError(displayName, limit === MAX_CHAT_ATTACHMENT_BYTES ? 'file' : 'media');
 }

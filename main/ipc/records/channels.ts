@@ -102,6 +102,13 @@ export const BROWSER_CHANNELS = Object.freeze({
   changed: 'ostrel:browser:changed',
 } as const);
 
+/** The page's sound of a meeting: commands come, chunks and reports go. */
+export const MEETING_CAPTURE_CHANNELS = Object.freeze({
+  command: 'meetings:capture-command',
+  chunk: 'meetings:capture-chunk',
+  report: 'meetings:capture-report',
+} as const);
+
 export const HARNESS_FAILURE_DIAGNOSTIC_CHANNEL = 'ostrel:internal:harness-failure-diagnostic';
 export const NATIVE_CHAT_CHANNEL = 'ostrel:native:chat-action';
 export const LEARNING_GUIDE_CHANNEL = 'ostrel:learning-guide:invoke';

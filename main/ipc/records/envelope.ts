@@ -1,4 +1,6 @@
 export const DESKTOP_IPC_SCHEMA_VERSION = 1;
+/** The longest failure message that the window accepts. */
+export const LONGEST_IPC_MESSAGE = 256;
 
 export const IPC_ERROR_CODES = [
   'prompt-not-admitted',

@@ -61,7 +61,7 @@ export function parseBoundedNativeLabel(value: unknown, label: string, maximum: 
   return text;
 }
 
-const MIME_TYPE_PATTERN = /^[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]*\/[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]*$/;
+export const MIME_TYPE_PATTERN = /^[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]*\/[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]*$/;
 
 export function parseNativeMimeType(value: unknown): string {
   if (typeof value !== 'string' || value.length > 128 || !MIME_TYPE_PATTERN.test(value)) {
@@ -79,6 +79,30 @@ export function parseNonNegativeInteger(value: unknown, label: string): number {
   const number = parseInteger(value, label);
   if (number < 0) throw new DesktopContractError(`${label} must be non-negative`);
   return number;
+}
+
+/** The systems that the runtime knows. */
+export function parseDesktopPlatform(value: unknown) {
+  return parseEnum(value, ['darwin', 'win32'], 'platform');
+}
+
+export function parseFlag(value: unknown, label: string): boolean {
+  if (typeof value !== 'boolean') throw new DesktopContractError(`${label} is invalid`);
+  return value;
+}
+
+/** Reads a list of `least` to `most` items, each with the same reader; `what` names the list when it is refused. */
+export function desktopList<Item>(
+  what: string,
+  [least, most]: readonly [least: number, most: number],
+  read: Reader<Item>,
+): Reader<readonly Item[]> {
+  return (value) => {
+    if (!Array.isArray(value) || value.length < least || value.length > most) {
+      throw new DesktopContractError(`${what} is invalid`);
+    }
+    return Array.from(value, read);
+  };
 }
 
 export function parseVoiceLanguage(value: unknown): string {

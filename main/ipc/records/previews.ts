@@ -44,7 +44,7 @@ export function parseHtmlPreviewView(value: unknown): HtmlPreviewView {
     if (
       isWholeNumberWithin(sequence, 0, Number.MAX_SAFE_INTEGER) &&
       typeof visible === 'boolean' &&
-      (zoom === 'fit' || isWithin(zoom, MIN_HTML_PREVIEW_ZOOM, MAX_HTML_PREVIEW_ZOOM)) &&
+      (zoom === 'fit' || isPreviewZoom(zoom)) &&
       typeof pan === 'boolean' &&
       typeof resetScroll === 'boolean' &&
       (focus === undefined || typeof focus === 'boolean')
@@ -53,6 +53,11 @@ export function parseHtmlPreviewView(value: unknown): HtmlPreviewView {
     }
   }
   throw new Error('Invalid preview view');
+}
+
+export function parseHtmlPreviewZoom(value: unknown): number {
+  if (!isPreviewZoom(value)) throw new DesktopContractError('Invalid preview zoom');
+  return value;
 }
 
 /** What a previewed document reports of its size and scroll position. */
@@ -88,6 +93,10 @@ export function parseHtmlPreviewMetrics(value: unknown): HtmlPreviewMetrics | nu
 
 function isWithin(value: unknown, least: number, most: number): value is number {
   return typeof value === 'number' && value >= least && value <= most;
+}
+
+function isPreviewZoom(value: unknown): value is number {
+  return isWithin(value, MIN_HTML_PREVIEW_ZOOM, MAX_HTML_PREVIEW_ZOOM);
 }
 
 function isMeasure(value: unknown): value is number {

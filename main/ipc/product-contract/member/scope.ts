@@ -1,11 +1,7 @@
 import { hasExactKeys, isPlainRecord, type PlainRecord } from '../../../contracts/values/records.ts';
+import { isUuidShaped } from '../../../contracts/values/uuid-shape.ts';
 
-const UUID_SHAPE = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
-
-/** Any version of a UUID, as received: two that differ in letter case are two. */
-export function isUuidShaped(value: unknown): value is string {
-  return typeof value === 'string' && UUID_SHAPE.test(value);
-}
+export { isUuidShaped };
 
 /** A record with exactly these keys; the member records refuse with one sentence each. */
 export function memberRecord(value: unknown, keys: readonly string[], refusal: string): PlainRecord {

@@ -2,6 +2,7 @@ import { parseTaskAttachmentImage } from '../../../contracts/product/comment-ima
 import { parseTaskRecurrence } from '../../../contracts/automations/recurrence.ts';
 import { productOk } from '../../../contracts/product/result.ts';
 import { HarnessSessionSchema } from '../../../harness/contract/sessions.ts';
+import { parseAgentResourcesRequest, parseTaskAgentResources } from '../library/agent-resources.ts';
 import { parseEligibleTaskMembers } from '../people/people.ts';
 import {
   TASK_PLACEMENTS,
@@ -28,6 +29,7 @@ import {
 import { parseTaskAttachmentDownloadInput, parseTaskCommentPage } from '../tasks/comments.ts';
 import { parseTaskListQuery, parseTaskTemplateOptions } from '../tasks/queries.ts';
 import { parseSaveTaskRecurrence, parseTaskRecurrences } from '../tasks/recurrences.ts';
+import { parseTaskTitleSuggestion } from '../tasks/title-suggestion.ts';
 import {
   parseTaskPage,
   parseTaskRetryRemaining,
@@ -61,6 +63,11 @@ export const taskOperations = {
     args: ({ taskId, page }) => [taskId, page],
     value: parseTaskCommentPage,
   }),
+  'tasks.agentResources': operation(parseAgentResourcesRequest, {
+    method: 'loadTaskAgentResources',
+    args: (request) => (request.models === undefined ? [] : [request]),
+    value: parseTaskAgentResources,
+  }),
   'tasks.templates': operation(parseEmptyPayload, {
     method: 'listTaskTemplates',
     value: parseTaskTemplateOptions,
@@ -79,6 +86,13 @@ export const taskOperations = {
     method: 'listEligibleTaskMembers',
     args: ({ taskId }) => [taskId],
     value: parseEligibleTaskMembers,
+  }),
+  'tasks.suggestTitle': optionalOperation(parseTask, {
+    method: 'suggestTaskTitle',
+    args: ({ taskId }) => [taskId],
+    value: parseTaskTitleSuggestion,
+    unserved: () => productOk(null),
+    unservedWhenNull: true,
   }),
   'tasks.execute': operation(record({ command: parseTaskCommand }), {
     method: 'executeTask',

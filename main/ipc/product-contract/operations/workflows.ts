@@ -1,3 +1,4 @@
+import { parseWorkflowRunHistory } from '../boards/views.ts';
 import { parsePeople } from '../people/people.ts';
 import {
   named,
@@ -11,6 +12,7 @@ import {
   record,
   text,
 } from '../primitives/index.ts';
+import { parseWorkflowTemplateDraft } from '../templates/editors.ts';
 import { parseWorkflowCommand } from '../workflows/commands.ts';
 import {
   parseWorkflowLifecycleChange,
@@ -20,7 +22,8 @@ import {
   serializeWorkflowPage,
   serializeWorkflowView,
 } from '../workflows/views.ts';
-import { operation } from './operation.ts';
+import { operation, optionalOperation } from './operation.ts';
+import { unavailableWorkflowHistory } from './unavailable.ts';
 
 const parseWorkflow = record({ workflowId: parseId });
 const parseLifecycle = named('lifecycle', oneOf(['active', 'viewer', 'completed', 'archived']));
@@ -75,5 +78,23 @@ export const workflowOperations = {
     args: ({ workflowId }) => [workflowId],
     value: parseWorkflowView,
     serialize: serializeWorkflowView,
+  }),
+  'workflows.loadTemplateDraft': operation(parseWorkflow, {
+    method: 'loadWorkflowTemplateDraft',
+    args: ({ workflowId }) => [workflowId],
+    value: parseWorkflowTemplateDraft,
+  }),
+  'workflows.saveTemplate': operation(record({ draft: parseWorkflowTemplateDraft }), {
+    method: 'saveWorkflowTemplate',
+    args: ({ draft }) => [draft],
+    value: parseWorkflowTemplateDraft,
+    command: true,
+  }),
+  'workflows.history': optionalOperation(parseWorkflow, {
+    method: 'loadWorkflowHistory',
+    args: ({ workflowId }) => [workflowId],
+    value: parseWorkflowRunHistory,
+    unserved: () => unavailableWorkflowHistory,
+    unservedWhenNull: true,
   }),
 };

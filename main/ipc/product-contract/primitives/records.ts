@@ -3,12 +3,12 @@ import {
   plainRecord,
   recordReader,
   requireKeys,
-  type Field,
   type Reader,
   type Fields,
   type RecordOf,
 } from '../../records/contract.ts';
-import { ProductContractError, parseEnum, product } from './refusal.ts';
+import { variantReader, type Kinds, type VariantOf } from '../../records/variants.ts';
+import { ProductContractError, product } from './refusal.ts';
 
 export const DESKTOP_PRODUCT_SCHEMA_VERSION = 1;
 
@@ -31,21 +31,12 @@ export function exactRecord(value: unknown, keys: readonly string[]): PlainRecor
   return found;
 }
 
-type Variants = Readonly<Record<string, Fields>>;
-type VariantOf<V extends Variants> = {
-  [Kind in keyof V & string]: RecordOf<{ readonly kind: Field<Kind> } & V[Kind]>;
-}[keyof V & string];
-
 /** The parser of a record whose `kind` decides which other fields it has. */
-export function variants<const V extends Variants>(label: string, kinds: V): Reader<VariantOf<V>> {
-  const readers = new Map(
-    Object.entries(kinds).map(([kind, fields]) => [kind, record({ kind: () => kind, ...fields })]),
-  );
-  const names = [...readers.keys()];
-  return (value) => {
-    const read = readers.get(parseEnum(asRecord(value).kind, names, label));
-    return read?.(value) as VariantOf<V>;
-  };
+export function variants<const K extends Kinds>(label: string, kinds: K): Reader<VariantOf<K>> {
+  return variantReader(kinds, record, (value) => {
+    asRecord(value);
+    return new ProductContractError(`${label} is invalid`);
+  });
 }
 
 export const parseEmptyPayload = record({});

@@ -1,3 +1,4 @@
+import { LOCAL_VOICE_MODEL_ID, LOCAL_VOICE_RUNTIME_VERSION } from '../../records/voice.ts';
 import { exactly, oneOf, parseBoolean, record, refusedAs, whole } from '../primitives/index.ts';
 import { parseMeetingSettings } from './meeting-settings.ts';
 import { parseSoundSettings } from './sounds.ts';
@@ -5,7 +6,9 @@ import { parseSoundSettings } from './sounds.ts';
 export const SIDEBAR_MIN_WIDTH = 188;
 export const SIDEBAR_DEFAULT_WIDTH = 240;
 export const SIDEBAR_MAX_WIDTH = 300;
+export const CLOUD_COPY_DEFAULT_WHOLE_MEGABYTES = 200;
 export const CLOUD_COPY_MAX_WHOLE_MEGABYTES = 10_240;
+export const CLOUD_COPY_DEFAULT_SPACE_GIGABYTES = 5;
 export const CLOUD_COPY_MAX_SPACE_GIGABYTES = 1024;
 
 export const THEMES = [
@@ -27,8 +30,8 @@ export const DENSITIES = ['comfortable', 'compact'] as const;
 /** Facts of this version that travel with the settings; a window of another version would show them wrongly. */
 const FIXED = {
   notificationReadStateLocal: true,
-  voiceModel: 'whisper-large-v3-turbo-q5_0',
-  voiceRuntime: 'whisper.cpp v1.8.6',
+  voiceModel: LOCAL_VOICE_MODEL_ID,
+  voiceRuntime: LOCAL_VOICE_RUNTIME_VERSION,
   voiceAudioRetention: 'device_only',
 } as const;
 

@@ -3,6 +3,7 @@ import {
   TASK_EXECUTIONS,
   TASK_PRIORITIES,
   distinct,
+  idOf,
   list,
   named,
   nullable,
@@ -105,18 +106,22 @@ function nodeDraft(title: TitleRule) {
   });
 }
 
-function workflowEditor(title: TitleRule, node: ReturnType<typeof nodeDraft>) {
+function workflowEditor(title: TitleRule) {
   return record({
     nodes: named(
       'workflow template nodes',
-      distinct('Workflow template node IDs must be unique', idOf, list(node, MOST_TEMPLATE_TASKS)),
+      distinct(
+        'Workflow template node IDs must be unique',
+        list(nodeDraft(title), MOST_TEMPLATE_TASKS),
+        idOf,
+      ),
     ),
     connections: named(
       'workflow template connections',
       distinct(
         'Workflow template connection IDs must be unique',
-        idOf,
         list(parseWorkflowTemplateConnectionDraft, 400),
+        idOf,
       ),
     ),
     templateId: parseId,
@@ -128,16 +133,10 @@ function workflowEditor(title: TitleRule, node: ReturnType<typeof nodeDraft>) {
   });
 }
 
-function idOf({ id }: { readonly id: string }): string {
-  return id;
-}
-
-const nodes = { complete: nodeDraft(text), incomplete: nodeDraft(openText) };
-
-export const parseWorkflowTemplateEditorView = workflowEditor(text, nodes.complete);
-const parseIncompleteEditor = workflowEditor(openText, nodes.incomplete);
+export const parseWorkflowTemplateEditorView = workflowEditor(text);
+const parseIncompleteEditor = workflowEditor(openText);
 export type WorkflowTemplateEditorView = ReturnType<typeof parseWorkflowTemplateEditorView>;
-export type WorkflowTemplateNodeDraft = ReturnType<typeof nodes.complete>;
+export type WorkflowTemplateNodeDraft = WorkflowTemplateEditorView['nodes'][number];
 
 /** An incomplete value may lack its titles: it is what a member has typed so far. */
 export function parseWorkflowTemplateEditorValue(
@@ -145,8 +144,4 @@ export function parseWorkflowTemplateEditorValue(
   incomplete: boolean,
 ): WorkflowTemplateEditorView {
   return incomplete ? parseIncompleteEditor(value) : parseWorkflowTemplateEditorView(value);
-}
-
-export function parseWorkflowTemplateNodeDraft(value: unknown, incomplete = false): WorkflowTemplateNodeDraft {
-  return incomplete ? nodes.incomplete(value) : nodes.complete(value);
 }

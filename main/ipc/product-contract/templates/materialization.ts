@@ -80,11 +80,11 @@ export const parseWorkflowTemplateMaterializationInput = record({
     'workflow template assignments',
     distinct(
       'Workflow template assignments must be unique',
-      ({ nodeId }) => nodeId,
       atLeastOne(
         'Workflow template assignments are required',
         list(parseWorkflowTemplateNodeAssignment, MOST_TEMPLATE_TASKS),
       ),
+      ({ nodeId }) => nodeId,
     ),
   ),
   ...source,

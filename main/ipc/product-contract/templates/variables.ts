@@ -68,7 +68,9 @@ export interface TemplateVariable {
 }
 
 /** The variables of a template's texts, with the labels that a member reads. */
-export function templateVariables(...texts: readonly (string | null | undefined)[]): readonly TemplateVariable[] {
+export function templateVariables(
+  ...texts: readonly (string | null | undefined)[]
+): readonly TemplateVariable[] {
   const ids = new Set(texts.flatMap((text) => templateVariableTokens(text ?? '').map(({ id }) => id)));
   const variables = [...ids].map((id) => ({ id, label: labelOf(id) }));
   const uses = new Map<string, number>();

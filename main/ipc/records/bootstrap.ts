@@ -1,10 +1,11 @@
-import { desktopRequest, parseBoundedString, parseEnum } from '../../main/ipc/records/fields.ts';
-import { parsePreviewSnapshot } from './preview.ts';
+import { desktopRequest, parseBoundedString, parseDesktopPlatform } from './fields.ts';
+import { parsePreviewSnapshot } from './preview-snapshot.ts';
 import { parseStartupSnapshot } from './startup.ts';
 
+/** What the window learns first of the desktop around it. */
 export const parseDesktopBootstrap = desktopRequest({
   appVersion: (value) => parseBoundedString(value, 'appVersion', 64),
-  platform: (value) => parseEnum(value, ['darwin', 'win32'], 'platform'),
+  platform: parseDesktopPlatform,
   startup: parseStartupSnapshot,
   preview: parsePreviewSnapshot,
 });

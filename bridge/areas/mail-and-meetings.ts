@@ -1,0 +1,45 @@
+import { parseMailCalendarChange, parseMailOutboxNotice } from '../../main/contracts/mail/notices.ts';
+import { parseMailAttachmentPaths } from '../../main/ipc/records/mail-attachments.ts';
+import { parseRecordingState } from '../../main/contracts/meetings/records.ts';
+import {
+  DESKTOP_IPC_CHANNELS as CHANNELS,
+  MEETING_CAPTURE_CHANNELS,
+} from '../../main/ipc/records/channels.ts';
+import { parseNull } from '../../main/ipc/records/fields.ts';
+import {
+  parseMeetingCaptureChunk,
+  parseMeetingCaptureCommand,
+  parseMeetingCaptureReport,
+  type MeetingCaptureChunk,
+  type MeetingCaptureReport,
+} from '../../main/ipc/records/meeting-capture.ts';
+import { parseMeetingNotice } from '../../main/ipc/records/meeting-notice.ts';
+import { invokeAndValidate, type DesktopCalls, type Messaging } from '../ipc.ts';
+import type { ProductClient } from '../product-client.ts';
+
+export function mailMethods(messaging: Messaging, product: ProductClient, { hear }: DesktopCalls) {
+  return {
+    /** Calls a method of the mail and calendar service. */
+    invoke: product.callMail.bind(product),
+    pickAttachments: () =>
+      invokeAndValidate(messaging, CHANNELS.mailPickAttachments, null, parseMailAttachmentPaths),
+    onChanged: hear(CHANNELS.mailCalendarChanged, parseMailCalendarChange),
+    onOutboxFailed: hear(CHANNELS.mailOutboxFailed, parseMailOutboxNotice),
+  };
+}
+
+export function meetingMethods(messaging: Messaging, product: ProductClient, { hear }: DesktopCalls) {
+  return {
+    /** Calls a method of the meeting recorder. */
+    invoke: product.callMeetings.bind(product),
+    onRecordingChanged: hear(CHANNELS.meetingsRecordingChanged, parseRecordingState),
+    /** The list of meetings must be read again. */
+    onListChanged: hear(CHANNELS.meetingsListChanged, parseNull),
+    onNotice: hear(CHANNELS.meetingsNotice, parseMeetingNotice),
+    onCaptureCommand: hear(MEETING_CAPTURE_CHANNELS.command, parseMeetingCaptureCommand),
+    sendChunk: (chunk: MeetingCaptureChunk) =>
+      messaging.tell(MEETING_CAPTURE_CHANNELS.chunk, parseMeetingCaptureChunk(chunk)),
+    sendReport: (report: MeetingCaptureReport) =>
+      messaging.tell(MEETING_CAPTURE_CHANNELS.report, parseMeetingCaptureReport(report)),
+  };
+}

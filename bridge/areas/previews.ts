@@ -1,0 +1,55 @@
+import {
+  parseArtifactPreviewChunk,
+  parseArtifactPreviewHandle,
+  parseSavedArtifactText,
+} from '../../main/ipc/records/artifact-preview.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../main/ipc/records/channels.ts';
+import { parseNull } from '../../main/ipc/records/fields.ts';
+import {
+  parsePreviewCapture,
+  parsePreviewSession,
+  parsePreviewSnapshot,
+} from '../../main/ipc/records/preview-snapshot.ts';
+import type {
+  parsePrepareArtifactPreviewRequest,
+  parseReadArtifactPreviewChunkRequest,
+  parseRunPreviewRequest,
+  parseSaveArtifactTextRequest,
+  parseSetPreviewBoundsRequest,
+  parseSetPreviewViewRequest,
+} from '../../main/ipc/records/previews.ts';
+import type { DesktopCalls, FieldsOf } from '../ipc.ts';
+
+/** Untrusted pages and documents, shown in an isolated view over the window. */
+export function previewMethods({ ask, hear }: DesktopCalls) {
+  return {
+    run: (request: FieldsOf<typeof parseRunPreviewRequest>) =>
+      ask(CHANNELS.previewRun, parsePreviewSession, request),
+    setBounds: (request: FieldsOf<typeof parseSetPreviewBoundsRequest>) =>
+      ask(CHANNELS.previewSetBounds, parseNull, request),
+    setView: (request: FieldsOf<typeof parseSetPreviewViewRequest>) =>
+      ask(CHANNELS.previewSetView, parseNull, request),
+    capture: (previewSessionId: string) =>
+      ask(CHANNELS.previewCapture, parsePreviewCapture, { previewSessionId }),
+    close: (previewSessionId: string) => ask(CHANNELS.previewClose, parseNull, { previewSessionId }),
+    onChanged: hear(CHANNELS.previewChanged, parsePreviewSnapshot),
+  };
+}
+
+/** Files for the page's own viewers. */
+export function artifactMethods({ ask }: DesktopCalls) {
+  return {
+    prepare: (
+      attachmentHandleId: FieldsOf<typeof parsePrepareArtifactPreviewRequest>['attachmentHandleId'],
+    ) => ask(CHANNELS.artifactPreviewPrepare, parseArtifactPreviewHandle, { attachmentHandleId }),
+    read: (request: FieldsOf<typeof parseReadArtifactPreviewChunkRequest>) =>
+      ask(CHANNELS.artifactPreviewRead, parseArtifactPreviewChunk, request),
+    close: (previewHandleId: string) => ask(CHANNELS.artifactPreviewClose, parseNull, { previewHandleId }),
+    openExternally: (previewHandleId: string) =>
+      ask(CHANNELS.artifactPreviewOpenExternal, parseNull, { previewHandleId }),
+    revealInFolder: (previewHandleId: string) =>
+      ask(CHANNELS.artifactPreviewRevealInFolder, parseNull, { previewHandleId }),
+    saveText: (request: FieldsOf<typeof parseSaveArtifactTextRequest>) =>
+      ask(CHANNELS.artifactPreviewSaveText, parseSavedArtifactText, request),
+  };
+}

@@ -1,0 +1,31 @@
+import {
+  BrowserPreviewRequestSchema,
+  BrowserStateSchema,
+  BrowserUiRequestSchema,
+  type BrowserState,
+  type BrowserUiRequest,
+} from '../main/ipc/records/browser.ts';
+import { BROWSER_CHANNELS } from '../main/ipc/records/channels.ts';
+import { subscribe, type Messaging } from './ipc.ts';
+
+const PICTURE = 'data:image/png;base64,';
+
+export type BrowserApi = ReturnType<typeof browserApi>;
+
+/** The browser that agents use in chats. A refused request or answer fails the call. */
+export function browserApi(messaging: Messaging) {
+  const parseState = (value: unknown) => BrowserStateSchema.parse(value);
+  return {
+    /** A still picture of the tab that is shown, as a data address; null when there is none. */
+    async capturePreview(sessionId: string, tabId: string): Promise<string | null> {
+      const request = BrowserPreviewRequestSchema.parse({ sessionId, tabId });
+      const picture = await messaging.ask(BROWSER_CHANNELS.preview, request);
+      return typeof picture === 'string' && picture.startsWith(PICTURE) ? picture : null;
+    },
+    async request(request: BrowserUiRequest): Promise<BrowserState> {
+      return parseState(await messaging.ask(BROWSER_CHANNELS.request, BrowserUiRequestSchema.parse(request)));
+    },
+    subscribe: (listener: (state: BrowserState) => void) =>
+      subscribe(messaging, BROWSER_CHANNELS.changed, parseState, listener),
+  };
+}

@@ -1,0 +1,27 @@
+const LONGEST_HOST = 253;
+const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
+
+/** The host name that a text names, in its one written form; null for whatever names none or names more. */
+export function normalizeDomain(text: string): string | null {
+  const name = text.trim().toLowerCase().replace(/\.$/, '');
+  if (name === '' || name.length > LONGEST_HOST || /[\s/@:?#\\]/.test(name)) return null;
+  const host = URL.parse(`https://${name}`)?.hostname ?? '';
+  return host.length <= LONGEST_HOST && host.split('.').every((label) => LABEL.test(label)) ? host : null;
+}
+
+/** Where the favicon service keeps a website's icon. */
+export function googleFaviconUrl(domain: string | null, endpoint: string): string | null {
+  const host = domain === null ? null : normalizeDomain(domain);
+  if (host === null) return null;
+  const url = new URL(endpoint);
+  url.search = new URLSearchParams({
+    client: 'SOCIAL',
+    drop_404_icon: 'true',
+    type: 'FAVICON',
+    fallback_opts: 'TYPE,SIZE,URL',
+    url: `https://${host}`,
+    size: '64',
+    min_size: '32',
+  }).toString();
+  return url.href;
+}

@@ -1,0 +1,166 @@
+import {
+  boundedText,
+  choice,
+  flag,
+  invalid,
+  listOf,
+  nullOr,
+  strictRecord,
+  wholeNumber,
+} from '../values/strict-records.ts';
+import {
+  MAIL_CALENDAR_LIMITS as LIMITS,
+  line,
+  lines,
+  mailAddress,
+  openLine,
+  parseColor,
+  parseCursor,
+  parseMailCalendarId,
+  parseMailCalendarTimestamp,
+} from './fields.ts';
+
+export const FOLDER_ROLES = [
+  'inbox',
+  'starred',
+  'snoozed',
+  'sent',
+  'drafts',
+  'scheduled',
+  'archive',
+  'spam',
+  'trash',
+  'label',
+] as const;
+export type MailFolderRole = (typeof FOLDER_ROLES)[number];
+
+/** Why a scheduled mail was not sent. */
+export const OUTBOX_FAILURES = [
+  'not_connected',
+  'blocked',
+  'unsupported',
+  'rejected',
+  'interrupted',
+] as const;
+export type MailOutboxFailure = (typeof OUTBOX_FAILURES)[number];
+
+const addressName = nullOr(line('address name', LIMITS.name));
+
+/** Whom a member writes to. */
+export const parseMailAddress = strictRecord('address', {
+  name: addressName,
+  address: mailAddress('address'),
+});
+export type MailAddress = ReturnType<typeof parseMailAddress>;
+
+/** As received mail shows it, which need not be a good address. */
+export const parseShownAddress = strictRecord('address', {
+  name: addressName,
+  address: openLine('address', LIMITS.address),
+});
+export type ShownAddress = ReturnType<typeof parseShownAddress>;
+
+export const parseMailAccount = strictRecord('mail account', {
+  /** The id of its connector. */
+  id: parseMailCalendarId,
+  provider: choice('mail provider', ['gmail', 'outlook']),
+  address: openLine('account address', LIMITS.address),
+  displayName: line('account name', LIMITS.name),
+  syncedAt: nullOr(parseMailCalendarTimestamp),
+});
+export type MailAccount = ReturnType<typeof parseMailAccount>;
+export const parseMailAccounts = listOf('mail accounts', LIMITS.accounts, parseMailAccount);
+
+export const parseMailFolder = strictRecord('folder', {
+  id: parseMailCalendarId,
+  accountId: parseMailCalendarId,
+  role: choice('folder role', FOLDER_ROLES),
+  name: line('folder name', LIMITS.name),
+  unread: wholeNumber('unread count'),
+  color: nullOr(parseColor),
+});
+export type MailFolder = ReturnType<typeof parseMailFolder>;
+export const parseMailFolders = listOf('folders', LIMITS.folders, parseMailFolder);
+
+export const parseMailOutboxFailure = choice('failure', OUTBOX_FAILURES);
+
+export const parseScheduledState = strictRecord('scheduled state', {
+  sendAt: parseMailCalendarTimestamp,
+  state: choice('scheduled state', ['scheduled', 'sending', 'failed']),
+  failure: nullOr(parseMailOutboxFailure),
+});
+export type MailScheduledState = ReturnType<typeof parseScheduledState>;
+
+export const parseLabels = listOf('labels', LIMITS.labels, line('label', LIMITS.name));
+
+export const parseMailThreadSummary = strictRecord('thread summary', {
+  id: parseMailCalendarId,
+  accountId: parseMailCalendarId,
+  subject: openLine('subject', LIMITS.subject),
+  snippet: lines('snippet', LIMITS.snippet),
+  from: parseShownAddress,
+  receivedAt: parseMailCalendarTimestamp,
+  unread: flag('unread'),
+  starred: flag('starred'),
+  hasAttachments: flag('attachments flag'),
+  labels: parseLabels,
+  messageCount: wholeNumber('message count', 1),
+  invitation: nullOr(strictRecord('invitation', { eventId: nullOr(parseMailCalendarId) })),
+  scheduled: nullOr(parseScheduledState),
+});
+export type MailThreadSummary = ReturnType<typeof parseMailThreadSummary>;
+
+export const parseMailAttachmentSummary = strictRecord('attachment', {
+  id: parseMailCalendarId,
+  name: line('attachment name', LIMITS.name),
+  mimeType: line('attachment type', 255),
+  /** 0 when the provider gives none. */
+  size: wholeNumber('attachment size'),
+});
+export type MailAttachmentSummary = ReturnType<typeof parseMailAttachmentSummary>;
+
+const shownAddresses = listOf('recipients', LIMITS.recipients, parseShownAddress);
+
+export const parseMailMessage = strictRecord('message', {
+  id: parseMailCalendarId,
+  threadId: parseMailCalendarId,
+  from: parseShownAddress,
+  to: shownAddresses,
+  cc: shownAddresses,
+  subject: openLine('subject', LIMITS.subject),
+  sentAt: parseMailCalendarTimestamp,
+  /** Already sanitized. */
+  html: nullOr(boundedText('html', LIMITS.html)),
+  text: lines('text', LIMITS.text),
+  attachments: listOf('attachments', LIMITS.attachments, parseMailAttachmentSummary),
+});
+export type MailMessage = ReturnType<typeof parseMailMessage>;
+
+const readThread = strictRecord('thread', {
+  summary: parseMailThreadSummary,
+  messages: listOf('messages', LIMITS.messagesPerThread, parseMailMessage),
+});
+export type MailThread = ReturnType<typeof readThread>;
+
+export function parseMailThread(value: unknown): MailThread {
+  const thread = readThread(value);
+  const { summary, messages } = thread;
+  if (messages.length === 0 || messages.some(({ threadId }) => threadId !== summary.id)) {
+    throw invalid('thread messages');
+  }
+  return thread;
+}
+
+export const parseMailListPage = strictRecord('list page', {
+  threads: listOf('threads', LIMITS.threadsPerPage, parseMailThreadSummary),
+  nextCursor: parseCursor,
+  total: nullOr(wholeNumber('total')),
+});
+export type MailListPage = ReturnType<typeof parseMailListPage>;
+
+export const parseMailSendResult = strictRecord('send result', {
+  /** Null when the mail was sent at once. */
+  queuedId: nullOr(parseMailCalendarId),
+});
+export const parseMailSaveDraftResult = strictRecord('draft result', { draftId: parseMailCalendarId });
+export const parseMailDownloadedPath = line('downloaded path', LIMITS.path);

@@ -1,0 +1,97 @@
+import {
+  boundedText,
+  choice,
+  invalid,
+  listOf,
+  nullOr,
+  strictRecord,
+  strictVariants,
+  wholeNumber,
+} from '../values/strict-records.ts';
+
+export const MEETING_STATUSES = [
+  'recording',
+  'paused',
+  'transcribing',
+  'transcribed',
+  'summarizing',
+  'summarized',
+  'failed',
+] as const;
+export type MeetingStatus = (typeof MEETING_STATUSES)[number];
+
+/** Why a recording cannot start on this computer now. */
+export const MEETING_UNAVAILABLE_REASONS = [
+  'system_audio_unsupported',
+  'screen_recording_denied',
+  'microphone_denied',
+  'transcription_model_missing',
+  'already_recording',
+] as const;
+
+/** The member's microphone, or what the computer plays. */
+export const MEETING_SOURCES = ['you', 'meeting'] as const;
+export type MeetingSource = (typeof MEETING_SOURCES)[number];
+
+const MOST_ATTENDEES = 500;
+
+export const parseMeetingId = boundedText('id', 512, 1);
+const optionalId = nullOr(parseMeetingId);
+const title = boundedText('title', 1024);
+
+function parseTime(value: unknown): string {
+  if (typeof value !== 'string' || value.length > 64 || Number.isNaN(Date.parse(value))) {
+    throw invalid('timestamp');
+  }
+  return value;
+}
+
+export const parseMeetingRecord = strictRecord('meeting', {
+  id: parseMeetingId,
+  /** The calendar event that it belongs to. */
+  eventId: optionalId,
+  title,
+  startedAt: parseTime,
+  endedAt: nullOr(parseTime),
+  attendees: listOf(
+    'attendees',
+    MOST_ATTENDEES,
+    strictRecord('attendee', {
+      name: nullOr(boundedText('attendee name', 512)),
+      address: boundedText('attendee address', 512),
+    }),
+  ),
+  status: choice('status', MEETING_STATUSES),
+  summarySessionId: optionalId,
+  failure: nullOr(boundedText('failure', 256)),
+  /** Below the project's folder. */
+  summaryPath: boundedText('summary path', 512),
+});
+export type MeetingRecord = ReturnType<typeof parseMeetingRecord>;
+
+function parseLevel(value: unknown): number {
+  if (typeof value !== 'number' || !(value >= 0 && value <= 1)) throw invalid('level');
+  return value;
+}
+
+const sources = listOf('missing sources', 1, choice('missing sources', MEETING_SOURCES));
+
+const recording = {
+  meetingId: parseMeetingId,
+  eventId: optionalId,
+  /** The source that is not captured, if any. */
+  missing: sources,
+  /** The source that still starts while the other records. */
+  waiting: sources,
+  title,
+  startedAt: parseTime,
+  elapsedSeconds: wholeNumber('elapsed seconds'),
+  levels: strictRecord('levels', { you: parseLevel, meeting: parseLevel }),
+};
+
+export const parseRecordingState = strictVariants('recording state', {
+  idle: {},
+  recording,
+  paused: recording,
+});
+export type RecordingState = ReturnType<typeof parseRecordingState>;

@@ -1,0 +1,60 @@
+import { LOCAL_CONNECTOR_SETUP_CHANNELS } from '../records/channels.ts';
+import {
+  LOCAL_CONNECTOR_SETUP_STEPS as STEPS,
+  LocalConnectorSetupDiscardSchema,
+  type LocalConnectorSetupFailure,
+  type LocalConnectorSetupOutcome,
+  type LocalConnectorSetupSteps,
+} from '../records/connector-setup.ts';
+import type { WindowChannels } from './channels.ts';
+
+const SETUP_DEADLINE_MS = 60_000;
+const SHARED_LOGIN_DEADLINE_MS = 90_000;
+
+type Step = keyof LocalConnectorSetupSteps;
+
+/** Sets up connectors whose calls run on the members' own computers, step by step. */
+export type LocalConnectorSetup = {
+  readonly [Name in Step]: (
+    request: ReturnType<LocalConnectorSetupSteps[Name]['request']['parse']>,
+    signal: AbortSignal,
+  ) => Promise<ReturnType<LocalConnectorSetupSteps[Name]['result']['parse']>>;
+} & { discard(setupId: string): void };
+
+export class LocalConnectorSetupError extends Error {
+  override readonly name = 'LocalConnectorSetupError';
+  readonly code: LocalConnectorSetupFailure;
+  readonly issue: string | null;
+
+  constructor(code: LocalConnectorSetupFailure, issue: string | null = null, options?: ErrorOptions) {
+    super(`Local connector setup failed: ${code}`, options);
+    this.code = code;
+    this.issue = issue;
+  }
+}
+
+export function serveConnectorSetup(channels: WindowChannels, setup: LocalConnectorSetup | undefined): void {
+  if (!setup) return;
+  for (const step of Object.keys(STEPS) as Step[]) {
+    const { channel, request } = STEPS[step];
+    const deadline = step === 'saveSharedLogin' ? SHARED_LOGIN_DEADLINE_MS : SETUP_DEADLINE_MS;
+    // Each step takes what its own schema reads; the compiler cannot follow that through the loop.
+    const run = setup[step].bind(setup) as (request: unknown, signal: AbortSignal) => Promise<unknown>;
+    channels.handlePlainly(channel, (value) =>
+      outcomeOf(async () => run(request.parse(value), AbortSignal.timeout(deadline))),
+    );
+  }
+  channels.handlePlainly(LOCAL_CONNECTOR_SETUP_CHANNELS.discard, (value) => {
+    setup.discard(LocalConnectorSetupDiscardSchema.parse(value).setupId);
+  });
+}
+
+async function outcomeOf(step: () => Promise<unknown>): Promise<LocalConnectorSetupOutcome<unknown>> {
+  try {
+    return { ok: true, value: await step() };
+  } catch (error) {
+    return error instanceof LocalConnectorSetupError
+      ? { ok: false, code: error.code, issue: error.issue }
+      : { ok: false, code: 'unexpected_status', issue: null };
+  }
+}

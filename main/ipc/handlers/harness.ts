@@ -1,0 +1,212 @@
+import { randomUUID } from 'node:crypto';
+import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import type { HarnessEvent } from '../../harness/contract/events.ts';
+import type { HarnessServices, LocalChats } from '../harness-services.ts';
+import type { ScopedRecorder } from '../intake/chat-scope.ts';
+import { createHarnessEventRecorder } from '../intake/harness-events.ts';
+import { createQueuePauseRecorder } from '../intake/queue-pauses.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
+import { parseGetBootstrapRequest } from '../records/desktop-requests.ts';
+import { DESKTOP_IPC_SCHEMA_VERSION, ipcFailure } from '../records/envelope.ts';
+import {
+  productHarnessRelayResponse,
+  ProductHarnessRelayRequestSchema,
+  type ProductHarnessRelayRequest,
+  type ProductHarnessRelayResponse,
+} from '../records/harness-relay.ts';
+import {
+  parseListHarnessSessionsRequest,
+  parseListHarnessWorkspacesRequest,
+  parseLoadHarnessSessionUiStateRequest,
+  parseSaveHarnessSessionUiStateRequest,
+} from '../records/harness-requests.ts';
+import { ChannelRefusal, present, safeErrorDetails, type WindowChannels } from './channels.ts';
+
+const PROBE_DEADLINE_MS = 3000;
+const NO_CONNECTION = 'The harness connection is not ready.';
+
+export interface HarnessObservers {
+  readonly recorder: ScopedRecorder;
+  /** Whoever in the product follows what agents do. */
+  readonly observeEvent?: ((event: HarnessEvent) => void) | undefined;
+  /** Told after answers that show that the engine holds chats. */
+  readonly onChatsRead?: (() => void) | undefined;
+}
+
+/** How the window reads, repairs and talks to the local agent engine. */
+export function serveHarness(
+  channels: WindowChannels,
+  services: HarnessServices,
+  observers: HarnessObservers,
+): void {
+  const record: RecordDiagnostic = (request) => void observers.recorder.record(request);
+  serveStatus(channels, services, record);
+  serveLocalChats(channels, services.chats);
+  serveRelay(channels, services, observers, record);
+  followEvents(channels, services, observers, record);
+}
+
+function serveStatus(
+  channels: WindowChannels,
+  { runtime, relay, isScopeReady = () => true, recover, restartEngine, recovery }: HarnessServices,
+  record: RecordDiagnostic,
+): void {
+  /** Asks the engine itself: what the runtime believes may be out of date. */
+  const answers = async () => {
+    try {
+      const request = relayRequest('capabilities.get', { includeModelOptions: false });
+      return (await relay?.invoke(request, AbortSignal.timeout(PROBE_DEADLINE_MS)))?.ok === true;
+    } catch (error) {
+      record({
+        level: 'error',
+        component: 'harness-relay',
+        code: 'readiness.failed',
+        attributes: safeErrorDetails(error),
+      });
+      return false;
+    }
+  };
+  channels.serve(CHANNELS.harnessGetStatus, parseGetBootstrapRequest, async () => {
+    const { snapshot } = runtime;
+    if (snapshot.phase !== 'ready') return snapshot;
+    if (!isScopeReady()) {
+      throw new ChannelRefusal('not-ready', "The selected account's harness is not ready.");
+    }
+    present(relay, NO_CONNECTION);
+    const reachable = await answers();
+    if (runtime.snapshot.sequence !== snapshot.sequence || !isScopeReady()) {
+      throw new ChannelRefusal('not-ready', NO_CONNECTION);
+    }
+    if (!reachable) {
+      recovery?.reportConnectionFailure();
+      throw new ChannelRefusal('not-ready', NO_CONNECTION);
+    }
+    return runtime.snapshot;
+  });
+
+  channels.serve(CHANNELS.harnessRecover, parseGetBootstrapRequest, async () => {
+    const component = 'harness-recovery';
+    if (!recover) record({ level: 'error', component, code: 'handler-unavailable' });
+    const refusal = new ChannelRefusal('harness-unavailable', 'The local AI harness could not reconnect.');
+    if (!recover) throw refusal;
+    try {
+      await recover();
+    } catch (error) {
+      record({ level: 'error', component, code: 'reconnect.failed', attributes: safeErrorDetails(error) });
+      throw refusal;
+    }
+    return runtime.snapshot;
+  });
+  channels.serve(CHANNELS.harnessRestartEngine, parseGetBootstrapRequest, async () => {
+    const refusal = new ChannelRefusal('harness-unavailable', 'The local AI harness could not restart.');
+    if (!restartEngine) throw refusal;
+    await restartEngine().catch(() => {
+      throw refusal;
+    });
+    return runtime.snapshot;
+  });
+
+  channels.follow(CHANNELS.harnessStatusChanged, (listener) => runtime.subscribeStatus(listener));
+  channels.follow(
+    CHANNELS.harnessStatusChanged,
+    recovery && ((listener) => recovery.subscribeRecovered(() => listener(runtime.snapshot))),
+  );
+}
+
+class DesktopPrivateHarnessApplicationError extends Error {
+  override readonly name = 'DesktopPrivateHarnessApplicationError';
+  readonly code = 'not_ready';
+}
+
+function serveLocalChats(channels: WindowChannels, chats: LocalChats | undefined): void {
+  const local = () => {
+    if (!chats) throw new DesktopPrivateHarnessApplicationError('Local chats are unavailable');
+    return chats;
+  };
+  channels.serve(CHANNELS.harnessLocalWorkspaces, parseListHarnessWorkspacesRequest, (request) =>
+    local().listWorkspaces(request),
+  );
+  channels.serve(CHANNELS.harnessLocalSessions, parseListHarnessSessionsRequest, (request) =>
+    local().listSessions(request),
+  );
+  channels.serve(CHANNELS.harnessSessionUiStateLoad, parseLoadHarnessSessionUiStateRequest, (request) =>
+    local().loadSessionUiState(request),
+  );
+  channels.serve(CHANNELS.harnessSessionUiStateSave, parseSaveHarnessSessionUiStateRequest, (request) =>
+    local().saveSessionUiState(request),
+  );
+}
+
+function serveRelay(
+  channels: WindowChannels,
+  { relay }: HarnessServices,
+  { onChatsRead }: HarnessObservers,
+  record: RecordDiagnostic,
+): void {
+  const relayed = async (request: ProductHarnessRelayRequest): Promise<ProductHarnessRelayResponse> => {
+    const { operation, requestId: correlationId } = request;
+    const report = (code: string, attributes = {}) =>
+      record({
+        level: 'error',
+        component: 'harness-relay',
+        code,
+        attributes: { operation, correlationId, ...attributes },
+      });
+    if (!relay) {
+      report('host-unavailable');
+      return productHarnessRelayResponse(request, ipcFailure('not-ready', NO_CONNECTION));
+    }
+    const response = await relay.invoke(request);
+    if (!response.ok) report('operation.failed', { errorCode: response.error.code });
+    else if (operation === 'sessions.list' || operation === 'capabilities.get') onChatsRead?.();
+    return response;
+  };
+  channels.handleFreely(CHANNELS.harnessRelayInvoke, async (value, sender) => {
+    // Read before the sender is known: every answer carries the id of its request.
+    const request = ProductHarnessRelayRequestSchema.parse(value);
+    try {
+      channels.assertSender(sender);
+      return await relayed(request);
+    } catch (error) {
+      const { operation, requestId: correlationId } = request;
+      record({
+        level: 'error',
+        component: 'harness-relay',
+        code: 'invoke.failed',
+        attributes: { operation, correlationId, ...safeErrorDetails(error) },
+      });
+      const failure = ipcFailure('harness-unavailable', 'The private harness host is unavailable.');
+      return productHarnessRelayResponse(request, failure);
+    }
+  });
+}
+
+function followEvents(
+  channels: WindowChannels,
+  { relay, chats }: HarnessServices,
+  { recorder, observeEvent }: HarnessObservers,
+  record: RecordDiagnostic,
+): void {
+  const recordEvent = createHarnessEventRecorder(recorder);
+  if (chats?.observeQueuePause) {
+    channels.onClose(chats.observeQueuePause(createQueuePauseRecorder(recorder)));
+  }
+  if (!relay) return;
+  channels.follow<HarnessEvent>(CHANNELS.harnessEvent, (listener) =>
+    relay.subscribe((event) => {
+      recordEvent(event);
+      chats?.observeTaskHarnessEvent?.(event).catch(() => {
+        record({ level: 'error', component: 'ipc', code: 'task-attention-unavailable' });
+      });
+      observeEvent?.(event);
+      listener(event);
+    }),
+  );
+}
+
+export function relayRequest(
+  operation: ProductHarnessRelayRequest['operation'],
+  payload: unknown,
+): ProductHarnessRelayRequest {
+  return { schemaVersion: DESKTOP_IPC_SCHEMA_VERSION, requestId: randomUUID(), operation, payload };
+}

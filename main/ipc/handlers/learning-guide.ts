@@ -1,0 +1,48 @@
+import { ipcFailure, ipcSuccess } from '../records/envelope.ts';
+import { LEARNING_GUIDE_CHANGED_CHANNEL, LEARNING_GUIDE_CHANNEL } from '../records/channels.ts';
+import {
+  LearningGuideContractError,
+  parseLearningGuideRequest,
+  type LearningGuideRequest,
+  type LearningGuideSnapshot,
+} from '../records/learning-guide.ts';
+import type { Source, WindowChannels } from './channels.ts';
+
+/** Answers questions about the article that the member reads. */
+export interface LearningGuide {
+  handle(request: LearningGuideRequest): Promise<LearningGuideSnapshot | null>;
+  readonly subscribe: Source<LearningGuideSnapshot>;
+}
+
+export class LearningGuideError extends Error {
+  override readonly name = 'LearningGuideError';
+  readonly code: string;
+
+  constructor(code: string, options?: ErrorOptions) {
+    super(`The learning guide failed: ${code}`, options);
+    this.code = code;
+  }
+}
+
+export function registerLearningGuideIpc(channels: WindowChannels, guide: LearningGuide | undefined): void {
+  if (!guide) return;
+  channels.handleFreely(LEARNING_GUIDE_CHANNEL, async (value, sender) => {
+    try {
+      channels.assertSender(sender);
+      return ipcSuccess(await guide.handle(parseLearningGuideRequest(value)));
+    } catch (error) {
+      return failureOf(error);
+    }
+  });
+  channels.follow(LEARNING_GUIDE_CHANGED_CHANNEL, (listener) => guide.subscribe(listener));
+}
+
+function failureOf(error: unknown) {
+  if (error instanceof LearningGuideContractError) {
+    return ipcFailure('invalid-request', 'The learning guide request was invalid.');
+  }
+  if (error instanceof LearningGuideError && error.code === 'busy') {
+    return ipcFailure('conflict', 'The guide is still answering.');
+  }
+  return ipcFailure('harness-unavailable', 'The learning guide is unavailable.');
+}

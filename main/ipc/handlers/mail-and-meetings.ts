@@ -1,0 +1,35 @@
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
+import { ChannelRefusal, present, type Source, type WindowChannels } from './channels.ts';
+
+export interface MailAndMeetings {
+  readonly mail?: {
+    readonly pickAttachments: () => Promise<readonly string[]>;
+    readonly subscribeChanges: Source;
+    /** A scheduled e-mail that did not go out. */
+    readonly subscribeOutboxFailures: Source;
+  };
+  readonly meetings?: {
+    readonly subscribeRecording: Source;
+    readonly subscribeList: Source<void>;
+    readonly subscribeNotices: Source;
+  };
+}
+
+export function serveMailAndMeetings(channels: WindowChannels, { mail, meetings }: MailAndMeetings): void {
+  channels.serve(CHANNELS.mailPickAttachments, parseNoRequest, () =>
+    present(mail, 'Email is unavailable.').pickAttachments(),
+  );
+  channels.follow(CHANNELS.mailCalendarChanged, mail?.subscribeChanges);
+  channels.follow(CHANNELS.mailOutboxFailed, mail?.subscribeOutboxFailures);
+  channels.follow(CHANNELS.meetingsRecordingChanged, meetings?.subscribeRecording);
+  channels.follow(
+    CHANNELS.meetingsListChanged,
+    meetings && ((listener) => meetings.subscribeList(() => listener(null))),
+  );
+  channels.follow(CHANNELS.meetingsNotice, meetings?.subscribeNotices);
+}
+
+function parseNoRequest(request: unknown): null {
+  if (request !== null) throw new ChannelRefusal('invalid-request', 'Expected no request.');
+  return null;
+}

@@ -1,0 +1,39 @@
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
+import { parseGetBootstrapRequest } from '../records/desktop-requests.ts';
+import { DesktopContractError } from '../records/fields.ts';
+import { parseProviderOAuthOpenAuthorizationRequest } from '../records/model-providers.ts';
+import { present, type WindowChannels } from './channels.ts';
+
+/** Lets the member choose folders and files that a chat may use. */
+export interface NativeResourcePicker {
+  selectWorkspace(): Promise<unknown>;
+  selectAttachments(): Promise<unknown>;
+}
+
+export interface PickerServices {
+  readonly resourcePicker?: NativeResourcePicker;
+  readonly providerAuthorization?: { openOpenAiAuthorizationUrl(address: string): Promise<void> };
+}
+
+/** Everything that takes the member out of the window: file dialogs and a provider's sign-in page. */
+export function servePickers(
+  channels: WindowChannels,
+  { resourcePicker, providerAuthorization }: PickerServices,
+): void {
+  const picker = () => present(resourcePicker, 'Native resource selection is unavailable.');
+  channels.serve(CHANNELS.nativeWorkspaceSelect, parseGetBootstrapRequest, () => picker().selectWorkspace());
+  channels.serve(CHANNELS.nativeAttachmentsSelect, parseGetBootstrapRequest, () =>
+    picker().selectAttachments(),
+  );
+  channels.serve(
+    CHANNELS.providerOAuthOpenAuthorization,
+    parseProviderOAuthOpenAuthorizationRequest,
+    async ({ authorizationUrl }) => {
+      if (!providerAuthorization) {
+        throw new DesktopContractError('Provider OAuth authorization is unavailable');
+      }
+      await providerAuthorization.openOpenAiAuthorizationUrl(authorizationUrl);
+      return null;
+    },
+  );
+}

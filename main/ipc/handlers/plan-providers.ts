@@ -1,0 +1,18 @@
+import { PLAN_PROVIDERS_IPC } from '../records/channels.ts';
+import { parsePlanProvidersRequest, type PlanProvidersRequest } from '../records/plan-providers.ts';
+import { present, type Source, type WindowChannels } from './channels.ts';
+
+const DEADLINE_MS = 60_000;
+
+/** The vendors' own agents that run on a plan of the member. Every request answers with the view after it. */
+export interface PlanProviders {
+  handle(request: PlanProvidersRequest, signal: AbortSignal): Promise<unknown>;
+  readonly subscribe: Source;
+}
+
+export function servePlanProviders(channels: WindowChannels, providers: PlanProviders | undefined): void {
+  channels.serve(PLAN_PROVIDERS_IPC.request, parsePlanProvidersRequest, (request) =>
+    present(providers, 'Plan providers are unavailable.').handle(request, AbortSignal.timeout(DEADLINE_MS)),
+  );
+  channels.follow(PLAN_PROVIDERS_IPC.changed, providers && ((listener) => providers.subscribe(listener)));
+}

@@ -1,0 +1,70 @@
+import type { LocalVoiceController } from '../local-voice-controller.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
+import { parseGetBootstrapRequest } from '../records/desktop-requests.ts';
+import { DESKTOP_IPC_SCHEMA_VERSION } from '../records/envelope.ts';
+import {
+  LOCAL_VOICE_MODEL_ID,
+  LOCAL_VOICE_RUNTIME_VERSION,
+  parseCancelLocalVoiceRequest,
+  parseTranscribeLocalVoiceRequest,
+} from '../records/voice.ts';
+import { present, type Source, type WindowChannels } from './channels.ts';
+
+/** Downloads and removes the model that turns speech into text. */
+export interface VoiceModelManager {
+  readonly snapshot: { readonly state: string };
+  status(): unknown;
+  download(): unknown;
+  cancel(): unknown;
+  remove(): unknown;
+  readonly subscribe: Source;
+}
+
+export interface VoiceServices {
+  readonly voice: Pick<LocalVoiceController, 'ready' | 'transcribe' | 'cancel'>;
+  readonly voiceModel?: VoiceModelManager;
+}
+
+const schemaVersion = DESKTOP_IPC_SCHEMA_VERSION;
+const MODEL_OPERATIONS = [
+  [CHANNELS.voiceModelStatus, 'status'],
+  [CHANNELS.voiceModelDownload, 'download'],
+  [CHANNELS.voiceModelCancel, 'cancel'],
+  [CHANNELS.voiceModelRemove, 'remove'],
+] as const;
+
+export function serveVoice(channels: WindowChannels, { voice, voiceModel }: VoiceServices): void {
+  for (const [channel, operation] of MODEL_OPERATIONS) {
+    channels.serve(channel, parseGetBootstrapRequest, async () => {
+      const manager = present(voiceModel, 'Voice model management is unavailable.');
+      try {
+        await manager[operation]();
+      } catch (error) {
+        // The snapshot itself says why a download stopped.
+        const told = operation === 'download' && ['paused', 'error'].includes(manager.snapshot.state);
+        if (!told) throw error;
+      }
+      return manager.snapshot;
+    });
+  }
+  channels.follow(CHANNELS.voiceModelChanged, voiceModel && ((listener) => voiceModel.subscribe(listener)));
+
+  channels.serve(CHANNELS.voiceGetStatus, parseGetBootstrapRequest, async () => {
+    const ready = await voice.ready();
+    return {
+      schemaVersion,
+      modelId: LOCAL_VOICE_MODEL_ID,
+      runtimeVersion: LOCAL_VOICE_RUNTIME_VERSION,
+      ready,
+      ...(!ready && { reasonCode: 'artifacts-unavailable' }),
+    };
+  });
+  channels.serve(CHANNELS.voiceTranscribe, parseTranscribeLocalVoiceRequest, async (request) => {
+    const { text, language } = await voice.transcribe(request);
+    return { schemaVersion, requestId: request.requestId, text, language };
+  });
+  channels.serve(CHANNELS.voiceCancel, parseCancelLocalVoiceRequest, ({ requestId }) => {
+    voice.cancel(requestId);
+    return null;
+  });
+}
