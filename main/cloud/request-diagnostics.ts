@@ -121,7 +121,8 @@ function describeTarget(address: string): { readonly stage: string; readonly end
 
 const SAFE_DIAGNOSTIC_ID = /^(?:call_[A-Za-z0-9_-]{1,100}|[0-9a-f-]{16,80}|[0-9a-f]{16}-[A-Z]{3})$/;
 
-function safeDiagnosticId(value: string | null): string | null {
+/** An id that may stand in a log; anything else could carry content. */
+export function safeDiagnosticId(value: string | null): string | null {
   return value !== null && SAFE_DIAGNOSTIC_ID.test(value) ? value : null;
 }
 

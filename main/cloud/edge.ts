@@ -1,0 +1,19 @@
+/** Product features whose cloud side is a single procedure or function. */
+export { WorkflowBoardsRepository, type WorkflowBoardCall } from './edge/workflow-boards.ts';
+export {
+  SearchCapabilityEdgeRepository,
+  SearchProviderRepositoryError,
+  type SearchDiagnosticEvent,
+} from './edge/web-search.ts';
+export {
+  TemplateAuthoringRepository,
+  type TemplateCommand,
+  type TemplateCommandContext,
+} from './edge/template-authoring.ts';
+export { AchievementSyncError, AchievementSyncRepository } from './edge/achievements.ts';
+export {
+  ACHIEVEMENT_KEYS,
+  type AchievementSyncRequest,
+  type AchievementSyncResult,
+} from './edge/achievement-contract.ts';
+export { boundedEdgeResponseJson } from './http/edge-json.ts';

@@ -1,0 +1,129 @@
+import { z } from 'zod';
+import { UuidSchema } from '../../contracts/values/identifiers.ts';
+import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
+import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
+
+/** The first catalogue, whose achievements are earned once and select nothing. */
+const LEGACY_ACHIEVEMENT_KEYS = [
+  'first_task_complete',
+  'human_in_loop',
+  'workspace_ready',
+  'reusable_by_design',
+  'flow_architect',
+  'skill_builder',
+  'workflow_launched',
+  'first_run',
+  'first_tool',
+  'first_permission',
+  'first_file_read',
+  'first_file_write',
+  'first_shell_command',
+  'first_web_search',
+  'first_upload_used',
+  'first_model_change',
+  'first_connector',
+  'first_skill',
+  'tool_chain',
+] as const;
+
+export const ACHIEVEMENT_KEYS = [
+  ...LEGACY_ACHIEVEMENT_KEYS,
+  'task_created',
+  'task_planned',
+  'task_delegated',
+  'task_documented',
+  'task_agent_prepared',
+  'task_template_created',
+  'workflow_created',
+  'workflow_teammate',
+  'workflow_dependency',
+  'workflow_parallel',
+  'workflow_join',
+  'template_customized',
+  'library_shared',
+  'task_finisher',
+  'task_champion',
+  'workflow_operator',
+  'template_system',
+  'file_transformation',
+  'research_report',
+  'skill_connector_run',
+  'cross_connector_run',
+  'full_agent_stack',
+  'runs_practitioner',
+] as const;
+
+const MOST_ITEMS = 25;
+const legacyKeys: ReadonlySet<string> = new Set(LEGACY_ACHIEVEMENT_KEYS);
+
+const key = z.enum(ACHIEVEMENT_KEYS);
+const digest = z.string().regex(SHA256_HEX_PATTERN);
+const moment = OffsetDateTimeSchema.max(40);
+const version = { key, version: z.int().positive(), payloadHash: digest };
+
+const AchievementSyncItemSchema = z
+  .strictObject({
+    ...version,
+    ruleVersion: z.literal(1),
+    earnedAt: moment,
+    sourceClass: z.enum(['desktop_command', 'desktop_run']),
+    catalogueVersion: z.union([z.literal(1), z.literal(2)]),
+    selectionId: digest.nullable(),
+  })
+  .refine((item) =>
+    item.catalogueVersion === 1
+      ? item.selectionId === null && legacyKeys.has(item.key)
+      : item.selectionId !== null,
+  );
+
+export const AchievementSyncRequestSchema = z
+  .strictObject({
+    operation: z.literal('sync'),
+    protocolVersion: z.literal(2),
+    organizationId: UuidSchema,
+    items: z.array(AchievementSyncItemSchema).max(MOST_ITEMS),
+    /** Also asks for the account's unlocks. */
+    pull: z.boolean(),
+  })
+  .refine(
+    ({ items }) =>
+      areDistinct(items.map((item) => item.key)) &&
+      areDistinct(items.map(({ selectionId }) => selectionId).filter((id) => id !== null)),
+  );
+export type AchievementSyncRequest = z.infer<typeof AchievementSyncRequestSchema>;
+
+export const AchievementSyncResultSchema = z.strictObject({
+  acknowledged: z.array(z.strictObject(version)).max(MOST_ITEMS),
+  unlocks: z
+    .array(
+      z.strictObject({
+        /** Newer catalogues may have keys that this version does not know. */
+        key: z
+          .string()
+          .max(120)
+          .regex(/^[a-z0-9]+(?:[._-][a-z0-9]+)*$/),
+        unlockedAt: moment,
+        earnedAt: moment.nullable(),
+      }),
+    )
+    .max(256),
+  hasMore: z.boolean(),
+});
+export type AchievementSyncResult = z.infer<typeof AchievementSyncResultSchema>;
+
+/** Whether the reply confirms only what was sent, each once and in the version sent. */
+export function answersRequest(result: AchievementSyncResult, { items }: AchievementSyncRequest): boolean {
+  const sent = new Map(items.map((item) => [item.key, item]));
+  return (
+    areDistinct(result.acknowledged.map((entry) => entry.key)) &&
+    areDistinct(result.unlocks.map((unlock) => unlock.key)) &&
+    result.acknowledged.every((entry) => {
+      const item = sent.get(entry.key);
+      return item?.version === entry.version && item.payloadHash === entry.payloadHash;
+    })
+  );
+}
+
+function areDistinct(values: readonly string[]): boolean {
+  return new Set(values).size === values.length;
+}

@@ -1,0 +1,172 @@
+import { z } from 'zod';
+import { boundedEdgeResponseJson } from '../../cloud/edge.ts';
+import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
+import type { HttpFetch } from '../../cloud/transport.ts';
+import { UuidSchema } from '../../contracts/values/identifiers.ts';
+import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
+import { checkedReply, invalidArgument } from '../shared/replies.ts';
+import { positiveRevision } from '../shared/row-schemas.ts';
+import { invalidRow } from '../shared/row-values.ts';
+
+const LARGEST_REPLY = 64_000;
+
+const EXPECTED_KIND = {
+  basic: 'basic',
+  static_api_key: 'api_key',
+  static_bearer: 'bearer',
+  windows: 'windows',
+} as const;
+type Strategy = keyof typeof EXPECTED_KIND;
+
+const strategy = z.enum(Object.keys(EXPECTED_KIND) as Strategy[]);
+const secretText = z
+  .string()
+  .max(16_384)
+  .regex(/^[^\r\n]+$/);
+
+const SecretSchema = z.discriminatedUnion('kind', [
+  z.strictObject({ kind: z.enum(['basic', 'windows']), username: secretText, password: secretText }),
+  z.strictObject({ kind: z.literal('bearer'), token: secretText }),
+  z.strictObject({ kind: z.literal('api_key'), value: secretText }),
+]);
+export type SharedLoginSecret = z.infer<typeof SecretSchema>;
+
+/** Everything about a stored login but the login. */
+export const SharedLoginMetadataSchema = z.strictObject({
+  authenticationStrategy: strategy,
+  version: UuidSchema,
+  setBy: UuidSchema,
+  setAt: OffsetDateTimeSchema,
+});
+export type SharedLoginMetadata = z.infer<typeof SharedLoginMetadataSchema>;
+
+const ChangeSchema = z.strictObject({
+  serverId: UuidSchema,
+  organizationId: UuidSchema,
+  revision: positiveRevision,
+  sharedLogin: SharedLoginMetadataSchema.nullable(),
+  replayed: z.boolean(),
+});
+export type SharedLoginChange = Omit<z.infer<typeof ChangeSchema>, 'replayed'>;
+
+const ReleaseSchema = z
+  .strictObject({
+    serverId: UuidSchema,
+    version: UuidSchema,
+    authenticationStrategy: strategy,
+    secret: SecretSchema,
+  })
+  .refine((release) => release.secret.kind === EXPECTED_KIND[release.authenticationStrategy]);
+export type SharedLoginRelease = z.infer<typeof ReleaseSchema>;
+
+interface SharedLoginTarget {
+  readonly organizationId: string;
+  readonly serverId: string;
+}
+
+interface SharedLoginCommand extends SharedLoginTarget {
+  readonly expectedRevision: number;
+  readonly idempotencyKey: string;
+}
+
+export interface SharedLoginSave extends SharedLoginCommand {
+  readonly authenticationStrategy: Strategy;
+  readonly secret: SharedLoginSecret;
+}
+
+export interface SharedLoginOptions {
+  readonly supabaseUrl: string;
+  readonly accessToken: () => Promise<string>;
+  readonly fetcher?: HttpFetch | undefined;
+  /** Whether a failure proves that the request never left this computer. Without an answer it may have. */
+  readonly provesNotSent?: ((error: unknown) => boolean) | undefined;
+}
+
+const CODES: ReadonlyMap<number, CloudErrorCode> = new Map([
+  [400, 'invalid_argument'],
+  [401, 'unauthenticated'],
+  [403, 'permission_denied'],
+  [409, 'stale_revision'],
+  [412, 'failed_precondition'],
+  [429, 'rate_limited'],
+]);
+
+/** Keeps one login for all members of an organization and hands it to their computers, which never store it. */
+export class LocalConnectorSharedLoginClient {
+  readonly #options: SharedLoginOptions;
+  readonly #origin: string;
+
+  constructor(options: SharedLoginOptions) {
+    this.#options = options;
+    this.#origin = z
+      .url({ protocol: /^https?$/ })
+      .parse(options.supabaseUrl)
+      .replace(/\/+$/, '');
+  }
+
+  async save(input: SharedLoginSave, signal?: AbortSignal): Promise<SharedLoginChange> {
+    if (input.secret.kind !== EXPECTED_KIND[input.authenticationStrategy]) {
+      throw invalidArgument('The login does not match its login type.');
+    }
+    return this.#change('putLocalConnectorSharedLogin', input, signal);
+  }
+
+  remove(input: SharedLoginCommand, signal?: AbortSignal): Promise<SharedLoginChange> {
+    return this.#change('deleteLocalConnectorSharedLogin', input, signal);
+  }
+
+  async release(
+    { organizationId, serverId }: SharedLoginTarget,
+    signal?: AbortSignal,
+  ): Promise<SharedLoginRelease> {
+    const reply = await this.#call('local-connector-login', { organizationId, serverId }, signal);
+    const release = checkedReply(ReleaseSchema, reply, INVALID_RESPONSE);
+    return release.serverId === serverId ? release : invalidRow(INVALID_RESPONSE);
+  }
+
+  async #change(
+    operation: string,
+    input: SharedLoginTarget,
+    signal?: AbortSignal,
+  ): Promise<SharedLoginChange> {
+    const reply = await this.#call('resource-control', { operation, ...input }, signal);
+    const { replayed: _, ...change } = checkedReply(ChangeSchema, reply, INVALID_RESPONSE);
+    const isAsked = change.serverId === input.serverId && change.organizationId === input.organizationId;
+    return isAsked ? change : invalidRow(INVALID_RESPONSE);
+  }
+
+  async #call(name: string, body: PlainRecord, signal?: AbortSignal): Promise<unknown> {
+    const { accessToken, fetcher = fetch, provesNotSent } = this.#options;
+    const token = await accessToken();
+    const response = await fetcher(`${this.#origin}/functions/v1/${name}`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+      cache: 'no-store',
+      credentials: 'omit',
+      redirect: 'error',
+      ...(signal && { signal }),
+    }).catch((cause: unknown) => {
+      signal?.throwIfAborted();
+      throw new CloudSupabaseError('unavailable', 'Ostrel could not reach the shared login service.', {
+        cause,
+        requestNotSent: provesNotSent?.(cause) ?? false,
+      });
+    });
+    const reply = await boundedEdgeResponseJson(response, LARGEST_REPLY);
+    if (response.ok) return reply;
+    const { code, requestId } = isPlainRecord(reply) && isPlainRecord(reply['error']) ? reply['error'] : {};
+    throw new CloudSupabaseError(
+      CODES.get(response.status) ?? 'unavailable',
+      'The shared login request failed.',
+      {
+        status: response.status,
+        providerCode: typeof code === 'string' ? code : null,
+        correlationId: requestId,
+      },
+    );
+  }
+}
+
+const INVALID_RESPONSE = 'The shared login response is invalid.';

@@ -1,0 +1,214 @@
+import { expect, test } from 'vitest';
+import { ManagedPolicyRepository } from './managed-policy.ts';
+import { mapManagedPolicyCheck, mapPolicyGroupRow } from './mappers/policy.ts';
+import { id, ORGANIZATION, OWNER } from './testing/rows.ts';
+import { TableTransport } from './testing/transports.ts';
+
+const model = (changes: object = {}) => ({
+  id: id(1),
+  organizationId: null,
+  providerId: id(2),
+  providerKey: 'anthropic',
+  providerKind: 'anthropic',
+  authenticationMode: 'api_key',
+  baseUrl: null,
+  upstreamModelId: 'taster',
+  displayName: 'Taster',
+  inputModalities: ['text'],
+  outputModalities: ['text'],
+  contextTokenLimit: 1000,
+  outputTokenLimit: null,
+  supportsTools: null,
+  ...changes,
+});
+const planModel = (changes: object = {}) =>
+  model({
+    id: id(3),
+    organizationId: ORGANIZATION,
+    providerKey: 'chatgpt-plan',
+    providerKind: 'openai',
+    authenticationMode: 'subscription',
+    ...changes,
+  });
+const server = (changes: object = {}) => ({
+  id: id(4),
+  organizationId: null,
+  serverKey: 'mail',
+  displayName: 'Mail',
+  description: '',
+  sourceKind: 'remote',
+  gatewayRouteId: null,
+  faviconBaseUrl: null,
+  authenticationStrategies: ['none'],
+  activeRevision: 1,
+  activeToolManifest: {},
+  requestTimeoutMs: null,
+  ...changes,
+});
+const localServer = (changes: object = {}) => ({
+  id: id(5),
+  organizationId: ORGANIZATION,
+  serverKey: 'scales',
+  displayName: 'Scales',
+  description: '',
+  sourceKind: 'api_connector',
+  authenticationStrategies: ['none'],
+  activeRevision: 1,
+  activeSourceDefinition: {},
+  activeToolManifest: {},
+  sharedLogin: null,
+  ...changes,
+});
+const state = (serverId: string) => ({
+  serverId,
+  status: 'available',
+  ownerMode: null,
+  authenticationStrategy: null,
+  accountLabel: null,
+  personalConnectionId: null,
+  personalConnectionRevision: null,
+  problem: null,
+});
+const catalog = (changes: object = {}) => ({
+  schemaVersion: 8,
+  localMcpServers: [localServer()],
+  planModels: [planModel()],
+  organizationId: ORGANIZATION,
+  userId: OWNER,
+  managedConfigurationRevision: 1,
+  sourcePolicyEpoch: 0,
+  models: [model()],
+  mcpServers: [server()],
+  oauthClients: [{ id: id(6), serverId: id(4), clientName: 'Desktop' }],
+  connectionStates: [state(id(4))],
+  ...changes,
+});
+const load = (reply: unknown) =>
+  new ManagedPolicyRepository(new TableTransport(reply)).loadRuntimeCatalog(ORGANIZATION);
+
+test('a catalogue is answered whole', async () => {
+  expect(await load(catalog())).toMatchObject({
+    models: [{ id: id(1) }],
+    mcpServers: [{ iconAsset: null }],
+    localMcpServers: [{ sharedLogin: null }],
+  });
+  const { localMcpServers: _, planModels: __, ...older } = catalog({ schemaVersion: 5 });
+  expect(await load(older)).toMatchObject({ localMcpServers: [], planModels: [] });
+  expect(await load(null)).toBeNull();
+});
+
+const localRoute = {
+  authenticationMode: 'local',
+  providerKey: 'lmstudio',
+  providerKind: 'custom',
+  baseUrl: 'http://127.0.0.1:1234/v1',
+};
+
+test.each([
+  ['another organization', { organizationId: id(9), planModels: [] }, 'runtime_catalog_scope_invalid'],
+  ['local servers before their time', { schemaVersion: 5 }, 'runtime_catalog_inconsistent'],
+  ['a shared login before its time', { schemaVersion: 7 }, 'runtime_catalog_inconsistent'],
+  ['one identity for two models', { planModels: [planModel({ id: id(1) })] }, 'runtime_catalog_inconsistent'],
+  [
+    'a local server that is a remote one',
+    { localMcpServers: [localServer({ id: id(4) })] },
+    'runtime_catalog_inconsistent',
+  ],
+  [
+    'two ways to one provider',
+    { models: [model(), model({ id: id(7), baseUrl: 'https://other.example' })] },
+    'runtime_catalog_inconsistent',
+  ],
+  ['a server without a state', { connectionStates: [] }, 'runtime_catalog_inconsistent'],
+  [
+    'a local model elsewhere',
+    { models: [model({ ...localRoute, baseUrl: 'http://10.0.0.1:1234/v1' })] },
+    'runtime_catalog_schema_invalid-models-0-custom',
+  ],
+  [
+    'a plan of another kind',
+    { planModels: [planModel({ providerKind: 'anthropic' })] },
+    'runtime_catalog_schema_invalid-planModels-0-custom',
+  ],
+  ['an unknown key', { extra: 1 }, 'runtime_catalog_schema_invalid-root-unrecognized_keys'],
+  [
+    'a bad provider',
+    { models: [model({ providerKey: 'A' })] },
+    'runtime_catalog_schema_invalid-models-0-providerKey-invalid_format',
+  ],
+])('a catalogue with %s is refused whole, and says why', async (_, changes, code) => {
+  await expect(load(catalog(changes))).rejects.toMatchObject({
+    code,
+    message: 'Governed runtime catalog response is invalid.',
+  });
+});
+
+test('a local model is called only on this computer, and a manifest must be an object', async () => {
+  expect(await load(catalog({ models: [model(localRoute)] }))).toBeTruthy();
+  await expect(load(catalog({ mcpServers: [server({ activeToolManifest: [] })] }))).rejects.toMatchObject({
+    code: 'unavailable',
+    message: 'runtime MCP tool manifest must be a JSON object.',
+  });
+});
+
+test('what governs a member is answered exactly, or not at all', async () => {
+  const revision = {
+    searchAvailable: true,
+    organizationId: ORGANIZATION,
+    userId: OWNER,
+    revision: 1,
+    sourcePolicyEpoch: 1,
+    organizationCapabilityRevocationEpoch: 0,
+    userCapabilityRevocationEpoch: 0,
+  };
+  const policy = new ManagedPolicyRepository(
+    new TableTransport(revision, { ...revision, sourcePolicyEpoch: 0 }, null, []),
+  );
+  const check = () => policy.checkEffectiveConfigurationRevision(ORGANIZATION, OWNER);
+  expect(await check()).toEqual(revision);
+  await expect(check()).rejects.toMatchObject({ name: 'ZodError' });
+  expect(await check()).toBeNull();
+  await expect(policy.loadEffectiveConfiguration(ORGANIZATION, OWNER)).rejects.toThrow(TypeError);
+});
+
+test('a group has quotas and model defaults only when any are set', () => {
+  const time = '2025-03-01T09:30:00+00:00';
+  const row = {
+    created_at: time,
+    default_model_id: null,
+    id: id(1),
+    kind: 'everyone',
+    name: 'Everyone',
+    organization_id: ORGANIZATION,
+    permitted_library_branch_ids: [],
+    permitted_mcp_server_ids: [],
+    permitted_mcp_tool_ids: [],
+    permitted_model_ids: [id(2)],
+    personal_skills: true,
+    reasoning_model_id: null,
+    revision: 1,
+    small_model_id: null,
+    ui_capabilities: [],
+    updated_at: time,
+    writing_model_id: null,
+    weekly_quotas: null,
+  };
+  expect(mapPolicyGroupRow(row)).toMatchObject({ modelDefaults: null, permissions: { modelIds: [id(2)] } });
+  expect(mapPolicyGroupRow(row)).not.toHaveProperty('weeklyQuotas');
+  const quota = { scope: 'member', modelId: null, providerId: null, allowanceUsd: '5' };
+  const limited = mapPolicyGroupRow({ ...row, small_model_id: id(2), weekly_quotas: [quota] });
+  expect(limited).toMatchObject({ weeklyQuotas: [quota], modelDefaults: { smallModelId: id(2) } });
+});
+
+test("a draft's check keeps of each finding what can be shown", () => {
+  const finding = {
+    code: 'missing',
+    message: 'Missing.',
+    path: ['models', 0, { secret: 1 }],
+    severity: 'fatal',
+  };
+  const check = { checkedDraftHash: 'a'.repeat(64), valid: false, diagnostics: [finding] };
+  expect(mapManagedPolicyCheck(check).diagnostics).toEqual([
+    { code: 'missing', message: 'Missing.', path: ['models', 0], severity: 'error' },
+  ]);
+});

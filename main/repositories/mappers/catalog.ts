@@ -1,0 +1,129 @@
+import type { PlainRecord } from '../../contracts/values/records.ts';
+import { column, labelled, rowMapper, wholeRow } from '../shared/row-mapper.ts';
+import {
+  asJsonObject,
+  asNumber,
+  asOptionalHash,
+  asOptionalJsonObject,
+  asOptionalTimestamp,
+  asRevision,
+  asText,
+  asTextList,
+  asTimestamp,
+  optionalBoolean,
+  optionalDecimal,
+  optionalPositiveInteger,
+  orNull,
+  requiredPositiveInteger,
+  requiredValue,
+} from '../shared/row-values.ts';
+
+const textOrNull = orNull(asText);
+const numberOrNull = orNull(asNumber);
+
+export type ModelProvider = ReturnType<typeof mapProvider>;
+export const mapProvider = rowMapper({
+  authenticationMode: asText,
+  baseUrl: textOrNull,
+  createdAt: asTimestamp,
+  displayName: asText,
+  id: asText,
+  organizationId: textOrNull,
+  providerKey: asText,
+  providerKind: asText,
+  revision: asRevision,
+  status: asText,
+  trustedReportedCostCeilingUsd: optionalDecimal,
+  updatedAt: asTimestamp,
+  validationCheckedAt: asOptionalTimestamp,
+  validationStatus: textOrNull,
+});
+
+const overrides = (row: PlainRecord) =>
+  asJsonObject(row['capability_overrides'], 'Model capability overrides');
+
+/** A model has a price only when the backend knows all of it. */
+function modelPricing(row: PlainRecord) {
+  const { pricing_source: source, pricing_version: version } = row;
+  const { input_per_million_usd: input, output_per_million_usd: output } = row;
+  if ([input, output, source, version].includes(null)) return null;
+  return {
+    cachedInputReadPerMillion: optionalDecimal(row['cached_input_read_per_million_usd']),
+    cachedInputWritePerMillion: optionalDecimal(row['cached_input_write_per_million_usd']),
+    currency: 'USD',
+    inputPerMillion: asText(optionalDecimal(input), 'input_per_million_usd'),
+    outputPerMillion: asText(optionalDecimal(output), 'output_per_million_usd'),
+    revision: requiredPositiveInteger(
+      row['pricing_revision'],
+      'Model pricing revision is missing or invalid.',
+    ),
+    source: asText(requiredValue(source, 'Model pricing source is missing.'), 'pricing_source'),
+    version: asText(requiredValue(version, 'Model pricing version is missing.'), 'pricing_version'),
+  } as const;
+}
+
+export type Model = ReturnType<typeof mapModel>;
+export const mapModel = rowMapper({
+  capabilitiesCheckedAt: asOptionalTimestamp,
+  capabilitiesExpireAt: asOptionalTimestamp,
+  contextTokenLimit: numberOrNull,
+  displayName: asText,
+  id: asText,
+  inputModalities: asTextList,
+  organizationId: textOrNull,
+  outputModalities: asTextList,
+  outputTokenLimit: wholeRow((row) => optionalPositiveInteger(overrides(row)['outputTokenLimit'])),
+  pricing: wholeRow(modelPricing),
+  providerId: asText,
+  revision: asRevision,
+  status: asText,
+  supportsTools: wholeRow((row) => optionalBoolean(overrides(row)['supportsTools'])),
+  upstreamModelId: asText,
+});
+
+export type McpServer = ReturnType<typeof mapMcpServer>;
+export const mapMcpServer = rowMapper({
+  activeDefinitionHash: asOptionalHash,
+  activeManifestHash: asOptionalHash,
+  activeRevision: numberOrNull,
+  activeSourceDefinition: labelled(asOptionalJsonObject, 'MCP active source definition'),
+  activeToolManifest: labelled(asOptionalJsonObject, 'MCP active tool manifest'),
+  archivedAt: asOptionalTimestamp,
+  archivedBy: textOrNull,
+  createdAt: asTimestamp,
+  displayName: asText,
+  draftDefinitionHash: asOptionalHash,
+  draftManifestHash: asOptionalHash,
+  draftRevision: numberOrNull,
+  draftSourceDefinition: labelled(asOptionalJsonObject, 'MCP draft source definition'),
+  draftToolManifest: labelled(asOptionalJsonObject, 'MCP draft tool manifest'),
+  /** "local" for a connector that runs on the members' computers. */
+  executionLocation: asText,
+  gatewayRouteId: textOrNull,
+  id: asText,
+  organizationId: textOrNull,
+  revision: asRevision,
+  riskMetadata: labelled(asJsonObject, 'MCP risk metadata'),
+  serverKey: asText,
+  sourceKind: asText,
+  status: asText,
+  supportedAuthenticationStrategies: asTextList,
+  updatedAt: asTimestamp,
+});
+
+export type IntegrationConnection = ReturnType<typeof mapIntegrationConnection>;
+export const mapIntegrationConnection = rowMapper({
+  authenticationStrategy: asText,
+  externalAccountLabel: textOrNull,
+  id: asText,
+  organizationId: asText,
+  ownerMode: column('owner_user_id', (owner): 'shared_connection' | 'user_connection' =>
+    owner === null ? 'shared_connection' : 'user_connection',
+  ),
+  ownerOrganizationId: textOrNull,
+  ownerUserId: textOrNull,
+  revision: asRevision,
+  scopes: asTextList,
+  serverId: column('mcp_server_id', asText),
+  status: asText,
+});

@@ -1,0 +1,90 @@
+import type { PlainRecord } from '../../contracts/values/records.ts';
+import { column, rowMapper } from '../shared/row-mapper.ts';
+import {
+  asNumber,
+  asOptionalTimestamp,
+  asRevision,
+  asText,
+  asTextList,
+  asTimestamp,
+  orAbsent,
+  orNull,
+} from '../shared/row-values.ts';
+
+const textOrNull = orNull(asText);
+const sinceMilestones = orAbsent(asTimestamp);
+
+export type ProfileRecord = ReturnType<typeof mapProfile>;
+export const mapProfile = rowMapper({
+  avatarPath: textOrNull,
+  createdAt: asTimestamp,
+  displayName: asText,
+  revision: asRevision,
+  updatedAt: asTimestamp,
+  userId: asText,
+});
+
+export type OrganizationRecord = ReturnType<typeof mapOrganization>;
+export const mapOrganization = rowMapper({
+  capabilityRevocationEpoch: asNumber,
+  createdAt: asTimestamp,
+  creatorEmailDomain: orAbsent(asText),
+  websiteDomain: orAbsent(asText),
+  id: asText,
+  name: asText,
+  policyEpoch: column('managed_policy_epoch', asNumber),
+  revision: asRevision,
+  slug: asText,
+  status: asText,
+  updatedAt: asTimestamp,
+});
+
+export type MembershipRecord = ReturnType<typeof mapMembership>;
+export const mapMembership = rowMapper({
+  capabilityRevocationEpoch: asNumber,
+  createdAt: asTimestamp,
+  departmentLabel: textOrNull,
+  jobTitle: textOrNull,
+  managerUserId: textOrNull,
+  onboardedOn: column('onboarded_at', textOrNull),
+  organizationId: asText,
+  revision: asRevision,
+  role: asText,
+  status: asText,
+  teamLabel: textOrNull,
+  updatedAt: asTimestamp,
+  userId: asText,
+});
+
+const mapInviteColumns = rowMapper({
+  deliveryStatus: textOrNull,
+  deliveryAttemptedAt: sinceMilestones,
+  emailSentAt: sinceMilestones,
+  openedAt: sinceMilestones,
+  accountCreatedAt: sinceMilestones,
+  onboardingFinishedAt: sinceMilestones,
+  downloadStartedAt: sinceMilestones,
+  completedAt: sinceMilestones,
+  acceptedAt: asOptionalTimestamp,
+  createdAt: asTimestamp,
+  departmentLabel: textOrNull,
+  displayName: textOrNull,
+  email: asText,
+  expiresAt: asTimestamp,
+  id: asText,
+  invitedBy: textOrNull,
+  jobTitle: textOrNull,
+  managerUserId: textOrNull,
+  organizationId: asText,
+  policyGroupIds: orNull(asTextList),
+  role: asText,
+  status: asText,
+  teamLabel: textOrNull,
+});
+
+export type InviteRecord = ReturnType<typeof mapInvite>;
+export function mapInvite(row: PlainRecord) {
+  const invite = mapInviteColumns(row);
+  // Nothing changes an invitation after its withdrawal, so its last change is that moment.
+  return { ...invite, revokedAt: invite.status === 'revoked' ? asTimestamp(row['updated_at']) : null };
+}

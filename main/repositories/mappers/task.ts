@@ -1,0 +1,240 @@
+import type { PlainRecord } from '../../contracts/values/records.ts';
+import { TASK_RUN_STATUSES } from '../../contracts/values/task-constants.ts';
+import {
+  TASK_ASSIGNMENT_STATUSES,
+  type ExecutionType,
+  type InputConnection,
+  type OutcomeKey,
+  type TaskAssignmentStatus,
+} from '../../contracts/work-items/records.ts';
+import { column, labelled, rowMapper, wholeRow } from '../shared/row-mapper.ts';
+import { EXECUTION_TYPES, PRIORITIES, shownStatus, TASK_STATUSES } from '../shared/row-schemas.ts';
+import {
+  asBoolean,
+  asHash,
+  asJsonObject,
+  asOptionalHash,
+  asOptionalJsonObject,
+  asOptionalTimestamp,
+  asReviewScore,
+  asRevision,
+  asText,
+  asTimestamp,
+  emptyForNull,
+  invalidRow,
+  oneOf,
+  orAbsent,
+  orNull,
+  projectOf,
+  requiredValue,
+} from '../shared/row-values.ts';
+
+type DatabaseExecutionType = (typeof EXECUTION_TYPES)[number];
+
+const databaseExecutionType = oneOf(EXECUTION_TYPES);
+const databaseStatus = oneOf(TASK_STATUSES);
+const textOrNull = orNull(asText);
+const textOrAbsent = orAbsent(asText);
+const timeOrAbsent = orAbsent(asTimestamp);
+
+export function mapExecutionType(value: unknown, from: string): ExecutionType {
+  const type = databaseExecutionType(value, from);
+  return type === 'human' ? 'user' : type;
+}
+
+export function toDatabaseExecutionType(type: ExecutionType): DatabaseExecutionType {
+  return type === 'user' ? 'human' : type;
+}
+
+export function toDatabaseTaskConnections(connections: readonly InputConnection[]) {
+  return connections.map(({ id, fromTaskId, outcomeKey, required }) => ({
+    from_task_id: fromTaskId,
+    id,
+    outcome_key: outcomeKey,
+    required,
+  }));
+}
+
+export interface TaskPosition {
+  readonly x: number;
+  readonly y: number;
+}
+
+export function mapTaskPosition(value: unknown): TaskPosition {
+  const { x, y } = asJsonObject(value, 'Task canvas position');
+  if (typeof x === 'number' && typeof y === 'number') return { x, y };
+  return invalidRow('Task row contains a malformed canvas position.');
+}
+
+export interface TaskConnection extends InputConnection {
+  readonly outcomeKey: OutcomeKey;
+}
+
+export function mapTaskConnections(value: unknown): readonly TaskConnection[] {
+  if (!Array.isArray(value)) return invalidRow('Task connections must be an array.');
+  return value.map((entry) => {
+    const connection = asJsonObject(entry, 'Task connection');
+    const { id, from_task_id: fromTaskId, outcome_key: outcomeKey, required } = connection;
+    if (
+      typeof id !== 'string' ||
+      typeof fromTaskId !== 'string' ||
+      (outcomeKey !== 'completed' && outcomeKey !== 'error') ||
+      typeof required !== 'boolean'
+    ) {
+      return invalidRow('Task row contains a malformed input connection.');
+    }
+    return { id, fromTaskId, outcomeKey, required };
+  });
+}
+
+interface SourceColumns {
+  readonly contentHash: string;
+  readonly libraryBranchId: string;
+  readonly lineageRootId: string;
+  readonly revision: number;
+}
+
+/** Where a task or workflow came from: either all four columns say it, or none does. */
+export function mapSource(row: PlainRecord, kind: 'Task' | 'Workflow'): SourceColumns | null {
+  const {
+    source_library_branch_id: branch,
+    source_lineage_root_id: root,
+    source_revision: revision,
+    source_content_hash: hash,
+  } = row;
+  const columns = [branch, root, revision, hash];
+  if (columns.every((value) => value === null)) return null;
+  if (columns.includes(null)) invalidRow(`${kind} row contains partial source lineage.`);
+  return {
+    contentHash: asHash(requiredValue(hash, `${kind} source hash is missing.`)),
+    libraryBranchId: asText(branch, 'source_library_branch_id'),
+    lineageRootId: asText(root, 'source_lineage_root_id'),
+    revision: asRevision(revision, 'source_revision'),
+  };
+}
+
+export function mapTaskSource(row: PlainRecord) {
+  const source = mapSource(row, 'Task');
+  if (source === null) return null;
+  return {
+    ...source,
+    storageObjectKey: null,
+    workflowNodeId: textOrAbsent(row['workflow_node_id'], 'workflow_node_id'),
+  };
+}
+
+function assignmentStatus(row: PlainRecord): TaskAssignmentStatus {
+  const status = row['assignment_status'] ?? (row['status'] === 'sharing' ? 'pending' : 'assigned');
+  return oneOf(TASK_ASSIGNMENT_STATUSES)(status, 'assignment_status');
+}
+
+function asOutcomeKey(value: unknown): 'completed' | null {
+  if (value === null || value === 'completed') return value;
+  return invalidRow('Task row contains an unsupported outcome key.');
+}
+
+const mapTaskColumns = rowMapper({
+  archivedAt: timeOrAbsent,
+  agentConfiguration: labelled(asOptionalJsonObject, 'Task agent configuration'),
+  guideConfigured: column('guide_storage_reference', (value) => value !== null && value !== undefined),
+  createdAt: asTimestamp,
+  description: emptyForNull,
+  dueOn: textOrNull,
+  executionType: mapExecutionType,
+  id: asText,
+  inputConnections: mapTaskConnections,
+  instructions: emptyForNull,
+  organizationId: asText,
+  outcomeKey: asOutcomeKey,
+  outputHash: asOptionalHash,
+  ownerId: asText,
+  sharingRecipientId: textOrAbsent,
+  sharingSenderId: textOrAbsent,
+  position: column('canvas_position', mapTaskPosition),
+  priority: oneOf(PRIORITIES),
+  resultData: labelled(asOptionalJsonObject, 'Task result data'),
+  resultText: textOrNull,
+  reviewComment: textOrNull,
+  reviewedAt: asOptionalTimestamp,
+  reviewedBy: textOrNull,
+  reviewedOutputHash: asOptionalHash,
+  reviewerId: textOrNull,
+  reviewScore: asReviewScore,
+  feedbackRequired: asBoolean,
+  revision: asRevision,
+  retryAt: timeOrAbsent,
+  retryReason: textOrAbsent,
+  scheduledFor: asOptionalTimestamp,
+  sourceLineage: wholeRow(mapTaskSource),
+  status: (value, from) => shownStatus(databaseStatus(value, from)),
+  assignmentStatus: wholeRow(assignmentStatus),
+  runId: textOrAbsent,
+  runStatus: orAbsent(oneOf(TASK_RUN_STATUSES)),
+  executionError: textOrAbsent,
+  intendedLaunchAt: timeOrAbsent,
+  title: asText,
+  updatedAt: asTimestamp,
+  workflowId: textOrNull,
+  supersededByTaskId: textOrAbsent,
+  rerunFromStateId: textOrAbsent,
+  skippedAt: timeOrAbsent,
+  skipReason: textOrAbsent,
+});
+
+export interface TaskRecord extends ReturnType<typeof mapTaskColumns> {
+  readonly projectId?: string;
+}
+
+export function mapTask(row: PlainRecord): TaskRecord {
+  const task = mapTaskColumns(row);
+  const project = projectOf(row);
+  return project.projectId === undefined ? task : { ...task, ...project };
+}
+
+export interface CommentAttachment {
+  readonly byteSize: number;
+  readonly contentHash: string;
+  readonly fileName: string;
+  /** The storage path, which is the attachment's identity too. */
+  readonly id: string;
+  readonly mimeType: string;
+  readonly objectKey: string;
+}
+
+export function mapAttachments(value: unknown): readonly CommentAttachment[] {
+  if (!Array.isArray(value)) return invalidRow('Comment attachments must be an array.');
+  return value.map((entry) => {
+    const attachment = asJsonObject(entry, 'Comment attachment');
+    const {
+      byte_size: byteSize,
+      file_name: fileName,
+      mime_type: mimeType,
+      object_path: path,
+      sha256,
+    } = attachment;
+    if (
+      typeof byteSize !== 'number' ||
+      typeof fileName !== 'string' ||
+      typeof mimeType !== 'string' ||
+      typeof path !== 'string' ||
+      typeof sha256 !== 'string'
+    ) {
+      return invalidRow('Comment row contains malformed attachment metadata.');
+    }
+    return { byteSize, contentHash: asHash(sha256), fileName, id: path, mimeType, objectKey: path };
+  });
+}
+
+export type TaskComment = ReturnType<typeof mapTaskComment>;
+export const mapTaskComment = rowMapper({
+  automatedKind: textOrAbsent,
+  sessionName: textOrAbsent,
+  attachments: mapAttachments,
+  authorUserId: textOrNull,
+  body: asText,
+  createdAt: asTimestamp,
+  id: asText,
+  kind: column('is_automated', (value): 'automated' | 'user' => (value === true ? 'automated' : 'user')),
+  organizationId: asText,
+  taskId: asText,
+});

@@ -1,0 +1,63 @@
+import { z } from 'zod';
+import { UuidSchema } from '../contracts/values/identifiers.ts';
+import { ContentHashSchema, StorageObjectKeySchema } from '../contracts/values/text-forms.ts';
+import { OffsetDateTimeSchema } from '../contracts/values/times.ts';
+import { checkedReply, invalidArgument } from './shared/replies.ts';
+import type { RepositoryTransport } from './shared/transport.ts';
+
+export const CONNECTOR_OUTGOING_FILES_BUCKET = 'connector-outgoing-files';
+export const CONNECTOR_OUTGOING_FILE_MAX_BYTES = 150 * 1024 * 1024;
+
+/** A name alone: nothing in it may be read as a way to another folder, or end a header. */
+export const connectorOutgoingFileNameSchema = z
+  .string()
+  .min(1)
+  .max(255)
+  .regex(/^[^/\\\p{Cc}]+$/u)
+  .refine((name) => name !== '.' && name !== '..');
+
+const FileSchema = z.object({
+  organizationId: UuidSchema,
+  serverId: UuidSchema,
+  fileName: connectorOutgoingFileNameSchema,
+  mimeType: z.string().regex(/^[A-Za-z0-9][\w.+-]{0,126}\/[A-Za-z0-9][\w.+-]{0,126}$/),
+  byteSize: z.int().min(0).max(CONNECTOR_OUTGOING_FILE_MAX_BYTES),
+  sha256: ContentHashSchema,
+});
+
+const ReservationSchema = z
+  .strictObject({
+    fileId: UuidSchema,
+    bucketId: z.literal(CONNECTOR_OUTGOING_FILES_BUCKET),
+    objectPath: StorageObjectKeySchema.refine((path) => !/\p{Cc}/u.test(path), 'invalid_object_path'),
+    expiresAt: OffsetDateTimeSchema,
+  })
+  .readonly();
+
+/** A file that a connector is about to send out. */
+export type ConnectorOutgoingFile = z.input<typeof FileSchema>;
+export type ConnectorFileReservation = z.infer<typeof ReservationSchema>;
+
+/** Gives files a place in the cloud, from where hosted connectors send them on. */
+export class ConnectorOutgoingFilesRepository {
+  readonly #transport: RepositoryTransport;
+
+  constructor(transport: RepositoryTransport) {
+    this.#transport = transport;
+  }
+
+  async reserve(file: ConnectorOutgoingFile, signal?: AbortSignal): Promise<ConnectorFileReservation> {
+    const { success, data, error } = FileSchema.safeParse(file);
+    if (!success) throw invalidArgument('Connector file reservation is invalid.', error);
+    const input = {
+      target_organization_id: data.organizationId,
+      target_mcp_server_id: data.serverId,
+      file_name: data.fileName,
+      file_mime_type: data.mimeType,
+      file_byte_size: data.byteSize,
+      file_sha256: data.sha256,
+    };
+    const reply = await this.#transport.rpc('reserve_connector_outgoing_file', input, signal);
+    return checkedReply(ReservationSchema, reply, 'Connector file reservation is malformed.');
+  }
+}

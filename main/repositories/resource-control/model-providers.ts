@@ -1,0 +1,399 @@
+import { z } from 'zod';
+import type { CloudTransport } from '../../cloud/transport.ts';
+import { UuidSchema } from '../../contracts/values/identifiers.ts';
+import { utf8Size } from '../../contracts/values/text.ts';
+import { absoluteUrl } from '../../contracts/values/text-forms.ts';
+import { MODEL_CREDENTIAL_COLUMNS } from '../shared/columns.ts';
+import { boundedSecret, distinct, edgeOperation, timestamp } from '../shared/edge-operations.ts';
+import { readPage, type Page, type PageRequest } from '../shared/paging.ts';
+import { rowMapper } from '../shared/row-mapper.ts';
+import { backendKey, positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
+import { asNumber, asOptionalTimestamp, asRevision, asText, orNull } from '../shared/row-values.ts';
+import { equals, readOne } from '../shared/reads.ts';
+
+const LARGEST_SECRET = 65_536;
+const MOST_MODELS = 2000;
+
+/** Where model catalogues come from, as the backend names its sources. */
+const CATALOG_SOURCE = 'models_dev';
+const GATEWAY_SOURCE = 'gateway';
+const GATEWAY_PROVIDER_KEYS: readonly string[] = ['gateway', 'gateway-plan'];
+
+const secret = boundedSecret(LARGEST_SECRET);
+const upstreamModelId = z.string().min(1).max(256);
+const providerName = z.string().min(1).max(160);
+
+const HeaderSchema = z.strictObject({
+  name: z
+    .string()
+    .max(128)
+    .regex(/^[!#$%&'*+.^_`|~0-9A-Za-z-]+$/)
+    .refine(isOwnHeader),
+  value: z
+    .string()
+    .regex(/^[^\u0000-\u001f\u007f]*$/)
+    .refine((value) => utf8Size(value) <= 8192),
+});
+
+const BLOCKED_HEADERS: ReadonlySet<string> = new Set([
+  'accept',
+  'accept-encoding',
+  'connection',
+  'content-length',
+  'content-type',
+  'host',
+  'proxy-authenticate',
+  'proxy-authorization',
+  'te',
+  'trailer',
+  'transfer-encoding',
+  'upgrade',
+  'via',
+]);
+
+/** The connection's own headers stay with whoever makes the connection. */
+function isOwnHeader(name: string): boolean {
+  const lower = name.toLowerCase();
+  return !BLOCKED_HEADERS.has(lower) && !/^(?:cf|x-forwarded|x-ostrel)-/.test(lower);
+}
+
+const customHeaders = z
+  .array(HeaderSchema)
+  .max(32)
+  .refine((headers) => {
+    const names = new Set(headers.map(({ name }) => name.toLowerCase()));
+    const size = headers.reduce((sum, { name, value }) => sum + utf8Size(name) + utf8Size(value), 0);
+    return names.size === headers.length && size <= LARGEST_SECRET;
+  });
+
+const credentialMetadata = {
+  id: UuidSchema,
+  organizationId: UuidSchema,
+  providerId: UuidSchema,
+  status: z.enum(['missing', 'ready', 'invalid']),
+  secretSchemaVersion: z.int().positive().nullable(),
+  expiresAt: timestamp.nullable(),
+  rotatedAt: timestamp.nullable(),
+  lastValidatedAt: timestamp.nullable(),
+  lastValidationModelId: uuidOrNull,
+  revision: positiveRevision,
+};
+const CredentialSchema = z.strictObject(credentialMetadata);
+const ValidatedCredentialSchema = z.strictObject({
+  ...credentialMetadata,
+  validation: z.strictObject({
+    modelId: UuidSchema,
+    upstreamModelId,
+    responsePreview: z.literal('Hello World'),
+    validatedAt: timestamp,
+  }),
+});
+
+const price = z.number().min(0).max(1_000_000_000);
+const modalities = distinct(z.enum(['audio', 'image', 'pdf', 'text', 'video']), 5, 1);
+const warnings = z
+  .array(z.enum(['ostrel_catalog_unavailable', 'gateway_catalog_unavailable', 'gateway_metadata_incomplete']))
+  .max(2);
+const catalogVersion = z
+  .string()
+  .max(64)
+  .regex(/^[a-z_]+:[\w.-]+$/);
+
+const CatalogSchema = z
+  .strictObject({
+    models: z
+      .array(
+        z.strictObject({
+          contextTokenLimit: positiveRevision,
+          displayName: providerName,
+          inputModalities: modalities,
+          outputModalities: modalities,
+          outputTokenLimit: positiveRevision.nullable(),
+          pricing: z
+            .strictObject({
+              inputPerMillionUsd: price,
+              outputPerMillionUsd: price,
+              cachedInputReadPerMillionUsd: price.nullable(),
+              cachedInputWritePerMillionUsd: price.nullable(),
+            })
+            .nullable(),
+          supportsTools: z.boolean(),
+          pricingSource: z.enum(['models_dev', 'provider']).exactOptional(),
+          upstreamModelId,
+        }),
+      )
+      .max(MOST_MODELS),
+    providerKey: backendKey,
+    providerName,
+    source: z.enum([CATALOG_SOURCE, GATEWAY_SOURCE, 'openrouter']),
+    version: catalogVersion,
+    availableModelIds: z.array(upstreamModelId).max(MOST_MODELS).exactOptional(),
+    warnings: warnings.exactOptional(),
+  })
+  .refine(({ source, version }) => version.startsWith(`${source}:`))
+  .refine(({ source, providerKey, models, availableModelIds }) => {
+    if (source !== GATEWAY_SOURCE) return true;
+    const available = new Set(availableModelIds);
+    return (
+      availableModelIds !== undefined &&
+      GATEWAY_PROVIDER_KEYS.includes(providerKey) &&
+      models.every((model) => available.has(model.upstreamModelId))
+    );
+  });
+export type ModelCatalog = z.infer<typeof CatalogSchema>;
+
+const runtimeMethodId = z.enum(['local_endpoint', 'opencode_oauth_headless', 'plan_cli']);
+const methodId = z.enum(['managed_api_key', ...runtimeMethodId.options]);
+const authenticationMode = z.enum(['api_key', 'local', 'oauth', 'subscription']);
+const providerKind = z.enum(['anthropic', 'custom', 'google', 'openai']);
+const promptKey = z.string().regex(/^[a-z][A-Za-z0-9]{0,63}$/);
+const promptValues = z
+  .record(promptKey, z.string().min(1).max(2048))
+  .refine((values) => Object.keys(values).length <= 8);
+const presetSource = {
+  source: z.literal(CATALOG_SOURCE),
+  version: catalogVersion.startsWith(`${CATALOG_SOURCE}:`),
+};
+
+const PresetCatalogSchema = z.strictObject({
+  ...presetSource,
+  warnings,
+  providers: z
+    .array(
+      z.strictObject({
+        methods: z
+          .array(
+            z.strictObject({
+              authenticationMode,
+              credentialRequired: z.boolean(),
+              description: z.string().min(1).max(320),
+              id: methodId,
+              label: providerName,
+              prompts: z
+                .array(
+                  z.strictObject({
+                    inputType: z.enum(['hostname', 'https_url', 'text']),
+                    key: promptKey,
+                    label: providerName,
+                    placeholder: z.string().max(256),
+                  }),
+                )
+                .max(8),
+              runtimeMethodIndex: z.int().min(0).max(16).nullable(),
+            }),
+          )
+          .min(1)
+          .max(4),
+        modelCount: z.int().min(0).max(MOST_MODELS),
+        providerKey: backendKey,
+        providerKind,
+        providerName,
+      }),
+    )
+    .max(512),
+});
+
+const PresetSchema = z.strictObject({
+  ...presetSource,
+  authenticationMode,
+  baseUrl: absoluteUrl(2048).nullable(),
+  displayName: providerName,
+  methodId,
+  providerKey: backendKey,
+  providerKind,
+});
+
+const organization = { organizationId: UuidSchema };
+const identified = { ...organization, idempotencyKey: UuidSchema };
+const validated = { ...identified, providerId: UuidSchema, validationModelId: UuidSchema };
+const expiry = { expiresAt: timestamp.nullable().exactOptional() };
+
+interface ProviderIdentity {
+  readonly organizationId: string;
+  readonly providerId: string;
+}
+
+function isSameProvider(reply: ProviderIdentity, command: ProviderIdentity): boolean {
+  return reply.organizationId === command.organizationId && reply.providerId === command.providerId;
+}
+
+function isSameValidation(
+  reply: ProviderIdentity & { readonly validation: { readonly modelId: string } },
+  command: ProviderIdentity & { readonly validationModelId: string },
+): boolean {
+  return isSameProvider(reply, command) && reply.validation.modelId === command.validationModelId;
+}
+
+export const connectOstrelProvider = edgeOperation({
+  name: 'connectOstrelProvider',
+  command: z.strictObject({
+    ...identified,
+    connectionId: z.enum(['ostrel-openrouter', `ostrel-${GATEWAY_SOURCE}`]),
+    apiKey: secret,
+    expectedProviderRevision: wholeCount,
+    expectedCredentialRevision: wholeCount,
+  }),
+  reply: CredentialSchema,
+  answers: (reply, command) => reply.organizationId === command.organizationId,
+});
+
+export const loadModelsDevCatalog = edgeOperation({
+  name: 'loadModelsDevCatalog',
+  command: z.strictObject({ ...organization, providerKey: backendKey, methodId: methodId.exactOptional() }),
+  reply: CatalogSchema,
+  answers: (reply, command) => reply.providerKey === command.providerKey,
+});
+
+export const loadModelsDevProviderPresets = edgeOperation({
+  name: 'loadModelsDevProviderPresets',
+  command: z.strictObject(organization),
+  reply: PresetCatalogSchema,
+});
+
+export const resolveModelsDevProviderPreset = edgeOperation({
+  name: 'resolveModelsDevProviderPreset',
+  command: z.strictObject({ ...organization, methodId, promptValues, providerKey: backendKey }),
+  reply: PresetSchema,
+  answers: (reply, command) =>
+    reply.providerKey === command.providerKey && reply.methodId === command.methodId,
+});
+
+export const completeRuntimeModelProviderSetup = edgeOperation({
+  name: 'completeRuntimeModelProviderSetup',
+  command: z.strictObject({
+    ...validated,
+    expectedProviderRevision: positiveRevision,
+    expectedModelRevision: positiveRevision,
+    methodId: runtimeMethodId,
+    promptValues,
+  }),
+  reply: z.strictObject({
+    authenticationMode: authenticationMode.exclude(['api_key']),
+    modelId: UuidSchema,
+    modelRevision: positiveRevision,
+    providerId: UuidSchema,
+    providerRevision: positiveRevision,
+    replayed: z.boolean(),
+    upstreamModelId,
+    validatedAt: timestamp,
+  }),
+  answers: (reply, command) =>
+    reply.providerId === command.providerId && reply.modelId === command.validationModelId,
+});
+
+export const putModelProviderCredential = edgeOperation({
+  name: 'putModelProviderCredential',
+  command: z.strictObject({ ...validated, ...expiry, expectedRevision: wholeCount, secret }),
+  reply: ValidatedCredentialSchema,
+  answers: isSameProvider,
+});
+
+export const putCustomModelProviderCredential = edgeOperation({
+  name: 'putCustomModelProviderCredential',
+  command: z.strictObject({
+    ...validated,
+    ...expiry,
+    expectedRevision: wholeCount,
+    apiKey: secret.nullable(),
+    customHeaders,
+  }),
+  reply: ValidatedCredentialSchema,
+  answers: isSameValidation,
+});
+
+export const completeModelProviderSetup = edgeOperation({
+  name: 'completeModelProviderSetup',
+  command: z.strictObject({
+    ...validated,
+    ...expiry,
+    expectedProviderRevision: positiveRevision,
+    expectedModelRevision: positiveRevision,
+    expectedCredentialRevision: wholeCount,
+    secret,
+  }),
+  reply: ValidatedCredentialSchema,
+  answers: isSameValidation,
+});
+
+export const completeCustomModelProviderSetup = edgeOperation({
+  name: 'completeCustomModelProviderSetup',
+  command: z
+    .strictObject({
+      ...validated,
+      ...expiry,
+      models: z
+        .array(z.strictObject({ modelId: UuidSchema, expectedRevision: positiveRevision }))
+        .min(1)
+        .max(20),
+      expectedProviderRevision: positiveRevision,
+      expectedCredentialRevision: wholeCount,
+      apiKey: secret.nullable(),
+      customHeaders,
+    })
+    .refine(({ models, validationModelId }) => {
+      const ids = new Set(models.map(({ modelId }) => modelId));
+      return ids.size === models.length && ids.has(validationModelId);
+    }),
+  reply: ValidatedCredentialSchema,
+  answers: isSameValidation,
+});
+
+export const deleteModelProviderCredential = edgeOperation({
+  name: 'deleteModelProviderCredential',
+  command: z.strictObject({ ...identified, expectedRevision: positiveRevision, providerId: UuidSchema }),
+  reply: CredentialSchema,
+  answers: isSameProvider,
+});
+
+/** Everything about a stored credential but the credential. */
+export type ModelProviderCredential = ReturnType<typeof mapCredential>;
+const mapCredential = rowMapper({
+  expiresAt: asOptionalTimestamp,
+  id: asText,
+  lastValidatedAt: asOptionalTimestamp,
+  lastValidationModelId: orNull(asText),
+  organizationId: asText,
+  providerId: asText,
+  revision: asRevision,
+  rotatedAt: asOptionalTimestamp,
+  secretSchemaVersion: orNull(asNumber),
+  status: asText,
+});
+
+export async function loadModelProviderCredential(
+  transport: CloudTransport,
+  organizationId: string,
+  providerId: string,
+  signal?: AbortSignal,
+): Promise<ModelProviderCredential | null> {
+  return readOne(
+    transport,
+    {
+      table: 'model_provider_credential_drafts',
+      columns: MODEL_CREDENTIAL_COLUMNS,
+      filters: [equals('organization_id', organizationId), equals('provider_id', providerId)],
+      map: mapCredential,
+    },
+    signal,
+  );
+}
+
+export function listModelProviderCredentials(
+  transport: CloudTransport,
+  organizationId: string,
+  page: PageRequest,
+  signal?: AbortSignal,
+): Promise<Page<ModelProviderCredential>> {
+  return readPage(
+    transport,
+    {
+      table: 'model_provider_credential_drafts',
+      columns: MODEL_CREDENTIAL_COLUMNS,
+      filters: [equals('organization_id', organizationId)],
+      orderColumn: 'updated_at',
+      map: mapCredential,
+    },
+    page,
+    signal,
+  );
+}
