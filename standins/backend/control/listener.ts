@@ -1,0 +1,75 @@
+import { randomBytes } from 'node:crypto';
+import { secretsMatch } from '../../../main/support/digest.ts';
+import { type Handler, bearerOf, emptyReply, jsonBody, jsonReply } from '../http/calls.ts';
+import { Refusal } from '../http/errors.ts';
+import { serve } from '../http/server.ts';
+import type { FaultRule, Faults, SeenCall } from './faults.ts';
+import { type StateChange, type SwitchOptions, changeState } from './switches.ts';
+
+/** Where a test reaches the control listener of a server, also one in another process. */
+export interface ControlAddress {
+  readonly origin: string;
+  readonly token: string;
+}
+
+/** Opens the listener on a port of its own; whoever uses the backend itself cannot reach it. */
+export async function serveControl(faults: Faults, options: SwitchOptions) {
+  const token = randomBytes(32).toString('hex');
+  const handle: Handler = (call) => {
+    if (!secretsMatch(bearerOf(call) ?? '', token)) throw new Refusal(401, { message: 'unknown token' });
+    switch (`${call.method} ${call.path}`) {
+      case 'POST /faults':
+        faults.add(jsonBody(call) as FaultRule);
+        return emptyReply;
+      case 'DELETE /faults':
+        faults.clear();
+        return emptyReply;
+      case 'GET /calls':
+        return jsonReply(faults.calls);
+      case 'POST /state':
+        changeState(options, jsonBody(call));
+        return emptyReply;
+      default:
+        throw new Refusal(404, { message: 'unknown call' });
+    }
+  };
+  const server = await serve(0, handle);
+  return { address: { origin: server.origin, token }, close: server.close };
+}
+
+/** The tests' side of the control listener. */
+export class BackendControl {
+  readonly #address: ControlAddress;
+
+  constructor(address: ControlAddress) {
+    this.#address = address;
+  }
+
+  /** The next matching call goes wrong in this way. */
+  async fail(rule: FaultRule): Promise<void> {
+    await this.#send('POST', '/faults', rule);
+  }
+
+  /** Forgets all faults and all calls seen so far. */
+  async reset(): Promise<void> {
+    await this.#send('DELETE', '/faults');
+  }
+
+  async calls(): Promise<SeenCall[]> {
+    return (await (await this.#send('GET', '/calls')).json()) as SeenCall[];
+  }
+
+  async change(change: StateChange): Promise<void> {
+    await this.#send('POST', '/state', change);
+  }
+
+  async #send(method: string, path: string, body?: unknown): Promise<Response> {
+    const response = await fetch(this.#address.origin + path, {
+      method,
+      headers: { authorization: `Bearer ${this.#address.token}` },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+    });
+    if (!response.ok) throw new Error(`The backend refused ${method} ${path}: ${await response.text()}`);
+    return response;
+  }
+}

@@ -1,0 +1,90 @@
+import { z } from 'zod';
+import type { Clock } from '../clock.ts';
+import type { Accounts } from '../sign-in/accounts.ts';
+import type { Sessions } from '../sign-in/sessions.ts';
+import { COLLECTIONS, type Collection } from '../store/collections.ts';
+import type { RowStore } from '../store/rows.ts';
+
+export interface SwitchOptions {
+  readonly clock: Clock;
+  readonly accounts: Accounts;
+  readonly sessions: Sessions;
+  readonly store: RowStore;
+  readonly withdrawn: Set<string>;
+}
+
+const collection = z.enum(Object.keys(COLLECTIONS) as [Collection, ...Collection[]]);
+const text = z.string().min(1);
+
+const state = z.discriminatedUnion('change', [
+  /** Somebody else changes a row between a read and the write that follows. */
+  z.strictObject({ change: z.literal('raise_revision'), collection, id: text }),
+  /** All that happened so far leaves the change log. */
+  z.strictObject({ change: z.literal('forget_changes'), organizationId: text }),
+  z.strictObject({ change: z.literal('change_fingerprint'), organizationId: text, userId: text }),
+  z.strictObject({ change: z.literal('withdraw_procedure'), name: text }),
+  z.strictObject({ change: z.literal('restore_procedure'), name: text }),
+  z.strictObject({ change: z.literal('end_sessions'), email: text }),
+  z.strictObject({ change: z.literal('spend_refresh_tokens'), email: text }),
+  z.strictObject({
+    change: z.literal('suspend_member'),
+    organizationId: text,
+    userId: text,
+    suspended: z.boolean(),
+  }),
+  z.strictObject({ change: z.literal('shift_clock'), milliseconds: z.int() }),
+  z.strictObject({ change: z.literal('token_lifetime'), seconds: z.int().min(1) }),
+]);
+
+export type StateChange = z.input<typeof state>;
+
+/** Brings about by order what otherwise takes another person, an hour or an operator. */
+export function changeState(options: SwitchOptions, input: unknown): void {
+  const { store, sessions } = options;
+  const { database } = store;
+  const change = state.parse(input);
+  const accountOf = (email: string) => options.accounts.byEmail(email)?.id ?? '';
+  switch (change.change) {
+    case 'raise_revision': {
+      const row = store.find(change.collection, change.id);
+      if (!row) throw new Error(`There is no ${change.collection} row ${change.id}.`);
+      store.save(change.collection, row);
+      return;
+    }
+    case 'forget_changes':
+      database.run(
+        `INSERT INTO feed_horizons SELECT :organizationId, max(sequence) FROM changes
+         WHERE organization_id = :organizationId ON CONFLICT DO UPDATE SET revision = excluded.revision`,
+        { organizationId: change.organizationId },
+      );
+      return;
+    case 'change_fingerprint':
+      database.run(
+        `INSERT INTO access_epochs VALUES (:organizationId, :userId, 1)
+         ON CONFLICT DO UPDATE SET epoch = epoch + 1`,
+        { organizationId: change.organizationId, userId: change.userId },
+      );
+      return;
+    case 'withdraw_procedure':
+      options.withdrawn.add(change.name);
+      return;
+    case 'restore_procedure':
+      options.withdrawn.delete(change.name);
+      return;
+    case 'end_sessions':
+      return sessions.endAll(accountOf(change.email));
+    case 'spend_refresh_tokens':
+      return sessions.spendRefreshTokens(accountOf(change.email));
+    case 'suspend_member':
+      store.save('organization_members', {
+        organization_id: change.organizationId,
+        user_id: change.userId,
+        status: change.suspended ? 'suspended' : 'active',
+      });
+      return;
+    case 'shift_clock':
+      return options.clock.shift(change.milliseconds);
+    case 'token_lifetime':
+      sessions.lifetimeSeconds = change.seconds;
+  }
+}

@@ -1,0 +1,159 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import process from 'node:process';
+import { parseArgs } from 'node:util';
+import { ensurePrivateFolder, replacePrivateFile } from '../../main/support/private-file.ts';
+import { Clock } from './clock.ts';
+import { Faults } from './control/faults.ts';
+import { type ControlAddress, serveControl } from './control/listener.ts';
+import { serve } from './http/server.ts';
+import { answerCalls } from './routes.ts';
+import { type SeededMember, seedOrganization } from './seed/organization.ts';
+import { Accounts, hashPassword } from './sign-in/accounts.ts';
+import { AuthorizationCodes } from './sign-in/authorizations.ts';
+import { EmailCodes } from './sign-in/email-codes.ts';
+import { EmailLinks } from './sign-in/email-links.ts';
+import { Mailbox } from './sign-in/mailbox.ts';
+import { BrowserSignIn } from './sign-in/pages/browser-sign-in.ts';
+import { webPages } from './sign-in/pages/web-pages.ts';
+import { Sessions } from './sign-in/sessions.ts';
+import { TokenSigner } from './sign-in/tokens.ts';
+import { Database } from './store/database.ts';
+import { RowStore } from './store/rows.ts';
+import { Settings } from './store/settings.ts';
+
+/** The pair that the desktop knows: it finds the web pages by the address of the backend. */
+export const DEVELOPMENT_PORTS = { backend: 47_110, web: 47_111 } as const;
+
+export interface BackendOptions {
+  /** Where the database and the members' password lie; without it all is kept in memory. */
+  readonly dataFolder?: string;
+  /** Port 0, the default, takes a free one. */
+  readonly ports?: { readonly backend: number; readonly web: number };
+  /** Milliseconds since the epoch. */
+  readonly now?: () => number;
+  /** False leaves an empty database, without members. */
+  readonly seed?: boolean;
+  /** The seeded members' password; a random one by default. */
+  readonly password?: string;
+  /** Opens the listener through which tests order faults. */
+  readonly control?: boolean;
+  readonly tokenLifetimeSeconds?: number;
+}
+
+export interface Backend {
+  readonly origin: string;
+  readonly webOrigin: string;
+  readonly publishableKey: string;
+  /** What the desktop signs in as through the browser. */
+  readonly clientId: string;
+  readonly members: readonly SeededMember[];
+  readonly password: string | null;
+  /** The file only this user can read that holds the password. */
+  readonly passwordFile: string | null;
+  readonly control: ControlAddress | null;
+  readonly close: () => Promise<void>;
+}
+
+export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
+  const { dataFolder, ports = { backend: 0, web: 0 } } = options;
+  if (dataFolder !== undefined) await ensurePrivateFolder(dataFolder);
+  const database = new Database(
+    dataFolder === undefined ? ':memory:' : path.join(dataFolder, 'backend.sqlite'),
+  );
+  const clock = new Clock(options.now);
+  const settings = new Settings(database);
+  const signer = new TokenSigner(settings.getOrMake('signing_key', () => randomBytes(32).toString('hex')));
+  const databaseId = settings.getOrMake('database_id', randomUUID);
+  const clientId = settings.getOrMake('client_id', randomUUID);
+  const publishableKey = settings.getOrMake('publishable_key', () =>
+    signer.jwt({ role: 'anon', jti: randomUUID() }),
+  );
+
+  const store = new RowStore(database, clock);
+  const accounts = new Accounts(database, clock);
+  const mailbox = new Mailbox(database, clock);
+  const links = new EmailLinks(database, clock, accounts, mailbox);
+  const sessions = new Sessions(database, clock, accounts, signer, options.tokenLifetimeSeconds ?? 3_600);
+  const codes = new AuthorizationCodes(clock);
+  const emailCodes = new EmailCodes(clock, mailbox);
+
+  const passwordFile = dataFolder === undefined ? null : path.join(dataFolder, 'members-password.txt');
+  let members = JSON.parse(settings.get('members') ?? '[]') as SeededMember[];
+  let password = options.password ?? null;
+  if (options.seed !== false && members.length === 0) {
+    password ??= randomBytes(12).toString('base64url');
+    if (passwordFile !== null) await replacePrivateFile(passwordFile, `${password}\n`);
+    const hash = await hashPassword(password);
+    members = database.transaction(() => {
+      const seeded = seedOrganization(database, accounts, hash, clock.now());
+      settings.getOrMake('members', () => JSON.stringify(seeded));
+      return seeded;
+    });
+  } else if (members.length > 0 && passwordFile !== null) {
+    password = (await readFile(passwordFile, 'utf8')).trim();
+  }
+
+  const missing = new Map<string, number>();
+  const withdrawn = new Set<string>();
+  const pages = webPages({ accounts, links, mailbox, missing: () => missing });
+  const web = await serve(ports.web, pages);
+  const signIn = { accounts, sessions, links, codes, store, clientId, webOrigin: () => web.origin };
+  const faults = options.control === true ? new Faults() : null;
+  const backend = await serve(
+    ports.backend,
+    answerCalls({
+      signIn,
+      browser: new BrowserSignIn({ ...signIn, clock, emailCodes }),
+      emailCodes,
+      clock,
+      databaseId,
+      publishableKey,
+      missing,
+      withdrawn,
+    }),
+    faults?.deliver,
+  );
+  const control = faults && (await serveControl(faults, { clock, accounts, sessions, store, withdrawn }));
+  return {
+    origin: backend.origin,
+    webOrigin: web.origin,
+    publishableKey,
+    clientId,
+    members,
+    password,
+    passwordFile,
+    control: control?.address ?? null,
+    async close() {
+      await Promise.all([backend.close(), web.close(), control?.close()]);
+      database.close();
+    },
+  };
+}
+
+if (import.meta.main) {
+  const { values } = parseArgs({
+    options: {
+      data: { type: 'string', default: 'build/backend' },
+      port: { type: 'string' },
+      web: { type: 'string' },
+    },
+  });
+  const backend = await startBackend({
+    dataFolder: path.resolve(values.data),
+    ports: {
+      backend: Number(values.port ?? DEVELOPMENT_PORTS.backend),
+      web: Number(values.web ?? DEVELOPMENT_PORTS.web),
+    },
+  });
+  console.log(`SUPABASE_URL=${backend.origin}`);
+  console.log(`SUPABASE_PUBLISHABLE_KEY=${backend.publishableKey}`);
+  console.log(`OSTREL_DESKTOP_OAUTH_CLIENT_ID=${backend.clientId}`);
+  console.log(`Mail and missing procedures: ${backend.webOrigin}`);
+  console.log(`Members: ${backend.members.map(({ email }) => email).join(', ')}`);
+  console.log(`Their password stands in ${backend.passwordFile}`);
+  const stop = () => void backend.close().then(() => process.exit(0));
+  process.once('SIGINT', stop);
+  process.once('SIGTERM', stop);
+}

@@ -1,0 +1,84 @@
+import { refuse } from '../http/errors.ts';
+import type { Role, TaskRow, TaskStatus } from '../store/collections.ts';
+import { seen } from '../tables/sight.ts';
+import type { Context } from './procedure.ts';
+
+export type TaskAction =
+  | 'comment'
+  | 'edit'
+  | 'edit_due_date'
+  | 'start'
+  | 'complete'
+  | 'cancel'
+  | 'reassign'
+  | 'archive'
+  | 'review'
+  | 'reopen';
+
+const OPEN_TO_REASSIGN = new Set<TaskStatus>(['not_started', 'blocked']);
+const CLOSED_BY_COMPLETION = new Set<TaskAction>(['edit', 'edit_due_date', 'reassign']);
+
+/** A task that the member sees; all others do not exist for them. */
+export function findTask({ store, sight }: Context, id: string): TaskRow {
+  const visible = store.database.get(
+    `SELECT 1 FROM records WHERE collection = 'tasks' AND id = :id AND ${seen('tasks', 'records')}`,
+    { ...sight, id },
+  );
+  const task = visible === undefined ? undefined : store.find('tasks', id);
+  if (!task) throw refuse.notFound('task_not_found');
+  return task;
+}
+
+export function assertRevision(task: TaskRow, expected: number): void {
+  if (task.revision !== expected) throw refuse.stale();
+}
+
+/** The member's role in the task's workflow or project. Administrators lead every workflow. */
+function roleFor({ store, caller }: Context, task: TaskRow): Role | undefined {
+  if (task.workflow_id === null) {
+    return store.find('project_members', `${task.project_id}:${caller.id}`)?.role;
+  }
+  const member = store.find('organization_members', `${task.organization_id}:${caller.id}`);
+  if (member && member.role !== 'member') return 'manager';
+  return store.find('workflow_members', `${task.workflow_id}:${caller.id}`)?.role;
+}
+
+function isClosedWorkflow({ store }: Context, task: TaskRow): boolean {
+  const workflow = task.workflow_id === null ? undefined : store.find('workflows', task.workflow_id);
+  return workflow !== undefined && (workflow.archived_at !== null || workflow.completed_at !== null);
+}
+
+export function may(context: Context, task: TaskRow, action: TaskAction): boolean {
+  if (action === 'comment') return task.archived_at === null;
+  const role = roleFor(context, task);
+  const leads = role === 'manager' || role === 'editor';
+  const owns = task.owner_id === context.caller.id;
+  const reviews = action === 'review' && task.reviewer_id === context.caller.id;
+  if (!owns && !leads && !reviews) return false;
+  if (isClosedWorkflow(context, task)) return false;
+  if (action === 'archive') return true;
+  if (task.archived_at !== null) return false;
+  if (task.assignment_status === 'pending' && !action.startsWith('edit')) return false;
+  if (task.status === 'completed' && CLOSED_BY_COMPLETION.has(action)) return false;
+  switch (action) {
+    case 'edit':
+      return task.workflow_id === null;
+    case 'edit_due_date':
+      return owns;
+    case 'start':
+      return owns || (task.workflow_id !== null && task.execution_type === 'human');
+    case 'complete':
+      return task.execution_type !== 'agent_review';
+    case 'review':
+      return task.execution_type === 'agent_review';
+    case 'reassign':
+      return OPEN_TO_REASSIGN.has(task.status) && role !== 'collaborator';
+    case 'cancel':
+    case 'reopen':
+      return true;
+  }
+}
+
+export function assertMay(context: Context, task: TaskRow, action: TaskAction): void {
+  if (!may(context, task, action)) throw refuse.notAllowed(`task_${action}_not_allowed`);
+}

@@ -1,0 +1,159 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { timestamp } from '../clock.ts';
+import { refuse } from '../http/errors.ts';
+import type { TaskRow, TaskStatus } from '../store/collections.ts';
+import { type Context, command, procedure, uuid } from './procedure.ts';
+import { assertMay, assertRevision, findTask } from './task-access.ts';
+import { changeTask } from './task-changes.ts';
+import {
+  assertColleague,
+  descriptionText,
+  dueDate,
+  instructionsText,
+  moment,
+  priority,
+  revision,
+  titleText,
+} from './task-definition.ts';
+
+const target = { command_key: uuid, expected_revision: revision, target_task_id: uuid };
+
+const STATUS_ACTIONS = { in_progress: 'start', completed: 'complete', cancelled: 'cancel' } as const;
+const STARTABLE = new Set<TaskStatus>(['not_started']);
+const OVER = new Set<TaskStatus>(['completed', 'cancelled']);
+
+function setStatus(context: Context, task: TaskRow, status: keyof typeof STATUS_ACTIONS): TaskRow {
+  if (status === 'in_progress' && !STARTABLE.has(task.status)) throw refuse.state('task_not_startable');
+  if (OVER.has(task.status) || (status === 'completed' && task.status === 'blocked')) {
+    throw refuse.state('task_status_not_changeable');
+  }
+  return changeTask(context, task, { status, outcome_key: status === 'completed' ? 'completed' : null });
+}
+
+const REVIEWABLE = new Set<TaskStatus>(['needs_review', 'completed']);
+
+const outputHash = z.string().regex(/^[0-9a-f]{64}$/);
+const jsonObject = z.record(z.string(), z.json()).nullable();
+
+export const TASK_PROCEDURES = {
+  set_task_execution_status_command: command(
+    'command_key',
+    { ...target, target_status: z.enum(['in_progress', 'completed', 'cancelled']) },
+    (context, input) => {
+      const task = findTask(context, input.target_task_id);
+      assertMay(context, task, STATUS_ACTIONS[input.target_status]);
+      assertRevision(task, input.expected_revision);
+      return setStatus(context, task, input.target_status);
+    },
+  ),
+
+  update_task_command: command(
+    'command_key',
+    {
+      ...target,
+      task_agent_configuration: jsonObject,
+      task_description: descriptionText,
+      task_due_on: dueDate,
+      task_execution_type: z.enum(['human', 'agent', 'agent_review']),
+      task_instructions: instructionsText,
+      task_output_hash: outputHash.nullable(),
+      task_priority: priority,
+      task_result_data: jsonObject,
+      task_result_text: z.string().max(131_072).nullable(),
+      task_reviewer_id: uuid.nullable(),
+      task_scheduled_for: moment,
+      task_title: titleText,
+    },
+    (context, { command_key: _key, expected_revision: expected, target_task_id: id, ...fields }) => {
+      const task = findTask(context, id);
+      assertMay(context, task, 'edit');
+      assertRevision(task, expected);
+      if (fields.task_reviewer_id !== null) {
+        assertColleague(context, task.organization_id, fields.task_reviewer_id);
+      }
+      return changeTask(context, task, {
+        agent_configuration: fields.task_agent_configuration,
+        description: fields.task_description,
+        due_on: fields.task_due_on,
+        execution_type: fields.task_execution_type,
+        instructions: fields.task_instructions,
+        output_hash: fields.task_output_hash,
+        priority: fields.task_priority,
+        result_data: fields.task_result_data,
+        result_text: fields.task_result_text,
+        reviewer_id: fields.task_reviewer_id,
+        scheduled_for: fields.task_scheduled_for,
+        title: fields.task_title,
+      });
+    },
+  ),
+
+  set_task_archived: command('command_key', { ...target, archived: z.boolean() }, (context, input) => {
+    const task = findTask(context, input.target_task_id);
+    assertMay(context, task, 'archive');
+    assertRevision(task, input.expected_revision);
+    return changeTask(context, task, {
+      archived_at: input.archived ? timestamp(context.clock.now()) : null,
+    });
+  }),
+
+  submit_task_review: command(
+    'review_key',
+    {
+      expected_revision: revision,
+      review_key: uuid,
+      reviewed_hash: outputHash,
+      score: z.int().min(1).max(5).nullable(),
+      target_task_id: uuid,
+      written_review: descriptionText,
+    },
+    (context, input) => {
+      const task = findTask(context, input.target_task_id);
+      assertMay(context, task, 'review');
+      assertRevision(task, input.expected_revision);
+      if (!REVIEWABLE.has(task.status)) throw refuse.state('task_not_reviewable');
+      if (input.reviewed_hash !== task.output_hash) throw refuse.state('task_output_changed');
+      if (input.score === null && task.feedback_required) throw refuse.state('review_score_required');
+      return changeTask(context, task, {
+        status: 'completed',
+        outcome_key: 'completed',
+        review_score: input.score,
+        review_comment: input.written_review === '' ? null : input.written_review,
+        review_idempotency_key: input.review_key,
+        reviewed_at: timestamp(context.clock.now()),
+        reviewed_by: context.caller.id,
+        reviewed_output_hash: input.reviewed_hash,
+      });
+    },
+  ),
+
+  reopen_task_command_result: command(
+    'command_key',
+    { ...target, cascade: z.boolean(), acknowledged_affected_task_ids: z.array(uuid).max(500) },
+    (context, input) => {
+      const task = findTask(context, input.target_task_id);
+      if (task.workflow_node_id !== null) throw refuse.state('board_backward_reopen_not_supported');
+      if (input.cascade) throw refuse.state('cascade_reopen_not_available');
+      assertMay(context, task, 'reopen');
+      assertRevision(task, input.expected_revision);
+      if (!OVER.has(task.status) && task.status !== 'error') throw refuse.state('task_not_over');
+      const reopened = changeTask(context, task, {
+        status: 'not_started',
+        outcome_key: null,
+        execution_error: null,
+      });
+      return { auditEventId: randomUUID(), replayed: false, revision: reopened.revision, value: reopened };
+    },
+    (reply) => ({ ...reply, replayed: true }),
+  ),
+
+  // Wake-ups are counted by the runs of agent tasks, of which this server has none yet.
+  get_task_retry_remaining: procedure(
+    { target_organization_id: uuid, target_task_id: uuid },
+    (context, { target_task_id: id }) => {
+      const limit = findTask(context, id).agent_configuration?.['retry_limit'];
+      return typeof limit === 'number' ? limit : null;
+    },
+  ),
+};
