@@ -1,0 +1,152 @@
+import { canonicalJson } from '../../cloud/canonical-json.ts';
+import { assertCanonicalTimestamp, assertOpaqueId } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { cacheRemovalKey } from '../schema/removal-key.ts';
+import { assertPositiveRevision } from '../scope/checks.ts';
+import { CacheInvariantError } from '../scope/errors.ts';
+import type { SqliteRow } from '../sqlite/connection.ts';
+import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
+import type { BuildingGeneration } from './generations.ts';
+import { compareCachedRecordVersions } from './records.ts';
+import type { CacheRecord } from '../../cloud/cache-protocol.ts';
+
+import type { CacheStore } from './store.ts';
+
+/** A record that passed its checks, with the text that will be stored. */
+export interface PreparedRecord {
+  readonly collection: string;
+  readonly id: string;
+  readonly revision: number;
+  readonly updatedAt: string;
+  readonly payloadJson: string;
+  readonly removalKey: string;
+}
+
+export function prepareRecord(
+  { json }: CacheStore,
+  scope: LocalDataScope,
+  collection: string,
+  record: CacheRecord,
+): PreparedRecord {
+  if (record.organizationId.toLowerCase() !== scope.organizationId) {
+    throw new CacheInvariantError('record_scope');
+  }
+  assertOpaqueId(record.id, 'record.id');
+  assertPositiveRevision(record.revision, 'record.revision');
+  assertCanonicalTimestamp(record.updatedAt, 'record.updatedAt');
+  return {
+    collection,
+    id: record.id,
+    revision: record.revision,
+    updatedAt: record.updatedAt,
+    payloadJson: canonicalJson(record.payload, json).json,
+    removalKey: cacheRemovalKey(scope.organizationId, collection, record.id),
+  };
+}
+
+/** Checks a page's records; an identifier may stand in it once. */
+export function prepareRecords(
+  store: CacheStore,
+  scope: LocalDataScope,
+  collection: string,
+  records: readonly CacheRecord[],
+): readonly PreparedRecord[] {
+  const seen = new Set<string>();
+  return records.map((record) => {
+    if (seen.has(record.id)) throw new CacheInvariantError('duplicate_id');
+    seen.add(record.id);
+    return prepareRecord(store, scope, collection, record);
+  });
+}
+
+/**
+ * Takes a record into the building generation when it is newer than what is there and what is published.
+ * A record that comes back after its removal in the same run has only the generation itself as its baseline.
+ */
+export function stageRecord(
+  store: CacheStore,
+  building: BuildingGeneration,
+  record: PreparedRecord,
+  baselineId: string = building.storageId,
+): void {
+  const { connection } = store;
+  const { generationId, storageId } = building;
+  const address = { collection: record.collection, recordId: record.id };
+  // The snapshot holds the record, whatever becomes of this row of it.
+  if (building.isDelta) {
+    connection.run(
+      `UPDATE cache_receipt_insertions SET confirmed_generation_id = @generationId
+       WHERE generation_id = @storageId AND collection = @collection AND record_id = @recordId`,
+      { ...address, generationId, storageId },
+    );
+  }
+  const staged = storedRecord(store, generationId, address);
+  if (staged !== undefined) {
+    if (record.revision < expectSqliteNumber(staged, 'revision')) {
+      throw new CacheInvariantError('record_revision_regressed');
+    }
+    if (!isNewerThan(record, staged)) return;
+  }
+  if (baselineId !== generationId) {
+    const baseline = storedRecord(store, baselineId, address);
+    if (baseline !== undefined && !isNewerThan(record, baseline)) return;
+  }
+  for (const id of new Set([generationId, baselineId])) {
+    const tombstone = connection.get(
+      `SELECT 1 FROM cache_tombstones
+       WHERE generation_id = @id AND collection = @collection AND record_id = @recordId AND revision >= @revision`,
+      { ...address, id, revision: record.revision },
+    );
+    if (tombstone !== undefined) throw new CacheInvariantError('stale_resurrection');
+  }
+  writeRecord(store, generationId, building.scope.organizationId, record);
+  connection.run(
+    `DELETE FROM cache_tombstones
+     WHERE generation_id = @generationId AND collection = @collection AND record_id = @recordId`,
+    { ...address, generationId },
+  );
+}
+
+/** By equality alone: a list of generations would cost ten times as much for every record of a refresh. */
+export function storedRecord(
+  { connection }: CacheStore,
+  generationId: string,
+  { collection, recordId }: { readonly collection: string; readonly recordId: string },
+): SqliteRow | undefined {
+  return connection.get(
+    `SELECT revision, updated_at, payload_json FROM cache_records
+     WHERE generation_id = @generationId AND collection = @collection AND record_id = @recordId`,
+    { generationId, collection, recordId },
+  );
+}
+
+/** Two texts for one version mean that its content changed in place, which only a full refresh can sort out. */
+export function isNewerThan(record: PreparedRecord, row: SqliteRow): boolean {
+  const order = compareCachedRecordVersions(record, versionOf(row));
+  if (order === 0 && record.payloadJson !== expectSqliteString(row, 'payload_json')) {
+    throw new CacheInvariantError('equal_revision_changed');
+  }
+  return order > 0;
+}
+
+export function versionOf(row: SqliteRow): Pick<CacheRecord, 'revision' | 'updatedAt'> {
+  return { revision: expectSqliteNumber(row, 'revision'), updatedAt: expectSqliteString(row, 'updated_at') };
+}
+
+/** Inserts a record, or replaces it whole. */
+export function writeRecord(
+  { connection }: CacheStore,
+  generationId: string,
+  organizationId: string,
+  record: PreparedRecord,
+): void {
+  connection.run(
+    `INSERT INTO cache_records
+       (generation_id, organization_id, collection, record_id, revision, updated_at, payload_json, removal_key)
+     VALUES (@generationId, @organizationId, @collection, @id, @revision, @updatedAt, @payloadJson, @removalKey)
+     ON CONFLICT (generation_id, collection, record_id) DO UPDATE SET
+       revision = excluded.revision, updated_at = excluded.updated_at, payload_json = excluded.payload_json,
+       removal_key = excluded.removal_key`,
+    { ...record, generationId, organizationId },
+  );
+}

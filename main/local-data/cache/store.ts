@@ -1,0 +1,48 @@
+import type { JsonLimits } from '../../cloud/canonical-json.ts';
+import type { JsonValue } from '../../contracts/values/json.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { SqliteConnection } from '../sqlite/connection.ts';
+import { expectSqliteString } from '../sqlite/row-readers.ts';
+import type { SqliteCacheLimits } from './limits.ts';
+
+/** What every operation of the cache works on. Scopes that reach them are already normalised. */
+export interface CacheStore {
+  readonly connection: SqliteConnection;
+  readonly limits: SqliteCacheLimits;
+  readonly json: JsonLimits;
+}
+
+/** A scope's published data: the active generation, and the generation whose rows hold what it publishes. */
+export interface ActiveStorage {
+  readonly generationId: string;
+  readonly storageId: string;
+}
+
+export function activeStorage({ connection }: CacheStore, scope: LocalDataScope): ActiveStorage | null {
+  const row = connection.get(
+    `SELECT generation_id, COALESCE(storage_generation_id, generation_id) AS storage_id FROM cache_generations
+     WHERE account_id = @accountId AND organization_id = @organizationId AND state = 'active'`,
+    { ...scope },
+  );
+  if (row === undefined) return null;
+  return {
+    generationId: expectSqliteString(row, 'generation_id'),
+    storageId: expectSqliteString(row, 'storage_id'),
+  };
+}
+
+/** Depth, members and order were settled when the text was stored; only its size is looked at again. */
+export function readStoredJson({ json }: CacheStore, text: string): JsonValue {
+  if (Buffer.byteLength(text) > json.maximumBytes) {
+    throw new RangeError(`JSON exceeds the maximum UTF-8 size of ${json.maximumBytes} bytes.`);
+  }
+  return JSON.parse(text) as JsonValue;
+}
+
+/** Every local change of the published data counts here, so that a projection made before it can be told apart. */
+export function advanceDataRevision({ connection }: CacheStore, generationId: string): void {
+  connection.run(
+    'UPDATE cache_generations SET data_revision = data_revision + 1 WHERE generation_id = @generationId',
+    { generationId },
+  );
+}

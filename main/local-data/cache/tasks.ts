@@ -1,0 +1,285 @@
+import { assertCanonicalTimestamp, assertOpaqueId, assertUuid } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { isRealDate } from '../../contracts/values/times.ts';
+import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';
+import {
+  currentTaskPredicate,
+  effectivePayload,
+  notRetriesUsedUpPredicate,
+  openWorkflowTaskPredicate,
+  payloadField,
+  productRecordColumns,
+  productRecordJoin,
+} from './fragments.ts';
+import { assertProductPage, productRows } from './reads.ts';
+import type { CacheRecordView } from './records.ts';
+import { activeStorage } from './store.ts';
+import type { CacheStore } from './store.ts';
+
+/** The last task of a page: its due date in the "due" order, its time of change in the "updated" order. */
+export interface TaskCursor {
+  readonly id: string;
+  readonly value: string | null;
+}
+
+export interface TaskQuery {
+  readonly scope: LocalDataScope;
+  readonly actorId: string;
+  readonly ownerId?: string;
+  /** Owner or reviewer. */
+  readonly involvedId?: string;
+  readonly projectId?: string;
+  readonly archived: boolean;
+  /** Takes archived tasks of every status besides those that the other two fields ask for. */
+  readonly orArchived?: boolean;
+  readonly openWorkflowsOnly?: boolean;
+  readonly withoutWorkflow?: boolean;
+  readonly sourceTemplateFamilyIds?: readonly string[];
+  readonly statuses?: readonly string[];
+  readonly priority?: string;
+  readonly due?: { readonly kind: 'any' | 'none' } | { readonly kind: 'on'; readonly date: string };
+  readonly search: string;
+  readonly workflowSearch: string;
+  readonly excludedIds: readonly string[];
+  readonly order: 'due' | 'updated';
+  readonly after: TaskCursor | null;
+  readonly limit: number;
+}
+
+export interface TaskRecordPage {
+  readonly records: readonly CacheRecordView[];
+  readonly hasMore: boolean;
+}
+
+export interface TodayTaskQuery {
+  readonly scope: LocalDataScope;
+  readonly actorId: string;
+  readonly dueThrough: string;
+  readonly projectId?: string;
+}
+
+const TODAY_LIMIT = 5;
+const TODAY_STATUSES = `'not_started', 'in_progress', 'needs_review', 'needs_input', 'error', 'waiting', 'sharing'`;
+const LOWER_CASE = 'ostrel_lower_case';
+
+const NO_DUE_DATE = '~';
+const STORED_PAYLOAD = 'r.payload_json';
+const OWNER_INDEX = 'cache_tasks_owner_workflow';
+const OPEN_DUE_INDEX = 'cache_tasks_open_due';
+
+/** Prepares a database for the queries below; both steps find their work done when it was open before. */
+export function prepareTaskQueries(connection: SqliteConnection): void {
+  connection.defineTextFunction(LOWER_CASE, (text) => text.toLowerCase());
+  connection.exec(`CREATE INDEX IF NOT EXISTS ${OPEN_DUE_INDEX}
+    ON cache_records(generation_id, ${dueOrder('payload_json')}, record_id)
+    WHERE collection = 'tasks' AND ${openTask('payload_json')}`);
+}
+
+/** Few of an organization's tasks are open at a time, and those are the ones that lists by due date show. */
+function openTask(payload: string): string {
+  return `${payloadField(payload, 'archived_at')} IS NULL AND ${payloadField(payload, 'deleted_at')} IS NULL
+    AND ${currentTaskPredicate(payload)} AND ${payloadField(payload, 'status')} NOT IN ('completed', 'cancelled')`;
+}
+
+export function listTaskRecords(store: CacheStore, query: TaskQuery): TaskRecordPage {
+  checkTaskQuery(store, query);
+  const payload = taskPayload(store, query.scope);
+  const index = payload === STORED_PAYLOAD ? taskIndex(query) : undefined;
+  const filters = [
+    ...taskFilters(payload, query),
+    index === OPEN_DUE_INDEX ? { sql: openTask(payload) } : null,
+    ...searchFilters(payload, query),
+    query.order === 'due' ? afterDue(payload, query.after) : afterUpdated(query.after),
+  ].filter((filter) => filter !== null);
+  const order =
+    query.order === 'due' ? `${dueOrder(payload)}, r.record_id` : 'r.updated_at DESC, r.record_id DESC';
+  const records = productRows(
+    store,
+    query.scope,
+    'tasks',
+    `SELECT ${productRecordColumns} FROM ${productRecordJoin(index)}
+     WHERE ${filters.map(({ sql }) => sql).join(' AND ')} ORDER BY ${order} LIMIT @limit`,
+    Object.assign({ limit: query.limit + 1 }, ...filters.map(({ parameters }) => parameters)),
+  );
+  return { records: records.slice(0, query.limit), hasMore: records.length > query.limit };
+}
+
+/** What the member has to do by a day: their own open tasks, the most urgent five. */
+export function listTodayTaskRecords(store: CacheStore, query: TodayTaskQuery): readonly CacheRecordView[] {
+  const { scope, actorId, dueThrough, projectId = null } = query;
+  assertUuid(actorId, 'actorId');
+  if (projectId !== null) assertUuid(projectId, 'projectId');
+  if (!isRealDate(dueThrough)) throw new TypeError('Today date is invalid.');
+  const payload = taskPayload(store, scope);
+  const index = payload === STORED_PAYLOAD ? OWNER_INDEX : undefined;
+  const field = (name: string) => payloadField(payload, name);
+  return productRows(
+    store,
+    scope,
+    'tasks',
+    `SELECT ${productRecordColumns} FROM ${productRecordJoin(index)}
+     WHERE ${ownTask(payload)} AND ${field('owner_id')} = @actorId AND ${field('archived_at')} IS NULL
+       AND ${field('status')} IN (${TODAY_STATUSES}) AND ${notRetriesUsedUpPredicate(payload)}
+       AND ${field('due_on')} <= @dueThrough AND (@projectId IS NULL OR ${field('project_id')} = @projectId)
+       AND ${openWorkflowTaskPredicate(payload)}
+     ORDER BY ${field('due_on')}, r.record_id LIMIT ${TODAY_LIMIT}`,
+    {
+      organizationId: scope.organizationId,
+      actorId,
+      dueThrough,
+      projectId: projectId?.toLowerCase() ?? null,
+    },
+  );
+}
+
+interface Filter {
+  readonly sql: string;
+  readonly parameters?: SqliteParameters;
+}
+
+/**
+ * Without a pending change every filter can read the stored payload itself, and then the schema's indexes serve
+ * it. That is nearly always so: local changes wait for seconds.
+ */
+function taskPayload(store: CacheStore, scope: LocalDataScope): string {
+  const active = activeStorage(store, scope);
+  const pending = store.connection.get(
+    `SELECT 1 FROM cache_optimistic_overlays
+     WHERE generation_id = @storageId AND state = 'pending' AND collection = 'tasks'`,
+    { storageId: active?.storageId ?? null },
+  );
+  return pending === undefined ? STORED_PAYLOAD : effectivePayload('r', 'o');
+}
+
+/** Without statistics the database would read every task of the organization. */
+function taskIndex(query: TaskQuery): string | undefined {
+  if (query.ownerId !== undefined) return OWNER_INDEX;
+  const closed = query.statuses?.some((status) => status === 'completed' || status === 'cancelled') ?? true;
+  const open = !query.archived && query.orArchived !== true && !closed;
+  return open && query.order === 'due' ? OPEN_DUE_INDEX : undefined;
+}
+
+/** A task of the organization that is neither deleted nor replaced by a later one. */
+function ownTask(payload: string): string {
+  return `r.generation_id = @generationId AND r.collection = 'tasks' AND r.organization_id = @organizationId
+    AND ${payloadField(payload, 'organization_id')} = @organizationId
+    AND ${payloadField(payload, 'deleted_at')} IS NULL AND ${currentTaskPredicate(payload)}`;
+}
+
+function taskFilters(payload: string, query: TaskQuery): readonly (Filter | null)[] {
+  const field = (name: string) => payloadField(payload, name);
+  const { ownerId, involvedId, projectId, priority, due } = query;
+  return [
+    { sql: ownTask(payload), parameters: { organizationId: query.scope.organizationId } },
+    lifecycleFilter(payload, query),
+    ownerId === undefined ? null : { sql: `${field('owner_id')} = @ownerId`, parameters: { ownerId } },
+    involvedId === undefined
+      ? null
+      : {
+          sql: `@involvedId IN (${field('owner_id')}, ${field('reviewer_id')})`,
+          parameters: { involvedId: involvedId.toLowerCase() },
+        },
+    projectId === undefined
+      ? null
+      : { sql: `${field('project_id')} = @projectId`, parameters: { projectId: projectId.toLowerCase() } },
+    query.openWorkflowsOnly === true ? { sql: openWorkflowTaskPredicate(payload) } : null,
+    query.withoutWorkflow === true ? { sql: `${field('workflow_id')} IS NULL` } : null,
+    query.sourceTemplateFamilyIds === undefined
+      ? null
+      : {
+          sql: `${field('source_lineage_root_id')} IN (SELECT value FROM json_each(@families))`,
+          parameters: {
+            families: JSON.stringify(query.sourceTemplateFamilyIds.map((id) => id.toLowerCase())),
+          },
+        },
+    priority === undefined ? null : { sql: `${field('priority')} = @priority`, parameters: { priority } },
+    due?.kind === 'none' ? { sql: `${field('due_on')} IS NULL` } : null,
+    due?.kind === 'on' ? { sql: `${field('due_on')} = @dueOn`, parameters: { dueOn: due.date } } : null,
+    query.excludedIds.length === 0
+      ? null
+      : {
+          sql: 'r.record_id NOT IN (SELECT value FROM json_each(@excluded))',
+          parameters: { excluded: JSON.stringify(query.excludedIds) },
+        },
+  ];
+}
+
+function lifecycleFilter(payload: string, { archived, orArchived, statuses }: TaskQuery): Filter {
+  const isArchived = `${payloadField(payload, 'archived_at')} IS NOT NULL`;
+  const asked = `(${isArchived}) = ${archived ? 1 : 0}`;
+  const status = `${payloadField(payload, 'status')} IN (SELECT value FROM json_each(@statuses))`;
+  const sql = statuses === undefined ? asked : `${asked} AND ${status}`;
+  return {
+    sql: orArchived === true ? `(${isArchived} OR (${sql}))` : sql,
+    ...(statuses === undefined ? {} : { parameters: { statuses: JSON.stringify(statuses) } }),
+  };
+}
+
+function searchFilters(payload: string, query: TaskQuery): readonly (Filter | null)[] {
+  const search = query.search.trim().toLowerCase();
+  const workflowSearch = query.workflowSearch.trim().toLowerCase();
+  const text = ['title', 'description', 'instructions']
+    .map((name) => `COALESCE(${payloadField(payload, name)}, '')`)
+    .join(' || char(10) || ');
+  const workflowId = payloadField(payload, 'workflow_id');
+  return [
+    search === ''
+      ? null
+      : { sql: `instr(${lowerCase(search)}(${text}), @search) > 0`, parameters: { search } },
+    workflowSearch === ''
+      ? null
+      : {
+          sql: `CASE WHEN ${workflowId} IS NULL THEN instr('no workflow', @workflowSearch) > 0 ELSE EXISTS (
+            SELECT 1 FROM cache_records AS named
+            WHERE named.generation_id = r.generation_id AND named.collection = 'workflows'
+              AND named.record_id = ${workflowId} AND named.organization_id = @organizationId
+              AND instr(${lowerCase(workflowSearch)}(
+                COALESCE(${payloadField('named.payload_json', 'title')}, '')), @workflowSearch) > 0
+          ) END`,
+          parameters: { workflowSearch },
+        },
+  ];
+}
+
+function lowerCase(search: string): string {
+  return /^[\x00-\x7f]*$/.test(search) ? 'lower' : LOWER_CASE;
+}
+
+/** Tasks without a due date come last: no date reaches their place. */
+function dueOrder(payload: string): string {
+  return `COALESCE(${payloadField(payload, 'due_on')}, '${NO_DUE_DATE}')`;
+}
+
+function afterDue(payload: string, after: TaskCursor | null): Filter | null {
+  if (after === null) return null;
+  const due = dueOrder(payload);
+  // The first comparison says nothing new, but only it can start the index at the right place.
+  return {
+    sql: `${due} >= @afterValue AND (${due}, r.record_id) > (@afterValue, @afterId)`,
+    parameters: { afterValue: after.value ?? NO_DUE_DATE, afterId: after.id },
+  };
+}
+
+function afterUpdated(after: TaskCursor | null): Filter | null {
+  if (after === null) return null;
+  return {
+    sql: 'r.updated_at <= @afterValue AND (r.updated_at, r.record_id) < (@afterValue, @afterId)',
+    parameters: { afterValue: after.value, afterId: after.id },
+  };
+}
+
+function checkTaskQuery(store: CacheStore, query: TaskQuery): void {
+  assertUuid(query.actorId, 'actorId');
+  for (const label of ['ownerId', 'involvedId', 'projectId'] as const) {
+    if (query[label] !== undefined) assertUuid(query[label], label);
+  }
+  for (const id of query.sourceTemplateFamilyIds ?? []) assertUuid(id, 'sourceTemplateFamilyIds');
+  assertProductPage(store, query.limit, null);
+  const { after } = query;
+  if (after === null) return;
+  assertOpaqueId(after.id, 'after.id');
+  if (query.order !== 'due') assertCanonicalTimestamp(after.value, 'after.value');
+  else if (after.value !== null && !/^\d{4}-\d{2}-\d{2}$/.test(after.value)) {
+    throw new TypeError('Task due cursor is invalid.');
+  }
+}

@@ -1,0 +1,190 @@
+import type { CacheRecord, FeedBootstrapPage, FeedEntry, FeedPage } from '../../cloud/cache-protocol.ts';
+import type { JsonValue } from '../../contracts/values/json.ts';
+import { scopesEqual } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { isPlainRecord } from '../../contracts/values/records.ts';
+import type { PlainRecord } from '../../contracts/values/records.ts';
+import type {
+  CacheChangeSummary,
+  CacheCollectionChange,
+  CacheRecordChange,
+} from '../../ipc/product-contract/system/cache-changes.ts';
+import { compareCachedRecordVersions } from '../cache/records.ts';
+import type { ReceiptChange } from '../cache/receipts.ts';
+
+const MAX_RECORDS = 1_024;
+const MAX_COLLECTION_RECORDS = 256;
+const MAX_REFERENCE_LENGTH = 128;
+/** Fields that change how a record looks, and no list that it stands in. */
+const DISPLAY_FIELDS = new Set([
+  'revision',
+  'updated_at',
+  'updatedAt',
+  'title',
+  'description',
+  'instructions',
+  'priority',
+  'icon_name',
+  'icon_color',
+]);
+
+/** How the published data is looked up, while a page is read and not yet applied. */
+export interface PublishedRecords {
+  previous(collection: string, id: string): CacheRecord | null;
+  idForRemovalKey(collection: string, key: string): string | null;
+}
+
+interface CollectionState {
+  complete: boolean;
+  /** Something wasn't listed; what comes later can't make the list whole again. */
+  overflow: boolean;
+  revision: number;
+  readonly records: Map<string, CacheRecordChange>;
+}
+
+/** Gathers what one refresh or one receipt changes, so that readers look again only at what concerns them. */
+export class QueryChangeCollector {
+  readonly #scope: LocalDataScope;
+  readonly #fromGenerationId: string | null;
+  readonly #published: PublishedRecords;
+  readonly #collections = new Map<string, CollectionState>();
+  /** Records that this refresh's feed named: a later removal may know them only by their key. */
+  readonly #named = new Map<string, string>();
+  readonly #followed = new Set<CollectionState>();
+  #total = 0;
+
+  constructor(scope: LocalDataScope, fromGenerationId: string | null, published: PublishedRecords) {
+    this.#scope = scope;
+    this.#fromGenerationId = fromGenerationId;
+    this.#published = published;
+  }
+
+  /** A collection that is read whole never names its removals, so its readers must read it whole too. */
+  recordFeedBootstrap({ scope, collection }: FeedBootstrapPage): void {
+    if (!scopesEqual(scope, this.#scope)) return;
+    const state = this.#collection(collection, 0);
+    state.complete = false;
+    state.overflow = true;
+  }
+
+  recordFeed({ scope, entries, done }: FeedPage): void {
+    if (!scopesEqual(scope, this.#scope)) return;
+    for (const entry of entries) {
+      const state = this.#collection(entry.collection, entry.revision);
+      state.revision = Math.max(state.revision, entry.revision);
+      this.#followed.add(state);
+      if (this.#hasRoom(state)) this.#addEntry(state, entry);
+    }
+    if (!done) return;
+    for (const state of this.#followed) state.complete = !state.overflow;
+  }
+
+  /** A record that publishing the refresh removed although no page named it. */
+  recordRemoval(collection: string, id: string, revision: number, previous: CacheRecord | null): void {
+    const state = this.#collection(collection, revision);
+    if (this.#hasRoom(state)) this.#add(state, collection, id, null, previous);
+  }
+
+  recordReceipt({ collection, record, previous }: ReceiptChange, revision: number): void {
+    const state = this.#collection(collection, revision);
+    if (this.#hasRoom(state)) this.#add(state, collection, record.id, record, previous);
+  }
+
+  /** Nothing when nothing was published before: then everything is new. */
+  finish(generationId: string): CacheChangeSummary | undefined {
+    if (this.#fromGenerationId === null) return undefined;
+    const collections = [...this.#collections].map(([name, { complete, revision, records }]) => {
+      const change: CacheCollectionChange = { complete, revision, records: [...records.values()] };
+      return [name, change] as const;
+    });
+    return {
+      version: 1,
+      accountId: this.#scope.accountId,
+      organizationId: this.#scope.organizationId,
+      fromGenerationId: this.#fromGenerationId,
+      generationId,
+      collections: Object.fromEntries(collections),
+    };
+  }
+
+  #addEntry(state: CollectionState, entry: FeedEntry): void {
+    const { collection, key } = entry;
+    const identity = `${collection}\0${key}`;
+    if (entry.kind === 'record') {
+      const { record } = entry;
+      this.#named.set(identity, record.id);
+      const previous = this.#published.previous(collection, record.id);
+      const isNews = previous === null || compareCachedRecordVersions(record, previous) > 0;
+      if (isNews) this.#add(state, collection, record.id, record, previous);
+      return;
+    }
+    const named = this.#named.get(identity);
+    const id = named ?? this.#published.idForRemovalKey(collection, key);
+    if (id === null) return;
+    const previous = this.#published.previous(collection, id);
+    if (previous !== null || named !== undefined) this.#add(state, collection, id, null, previous);
+  }
+
+  #add(
+    state: CollectionState,
+    collection: string,
+    id: string,
+    record: CacheRecord | null,
+    previous: CacheRecord | null,
+  ): void {
+    const before = fieldsOf(previous?.payload);
+    const after = record === null ? before : fieldsOf(record.payload);
+    if (!state.records.has(id)) this.#total += 1;
+    state.records.set(id, describeChange(collection, id, before, after, record === null, previous !== null));
+  }
+
+  #collection(name: string, revision: number): CollectionState {
+    const known = this.#collections.get(name);
+    if (known !== undefined) return known;
+    const state = { complete: true, overflow: false, revision, records: new Map() };
+    this.#collections.set(name, state);
+    return state;
+  }
+
+  #hasRoom(state: CollectionState): boolean {
+    if (this.#total < MAX_RECORDS && state.records.size < MAX_COLLECTION_RECORDS) return true;
+    state.complete = false;
+    state.overflow = true;
+    return false;
+  }
+}
+
+function describeChange(
+  collection: string,
+  id: string,
+  before: PlainRecord,
+  after: PlainRecord,
+  deleted: boolean,
+  existed: boolean,
+): CacheRecordChange {
+  const changed = Object.keys({ ...before, ...after }).filter(
+    (field) => JSON.stringify(before[field]) !== JSON.stringify(after[field]),
+  );
+  const workflowId = reference(after, 'workflow');
+  const namesWorkflow = 'workflow_id' in after || 'workflowId' in after;
+  const projectId = collection === 'projects' ? id : reference(after, 'project');
+  return {
+    id,
+    taskId: collection === 'tasks' ? id : reference(after, 'task'),
+    workflowId,
+    workflowKnown: namesWorkflow && (!existed || reference(before, 'workflow') === workflowId),
+    branchId: collection === 'library_branches' ? id : reference(after, 'branch'),
+    ...(projectId === null ? {} : { projectId }),
+    deleted,
+    displayOnly: !deleted && existed && changed.every((field) => DISPLAY_FIELDS.has(field)),
+  };
+}
+
+function fieldsOf(payload: JsonValue | undefined): PlainRecord {
+  return isPlainRecord(payload) ? payload : {};
+}
+
+function reference(payload: PlainRecord, name: string): string | null {
+  const value = payload[`${name}Id`] ?? payload[`${name}_id`];
+  return typeof value === 'string' && value.length <= MAX_REFERENCE_LENGTH ? value : null;
+}

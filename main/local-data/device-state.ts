@@ -1,0 +1,11 @@
+/** Small records of this device, kept across organizations and sign-outs. */
+export { SqliteDeviceStateRepository } from './device/state-store.ts';
+export type {
+  DeviceStateAddress,
+  DeviceStateCodec,
+  DeviceStateKeyPage,
+  DeviceStateRecord,
+  DeviceStateScope,
+} from './device/state-store.ts';
+export type { HarnessSessionCursor, HarnessSessionQuery } from './device/harness-sessions.ts';
+export { DeviceStateDecodeError } from './scope/errors.ts';

@@ -1,0 +1,83 @@
+import { lstat, mkdir } from 'node:fs/promises';
+import path from 'node:path';
+import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
+import { applyLocalDataMigrations } from '../schema/cache-migrations.ts';
+import { entryAt } from '../scope/folders.ts';
+import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';
+import { expectSqliteString } from '../sqlite/row-readers.ts';
+
+const IMPORT_BATCH = 200;
+const COLUMNS = `scope_key, scope_kind, account_id, organization_id, namespace, state_key, schema_version,
+  value_json, updated_at`;
+
+/** Opens the one database of device state, which outlives every cache and every sign-out. */
+export async function openDurableDeviceState(
+  cacheRoot: string,
+  open: (file: string) => SqliteConnection,
+): Promise<SqliteConnection> {
+  const folder = path.join(cacheRoot, 'durable');
+  await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
+  if (!(await lstat(folder)).isDirectory()) throw new Error('Unsafe durable state root');
+  const file = path.join(folder, 'device-state.sqlite3');
+  const entry = await entryAt(file);
+  if (entry !== null && !entry.isFile()) throw new Error('Unsafe durable state file');
+  const connection = open(file);
+  try {
+    applyLocalDataMigrations(connection);
+    connection.exec(`
+      PRAGMA synchronous = FULL;
+      PRAGMA fullfsync = ON;
+      CREATE TABLE IF NOT EXISTS device_state_imports (source TEXT PRIMARY KEY) STRICT;
+    `);
+    return connection;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+/** Takes over, once for each source, what older builds kept inside a cache database. What is here already stays. */
+export function importLegacyDeviceState(
+  source: SqliteConnection,
+  target: SqliteConnection,
+  identity: string,
+): void {
+  const imported = target.get('SELECT 1 FROM device_state_imports WHERE source = @identity', { identity });
+  // A first start that was interrupted leaves a file without tables, and nothing to take over.
+  if (imported !== undefined || !hasDeviceState(source)) return;
+  target.transaction(() => {
+    for (const row of deviceStateRows(source)) {
+      if (row['namespace'] === 'cache-authority') continue;
+      target.run(
+        `INSERT INTO device_state (${COLUMNS}) VALUES (${COLUMNS.replaceAll(/\w+/g, '@$&')})
+         ON CONFLICT (scope_key, namespace, state_key) DO NOTHING`,
+        { ...row } as SqliteParameters,
+      );
+    }
+    target.run('INSERT INTO device_state_imports (source) VALUES (@identity)', { identity });
+  });
+}
+
+function hasDeviceState(source: SqliteConnection): boolean {
+  const table = source.get(`SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'device_state'`);
+  return table !== undefined;
+}
+
+function* deviceStateRows(source: SqliteConnection) {
+  for (let last = { scopeKey: '', namespace: '', key: '' }; ;) {
+    const rows = source.all(
+      `SELECT ${COLUMNS} FROM device_state
+       WHERE (scope_key, namespace, state_key) > (@scopeKey, @namespace, @key)
+       ORDER BY scope_key, namespace, state_key LIMIT ${IMPORT_BATCH}`,
+      last,
+    );
+    yield* rows;
+    const final = rows.at(-1);
+    if (final === undefined || rows.length < IMPORT_BATCH) return;
+    last = {
+      scopeKey: expectSqliteString(final, 'scope_key'),
+      namespace: expectSqliteString(final, 'namespace'),
+      key: expectSqliteString(final, 'state_key'),
+    };
+  }
+}

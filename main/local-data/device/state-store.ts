@@ -1,0 +1,220 @@
+import { canonicalJson, parseBoundedJson } from '../../cloud/canonical-json.ts';
+import type { JsonLimits } from '../../cloud/canonical-json.ts';
+import type { JsonValue } from '../../contracts/values/json.ts';
+import {
+  assertCanonicalTimestamp,
+  assertNamespace,
+  assertOpaqueId,
+  assertUuid,
+  normalizeScope,
+} from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { assertCodec, assertStateAddress } from '../scope/checks.ts';
+import { DeviceStateDecodeError } from '../scope/errors.ts';
+import { labelledKey, localDataScopeKey } from '../scope/keys.ts';
+import type { SqliteConnection } from '../sqlite/connection.ts';
+import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
+import { listHarnessSessionKeys, prepareHarnessSessions } from './harness-sessions.ts';
+import type { HarnessSessionQuery } from './harness-sessions.ts';
+
+/** Whose small records of this device are meant. */
+export type DeviceStateScope =
+  | { readonly kind: 'device' }
+  | { readonly kind: 'account'; readonly accountId: string }
+  | { readonly kind: 'organization'; readonly scope: LocalDataScope };
+
+/** How a value is written, and how it is read back from every version that was ever written. */
+export interface DeviceStateCodec<Value> {
+  /** The version that `encode` writes. */
+  readonly schemaVersion: number;
+  encode(value: Value): JsonValue;
+  /** Throws for a version or form that it doesn't know. */
+  decode(value: JsonValue, schemaVersion: number): Value;
+}
+
+export interface DeviceStateAddress {
+  readonly scope: DeviceStateScope;
+  readonly namespace: string;
+  readonly key: string;
+}
+
+export interface DeviceStateRecord<Value> {
+  readonly namespace: string;
+  readonly key: string;
+  /** The version it was written in, which may be older than the codec's. */
+  readonly schemaVersion: number;
+  readonly value: Value;
+  readonly updatedAt: string;
+}
+
+export interface DeviceStateKeyPage {
+  readonly scope: DeviceStateScope;
+  readonly namespace: string;
+  readonly after: string | null;
+  readonly limit: number;
+}
+
+interface EncodedScope {
+  readonly scopeKey: string;
+  readonly scopeKind: DeviceStateScope['kind'];
+  readonly accountId: string | null;
+  readonly organizationId: string | null;
+}
+
+const DEFAULT_MAXIMUM_JSON_BYTES = 262_144;
+
+/** Small records that belong to this device and not to the cloud. */
+export class SqliteDeviceStateRepository {
+  readonly #connection: SqliteConnection;
+  readonly #defaultLimits: JsonLimits;
+  readonly #namespaceLimits: ReadonlyMap<string, JsonLimits>;
+
+  constructor(
+    connection: SqliteConnection,
+    maximumJsonBytes: number = DEFAULT_MAXIMUM_JSON_BYTES,
+    namespaceLimits: ReadonlyMap<string, JsonLimits> = new Map(),
+  ) {
+    if (!isWholeNumberWithin(maximumJsonBytes, 2, Infinity)) {
+      throw new RangeError('maximumJsonBytes must be a positive safe integer.');
+    }
+    this.#connection = connection;
+    this.#defaultLimits = { maximumBytes: maximumJsonBytes, maximumDepth: 24, maximumKeys: 5_000 };
+    this.#namespaceLimits = namespaceLimits;
+    prepareHarnessSessions(connection);
+  }
+
+  /** Reads and writes several records as one step. */
+  transaction<Value>(operation: () => Value): Value {
+    return this.#connection.transaction(operation);
+  }
+
+  get<Value>({
+    scope,
+    namespace,
+    key,
+    codec,
+  }: DeviceStateAddress & { readonly codec: DeviceStateCodec<Value> }): DeviceStateRecord<Value> | null {
+    assertStateAddress(namespace, key);
+    assertCodec(codec);
+    const row = this.#connection.get(
+      `SELECT schema_version, value_json, updated_at FROM device_state
+       WHERE scope_key = @scopeKey AND namespace = @namespace AND state_key = @key`,
+      { scopeKey: encodeScope(scope).scopeKey, namespace, key },
+    );
+    if (row === undefined) return null;
+    const schemaVersion = expectSqliteNumber(row, 'schema_version');
+    try {
+      const stored = parseBoundedJson(expectSqliteString(row, 'value_json'), this.#limits(namespace));
+      const value = codec.decode(stored, schemaVersion);
+      return { namespace, key, schemaVersion, value, updatedAt: expectSqliteString(row, 'updated_at') };
+    } catch (error) {
+      throw new DeviceStateDecodeError(namespace, key, error);
+    }
+  }
+
+  /** The last write wins. */
+  set<Value>({
+    scope,
+    namespace,
+    key,
+    codec,
+    value,
+    updatedAt,
+  }: DeviceStateAddress & {
+    readonly codec: DeviceStateCodec<Value>;
+    readonly value: Value;
+    readonly updatedAt: string;
+  }): void {
+    assertStateAddress(namespace, key);
+    assertCodec(codec);
+    assertCanonicalTimestamp(updatedAt, 'updatedAt');
+    this.#connection.run(
+      `INSERT INTO device_state (scope_key, scope_kind, account_id, organization_id, namespace, state_key,
+         schema_version, value_json, updated_at)
+       VALUES (@scopeKey, @scopeKind, @accountId, @organizationId, @namespace, @key, @schemaVersion, @json, @updatedAt)
+       ON CONFLICT (scope_key, namespace, state_key) DO UPDATE SET
+         schema_version = excluded.schema_version, value_json = excluded.value_json, updated_at = excluded.updated_at`,
+      {
+        ...encodeScope(scope),
+        namespace,
+        key,
+        schemaVersion: codec.schemaVersion,
+        json: canonicalJson(codec.encode(value), this.#limits(namespace)).json,
+        updatedAt,
+      },
+    );
+  }
+
+  delete(scope: DeviceStateScope, namespace: string, key: string): void {
+    assertStateAddress(namespace, key);
+    this.#connection.run(
+      'DELETE FROM device_state WHERE scope_key = @scopeKey AND namespace = @namespace AND state_key = @key',
+      { scopeKey: encodeScope(scope).scopeKey, namespace, key },
+    );
+  }
+
+  /** In byte order. A page shorter than its limit is the last. */
+  listKeys({ scope, namespace, after, limit }: DeviceStateKeyPage): readonly string[] {
+    assertNamespace(namespace, 'namespace');
+    if (after !== null) assertOpaqueId(after, 'after');
+    if (!isWholeNumberWithin(limit, 1, 200)) {
+      throw new RangeError('Device state key limit must be between one and 200.');
+    }
+    return this.#connection
+      .all(
+        `SELECT state_key FROM device_state
+         WHERE scope_key = @scopeKey AND namespace = @namespace AND state_key > @after
+         ORDER BY state_key LIMIT @limit`,
+        { scopeKey: encodeScope(scope).scopeKey, namespace, after: after ?? '', limit },
+      )
+      .map((row) => expectSqliteString(row, 'state_key'));
+  }
+
+  /** Chats of an organization, the last used first. */
+  listHarnessSessionKeys(query: HarnessSessionQuery): readonly string[] {
+    return listHarnessSessionKeys(this.#connection, query);
+  }
+
+  purgeOrganization(scope: LocalDataScope): number {
+    return this.#connection.run(
+      'DELETE FROM device_state WHERE account_id = @accountId AND organization_id = @organizationId',
+      { ...normalizeScope(scope) },
+    ).changes;
+  }
+
+  purgeAccount(accountId: string): number {
+    assertUuid(accountId, 'accountId');
+    return this.#connection.run('DELETE FROM device_state WHERE account_id = @accountId', {
+      accountId: accountId.toLowerCase(),
+    }).changes;
+  }
+
+  purgeAll(): number {
+    return this.#connection.run('DELETE FROM device_state').changes;
+  }
+
+  #limits(namespace: string): JsonLimits {
+    return this.#namespaceLimits.get(namespace) ?? this.#defaultLimits;
+  }
+}
+
+export function encodeScope(scope: DeviceStateScope): EncodedScope {
+  if (scope.kind === 'device') {
+    return { scopeKey: 'device', scopeKind: 'device', accountId: null, organizationId: null };
+  }
+  if (scope.kind === 'account') {
+    assertUuid(scope.accountId, 'accountId');
+    return {
+      scopeKey: labelledKey('ostrel-device-state-account', scope.accountId),
+      scopeKind: 'account',
+      accountId: scope.accountId.toLowerCase(),
+      organizationId: null,
+    };
+  }
+  return {
+    scopeKey: localDataScopeKey(scope.scope),
+    scopeKind: 'organization',
+    ...normalizeScope(scope.scope),
+  };
+}

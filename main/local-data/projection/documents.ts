@@ -1,0 +1,158 @@
+import { compareKeys } from '../../cloud/canonical-json.ts';
+import { assertNamespace, assertOpaqueId } from '../../contracts/values/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
+import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { sha256 } from '../../support/digest.ts';
+import type { AuthoritativeRecord, CacheRecordPage } from '../cache/records.ts';
+import type { AuthoritativePageRequest } from '../cache/reads.ts';
+import type { ProjectionEntry } from './manifest.ts';
+
+/** A record as a formatter describes it to agents. */
+export interface ProjectionDocumentSource {
+  readonly id: string;
+  readonly objectType: string;
+  readonly organizationId: string;
+  readonly revision: number;
+  readonly updatedAt: string;
+  readonly title: string;
+  readonly metadata: Readonly<Record<string, string | number | boolean | null>>;
+  readonly sections: readonly { readonly heading: string; readonly content: string }[];
+}
+
+export interface ProjectionDocument extends ProjectionEntry {
+  readonly organizationId: string;
+  /** Read and searched line by line; it ends with a line feed. */
+  readonly content: string;
+}
+
+export interface ProjectionCollection {
+  readonly collection: string;
+  readonly objectType?: string;
+  /** Null leaves the record out. */
+  readonly format: (record: AuthoritativeRecord) => ProjectionDocumentSource | null;
+}
+
+export interface ProjectionRequest {
+  readonly cache: {
+    listAuthoritativeRecords(request: AuthoritativePageRequest): CacheRecordPage<AuthoritativeRecord>;
+  };
+  readonly scope: LocalDataScope;
+  readonly cacheGenerationId: string;
+  readonly collections: readonly ProjectionCollection[];
+  readonly pageSize: number;
+  readonly maximumBytes?: number;
+}
+
+const MAXIMUM_COLLECTIONS = 64;
+const MAXIMUM_DOCUMENT_BYTES = 1_048_576;
+const TRUNCATED = '\n\n[document truncated by the local projection boundary]\n';
+
+export function projectionLogicalUri(objectType: string, id: string, revision: number): string {
+  return `ostrel://${objectType}/${encodeURIComponent(id)}@revision-${revision}`;
+}
+
+/** Makes the text that agents read. One too long for its bound is cut: refused, it would fail every search. */
+export function createProjectionDocument(
+  source: ProjectionDocumentSource,
+  maximumBytes: number = MAXIMUM_DOCUMENT_BYTES,
+): ProjectionDocument {
+  const { id, objectType, organizationId, revision } = source;
+  const logicalUri = projectionLogicalUri(objectType, id, revision);
+  const content = cutToBytes(documentText(source), maximumBytes);
+  return {
+    logicalUri,
+    objectType,
+    id,
+    revision,
+    organizationId,
+    relativePath: `records/${objectType}/${sha256(logicalUri)}.txt`,
+    content,
+    byteSize: Buffer.byteLength(content),
+    sha256: sha256(content),
+  };
+}
+
+/** The documents of a published generation, one cache page at a time and only as they are asked for. */
+export function* projectionDocumentsFromCache(request: ProjectionRequest): Generator<ProjectionDocument> {
+  const { cacheGenerationId, collections, pageSize } = request;
+  assertOpaqueId(cacheGenerationId, 'cacheGenerationId');
+  if (!isWholeNumberWithin(pageSize, 1, 200)) {
+    throw new RangeError('Projection cache pageSize must be between one and 200.');
+  }
+  if (collections.length > MAXIMUM_COLLECTIONS) {
+    throw new RangeError('Projection source exceeds the collection bound.');
+  }
+  const seen = new Set<string>();
+  for (const source of collections.toSorted((left, right) =>
+    compareKeys(left.collection, right.collection),
+  )) {
+    assertNamespace(source.collection, 'collection');
+    if (seen.has(source.collection)) throw new TypeError('Projection source collections must be unique.');
+    seen.add(source.collection);
+    yield* collectionDocuments(request, source);
+  }
+}
+
+function* collectionDocuments(
+  { cache, scope, cacheGenerationId: generationId, pageSize: limit, maximumBytes }: ProjectionRequest,
+  { collection, format }: ProjectionCollection,
+): Generator<ProjectionDocument> {
+  let after: CacheCursor | null = null;
+  do {
+    const page: CacheRecordPage<AuthoritativeRecord> = cache.listAuthoritativeRecords({
+      scope,
+      generationId,
+      collection,
+      after,
+      limit,
+    });
+    for (const record of page.records) {
+      const source = format(record);
+      if (source === null) continue;
+      assertSameRecord(record, source);
+      yield createProjectionDocument(source, maximumBytes);
+    }
+    after = page.nextCursor;
+  } while (after !== null);
+}
+
+function assertSameRecord(record: AuthoritativeRecord, source: ProjectionDocumentSource): void {
+  const isSame =
+    source.id === record.id &&
+    source.organizationId.toLowerCase() === record.organizationId.toLowerCase() &&
+    source.revision === record.revision &&
+    source.updatedAt === record.updatedAt;
+  if (!isSame) throw new TypeError('Projection formatter cannot change authoritative record identity.');
+}
+
+function documentText({
+  title,
+  objectType,
+  id,
+  revision,
+  updatedAt,
+  metadata,
+  sections,
+}: ProjectionDocumentSource) {
+  const fields = { type: objectType, id, revision, updated_at: updatedAt, ...metadata };
+  const lines = Object.entries(fields)
+    .filter(([, value]) => value !== null)
+    .map(([name, value]) => `${name}: ${oneLine(String(value))}`);
+  const texts = sections
+    .filter(({ content }) => content !== '')
+    .map(({ heading, content }) => `\n## ${heading}\n\n${content}\n`);
+  return [`# ${oneLine(title)}\n`, ...lines, ...texts, ''].join('\n').replace(/\n+$/, '\n');
+}
+
+function oneLine(text: string): string {
+  return text.replaceAll(/\s*[\r\n]+\s*/g, ' ');
+}
+
+function cutToBytes(text: string, maximumBytes: number): string {
+  const bytes = Buffer.from(text);
+  if (bytes.length <= maximumBytes) return text;
+  let end = Math.max(0, maximumBytes - Buffer.byteLength(TRUNCATED));
+  // A continuation byte at the cut belongs to a character that would stay incomplete.
+  while (end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end -= 1;
+  return `${bytes.toString('utf8', 0, end)}${TRUNCATED}`;
+}

@@ -1,0 +1,42 @@
+/** What the stored cloud rows become for the product services. */
+export {
+  booleanValue,
+  enumValue,
+  jsonRecord,
+  nullableString,
+  nullableTimestamp,
+  requiredNumber,
+  requiredString,
+  requiredTimestamp,
+} from './records/fields.ts';
+export {
+  PROJECT_ID_PATTERN,
+  libraryBranchFromCache,
+  libraryShareFromCache,
+  projectOf,
+  taskFromCache,
+  workflowFromCache,
+  workflowMembershipFromCache,
+} from './records/mappers.ts';
+export type {
+  CachedLibraryBranch,
+  CachedLibraryShare,
+  CachedTask,
+  CachedWorkflow,
+  CachedWorkflowMembership,
+  StoredRecord,
+} from './records/mappers.ts';
+export {
+  buildWorkflowFamilies,
+  mirrorProjectEntry,
+  projectFromCache,
+  projectMemberFromCache,
+  readMirrorProjects,
+} from './records/projects.ts';
+export type {
+  MirrorAccess,
+  MirrorProjects,
+  MirroredProject,
+  MirroredProjectMember,
+  ProjectEntry,
+} from './records/projects.ts';

@@ -1,0 +1,166 @@
+import { BUILD_LIST_MAX } from '../../contracts/boards/build-overview.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { compareCodeUnits } from '../../contracts/values/text.ts';
+import {
+  taskExecutionPreferences,
+  type WorkspaceSelection,
+} from '../../contracts/work-items/execution-preferences.ts';
+import { ACCESS_ROLES } from '../../contracts/work-items/records.ts';
+import type { CacheRecordView } from '../cache/records.ts';
+import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
+import {
+  booleanValue,
+  enumValue,
+  jsonRecord,
+  malformed,
+  nullableString,
+  requiredNumber,
+  requiredString,
+  requiredTimestamp,
+} from './fields.ts';
+import { PROJECT_ID_PATTERN, type StoredRecord } from './mappers.ts';
+
+const PROJECT_KINDS = ['private', 'shared'] as const;
+const DEFAULT_PROJECT_ICON = 'folder';
+const MOST_PROJECTS = 500;
+const PAGE = 200;
+
+/** The open local data as the mirrored records are read from it. */
+export interface MirrorAccess {
+  readonly scope: LocalDataScope;
+  readonly cache: Pick<SqliteLocalCacheRepository, 'getRecord' | 'listRecords'>;
+}
+
+export type MirroredProject = ReturnType<typeof projectFromCache>;
+export function projectFromCache({ id, payload }: StoredRecord) {
+  const row = jsonRecord(payload, 'project');
+  const text = (key: string) => requiredString(row, key, 'project');
+  const kind = enumValue(row['kind'], PROJECT_KINDS, 'project kind');
+  if (text('id') !== id || !PROJECT_ID_PATTERN.test(id)) malformed('project data');
+  return {
+    id,
+    organizationId: text('organization_id'),
+    kind,
+    name: text('name'),
+    icon: nullableString(row, 'icon', 'project') ?? DEFAULT_PROJECT_ICON,
+    // Rows from before the switch existed leave it out.
+    memoryEnabled: booleanValue(row['memory_enabled'] ?? true, 'project memory_enabled'),
+    brief: nullableString(row, 'brief', 'project') ?? '',
+    workspace: workspaceOf(row['workspace'] ?? null, kind),
+    createdBy: text('created_by'),
+    revision: requiredNumber(row, 'revision', 'project'),
+    createdAt: requiredTimestamp(row, 'created_at', 'project'),
+    updatedAt: requiredTimestamp(row, 'updated_at', 'project'),
+    buildWorkflowFamilies: buildWorkflowFamilies(row['build_workflow_families']),
+  };
+}
+
+/** What a project's Build list names, as far as it names anything. */
+export function buildWorkflowFamilies(value: unknown): readonly string[] {
+  const ids = Array.isArray(value)
+    ? value.filter((id): id is string => typeof id === 'string' && PROJECT_ID_PATTERN.test(id))
+    : [];
+  return [...new Set(ids.map((id) => id.toLowerCase()))].slice(0, BUILD_LIST_MAX);
+}
+
+export type MirroredProjectMember = ReturnType<typeof projectMemberFromCache>;
+export function projectMemberFromCache({ id, payload }: StoredRecord) {
+  const row = jsonRecord(payload, 'project member');
+  const projectId = requiredString(row, 'project_id', 'project member');
+  const userId = requiredString(row, 'user_id', 'project member');
+  if (id !== memberRecordId(projectId, userId)) malformed('project member data');
+  const addedBy = row['added_by'];
+  return {
+    projectId,
+    userId,
+    role: enumValue(row['role'], ACCESS_ROLES, 'project role'),
+    createdAt: requiredTimestamp(row, 'created_at', 'project member'),
+    addedBy: typeof addedBy === 'string' ? addedBy : null,
+  };
+}
+
+export interface MirrorProjects {
+  /** The Private project first, then the last changed. */
+  readonly projects: readonly MirroredProject[];
+  readonly members: ReadonlyMap<string, readonly MirroredProjectMember[]>;
+}
+
+/** The member's projects, or those of them that are named, with everybody in them. */
+export function readMirrorProjects(access: MirrorAccess, ids?: readonly string[]): MirrorProjects {
+  const projects = memberProjectRecords(access)
+    .filter(({ id }) => ids?.includes(id) ?? true)
+    .map(projectFromCache);
+  if (projects.some(({ organizationId }) => organizationId !== access.scope.organizationId)) {
+    throw new Error('Mirrored project crossed its organization scope.');
+  }
+  const members = new Map(projects.map(({ id }): [string, MirroredProjectMember[]] => [id, []]));
+  for (const record of allRecords(access, 'project_members')) {
+    // Records of other projects are none of this read's business, whatever their form.
+    const list = members.get(record.id.slice(0, record.id.indexOf(':')));
+    list?.push(projectMemberFromCache(record));
+  }
+  for (const list of members.values()) {
+    list.sort(
+      (left, right) =>
+        compareCodeUnits(left.createdAt, right.createdAt) || compareCodeUnits(left.userId, right.userId),
+    );
+  }
+  return { projects, members };
+}
+
+/** The records of all projects that the member belongs to. */
+export function memberProjectRecords(access: MirrorAccess): readonly CacheRecordView[] {
+  const { cache, scope } = access;
+  const records = allRecords(access, 'projects').filter(
+    ({ id }) => cache.getRecord(scope, 'project_members', memberRecordId(id, scope.accountId)) !== null,
+  );
+  if (records.length > MOST_PROJECTS) throw new RangeError('Cached projects exceed their read bound.');
+  return records.toSorted(
+    (left, right) =>
+      Number(isPrivate(right)) - Number(isPrivate(left)) ||
+      compareCodeUnits(right.updatedAt, left.updatedAt) ||
+      compareCodeUnits(left.id, right.id),
+  );
+}
+
+export type ProjectEntry = NonNullable<ReturnType<typeof mirrorProjectEntry>>;
+
+/** A project with the member's own role in it; null when they have none. */
+export function mirrorProjectEntry({ cache, scope }: MirrorAccess, projectId: string) {
+  const record = cache.getRecord(scope, 'projects', projectId);
+  const membership = cache.getRecord(scope, 'project_members', memberRecordId(projectId, scope.accountId));
+  if (!record || !membership) return null;
+  const { id, organizationId, kind, name, brief, memoryEnabled, workspace } = projectFromCache(record);
+  const { role } = projectMemberFromCache(membership);
+  if (organizationId !== scope.organizationId) return null;
+  return { id, organizationId, kind, name, brief, memoryEnabled, role, workspace };
+}
+
+function memberRecordId(projectId: string, userId: string): string {
+  return `${projectId}:${userId}`;
+}
+
+function isPrivate({ payload }: StoredRecord): boolean {
+  return jsonRecord(payload, 'project')['kind'] === 'private';
+}
+
+/** Only a shared project has a folder, and always one. */
+function workspaceOf(value: unknown, kind: (typeof PROJECT_KINDS)[number]): WorkspaceSelection | null {
+  if (kind === 'private') return value === null ? null : malformed('project workspace');
+  try {
+    return taskExecutionPreferences({ workspace: value }).workspace ?? malformed('project workspace');
+  } catch {
+    return malformed('project workspace');
+  }
+}
+
+function allRecords({ cache, scope }: MirrorAccess, collection: string): readonly CacheRecordView[] {
+  const records: CacheRecordView[] = [];
+  let after = null;
+  do {
+    const page = cache.listRecords({ scope, collection, after, limit: PAGE });
+    records.push(...page.records);
+    after = page.nextCursor;
+  } while (after !== null);
+  return records;
+}

@@ -1,0 +1,50 @@
+import { assertLocalDataScope, assertOpaqueId } from '../../contracts/values/local-data.ts';
+import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
+import { localDataScopeKey } from '../scope/keys.ts';
+import { offered } from './deadlines.ts';
+import { CacheFeedRefresh } from './feed-run.ts';
+import { DEFAULT_CACHE_REFRESH_LIMITS, validateLimits } from './request.ts';
+import type { CacheRefreshLimits, CacheRefreshRequest, CacheRefreshResult } from './request.ts';
+import type { CacheFeedReads, CacheRefreshSource } from './source.ts';
+
+/** Brings a scope's published data up to the cloud's, over whatever protocol the backend offers. */
+export class CacheRefreshCoordinator {
+  readonly #cache: SqliteLocalCacheRepository;
+  readonly #remote: CacheRefreshSource;
+  readonly #limits: CacheRefreshLimits;
+  readonly #running = new Map<string, Promise<CacheRefreshResult>>();
+
+  constructor(
+    cache: SqliteLocalCacheRepository,
+    remote: CacheRefreshSource,
+    limits: CacheRefreshLimits = DEFAULT_CACHE_REFRESH_LIMITS,
+  ) {
+    validateLimits(limits);
+    this.#cache = cache;
+    this.#remote = remote;
+    this.#limits = limits;
+  }
+
+  /** Whoever asks while a refresh of the scope runs shares it. */
+  refresh(request: CacheRefreshRequest): Promise<CacheRefreshResult> {
+    assertLocalDataScope(request.scope);
+    assertOpaqueId(request.generationId, 'generationId');
+    const key = localDataScopeKey(request.scope);
+    const running = this.#running.get(key);
+    if (running !== undefined) return running;
+    const run = new CacheFeedRefresh(this.#cache, this.#feed(), this.#limits, request)
+      .run()
+      .finally(() => this.#running.delete(key));
+    this.#running.set(key, run);
+    return run;
+  }
+
+  #feed(): CacheFeedReads {
+    const remote = this.#remote;
+    return {
+      checkFeedHead: async (...input) => offered(remote, 'checkFeedHead')(...input),
+      readFeedBootstrap: async (...input) => offered(remote, 'readFeedBootstrap')(...input),
+      readFeedPage: async (...input) => offered(remote, 'readFeedPage')(...input),
+    };
+  }
+}

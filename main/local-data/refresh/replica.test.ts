@@ -1,0 +1,181 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import type { CacheCollection, KnownFeedPosition } from '../../cloud/cache-protocol.ts';
+import { CloudSupabaseError } from '../../cloud/errors.ts';
+import { SqliteLocalCacheRepository } from '../cache/repository.ts';
+import { applyLocalDataMigrations } from '../schema/cache-migrations.ts';
+import { SqliteConnection } from '../sqlite/connection.ts';
+import { ModelCloud } from '../testing/model-cloud.ts';
+import { SeededRandom } from '../testing/random.ts';
+import { CacheRefreshCoordinator } from './coordinator.ts';
+import { CacheRefreshError, DEFAULT_CACHE_REFRESH_LIMITS } from './request.ts';
+import type { CacheFeedReads } from './source.ts';
+
+const COLLECTIONS = ['tasks', 'workflows', 'skills'] as const satisfies readonly CacheCollection[];
+const IDS = Array.from({ length: 9 }, (_, index) => `record-${index}`);
+
+/** A device that follows a cloud while both change at random, also in the middle of a refresh. */
+class RandomDevice {
+  readonly cloud = new ModelCloud();
+  readonly cache: SqliteLocalCacheRepository;
+  readonly #random: SeededRandom;
+  readonly #coordinator: CacheRefreshCoordinator;
+  #position: KnownFeedPosition | null = null;
+  #receipts: (() => void)[] = [];
+  /** What a receipt brought last, as long as the cloud has it. */
+  readonly #shown = new Map<string, number>();
+  /** Nothing changes or fails while the device catches up for a comparison. */
+  quiet = false;
+
+  constructor(seed: number) {
+    this.#random = new SeededRandom(seed);
+    const connection = SqliteConnection.open(':memory:');
+    applyLocalDataMigrations(connection);
+    this.cache = new SqliteLocalCacheRepository(connection);
+    const limits = { ...DEFAULT_CACHE_REFRESH_LIMITS, pageSize: 2 };
+    this.#coordinator = new CacheRefreshCoordinator(this.cache, this.#disturbed(), limits);
+  }
+
+  async act(): Promise<void> {
+    if (this.#random.chance(4)) await this.refresh();
+    else this.#change();
+    this.#checkVersions();
+  }
+
+  async refresh(): Promise<void> {
+    const { scope } = this.cloud;
+    try {
+      const result = await this.#coordinator.refresh({
+        scope,
+        generationId: randomUUID(),
+        createdAt: new Date().toISOString(),
+        signal: new AbortController().signal,
+        feedState: this.#position,
+      });
+      this.#position = result.feedState ?? null;
+      // What came by receipt after the head was read may be missing from what was built.
+      if (result.refreshed) for (const apply of this.#receipts) apply();
+    } catch (error) {
+      const expected = error instanceof CloudSupabaseError || error instanceof CacheRefreshError;
+      if (this.quiet || !expected) throw error;
+    }
+    expect(this.cache.buildingGenerationId(scope)).toBeNull();
+  }
+
+  #disturbed(): CacheFeedReads {
+    const disturb = () => {
+      if (this.quiet) return;
+      if (this.#random.chance(3)) this.#change();
+      if (this.#random.chance(40)) throw new CloudSupabaseError('unavailable', 'The network went away.');
+    };
+    return {
+      checkFeedHead: async (scope, known) => {
+        this.#receipts = [];
+        const head = await this.cloud.checkFeedHead(scope, known);
+        disturb();
+        return head;
+      },
+      readFeedBootstrap: async (input) => {
+        disturb();
+        return this.cloud.readFeedBootstrap(input);
+      },
+      readFeedPage: async (input) => {
+        disturb();
+        return this.cloud.readFeedPage(input);
+      },
+    };
+  }
+
+  #change(): void {
+    const collection = this.#random.pick(COLLECTIONS);
+    const id = this.#random.pick(IDS);
+    const exists = this.cloud.records.has(`${collection}/${id}`);
+    const kind = this.#random.below(20);
+    if (kind === 0) this.cloud.changeView(this.#random.pick(['organization', 'library']));
+    else if (kind === 1) this.cloud.raiseHorizon();
+    else if (kind < 6 && exists) this.#remove(collection, id);
+    else if (kind < 9) this.#changeLocally(collection, id);
+    else this.#command(collection, id, kind < 14);
+  }
+
+  #remove(collection: CacheCollection, id: string): void {
+    this.cloud.remove(collection, id);
+    this.#shown.delete(`${collection}/${id}`);
+  }
+
+  /** Saves a record; with a receipt it must be on the device at once. */
+  #command(collection: CacheCollection, id: string, withReceipt: boolean): void {
+    const { scope } = this.cloud;
+    const record = this.cloud.save(collection, id, { value: this.#random.below(1_000) });
+    if (!withReceipt) return;
+    const apply = () =>
+      void this.cache.applyReceipt({ scope, receipt: { collections: { [collection]: [record] } } });
+    apply();
+    this.#receipts.push(apply);
+    this.#shown.set(`${collection}/${id}`, record.revision);
+    if (this.cache.activeGeneration(scope) !== null) {
+      expect(this.cache.getRecord(scope, collection, id)).toMatchObject(record);
+    }
+  }
+
+  #changeLocally(collection: CacheCollection, recordId: string): void {
+    const { scope } = this.cloud;
+    const record = this.cache.getRecord(scope, collection, recordId);
+    if (record === null || record.optimistic !== null) return;
+    this.cache.putOptimisticOverlay({
+      scope,
+      collection,
+      recordId,
+      expectedRevision: record.revision,
+      idempotencyKey: randomUUID(),
+      createdAt: new Date().toISOString(),
+      payload: { value: 'local' },
+    });
+  }
+
+  /** A local change is shown exactly as long as the cloud has nothing newer. */
+  #checkVersions(): void {
+    const { scope } = this.cloud;
+    if (this.cache.activeGeneration(scope) !== null) {
+      for (const [address, revision] of this.#shown) {
+        const [collection = '', id = ''] = address.split('/');
+        const shown = this.cache.getRecord(scope, collection, id)?.revision ?? 0;
+        expect(shown, address).toBeGreaterThanOrEqual(revision);
+      }
+    }
+    for (const collection of COLLECTIONS) {
+      for (const { revision, optimistic } of this.stored(collection)) {
+        if (optimistic === null) continue;
+        const isOvertaken = revision > optimistic.expectedRevision;
+        if (isOvertaken) expect(optimistic.state).toBe('conflict');
+      }
+    }
+  }
+
+  stored(collection: CacheCollection) {
+    return this.cache.listRecords({ scope: this.cloud.scope, collection, after: null, limit: 200 }).records;
+  }
+}
+
+// The last seed changes a record again between the moment when the run is fixed and the page that should bring it.
+test.each([...Array.from({ length: 20 }, (_, seed) => seed), 336])(
+  'the device ends with exactly what the cloud has, whatever came between (seed %d)',
+  async (seed) => {
+    const device = new RandomDevice(seed);
+    for (let round = 0; round < 8; round += 1) {
+      for (let step = 0; step < 12; step += 1) await device.act();
+      device.quiet = true;
+      await device.refresh();
+      device.quiet = false;
+      for (const collection of COLLECTIONS) {
+        const stored = device
+          .stored(collection)
+          .map(({ id, revision, payload }) => ({ id, revision, payload }));
+        const expected = [...device.cloud.records]
+          .filter(([address]) => address.startsWith(`${collection}/`))
+          .map(([, { id, revision, payload }]) => ({ id, revision, payload }));
+        expect(new Set(stored)).toEqual(new Set(expected));
+      }
+    }
+  },
+);

@@ -1,0 +1,87 @@
+import type { KnownFeedPosition } from '../../cloud/cache-protocol.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import type { RecordAddress } from '../cache/records.ts';
+import { reduceRefreshState } from './states.ts';
+import type { RefreshEvent, RefreshMode, RefreshState } from './states.ts';
+
+export interface CacheRefreshLimits {
+  readonly pageSize: number;
+  readonly maximumCollections: number;
+  readonly maximumPagesPerCollection: number;
+  readonly maximumRecordsPerRefresh: number;
+}
+
+export const DEFAULT_CACHE_REFRESH_LIMITS: CacheRefreshLimits = {
+  pageSize: 200,
+  maximumCollections: 64,
+  maximumPagesPerCollection: 10_000,
+  maximumRecordsPerRefresh: 250_000,
+};
+
+export interface CacheRefreshRequest {
+  readonly scope: LocalDataScope;
+  /** For the generation that this run may build. */
+  readonly generationId: string;
+  readonly createdAt: string;
+  readonly signal: AbortSignal;
+  /** Where the published generation stands in the change feed. */
+  readonly feedState?: KnownFeedPosition | null;
+  readonly onState?: (state: RefreshState) => void;
+}
+
+export interface CacheRefreshResult {
+  /** The generation that is published now. */
+  readonly generationId: string;
+  /** False when the published one was found current. */
+  readonly refreshed: boolean;
+  readonly mode: RefreshMode | null;
+  readonly collectionRevisions: Readonly<Record<string, number>>;
+  readonly recordsApplied: number;
+  /** What receipts had inserted and the cloud no longer has. */
+  readonly removedReceiptRecords: readonly RecordAddress[];
+  readonly feedState?: KnownFeedPosition;
+}
+
+/** A refresh that was refused; the published data is as it was. */
+export class CacheRefreshError extends Error {
+  override readonly name: string = 'CacheRefreshError';
+  readonly code: 'cache_refresh_failed' | 'cache_refresh_cancelled' = 'cache_refresh_failed';
+}
+
+export class CacheRefreshCancelledError extends CacheRefreshError {
+  override readonly name = 'CacheRefreshCancelledError';
+  override readonly code = 'cache_refresh_cancelled';
+
+  constructor(options?: ErrorOptions) {
+    super('Cache refresh was cancelled.', options);
+  }
+}
+
+export function validateLimits(limits: CacheRefreshLimits): void {
+  const valid =
+    isWholeNumberWithin(limits.pageSize, 1, 500) &&
+    isWholeNumberWithin(limits.maximumCollections, 1, 256) &&
+    isWholeNumberWithin(limits.maximumPagesPerCollection, 1, Infinity) &&
+    isWholeNumberWithin(limits.maximumRecordsPerRefresh, 1, Infinity);
+  if (!valid) throw new RangeError('Cache refresh limits are invalid.');
+}
+
+export function throwIfCancelled(signal: AbortSignal): void {
+  if (signal.aborted) throw new CacheRefreshCancelledError({ cause: signal.reason });
+}
+
+/** Where one run stands, for whoever watches it. */
+export class RefreshProgress {
+  readonly #report: ((state: RefreshState) => void) | undefined;
+  #state: RefreshState = { status: 'idle' };
+
+  constructor(report: ((state: RefreshState) => void) | undefined) {
+    this.#report = report;
+  }
+
+  apply(event: RefreshEvent): void {
+    this.#state = reduceRefreshState(this.#state, event);
+    this.#report?.(this.#state);
+  }
+}

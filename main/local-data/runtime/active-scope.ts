@@ -1,0 +1,27 @@
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
+import type { SqliteDeviceStateRepository } from '../device/state-store.ts';
+import type { SqliteConnection } from '../sqlite/connection.ts';
+import type { FeedPositionStore } from './feed-position.ts';
+import type { ReceiptJournal } from './receipt-journal.ts';
+
+/** The stores of the open organization. One object for as long as it is open, so that a change of scope shows. */
+export interface LocalDataAccess {
+  readonly scope: LocalDataScope;
+  readonly cache: SqliteLocalCacheRepository;
+  readonly deviceState: SqliteDeviceStateRepository;
+}
+
+/** Everything that ends with the scope. */
+export interface ActiveScope {
+  readonly scope: LocalDataScope;
+  readonly connection: SqliteConnection;
+  readonly access: LocalDataAccess;
+  readonly position: FeedPositionStore;
+  readonly journal: ReceiptJournal;
+  /** Fires when the scope is about to be closed: whatever runs for it then stops. */
+  readonly closing: AbortSignal;
+  /** When the cloud asked to be checked again, whatever a head check would say. */
+  recheckAt: number | null;
+  olderFilesRemoved: boolean;
+}

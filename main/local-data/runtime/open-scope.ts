@@ -1,0 +1,79 @@
+import type { JsonLimits } from '../../cloud/canonical-json.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { SqliteLocalCacheRepository } from '../cache/repository.ts';
+import { SqliteDeviceStateRepository } from '../device/state-store.ts';
+import type { DeviceStateCodec } from '../device/state-store.ts';
+import { CURRENT_LOCAL_DATA_SCHEMA_VERSION } from '../schema/cache-migrations.ts';
+import { organizationDirectories, prepareOrganizationCacheLocation } from '../scope/folders.ts';
+import type { SqliteConnection } from '../sqlite/connection.ts';
+import type { ActiveScope } from './active-scope.ts';
+import { openCacheDatabase, preserveDeviceState, promoteOlderCache } from './cache-files.ts';
+import { FeedPositionStore } from './feed-position.ts';
+import { ReceiptJournal } from './receipt-journal.ts';
+import type { RuntimeServices } from './services.ts';
+
+const limits = (maximumBytes: number, maximumKeys: number, maximumDepth = 24): JsonLimits => ({
+  maximumBytes,
+  maximumKeys,
+  maximumDepth,
+});
+
+/** Namespaces whose values are larger than device state usually is. */
+const NAMESPACE_LIMITS: ReadonlyMap<string, JsonLimits> = new Map([
+  ['workflow-template-drafts', limits(33_554_432, 100_000, 32)],
+  ['local-search-checkpoints', limits(790_528, 20_000)],
+  ['harness-pending-questions', limits(33_554_432, 5_000)],
+  ['harness-session-ui', limits(12_582_912, 5_000)],
+]);
+
+/** Set by the build that first filled a cache as the member sees it; without it the content cannot be trusted. */
+const AUTHORITY = { namespace: 'cache-authority', key: 'desktop-member-v1' };
+
+const authorityCodec: DeviceStateCodec<true> = {
+  schemaVersion: 1,
+  encode: (value) => value,
+  decode(value, schemaVersion) {
+    if (value !== true || schemaVersion !== 1) throw new TypeError('Invalid cache authority marker');
+    return value;
+  },
+};
+
+export async function openScope(
+  services: RuntimeServices,
+  durable: SqliteConnection,
+  scope: LocalDataScope,
+  closing: AbortSignal,
+): Promise<ActiveScope> {
+  const { cacheRoot: root } = services;
+  await preserveDeviceState(services, durable, organizationDirectories(root, scope).directoryPath);
+  const schemaVersion = CURRENT_LOCAL_DATA_SCHEMA_VERSION;
+  const location = await prepareOrganizationCacheLocation({ root, scope, schemaVersion });
+  await promoteOlderCache(services, location);
+  const connection = await openCacheDatabase(services, location.databasePath);
+  try {
+    const cache = new SqliteLocalCacheRepository(connection);
+    const cacheState = new SqliteDeviceStateRepository(connection);
+    const position = new FeedPositionStore(cacheState, scope);
+    const address = { scope: { kind: 'organization', scope }, ...AUTHORITY, codec: authorityCodec } as const;
+    if (cacheState.get(address) === null) {
+      await cache.purgeScope(scope);
+      position.forget();
+      cacheState.set({ ...address, value: true, updatedAt: services.timestamp() });
+    }
+    cache.clearUnconfirmedOverlays(scope);
+    const deviceState = new SqliteDeviceStateRepository(durable, undefined, NAMESPACE_LIMITS);
+    return {
+      scope,
+      connection,
+      access: { scope, cache, deviceState },
+      position,
+      journal: new ReceiptJournal(),
+      closing,
+      recheckAt: null,
+      olderFilesRemoved: false,
+    };
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}

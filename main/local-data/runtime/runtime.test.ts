@@ -1,0 +1,257 @@
+import { appendFile, mkdir, mkdtemp, open, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { CloudSupabaseError } from '../../cloud/errors.ts';
+import type { JsonValue } from '../../contracts/values/json.ts';
+import { organizationDirectories } from '../scope/folders.ts';
+import { SqliteConnection } from '../sqlite/connection.ts';
+import { ModelCloud } from '../testing/model-cloud.ts';
+import { DesktopLocalDataRuntime } from './runtime.ts';
+import type { DesktopLocalDataRuntimeOptions } from './runtime.ts';
+
+const signal = new AbortController().signal;
+const codec = { schemaVersion: 1, encode: (value: JsonValue) => value, decode: (value: JsonValue) => value };
+
+let folder: string;
+let cloud: ModelCloud;
+let runtimes: DesktopLocalDataRuntime[];
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'runtime-'));
+  cloud = new ModelCloud();
+  cloud.save('tasks', 'one', { title: 'One' });
+  runtimes = [];
+});
+afterEach(async () => {
+  await Promise.all(runtimes.map((runtime) => runtime.shutdown()));
+  await rm(folder, { recursive: true, force: true });
+});
+
+/** As after a start of the application. */
+function start(options: Partial<DesktopLocalDataRuntimeOptions> = {}): DesktopLocalDataRuntime {
+  const runtime = new DesktopLocalDataRuntime({
+    cacheRoot: path.join(folder, 'cache'),
+    projectionRoot: path.join(folder, 'projection'),
+    remote: cloud,
+    ...options,
+  });
+  runtimes.push(runtime);
+  return runtime;
+}
+
+async function unreachable(): Promise<never> {
+  await Promise.resolve();
+  throw new CloudSupabaseError('unavailable', 'The network is away.');
+}
+
+const offline = { checkFeedHead: unreachable, readFeedBootstrap: unreachable, readFeedPage: unreachable };
+
+const scopeFolder = () => organizationDirectories(path.join(folder, 'cache'), cloud.scope).directoryPath;
+const databaseFile = () => path.join(scopeFolder(), 'cache-v6.sqlite3');
+const task = (runtime: DesktopLocalDataRuntime, id: string) =>
+  runtime.access?.cache.getRecord(cloud.scope, 'tasks', id)?.payload;
+
+test('saved data is there at the next start without a network, and follows the cloud once it is back', async () => {
+  const first = start();
+  const filled = await first.activate(cloud.scope, signal);
+  expect(filled).toMatchObject({
+    phase: 'fresh',
+    projection: { cacheGenerationId: filled.cacheGenerationId },
+  });
+  await first.shutdown();
+
+  let isOnline = false;
+  const second = start({
+    remote: {
+      checkFeedHead: async (scope, known) =>
+        isOnline ? cloud.checkFeedHead(scope, known) : offline.checkFeedHead(),
+      readFeedBootstrap: async (input) => cloud.readFeedBootstrap(input),
+      readFeedPage: async (input) => cloud.readFeedPage(input),
+    },
+  });
+  expect(await second.activate(cloud.scope, signal)).toMatchObject({ phase: 'stale' });
+  expect(task(second, 'one')).toEqual({ title: 'One' });
+  expect(await second.refresh(signal)).toMatchObject({
+    phase: 'stale',
+    errorCode: 'refresh_unavailable',
+    refreshRetry: { kind: 'transient' },
+  });
+
+  isOnline = true;
+  cloud.save('tasks', 'one', { title: 'Two' });
+  expect(await second.refresh(signal)).toMatchObject({
+    phase: 'fresh',
+    cacheChanges: {
+      origin: 'refresh',
+      collections: { tasks: { complete: true, records: [{ id: 'one', displayOnly: true, deleted: false }] } },
+      workflowAccess: { complete: true, policyUnchanged: true, taskIds: [] },
+    },
+  });
+  expect(task(second, 'one')).toEqual({ title: 'Two' });
+});
+
+test('a first start without a network says so, and can be tried again', async () => {
+  const runtime = start({ remote: offline });
+  await expect(runtime.activate(cloud.scope, signal)).rejects.toMatchObject({ code: 'refresh_unavailable' });
+  expect(runtime.snapshot).toMatchObject({ phase: 'empty', errorCode: 'refresh_unavailable' });
+  const other = { ...cloud.scope, organizationId: cloud.scope.accountId };
+  await expect(runtime.activate(other, signal)).rejects.toMatchObject({
+    code: 'scope_switch_requires_purge',
+  });
+});
+
+test('a command that is saved while a refresh runs shows at once and stays', async () => {
+  const runtime = start();
+  await runtime.activate(cloud.scope, signal);
+  cloud.changeView('organization');
+  const refreshing = runtime.refresh(signal);
+  await Promise.resolve();
+  cloud.save('tasks', 'two', { title: 'New' });
+  const targets = { taskIds: ['two'], workflowIds: [] };
+  expect(await runtime.applyReceipt(targets, signal)).toEqual({ applied: 1, covered: true });
+  expect(runtime.snapshot.cacheChanges).toMatchObject({ origin: 'receipt', collections: { tasks: {} } });
+  expect(task(runtime, 'two')).toEqual({ title: 'New' });
+  await refreshing;
+  expect(task(runtime, 'two')).toEqual({ title: 'New' });
+  expect(await runtime.applyReceipt({ taskIds: ['gone'], workflowIds: [] }, signal)).toEqual({
+    applied: 0,
+    covered: false,
+  });
+});
+
+test('leaving an organization does not wait for its first download, and keeps the device state', async () => {
+  const reading = Promise.withResolvers<void>();
+  const endless = {
+    checkFeedHead: async () => {
+      reading.resolve();
+      return new Promise<never>(() => undefined);
+    },
+    readFeedBootstrap: unreachable,
+    readFeedPage: unreachable,
+  };
+  const leaving = start({ remote: endless });
+  const activation = expect(leaving.activate(cloud.scope, signal)).rejects.toThrow();
+  await reading.promise;
+  const address = { scope: { kind: 'device' }, namespace: 'notes', key: 'one', codec } as const;
+  leaving.access?.deviceState.set({ ...address, value: 'kept', updatedAt: new Date().toISOString() });
+  await writeFile(path.join(scopeFolder(), '..', '.DS_Store'), '');
+  await leaving.purgeAccount(cloud.scope.accountId);
+  await activation;
+  expect(leaving.snapshot).toMatchObject({ phase: 'closed', scope: null });
+  expect(await readdir(path.join(folder, 'cache', 'accounts'))).toEqual([]);
+  await leaving.shutdown();
+
+  const again = start();
+  await again.activate(cloud.scope, signal);
+  expect(again.access?.deviceState.get(address)?.value).toBe('kept');
+});
+
+test.each<[string, () => Promise<void>]>([
+  [
+    'was interrupted while it was refreshed',
+    async () => {
+      const connection = SqliteConnection.open(databaseFile());
+      const { accountId, organizationId } = cloud.scope;
+      connection.run(
+        `INSERT INTO cache_generations (generation_id, account_id, organization_id, mode, state, created_at)
+       VALUES ('interrupted', @accountId, @organizationId, 'bootstrap', 'building', '')`,
+        { accountId, organizationId },
+      );
+      connection.close();
+    },
+  ],
+  [
+    'is damaged',
+    async () => {
+      const file = await open(databaseFile(), 'r+');
+      await file.write(Buffer.alloc(4096, 7), 0, 4096, 0);
+      await file.close();
+    },
+  ],
+  [
+    'was written by a newer build',
+    async () => {
+      const connection = SqliteConnection.open(databaseFile());
+      connection.exec(`INSERT INTO local_schema_migrations VALUES (7, 'later', 'x', '')`);
+      connection.close();
+    },
+  ],
+  [
+    'never got its tables',
+    async () => {
+      await rm(databaseFile());
+      await appendFile(databaseFile(), '');
+    },
+  ],
+])('a cache that %s is of no harm', async (_, harm) => {
+  const first = start();
+  await first.activate(cloud.scope, signal);
+  await first.shutdown();
+  await harm();
+  const second = start();
+  await second.activate(cloud.scope, signal);
+  cloud.save('tasks', 'two', {});
+  expect(await second.refresh(signal, { afterCurrent: true })).toMatchObject({ phase: 'fresh' });
+  expect(task(second, 'two')).toEqual({});
+  await second.purgeOrganization(cloud.scope);
+  expect(await readdir(path.join(scopeFolder(), '..'))).toEqual([]);
+});
+
+test('a cancelled refresh does not look busy for ever', async () => {
+  const runtime = start();
+  await runtime.activate(cloud.scope, signal);
+  const cancelling = new AbortController();
+  const refreshing = runtime.refresh(cancelling.signal);
+  runtime.subscribe(({ phase }) => {
+    if (phase === 'refreshing') cancelling.abort();
+  });
+  await expect(refreshing).rejects.toThrow('aborted');
+  expect(runtime.snapshot.phase).toBe('stale');
+});
+
+test('a head check tells whether a refresh is due, and when the cloud asked for one', async () => {
+  let now = Date.now();
+  let recheckAfterMs: number | null = null;
+  const runtime = start({
+    clock: { now: () => new Date(now) },
+    remote: {
+      checkFeedHead: async (scope, known) => ({
+        ...(await cloud.checkFeedHead(scope, known)),
+        recheckAfterMs,
+      }),
+      readFeedBootstrap: async (input) => cloud.readFeedBootstrap(input),
+      readFeedPage: async (input) => cloud.readFeedPage(input),
+    },
+  });
+  expect(await runtime.checkHead(signal)).toBe('unknown');
+  await runtime.activate(cloud.scope, signal);
+  recheckAfterMs = 1_000;
+  expect(await runtime.checkHead(signal)).toBe('current');
+  now += 1_000;
+  expect(await runtime.checkHead(signal)).toBe('changed');
+  await runtime.refresh(signal);
+  expect(await runtime.checkHead(signal)).toBe('current');
+  cloud.remove('tasks', 'one');
+  expect(await runtime.checkHead(signal)).toBe('changed');
+});
+
+test('an older cache file seeds the new one, and goes after the first refresh', async () => {
+  const first = start();
+  await first.activate(cloud.scope, signal);
+  await first.shutdown();
+  await mkdir(scopeFolder(), { recursive: true });
+  const older = path.join(scopeFolder(), 'cache-v5.sqlite3');
+  await SqliteConnection.backupDatabase(databaseFile(), older);
+  await rm(databaseFile());
+
+  const removals: unknown[] = [];
+  const second = start({ remote: offline, onSupersededCacheRemoval: (removal) => removals.push(removal) });
+  expect(await second.activate(cloud.scope, signal)).toMatchObject({ phase: 'stale' });
+  expect(task(second, 'one')).toEqual({ title: 'One' });
+  await second.shutdown();
+
+  const third = start({ onSupersededCacheRemoval: (removal) => removals.push(removal) });
+  await third.activate(cloud.scope, signal);
+  await third.refresh(signal, { afterCurrent: true });
+  expect(removals).toMatchObject([{ removed: expect.arrayContaining(['cache-v5.sqlite3']), kept: [] }]);
+});

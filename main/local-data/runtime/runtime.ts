@@ -1,0 +1,334 @@
+import { randomUUID } from 'node:crypto';
+import { readdir } from 'node:fs/promises';
+import path from 'node:path';
+import type { ReceiptTargets } from '../../cloud/cache-protocol.ts';
+import { assertLocalDataScope, assertUuid, scopesEqual } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { removeTree } from '../../support/remove-tree.ts';
+import { SerialQueue } from '../../support/serial-queue.ts';
+import { assertSafeStorageRoot, resolveContainedPath } from '../../support/storage-path.ts';
+import { openDurableDeviceState } from '../device/durable.ts';
+import { createCacheProjectionManifest } from '../projection/manifest.ts';
+import { boundedRefreshSource } from '../refresh/deadlines.ts';
+import type { Scheduler } from '../refresh/deadlines.ts';
+import type { CacheRefreshSource } from '../refresh/source.ts';
+import { organizationDirectories } from '../scope/folders.ts';
+import { localAccountStorageKey } from '../scope/keys.ts';
+import type { SupersededCacheRemoval } from '../scope/superseded-files.ts';
+import { SqliteConnection } from '../sqlite/connection.ts';
+import type { ActiveScope, LocalDataAccess } from './active-scope.ts';
+import { preserveDeviceState } from './cache-files.ts';
+import { DesktopLocalDataRuntimeError } from './errors.ts';
+import { checkHead } from './head-check.ts';
+import type { HeadStatus } from './head-check.ts';
+import { openScope } from './open-scope.ts';
+import { applyReceipt } from './receipts.ts';
+import type { AppliedReceipt } from './receipts.ts';
+import { RefreshRun } from './refresh-run.ts';
+import { ReceiptCounter } from './services.ts';
+import type { ReportedStage, RuntimeServices } from './services.ts';
+import { SnapshotPublisher } from './snapshot.ts';
+import type { LocalDataSnapshot } from './snapshot.ts';
+
+export interface DesktopLocalDataRuntimeOptions {
+  readonly cacheRoot: string;
+  readonly projectionRoot: string;
+  readonly remote: CacheRefreshSource;
+  readonly refreshReadScheduler?: Scheduler;
+  readonly refreshReadDeadlineMilliseconds?: number;
+  readonly onRefreshError?: (stage: ReportedStage, cause: unknown) => void;
+  readonly onSupersededCacheRemoval?: (removal: SupersededCacheRemoval) => void;
+  readonly clock?: { now(): Date };
+  readonly createId?: () => string;
+  readonly openConnection?: (file: string) => SqliteConnection;
+}
+
+const MAXIMUM_CLEANUP_DELETES = 10;
+
+/**
+ * Owns the local data of one account and organization at a time. Whatever opens, refreshes, removes or closes it
+ * runs one after the other; receipts and head checks run beside that.
+ */
+export class DesktopLocalDataRuntime {
+  readonly #services: RuntimeServices;
+  readonly #queue = new SerialQueue();
+  #active: ActiveScope | null = null;
+  #durable: SqliteConnection | null = null;
+  /** Of the scope that is open and of those about to be; a purge ends them before it waits in the queue. */
+  readonly #lifetimes = new Set<{ readonly scope: LocalDataScope; readonly closing: AbortController }>();
+  #refreshing: Promise<LocalDataSnapshot> | null = null;
+
+  constructor(options: DesktopLocalDataRuntimeOptions) {
+    const { clock = { now: () => new Date() }, refreshReadDeadlineMilliseconds: deadline } = options;
+    const now = () => {
+      const date = clock.now();
+      if (Number.isNaN(date.getTime())) throw new TypeError('Desktop local-data clock is invalid.');
+      return date;
+    };
+    const timestamp = () => now().toISOString();
+    this.#services = {
+      cacheRoot: assertSafeStorageRoot(options.cacheRoot),
+      projectionRoot: assertSafeStorageRoot(options.projectionRoot),
+      remote: boundedRefreshSource(options.remote, options.refreshReadScheduler, deadline),
+      publisher: new SnapshotPublisher(timestamp),
+      receipts: new ReceiptCounter(),
+      milliseconds: () => now().getTime(),
+      timestamp,
+      createId: options.createId ?? randomUUID,
+      openConnection: options.openConnection ?? ((file) => SqliteConnection.open(file)),
+      report: guarded(options.onRefreshError),
+      onSupersededCacheRemoval: guarded(options.onSupersededCacheRemoval),
+    };
+  }
+
+  get snapshot(): LocalDataSnapshot & { readonly durableStateReady: boolean } {
+    const durableStateReady = this.#active !== null && this.#durable !== null;
+    return { ...this.#services.publisher.current, durableStateReady };
+  }
+
+  get access(): LocalDataAccess | null {
+    return this.#active?.access ?? null;
+  }
+
+  /** Nothing keeps achievements on this device yet. */
+  get achievementAccess(): null {
+    return null;
+  }
+
+  get headChecksSupported(): boolean {
+    return this.#active !== null && this.#services.remote.checkFeedHead !== undefined;
+  }
+
+  /** The listener is told the present state at once. */
+  subscribe(listener: (snapshot: LocalDataSnapshot) => void): () => void {
+    return this.#services.publisher.subscribe(listener);
+  }
+
+  /** Opens a scope. Saved data is readable before the network is asked; without any, the first refresh is awaited. */
+  activate(scope: LocalDataScope, signal: AbortSignal): Promise<LocalDataSnapshot> {
+    assertLocalDataScope(scope);
+    const closing = this.#lifetimeOf(scope);
+    return this.#queue.run(async () => {
+      signal.throwIfAborted();
+      closing.throwIfAborted();
+      if (this.#active !== null) {
+        if (scopesEqual(this.#active.scope, scope)) return this.#run(this.#active, signal);
+        throw new DesktopLocalDataRuntimeError('scope_switch_requires_purge');
+      }
+      const active = await this.#open(scope, closing);
+      const saved = this.#publishSaved(active);
+      if (saved === null) return this.#run(active, signal);
+      signal.throwIfAborted();
+      this.refresh(signal).catch(() => undefined);
+      return saved;
+    });
+  }
+
+  /** Whoever asks while a refresh waits or runs shares it, unless it must start after the one under way. */
+  async refresh(
+    signal: AbortSignal,
+    { afterCurrent = false }: { readonly afterCurrent?: boolean } = {},
+  ): Promise<LocalDataSnapshot> {
+    const active = this.#active;
+    if (this.#refreshing !== null) {
+      if (!afterCurrent) return this.#refreshing;
+      await this.#refreshing.catch(() => undefined);
+      signal.throwIfAborted();
+      this.#require(active);
+      return this.refresh(signal);
+    }
+    const refreshing = this.#queue
+      .run(async () => {
+        signal.throwIfAborted();
+        const current = this.#require(active);
+        const { notBefore = 0 } = this.#services.publisher.current.refreshRetry ?? {};
+        if (notBefore > this.#services.milliseconds()) return this.#services.publisher.current;
+        return this.#run(current, signal);
+      })
+      .finally(() => {
+        this.#refreshing = null;
+      });
+    this.#refreshing = refreshing;
+    return refreshing;
+  }
+
+  checkHead(signal: AbortSignal): Promise<HeadStatus> {
+    return checkHead(this.#services, () => this.#active, signal);
+  }
+
+  applyReceipt(targets: ReceiptTargets, signal: AbortSignal): Promise<AppliedReceipt | null> {
+    return applyReceipt(this.#services, () => this.#active, targets, signal);
+  }
+
+  notifyAutomationChanged(): void {
+    this.#services.publisher.notice('local_automations');
+  }
+
+  notifyPeopleChanged(): void {
+    this.#services.publisher.notice('local_people');
+  }
+
+  notifyLibraryUsageChanged(): void {
+    this.#services.publisher.notice('local_library_usage');
+  }
+
+  /** Nothing records usage on this device yet, so that none can wait. */
+  async flushLibraryUsage(): Promise<{ readonly attempted: 0; readonly delivered: 0; readonly pending: 0 }> {
+    return Promise.resolve({ attempted: 0, delivered: 0, pending: 0 });
+  }
+
+  /** Removes the organization's copy from this device. The member's own device state stays. */
+  purgeOrganization(scope: LocalDataScope): Promise<void> {
+    assertLocalDataScope(scope);
+    return this.#purge(
+      (open) => scopesEqual(open, scope),
+      async () => [organizationDirectories(this.#services.cacheRoot, scope).directoryPath],
+      (root) => organizationDirectories(root, scope).directoryPath,
+    );
+  }
+
+  purgeAccount(accountId: string): Promise<void> {
+    assertUuid(accountId, 'accountId');
+    const accountFolder = (root: string) =>
+      resolveContainedPath(root, 'accounts', localAccountStorageKey(accountId));
+    return this.#purge(
+      (open) => open.accountId.toLowerCase() === accountId.toLowerCase(),
+      () => foldersIn(path.join(accountFolder(this.#services.cacheRoot), 'organizations')),
+      accountFolder,
+    );
+  }
+
+  /** At the start of the application, before anyone is signed in. */
+  purgeResidualProjections(): Promise<void> {
+    return this.#queue.run(async () => {
+      await removeTree(resolveContainedPath(this.#services.projectionRoot, 'accounts'));
+      this.#services.publisher.transition({ phase: 'closed', scope: null });
+    });
+  }
+
+  shutdown(): Promise<void> {
+    this.#closeSoon(() => true);
+    return this.#queue.run(async () => {
+      const scope = this.#active?.scope;
+      this.#close();
+      this.#durable?.close();
+      this.#durable = null;
+      if (scope !== undefined) {
+        await removeTree(organizationDirectories(this.#services.projectionRoot, scope).directoryPath);
+      }
+      this.#services.publisher.transition({ phase: 'closed', scope: null });
+    });
+  }
+
+  async #open(scope: LocalDataScope, closing: AbortSignal): Promise<ActiveScope> {
+    const { publisher } = this.#services;
+    publisher.transition({ phase: 'activating', scope });
+    try {
+      this.#active = await openScope(this.#services, await this.#openDurable(), scope, closing);
+      return this.#active;
+    } catch (cause) {
+      publisher.transition({ phase: 'empty', scope, errorCode: 'cache_unavailable' });
+      throw new DesktopLocalDataRuntimeError('cache_unavailable', { cause });
+    }
+  }
+
+  #publishSaved({ scope, access: { cache } }: ActiveScope): LocalDataSnapshot | null {
+    const generation = cache.activeGeneration(scope);
+    if (generation === null) return null;
+    const projection = createCacheProjectionManifest(scope, generation);
+    return this.#services.publisher.transition({ phase: 'stale', scope, generation, projection });
+  }
+
+  async #run(active: ActiveScope, signal: AbortSignal): Promise<LocalDataSnapshot> {
+    try {
+      return await new RefreshRun(this.#services, active, AbortSignal.any([signal, active.closing])).run();
+    } finally {
+      void this.#queue.run(() => this.#cleanUp(active));
+    }
+  }
+
+  /** After the answer: a replaced generation can take seconds to delete. */
+  async #cleanUp({ access: { cache, scope }, closing }: ActiveScope): Promise<void> {
+    if (closing.aborted) return;
+    try {
+      await cache.cleanupRetiredGenerations({
+        scope,
+        retainGenerationIds: new Set(),
+        maximumDeletes: MAXIMUM_CLEANUP_DELETES,
+        signal: closing,
+      });
+    } catch (error) {
+      this.#services.report('refresh', error);
+    }
+  }
+
+  #purge(
+    concerns: (scope: LocalDataScope) => boolean,
+    cacheFolders: () => Promise<readonly string[]>,
+    folderUnder: (root: string) => string,
+  ): Promise<void> {
+    this.#closeSoon(concerns);
+    return this.#queue.run(async () => {
+      const { cacheRoot, projectionRoot, publisher } = this.#services;
+      const durable = await this.#openDurable();
+      for (const folder of await cacheFolders()) await preserveDeviceState(this.#services, durable, folder);
+      if (this.#active !== null && concerns(this.#active.scope)) this.#close();
+      await Promise.all([removeTree(folderUnder(cacheRoot)), removeTree(folderUnder(projectionRoot))]);
+      publisher.transition({ phase: 'closed', scope: null });
+    });
+  }
+
+  #close(): void {
+    this.#active?.connection.close();
+    this.#active = null;
+  }
+
+  /** Stops what runs for a scope, so that its closing need not wait for a long download. */
+  #closeSoon(concerns: (scope: LocalDataScope) => boolean): void {
+    for (const lifetime of this.#lifetimes) {
+      if (!concerns(lifetime.scope)) continue;
+      lifetime.closing.abort(new DesktopLocalDataRuntimeError('not_active'));
+      this.#lifetimes.delete(lifetime);
+    }
+  }
+
+  #lifetimeOf(scope: LocalDataScope): AbortSignal {
+    const known = [...this.#lifetimes].find((lifetime) => scopesEqual(lifetime.scope, scope));
+    const lifetime = known ?? { scope, closing: new AbortController() };
+    this.#lifetimes.add(lifetime);
+    return lifetime.closing.signal;
+  }
+
+  #require(active: ActiveScope | null): ActiveScope {
+    if (active === null || active !== this.#active) throw new DesktopLocalDataRuntimeError('not_active');
+    return active;
+  }
+
+  async #openDurable(): Promise<SqliteConnection> {
+    const { cacheRoot, openConnection } = this.#services;
+    this.#durable ??= await openDurableDeviceState(cacheRoot, openConnection);
+    return this.#durable;
+  }
+}
+
+/** Folders only: a plain file among them holds no device state. */
+async function foldersIn(folder: string): Promise<readonly string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return [];
+    throw error;
+  });
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name));
+}
+
+/** Whoever is told of something cannot disturb it. */
+function guarded<Input extends readonly unknown[]>(
+  call: ((...input: Input) => void) | undefined,
+): (...input: Input) => void {
+  return (...input) => {
+    try {
+      call?.(...input);
+    } catch {
+      // The callback's own fault.
+    }
+  };
+}

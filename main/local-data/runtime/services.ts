@@ -1,0 +1,36 @@
+import type { CacheRefreshSource } from '../refresh/source.ts';
+import type { SupersededCacheRemoval } from '../scope/superseded-files.ts';
+import type { SqliteConnection } from '../sqlite/connection.ts';
+import type { SnapshotPublisher } from './snapshot.ts';
+
+export type ReportedStage = 'refresh' | 'projection' | 'receipt';
+
+/** What the parts of the runtime share for as long as the process lives. */
+export interface RuntimeServices {
+  readonly cacheRoot: string;
+  readonly projectionRoot: string;
+  readonly remote: CacheRefreshSource;
+  readonly publisher: SnapshotPublisher;
+  readonly receipts: ReceiptCounter;
+  /** In milliseconds since 1970. */
+  readonly milliseconds: () => number;
+  readonly timestamp: () => string;
+  readonly createId: () => string;
+  readonly openConnection: (file: string) => SqliteConnection;
+  readonly report: (stage: ReportedStage, cause: unknown) => void;
+  readonly onSupersededCacheRemoval: (removal: SupersededCacheRemoval) => void;
+}
+
+/** Numbers the receipts by when their reading began, over all scopes. */
+export class ReceiptCounter {
+  #last = 0;
+
+  get last(): number {
+    return this.#last;
+  }
+
+  next(): number {
+    this.#last += 1;
+    return this.#last;
+  }
+}
