@@ -1,16 +1,84 @@
-import type { ProductApplication } from '../ipc/register.ts';
-import { InteractiveAuthRecovery } from '../cloud/session.ts';
-import { FailClosedDesktopProductApplication } from '../ipc/product-contract/fail-closed.ts';
+import type { DesktopEnvironment, DesktopMode } from '../cloud/configuration.ts';
+import type { BrowserSignInPresentation } from '../cloud/sign-in.ts';
+import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
+import type { StartupSnapshot } from '../contracts/desktop/startup.ts';
+import type { DesktopLocalDataRefreshLifecycle } from '../local-data/runtime.ts';
+import { CloudDesktopProductApplication } from '../product/application.ts';
+import { DesktopRuntimeHealthAdapter } from '../product/runtime-health.ts';
+import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
+import { createDesktopCloudComposition, type CloudComposition } from './cloud.ts';
+import { keepLocalDataFresh } from './local-data.ts';
 
-export async function createSignedInApplication() {
-  const product: ProductApplication = new FailClosedDesktopProductApplication();
-  return {
-    product,
-    recovery: new InteractiveAuthRecovery(),
-    links: { confirmSignup: async () => undefined, finishSignIn: null },
-    sessionPhase: () => 'not_restored',
-    refreshAfterSleep: () => undefined,
-    beginShutdown: async () => true,
-    shutdown: async () => undefined,
+export interface ProductionApplicationOptions {
+  readonly appVersion: string;
+  readonly platform: HostSystem;
+  readonly mode: DesktopMode;
+  readonly environment: DesktopEnvironment;
+  readonly userDataPath: string;
+  readonly allowDevelopmentSignIn: boolean;
+  readonly desktopAuthCallbackUrl: string;
+  readonly browserSignInPresentation: BrowserSignInPresentation;
+  readonly secretCipher: SecretsPort;
+  readonly startup: {
+    readonly snapshot: StartupSnapshot;
+    subscribe(listener: () => void): () => void;
   };
+  readonly record: RecordDiagnostic;
+}
+
+/** Everything that belongs to the signed-in member, assembled once and stopped once. */
+export class ProductionDesktopApplication {
+  readonly cloud: CloudComposition;
+  readonly product: CloudDesktopProductApplication;
+  readonly productDataRefresh: DesktopLocalDataRefreshLifecycle;
+  readonly #followSession: () => void;
+  #shutdown: Promise<void> | undefined;
+
+  private constructor(
+    cloud: CloudComposition,
+    product: CloudDesktopProductApplication,
+    record: RecordDiagnostic,
+  ) {
+    this.cloud = cloud;
+    this.product = product;
+    this.productDataRefresh = keepLocalDataFresh(cloud.localData, record, () => product.recheckDisplayData());
+    // The local copy follows whoever is signed in.
+    this.#followSession = cloud.session.subscribe(() => void product.prepareLocalData());
+    void product.prepareLocalData();
+  }
+
+  static async create(
+    options: ProductionApplicationOptions,
+    signal: AbortSignal,
+  ): Promise<ProductionDesktopApplication> {
+    signal.throwIfAborted();
+    const { record, startup, appVersion, platform } = options;
+    const cloud = createDesktopCloudComposition(options);
+    try {
+      await cloud.initialize(signal);
+      const { localData, session } = cloud;
+      const product = new CloudDesktopProductApplication({
+        cloud: cloud.cloud,
+        localData,
+        session,
+        runtime: new DesktopRuntimeHealthAdapter({ appVersion, platform, localData, session, startup }),
+        onOperationDiagnostic: record,
+      });
+      return new ProductionDesktopApplication(cloud, product, record);
+    } catch (error) {
+      await cloud.shutdown().catch(() => undefined);
+      throw error;
+    }
+  }
+
+  shutdown(): Promise<void> {
+    this.#shutdown ??= this.#stop();
+    return this.#shutdown;
+  }
+
+  async #stop(): Promise<void> {
+    this.#followSession();
+    this.productDataRefresh.stop();
+    await this.cloud.shutdown();
+  }
 }

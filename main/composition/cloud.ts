@@ -1,0 +1,168 @@
+import path from 'node:path';
+import { CloudSupabaseClient } from '../cloud/client.ts';
+import {
+  readDesktopCloudRuntimeConfiguration,
+  readDevelopmentSignInConfiguration,
+  type DesktopCloudRuntimeConfiguration,
+  type DesktopEnvironment,
+  type DesktopMode,
+} from '../cloud/configuration.ts';
+import { diagnosticFetch } from '../cloud/request-diagnostics.ts';
+import {
+  FallbackAuthSessionStore,
+  reportStoredSessionScope,
+  SafeStorageAuthSessionStore,
+  type AuthSessionStore,
+  type StoredSessionScope,
+} from '../cloud/session-store.ts';
+import { DesktopSessionController, InteractiveAuthRecovery } from '../cloud/session.ts';
+import {
+  BrowserAuthorizedDesktopSignIn,
+  DevelopmentPasswordSignInPort,
+  invitationOnboardingPort,
+  SignupVerification,
+  type BrowserSignInPresentation,
+} from '../cloud/sign-in.ts';
+import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
+import type { DesktopLocalDataRuntime } from '../local-data/runtime.ts';
+import { webApplicationOrigin } from '../product/web-origin.ts';
+import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
+import { createLocalData } from './local-data.ts';
+
+export interface CloudCompositionOptions {
+  readonly userDataPath: string;
+  readonly environment: DesktopEnvironment;
+  readonly mode: DesktopMode;
+  readonly allowDevelopmentSignIn: boolean;
+  readonly record: RecordDiagnostic;
+  readonly secretCipher: SecretsPort;
+  readonly platform: HostSystem;
+  readonly desktopAuthCallbackUrl: string;
+  readonly browserSignInPresentation: BrowserSignInPresentation;
+  readonly onStoredSessionScope?: (scope: StoredSessionScope | null) => void;
+}
+
+export interface CloudComposition {
+  readonly cloud: CloudSupabaseClient;
+  readonly configuration: DesktopCloudRuntimeConfiguration;
+  readonly localData: DesktopLocalDataRuntime;
+  readonly session: DesktopSessionController;
+  readonly browserSignIn: BrowserAuthorizedDesktopSignIn | null;
+  readonly recovery: InteractiveAuthRecovery;
+  initialize(signal: AbortSignal): Promise<void>;
+  shutdown(): Promise<void>;
+}
+
+/**
+ * Ties together the client, the local copy and the session, which all need each other: the client asks the session for
+ * tokens, the copy reads through the client, and the session removes the copy of whoever leaves.
+ */
+export function createDesktopCloudComposition(options: CloudCompositionOptions): CloudComposition {
+  const { environment, mode, record } = options;
+  const configuration = readDesktopCloudRuntimeConfiguration({ environment, mode });
+  const fetch = diagnosticFetch(globalThis.fetch, record);
+  const recovery = new InteractiveAuthRecovery();
+  const cloud = new CloudSupabaseClient({
+    ...configuration,
+    fetch,
+    getAccessToken: (signal) => session.waitForAccessToken(signal),
+  });
+  const localData = createLocalData(cloud, options);
+  const browserSignIn = createBrowserSignIn(options, configuration, cloud, fetch);
+  const session = createSession(options, { configuration, cloud, localData, browserSignIn, recovery, fetch });
+  return {
+    cloud,
+    configuration,
+    localData,
+    session,
+    browserSignIn,
+    recovery,
+    async initialize(signal) {
+      signal.throwIfAborted();
+      await localData.purgeResidualProjections();
+      signal.throwIfAborted();
+      await session.restore(signal);
+    },
+    async shutdown() {
+      session.shutdown();
+      await localData.shutdown();
+    },
+  };
+}
+
+type Fetch = ReturnType<typeof diagnosticFetch>;
+
+function createBrowserSignIn(
+  { browserSignInPresentation, desktopAuthCallbackUrl }: CloudCompositionOptions,
+  { desktopOAuthClientId, publishableKey, supabaseUrl }: DesktopCloudRuntimeConfiguration,
+  cloud: CloudSupabaseClient,
+  fetch: Fetch,
+): BrowserAuthorizedDesktopSignIn | null {
+  if (desktopOAuthClientId === null) return null;
+  return new BrowserAuthorizedDesktopSignIn({
+    auth: cloud.auth,
+    callbackUrl: desktopAuthCallbackUrl,
+    clientId: desktopOAuthClientId,
+    fetch,
+    presentation: browserSignInPresentation,
+    publishableKey,
+    supabaseUrl,
+  });
+}
+
+interface SessionParts {
+  readonly configuration: DesktopCloudRuntimeConfiguration;
+  readonly cloud: CloudSupabaseClient;
+  readonly localData: DesktopLocalDataRuntime;
+  readonly browserSignIn: BrowserAuthorizedDesktopSignIn | null;
+  readonly recovery: InteractiveAuthRecovery;
+  readonly fetch: Fetch;
+}
+
+function createSession(options: CloudCompositionOptions, parts: SessionParts): DesktopSessionController {
+  const { allowDevelopmentSignIn, desktopAuthCallbackUrl, environment, mode } = options;
+  const { browserSignIn, cloud, configuration, fetch, localData, recovery } = parts;
+  const development =
+    mode === 'development' || allowDevelopmentSignIn ? readDevelopmentSignInConfiguration(environment) : null;
+  const developmentSignIn = development && new DevelopmentPasswordSignInPort(cloud.auth, development);
+  const webOrigin = webApplicationOrigin(configuration.supabaseUrl);
+  return new DesktopSessionController({
+    auth: developmentSignIn ? cloud.auth : (browserSignIn ?? cloud.auth),
+    passwordAuth: cloud.auth,
+    organizations: cloud.organizations,
+    recovery,
+    clock: { nowMilliseconds: Date.now },
+    interactiveSignIn: developmentSignIn ?? browserSignIn ?? undefined,
+    invitationOnboarding: invitationOnboardingPort({ ...configuration, fetch }),
+    passwordRecoveryRedirectUrl: webOrigin && `${webOrigin}/auth/callback`,
+    signupVerification: webOrigin
+      ? new SignupVerification({
+          auth: cloud.auth,
+          nativeCallbackUrl: desktopAuthCallbackUrl.replace('/callback', '/email-verified'),
+          callbackUrl: `${webOrigin}/auth/verified`,
+        })
+      : undefined,
+    purgeCallbacks: [
+      {
+        organizationSwitch: (scope) => localData.purgeOrganization(scope),
+        signOut: (accountId) => localData.purgeAccount(accountId),
+      },
+    ],
+    sessionStore: createSessionStore(options),
+  });
+}
+
+function createSessionStore({
+  onStoredSessionScope,
+  platform,
+  secretCipher,
+  userDataPath,
+}: CloudCompositionOptions): AuthSessionStore {
+  const file = (name: string) => path.join(userDataPath, 'private', name);
+  const encrypted = new SafeStorageAuthSessionStore(file('session.bin'), secretCipher);
+  const store =
+    platform === 'darwin'
+      ? new FallbackAuthSessionStore(encrypted, file('session-file-storage.json'))
+      : encrypted;
+  return reportStoredSessionScope(store, onStoredSessionScope ?? (() => undefined));
+}

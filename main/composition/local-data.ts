@@ -1,0 +1,65 @@
+import path from 'node:path';
+import type { CloudSupabaseClient } from '../cloud/client.ts';
+import { emitOperationDiagnostic } from '../cloud/request-diagnostics.ts';
+import { readErrorDetails } from '../contracts/diagnostics/error-details.ts';
+import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
+import {
+  cacheRefreshSource,
+  DesktopLocalDataRefreshLifecycle,
+  DesktopLocalDataRuntime,
+} from '../local-data/runtime.ts';
+
+export interface LocalDataOptions {
+  readonly userDataPath: string;
+  readonly record: RecordDiagnostic;
+}
+
+export function createLocalData(
+  cloud: CloudSupabaseClient,
+  { userDataPath, record }: LocalDataOptions,
+): DesktopLocalDataRuntime {
+  return new DesktopLocalDataRuntime({
+    cacheRoot: path.join(userDataPath, 'collaborative-cache'),
+    projectionRoot: path.join(userDataPath, 'agent-projection'),
+    remote: cacheRefreshSource(cloud),
+    onRefreshError: (stage, error) => reportRefreshFailure(record, `${stage}-failed`, error),
+    onSupersededCacheRemoval: ({ removed, bytes, kept }) => {
+      const reasons = [...new Set(kept.map(({ reason }) => reason))];
+      emitOperationDiagnostic(record, {
+        level: kept.length === 0 ? 'info' : 'warning',
+        component: 'local-data',
+        code: kept.length === 0 ? 'cache-files.removed' : 'cache-files.kept',
+        attributes: {
+          files: removed.length,
+          bytes,
+          kept: kept.length,
+          ...(kept.length > 0 && { keptReasons: reasons.join(',') }),
+        },
+      });
+    },
+  });
+}
+
+/** Keeps the open organization's copy up to date. Answers the schedule, which runs already. */
+export function keepLocalDataFresh(
+  localData: DesktopLocalDataRuntime,
+  record: RecordDiagnostic,
+  recheckDisplayData: () => Promise<void>,
+): DesktopLocalDataRefreshLifecycle {
+  const schedule = new DesktopLocalDataRefreshLifecycle({
+    localData,
+    onRefreshFailure: (reason, error) => reportRefreshFailure(record, `${reason}-refresh-unavailable`, error),
+    onBackstop: () => void recheckDisplayData(),
+  });
+  schedule.start();
+  return schedule;
+}
+
+function reportRefreshFailure(record: RecordDiagnostic, code: string, error: unknown): void {
+  emitOperationDiagnostic(record, {
+    level: 'warning',
+    component: 'product-data-refresh',
+    code,
+    attributes: readErrorDetails(error),
+  });
+}

@@ -1,0 +1,47 @@
+import { z } from 'zod';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { jsonSize } from '../../contracts/values/text.ts';
+import { DeviceStateDecodeError } from '../../local-data/device-state.ts';
+import type { CloudProductContext } from '../context/context.ts';
+import { firstVersionCodec } from '../context/device-codec.ts';
+
+const MAX_NOTIFICATION_IDS = 5000;
+/** What this device stores as one record. */
+const LARGEST_RECORD = 262_144;
+
+const notificationReadCodec = firstVersionCodec(
+  z
+    .array(z.string().min(1).max(256))
+    .max(MAX_NOTIFICATION_IDS)
+    .transform((ids) => [...new Set(ids)]),
+  'Unsupported notification read state',
+);
+
+/** Which notifications the member has read on this device, the oldest first. */
+export function readNotificationIds(
+  context: CloudProductContext,
+  scope: LocalDataScope,
+): ReadonlySet<string> {
+  try {
+    return new Set(context.deviceState(scope).get(readState(scope))?.value ?? []);
+  } catch (error) {
+    // An unreadable record shows everything as new once, and the next one replaces it.
+    if (error instanceof DeviceStateDecodeError) return new Set();
+    throw error;
+  }
+}
+
+export function markRead(context: CloudProductContext, scope: LocalDataScope, ids: readonly string[]): void {
+  const all = [...new Set([...readNotificationIds(context, scope), ...ids])].slice(-MAX_NOTIFICATION_IDS);
+  while (jsonSize(all) > LARGEST_RECORD) all.splice(0, Math.ceil(all.length / 20));
+  context.deviceState(scope).set({ ...readState(scope), value: all, updatedAt: context.now() });
+}
+
+function readState(scope: LocalDataScope) {
+  return {
+    scope: { kind: 'organization', scope },
+    namespace: 'desktop-product',
+    key: 'notification-read-v1',
+    codec: notificationReadCodec,
+  } as const;
+}

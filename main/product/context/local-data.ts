@@ -1,0 +1,52 @@
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { CacheChangeSummary } from '../../ipc/product-contract/system/cache-changes.ts';
+import type { SqliteLocalCacheRepository } from '../../local-data/cache.ts';
+import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+
+export interface LocalDataSnapshot {
+  readonly phase: 'closed' | 'activating' | 'empty' | 'refreshing' | 'fresh' | 'stale';
+  readonly cacheGenerationId: string | null;
+  readonly collectionRevisions?: Readonly<Record<string, number>> | undefined;
+  /** What the last refresh or command changed. */
+  readonly cacheChanges?: CacheChangeSummary | undefined;
+  readonly changedAt: string;
+}
+
+/** The stores of the open organization. One object for as long as it is open. */
+export interface LocalDataAccess {
+  readonly scope: LocalDataScope;
+  readonly cache: SqliteLocalCacheRepository;
+  readonly deviceState: SqliteDeviceStateRepository;
+}
+
+/** The tasks and workflows that a command touched. */
+export interface CommitTargets {
+  readonly taskIds: readonly string[];
+  readonly workflowIds: readonly string[];
+}
+
+/** What the product services ask of the local data runtime. */
+export interface ProductLocalData {
+  readonly snapshot: LocalDataSnapshot;
+  readonly access: LocalDataAccess | null;
+  readonly achievementAccess?: { readonly scope: LocalDataScope } | null;
+  /** The listener is told the present state at once. */
+  subscribe(listener: (snapshot: LocalDataSnapshot) => void): () => void;
+  activate(scope: LocalDataScope, signal: AbortSignal): Promise<unknown>;
+  refresh(signal: AbortSignal, options: { readonly afterCurrent: boolean }): Promise<LocalDataSnapshot>;
+  /** Null when the backend offers no receipts for these targets. */
+  applyReceipt?(
+    targets: CommitTargets,
+    signal: AbortSignal,
+  ): Promise<{ readonly applied: number; readonly covered: boolean } | null>;
+  /** Sends the usage that still waits on this device. */
+  flushLibraryUsage?(signal: AbortSignal): Promise<unknown>;
+  notifyPeopleChanged(): void;
+  purgeOrganization(scope: LocalDataScope): Promise<void>;
+  purgeAccount(accountId: string): Promise<void>;
+}
+
+/** The scope that is open on this device, also while only its achievements are. */
+export function openScope({ access, achievementAccess }: ProductLocalData): LocalDataScope | null {
+  return access?.scope ?? achievementAccess?.scope ?? null;
+}

@@ -1,0 +1,87 @@
+import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import {
+  readErrorDetails,
+  UNREADABLE_ERROR,
+  type ErrorDetails,
+} from '../../contracts/diagnostics/error-details.ts';
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import {
+  AUTH_REQUIRED,
+  PRODUCT_DATA_UNAVAILABLE,
+  TASK_SUPERSEDED,
+  archiveRecoveryMessages,
+} from '../../contracts/product/messages.ts';
+import {
+  productCancelled,
+  productOk,
+  type ProductFailure,
+  type ProductIssue,
+  type ProductResult,
+} from '../../contracts/product/result.ts';
+import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
+import { isCancellation, operationFailure } from '../../cloud/operation-failure.ts';
+import { emitOperationDiagnostic } from '../../cloud/request-diagnostics.ts';
+import { roleRefusalMessage } from './role-refusal.ts';
+
+const CLOUD_FAILURES: Readonly<Record<CloudErrorCode, readonly [ProductIssue, string]>> = {
+  unauthenticated: ['auth_expired', AUTH_REQUIRED],
+  permission_denied: ['forbidden', 'This action is not authorized.'],
+  conflict: ['conflict', 'This item changed. Refresh it before trying again.'],
+  stale_revision: ['conflict', 'This item changed. Refresh it before trying again.'],
+  rate_limited: ['offline', PRODUCT_DATA_UNAVAILABLE],
+  unavailable: ['offline', PRODUCT_DATA_UNAVAILABLE],
+  failed_precondition: [
+    'failed_precondition',
+    'This action cannot be completed in the item’s current state. Refresh it and review its dependencies.',
+  ],
+  invalid_argument: ['invalid_argument', 'Some values are invalid. Check the fields and try again.'],
+  not_found: ['not_found', 'This item is no longer available. Refresh the list.'],
+};
+
+/** Runs an operation and answers its failure as the member reads it. What caused it goes to the diagnostics only. */
+export async function runProductOperation<Value>(
+  operation: () => Promise<Value>,
+  record?: RecordDiagnostic,
+): Promise<ProductResult<Value>> {
+  try {
+    return productOk(await operation());
+  } catch (error) {
+    const cancelled = isCancellation(error);
+    emitOperationDiagnostic(record, {
+      component: 'product',
+      code: cancelled ? 'operation.cancelled' : 'operation.failed',
+      level: cancelled ? 'info' : 'error',
+      attributes: {
+        ...(cancelled ? {} : operationFailure(error)),
+        ...errorDetails(error),
+        ...(cancelled ? { reason: 'cancelled' } : {}),
+      },
+    });
+    return productResultFromError(error);
+  }
+}
+
+export function productResultFromError(error: unknown): ProductFailure {
+  if (isCancellation(error)) return productCancelled();
+  if (error instanceof ProductBoundaryError) return failure(error.issue, error.message, error.retryable);
+  if (!(error instanceof CloudSupabaseError)) return failure('unknown', PRODUCT_DATA_UNAVAILABLE);
+  const { code, message, retryable } = error;
+  if (code === 'failed_precondition' && archiveRecoveryMessages.has(message)) return failure(code, message);
+  if (message === 'task_superseded') return failure('failed_precondition', TASK_SUPERSEDED);
+  const refusal = roleRefusalMessage(error);
+  if (refusal !== null) return failure('forbidden', refusal);
+  const [issue, sentence] = CLOUD_FAILURES[code];
+  return failure(issue, sentence, retryable);
+}
+
+function failure(issue: ProductIssue, message: string, retryable = false): ProductFailure {
+  return { ok: false, issue, message, retryable };
+}
+
+function errorDetails(error: unknown): ErrorDetails {
+  try {
+    return readErrorDetails(error);
+  } catch {
+    return UNREADABLE_ERROR;
+  }
+}

@@ -1,0 +1,80 @@
+import { z } from 'zod';
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { AuthState } from '../../ipc/product-contract/auth/state.ts';
+import type { CloudProductContext } from '../context/context.ts';
+import { firstVersionCodec } from '../context/device-codec.ts';
+
+const CHECK_MILLISECONDS = 15_000;
+const completeCodec = firstVersionCodec(z.literal(true), 'Unsupported AI onboarding schema');
+
+export interface AiSetupCheck {
+  /** Whether the organization has set up its agents, and they can run on this device. */
+  loadAiSetupReady(scope: LocalDataScope, deadlineMilliseconds: number): Promise<boolean>;
+}
+
+type ReadyState = Extract<AuthState, { readonly kind: 'ready' }>;
+
+/** The last step of a first sign-in: agents must be set up. Once an organization has passed it here, it is not asked again. */
+export class AiSetup {
+  readonly #context: CloudProductContext;
+  readonly #check: AiSetupCheck | null;
+  readonly #passed = new Set<string>();
+
+  /** Without a check nothing is known, and no organization passes. */
+  constructor(context: CloudProductContext, check: AiSetupCheck | null) {
+    this.#context = context;
+    this.#check = check;
+  }
+
+  /** `reload` answers the state anew, for when the member changed during the check. */
+  async stateOf(account: ReadyState, reload: () => Promise<AuthState>): Promise<AuthState> {
+    const check = this.#check;
+    if (!check) return { kind: 'ai_setup_required', account, checkFailed: true };
+    const result = await this.#context.run(() => this.#isReady(account, check));
+    if (result.ok) {
+      return result.value ? account : { kind: 'ai_setup_required', account, checkFailed: false };
+    }
+    if (result.issue !== 'auth_expired' && result.issue !== 'forbidden') {
+      return { kind: 'ai_setup_required', account, checkFailed: true };
+    }
+    const state = await reload();
+    return state.kind === 'ready' ? { kind: 'ai_setup_required', account: state, checkFailed: true } : state;
+  }
+
+  async #isReady(account: ReadyState, check: AiSetupCheck): Promise<boolean> {
+    const scope = await this.#scopeOf(account);
+    const { organizationId } = account;
+    const milestone = {
+      scope: { kind: 'device' },
+      namespace: 'desktop-ai-onboarding-v1',
+      key: organizationId,
+      codec: completeCodec,
+    } as const;
+    if (this.#passed.has(organizationId) || this.#wasPassed(milestone)) return true;
+    if (!(await check.loadAiSetupReady(scope, CHECK_MILLISECONDS))) return false;
+    await this.#scopeOf(account);
+    this.#passed.add(organizationId);
+    try {
+      const updatedAt = this.#context.now();
+      this.#context.deviceState().set({ ...milestone, value: true, updatedAt });
+    } catch {
+      // It is asked once more after the next start.
+    }
+    return true;
+  }
+
+  #wasPassed(milestone: Parameters<ReturnType<CloudProductContext['deviceState']>['get']>[0]): boolean {
+    try {
+      return this.#context.deviceState().get(milestone) !== null;
+    } catch {
+      return false;
+    }
+  }
+
+  async #scopeOf(account: ReadyState): Promise<LocalDataScope> {
+    const { scope, userId, organizationId } = await this.#context.active();
+    if (userId === account.userId && organizationId === account.organizationId) return scope;
+    throw new ProductBoundaryError('auth_expired', 'The active account changed.');
+  }
+}

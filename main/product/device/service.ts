@@ -1,0 +1,123 @@
+import { productUnavailable, type ProductResult } from '../../contracts/product/result.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { ListenerSet, type Listener } from '../../contracts/values/listeners.ts';
+import type { DeviceSettingsView } from '../../ipc/product-contract/settings/device-settings.ts';
+import type { ProductUiCapabilities } from '../../ipc/product-contract/system/capabilities.ts';
+import type { RuntimeHealth } from '../../ipc/product-contract/system/runtime-health.ts';
+import type { UpdaterView } from '../../ipc/product-contract/system/updater.ts';
+import type { CloudProductContext } from '../context/context.ts';
+import { defaultSettings, settingsCodec } from './settings-codec.ts';
+
+export interface RuntimeHealthSource {
+  load(): RuntimeHealth;
+  subscribe(listener: Listener<RuntimeHealth>): () => void;
+}
+
+export interface ProductUpdater {
+  /** With `prepareUpdate` it looks for an update and fetches it first. */
+  load(signal: AbortSignal | undefined, prepareUpdate: boolean): Promise<UpdaterView>;
+  install(): Promise<null>;
+  openInstaller(): Promise<null>;
+  subscribe(listener: Listener<UpdaterView>): () => void;
+}
+
+export interface DeviceRuntimeOptions {
+  readonly context: CloudProductContext;
+  readonly runtime: RuntimeHealthSource;
+  readonly updater: ProductUpdater | null;
+  /** Whether skills can be taken from a folder of this device. */
+  readonly importsSkills: boolean;
+}
+
+const noUpdater = productUnavailable('Desktop update service is not configured.');
+
+/** What concerns this device and the member's settings on it. */
+export class CloudDeviceRuntimeService {
+  readonly #options: DeviceRuntimeOptions;
+  readonly #settingsListeners = new ListenerSet<DeviceSettingsView>();
+
+  constructor(options: DeviceRuntimeOptions) {
+    this.#options = options;
+  }
+
+  loadCapabilities(): Promise<ProductResult<ProductUiCapabilities>> {
+    const { context, importsSkills } = this.#options;
+    return context.run(async () => {
+      await context.active();
+      return {
+        taskCreate: true,
+        workflowCreate: true,
+        settingsSave: true,
+        autonomousAgentExecution: { available: true, policyPermitted: true },
+        libraryCreate: { skill: importsSkills, task_template: true, workflow_template: true },
+        libraryImportSkill: importsSkills,
+        localVoiceInput: { available: true, policyPermitted: true },
+      };
+    });
+  }
+
+  loadRuntime(): Promise<ProductResult<RuntimeHealth>> {
+    const { context, runtime } = this.#options;
+    return context.run(async () => runtime.load());
+  }
+
+  subscribeRuntime(listener: Listener<RuntimeHealth>): () => void {
+    return this.#options.runtime.subscribe(listener);
+  }
+
+  loadUpdater(prepareUpdate = false): Promise<ProductResult<UpdaterView>> {
+    return this.#withUpdater((updater) => updater.load(undefined, prepareUpdate));
+  }
+
+  installUpdate(): Promise<ProductResult<null>> {
+    return this.#withUpdater((updater) => updater.install());
+  }
+
+  openUpdateInstaller(): Promise<ProductResult<null>> {
+    return this.#withUpdater((updater) => updater.openInstaller());
+  }
+
+  subscribeUpdater(listener: Listener<UpdaterView>): () => void {
+    return this.#options.updater?.subscribe(listener) ?? (() => undefined);
+  }
+
+  loadSettings(): Promise<ProductResult<DeviceSettingsView>> {
+    const { context } = this.#options;
+    return context.run(async () => {
+      const { scope } = await context.active();
+      return context.deviceState(scope).get(savedSettings(scope))?.value ?? defaultSettings();
+    });
+  }
+
+  async saveSettings(settings: DeviceSettingsView): Promise<ProductResult<DeviceSettingsView>> {
+    const { context } = this.#options;
+    const result = await context.run(async () => {
+      const { scope } = await context.active();
+      const updatedAt = context.now();
+      context.deviceState(scope).set({ ...savedSettings(scope), value: settings, updatedAt });
+      return settings;
+    });
+    if (result.ok) this.#settingsListeners.notify(result.value);
+    return result;
+  }
+
+  subscribeSettings(listener: Listener<DeviceSettingsView>): () => void {
+    return this.#settingsListeners.add(listener);
+  }
+
+  async #withUpdater<Value>(
+    operation: (updater: ProductUpdater) => Promise<Value>,
+  ): Promise<ProductResult<Value>> {
+    const { context, updater } = this.#options;
+    return updater ? context.run(() => operation(updater)) : noUpdater;
+  }
+}
+
+function savedSettings(scope: LocalDataScope) {
+  return {
+    scope: { kind: 'organization', scope },
+    namespace: 'desktop-product',
+    key: 'settings-v1',
+    codec: settingsCodec,
+  } as const;
+}

@@ -1,0 +1,92 @@
+import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { asRecord } from '../../ipc/product-contract/primitives/index.ts';
+import {
+  SIDEBAR_DEFAULT_WIDTH,
+  SIDEBAR_MIN_WIDTH,
+  parseDeviceSettingsView,
+  type DeviceSettingsView,
+} from '../../ipc/product-contract/settings/device-settings.ts';
+import { DEFAULT_MEETING_SETTINGS } from '../../ipc/product-contract/settings/meeting-settings.ts';
+import { defaultSoundSettings } from '../../ipc/product-contract/settings/sounds.ts';
+import type { DeviceStateCodec } from '../../local-data/device-state.ts';
+
+const SETTINGS_SCHEMA_VERSION = 14;
+
+/** The version that first stored a field. Fields that are not named here were there from the start. */
+const ADDED_IN: Partial<Record<keyof DeviceSettingsView, number>> = {
+  showReasoningText: 2,
+  sounds: 3,
+  showReasoningLevel: 4,
+  showHomeBackground: 5,
+  reducedMotion: 6,
+  sidebarWidth: 7,
+  inlineUi: 9,
+  autoCleanup: 11,
+  cloudCopyWholeMegabytes: 12,
+  cloudCopySpaceGigabytes: 12,
+  meetings: 13,
+};
+
+export function defaultSettings(): DeviceSettingsView {
+  return {
+    sounds: defaultSoundSettings(),
+    density: 'compact',
+    theme: 'ostrel',
+    reducedMotion: false,
+    sidebarWidth: SIDEBAR_DEFAULT_WIDTH,
+    showHomeBackground: true,
+    showReasoningText: false,
+    showReasoningLevel: false,
+    inlineUi: true,
+    autoCleanup: true,
+    cloudCopyWholeMegabytes: 200,
+    cloudCopySpaceGigabytes: 5,
+    meetings: DEFAULT_MEETING_SETTINGS,
+    notificationReadStateLocal: true,
+    voiceModel: 'whisper-large-v3-turbo-q5_0',
+    voiceRuntime: 'whisper.cpp v1.8.6',
+    voiceAudioRetention: 'device_only',
+    diagnosticsEnabled: true,
+  };
+}
+
+export const settingsCodec: DeviceStateCodec<DeviceSettingsView> = {
+  schemaVersion: SETTINGS_SCHEMA_VERSION,
+  encode: ({ meetings, sounds, ...settings }) => ({
+    ...settings,
+    meetings: { ...meetings },
+    sounds: {
+      ...sounds,
+      agent: { ...sounds.agent },
+      permissions: { ...sounds.permissions },
+      achievements: { ...sounds.achievements },
+      errors: { ...sounds.errors },
+    },
+  }),
+  decode(value, version) {
+    if (!isWholeNumberWithin(version, 1, SETTINGS_SCHEMA_VERSION)) {
+      throw new TypeError('Unsupported settings schema');
+    }
+    const stored = asRecord(value);
+    const later = Object.entries(defaultSettings()).filter(
+      ([name]) => (ADDED_IN[name as keyof DeviceSettingsView] ?? 1) > version,
+    );
+    if (later.some(([name]) => Object.hasOwn(stored, name))) throw new TypeError('Unexpected key');
+    return withNewDefaults(parseDeviceSettingsView({ ...stored, ...Object.fromEntries(later) }), version);
+  },
+};
+
+/** Moves a default that was stored only because nobody had chosen, once, in the version that changed it. */
+function withNewDefaults(settings: DeviceSettingsView, version: number): DeviceSettingsView {
+  const { sidebarWidth, meetings } = settings;
+  return {
+    ...settings,
+    // Version 9 stored the field before anything followed it.
+    inlineUi: version === 9 || settings.inlineUi,
+    sidebarWidth: version === 7 && sidebarWidth === SIDEBAR_MIN_WIDTH ? SIDEBAR_DEFAULT_WIDTH : sidebarWidth,
+    meetings:
+      version === 13 && meetings.reminderMinutes === 2
+        ? { ...meetings, reminderMinutes: DEFAULT_MEETING_SETTINGS.reminderMinutes }
+        : meetings,
+  };
+}

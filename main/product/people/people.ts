@@ -1,0 +1,255 @@
+import { z } from 'zod';
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { AUTH_REQUIRED } from '../../contracts/product/messages.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { DesktopSessionController } from '../../cloud/session.ts';
+import type { PersonView } from '../../ipc/product-contract/people/people.ts';
+import { activeAccess } from '../context/active-scope.ts';
+import { firstVersionCodec } from '../context/device-codec.ts';
+import type { LocalDataAccess, ProductLocalData } from '../context/local-data.ts';
+import { displayPerson, unavailablePerson } from './display-person.ts';
+
+const MAX_CACHED_PEOPLE = 500;
+const MAX_PROFILE_FAN_OUT = 200;
+const NAME_LIFETIME_MILLISECONDS = 300_000;
+
+const PersonSchema = z.object(
+  { id: z.string().max(128), name: z.string().max(512), initials: z.string().max(32) },
+  'Invalid person display',
+);
+const peopleDisplayCodec = firstVersionCodec(
+  z
+    .array(z.object({ at: z.int().min(0), person: PersonSchema }, 'Invalid person display'))
+    .max(MAX_CACHED_PEOPLE, 'Invalid people display cache'),
+  'Invalid people display cache',
+);
+
+export interface ProfilesPort {
+  /** Members whom the caller may not see are absent from the answer. */
+  loadProfiles(
+    organizationId: string,
+    userIds: readonly string[],
+  ): Promise<readonly { readonly userId: string; readonly displayName: string }[]>;
+}
+
+export interface PeopleDisplayOptions {
+  readonly organizations: ProfilesPort;
+  readonly localData: ProductLocalData;
+  readonly session: Pick<DesktopSessionController, 'snapshot'>;
+  readonly now: () => string;
+  /** Whether the current operation may ask the cloud for names. */
+  readonly canRefresh: () => boolean;
+}
+
+interface KnownPerson {
+  readonly at: number;
+  readonly person: PersonView;
+}
+
+/** What is known of people's names. Forgetting replaces it whole, so that a read under way cannot write into the new one. */
+class KnownPeople {
+  readonly people = new Map<string, KnownPerson>();
+  /** People shown without their name, who are worth another try once the cloud answers. */
+  readonly placeholders = new Set<string>();
+  restoredOrganizationId: string | null = null;
+
+  bound(): void {
+    for (const entries of [this.people, this.placeholders]) {
+      for (const key of entries.keys()) {
+        if (entries.size <= MAX_CACHED_PEOPLE) break;
+        entries.delete(key);
+      }
+    }
+  }
+}
+
+/** The names of members, which the local copy of the organization's records doesn't hold. They survive a restart. */
+export class PeopleDisplay {
+  readonly #options: PeopleDisplayOptions;
+  #known = new KnownPeople();
+
+  constructor(options: PeopleDisplayOptions) {
+    this.#options = options;
+  }
+
+  clear(): void {
+    this.#known = new KnownPeople();
+  }
+
+  remember(organizationId: string, userId: string, name: string): void {
+    const known = { at: this.#now(), person: displayPerson(userId, name) };
+    this.#known.people.set(personKey(organizationId, userId), known);
+  }
+
+  async loadPerson(organizationId: string, userId: string): Promise<PersonView> {
+    return (await this.loadPeople(organizationId, [userId])).get(userId) ?? unavailablePerson(userId);
+  }
+
+  /** Answers a person for every identifier: from memory while the name is young, and whenever the cloud is out of reach. */
+  async loadPeople(
+    organizationId: string,
+    userIds: readonly string[],
+  ): Promise<ReadonlyMap<string, PersonView>> {
+    this.#restore(organizationId);
+    const known = this.#known;
+    const now = this.#now();
+    const isFresh = this.#options.localData.snapshot.phase === 'fresh';
+    const ids = [...new Set(userIds)];
+    const missing = ids.filter((id) => {
+      const person = known.people.get(personKey(organizationId, id));
+      return !person || (isFresh && now - person.at >= NAME_LIFETIME_MILLISECONDS);
+    });
+    const mayAsk = missing.length > 0 && this.#options.canRefresh();
+    const names = mayAsk ? await this.#readNames(known, organizationId, missing) : null;
+    let resolved = false;
+    for (const id of missing) {
+      const key = personKey(organizationId, id);
+      const name = names?.get(id);
+      if (name !== undefined) {
+        known.people.set(key, { at: now, person: displayPerson(id, name) });
+        resolved = known.placeholders.delete(key) || resolved;
+      } else if (names) {
+        known.people.delete(key);
+        known.placeholders.delete(key);
+      } else if (!known.people.has(key)) known.placeholders.add(key);
+    }
+    const people = new Map(
+      ids.map((id) => [id, known.people.get(personKey(organizationId, id))?.person ?? unavailablePerson(id)]),
+    );
+    known.bound();
+    if (names) this.#save(organizationId);
+    if (resolved) this.#announce();
+    return people;
+  }
+
+  /** Asks again for people shown without their name, or for everybody in memory, and says so when views should change. */
+  async recheckPeople(mode: 'placeholders' | 'directory'): Promise<void> {
+    const scope = this.#openAccess()?.scope;
+    if (!scope) return;
+    const { accountId, organizationId } = scope;
+    this.#restore(organizationId);
+    const known = this.#known;
+    const prefix = personKey(organizationId, '');
+    const keys = new Set([...known.placeholders, ...(mode === 'directory' ? known.people.keys() : [])]);
+    const ids = [...keys]
+      .filter((key) => key.startsWith(prefix) && key !== personKey(organizationId, accountId))
+      .map((key) => key.slice(prefix.length));
+    const now = this.#now();
+    let changed = false;
+    for (let start = 0; start < ids.length; start += MAX_PROFILE_FAN_OUT) {
+      const asked = ids.slice(start, start + MAX_PROFILE_FAN_OUT);
+      const names = await this.#readBatch(organizationId, asked).catch(() => null);
+      if (known !== this.#known) return;
+      if (!names) break;
+      for (const id of asked) {
+        const key = personKey(organizationId, id);
+        const name = names.get(id);
+        const wasPlaceholder = known.placeholders.delete(key);
+        if (name === undefined) changed = known.people.delete(key) || changed;
+        else {
+          changed ||= wasPlaceholder || known.people.get(key)?.person.name !== name;
+          known.people.set(key, { at: now, person: displayPerson(id, name) });
+        }
+      }
+    }
+    if (!changed) return;
+    known.bound();
+    this.#save(organizationId);
+    this.#announce();
+  }
+
+  /** Null when the cloud did not answer: then what is known still serves. */
+  async #readNames(
+    known: KnownPeople,
+    organizationId: string,
+    ids: readonly string[],
+  ): Promise<ReadonlyMap<string, string> | null> {
+    const names = new Map<string, string>();
+    for (let start = 0; start < ids.length; start += MAX_PROFILE_FAN_OUT) {
+      const asked = ids.slice(start, start + MAX_PROFILE_FAN_OUT);
+      const batch = await this.#readBatch(organizationId, asked).catch((error: unknown) => {
+        if (error instanceof ProductBoundaryError) throw error;
+        return null;
+      });
+      if (known !== this.#known) throw new ProductBoundaryError('auth_expired', AUTH_REQUIRED);
+      if (!batch) return null;
+      for (const [id, name] of batch) names.set(id, name);
+    }
+    return names;
+  }
+
+  async #readBatch(organizationId: string, ids: readonly string[]): Promise<ReadonlyMap<string, string>> {
+    const profiles = await this.#options.organizations.loadProfiles(organizationId, ids);
+    const names = new Map(profiles.map(({ userId, displayName }) => [userId, displayName]));
+    if (names.size !== profiles.length || profiles.some(({ userId }) => !ids.includes(userId))) {
+      throw new ProductBoundaryError('unavailable', 'Profile hydration is malformed.');
+    }
+    return names;
+  }
+
+  #restore(organizationId: string): void {
+    const access = this.#openAccess();
+    const known = this.#known;
+    if (access?.scope.organizationId !== organizationId || known.restoredOrganizationId === organizationId) {
+      return;
+    }
+    known.restoredOrganizationId = organizationId;
+    try {
+      const saved = access.deviceState.get(savedPeople(access.scope));
+      for (const entry of saved?.value ?? []) {
+        const key = personKey(organizationId, entry.person.id);
+        if (!known.people.has(key)) known.people.set(key, entry);
+      }
+    } catch {
+      // The names are read from the cloud again.
+    }
+  }
+
+  #save(organizationId: string): void {
+    const access = this.#openAccess();
+    if (access?.scope.organizationId !== organizationId) return;
+    const prefix = personKey(organizationId, '');
+    const people = [...this.#known.people]
+      .filter(([key]) => key.startsWith(prefix))
+      .map(([, { at, person }]) => ({
+        at,
+        person: { id: person.id, name: person.name, initials: person.initials },
+      }))
+      .toSorted((left, right) => right.at - left.at);
+    try {
+      const updatedAt = this.#options.now();
+      access.deviceState.set({ ...savedPeople(access.scope), value: people, updatedAt });
+    } catch {
+      // The names in memory go on serving.
+    }
+  }
+
+  #openAccess(): LocalDataAccess | null {
+    return activeAccess(this.#options.localData, this.#options.session);
+  }
+
+  #announce(): void {
+    try {
+      this.#options.localData.notifyPeopleChanged();
+    } catch {
+      // The views show the names at their next read.
+    }
+  }
+
+  #now(): number {
+    return Date.parse(this.#options.now());
+  }
+}
+
+function personKey(organizationId: string, userId: string): string {
+  return `${organizationId}:${userId}`;
+}
+
+function savedPeople(scope: LocalDataScope) {
+  return {
+    scope: { kind: 'organization', scope },
+    namespace: 'product-display',
+    key: 'people',
+    codec: peopleDisplayCodec,
+  } as const;
+}

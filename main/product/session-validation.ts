@@ -1,0 +1,43 @@
+import { DesktopSessionControllerError, type DesktopSessionController } from '../cloud/session.ts';
+
+export type ValidatedSession = Pick<
+  DesktopSessionController,
+  'snapshot' | 'subscribe' | 'waitForAccessToken'
+>;
+
+/** Waits until the backend has confirmed the sign-in, and fails when it could not or when another member is signed in by then. */
+export async function awaitDesktopSessionValidation(
+  session: ValidatedSession,
+  signal?: AbortSignal,
+): Promise<void> {
+  signal?.throwIfAborted();
+  const before = session.snapshot;
+  await session.waitForAccessToken(signal);
+  if (session.snapshot.validation === 'refreshing') await untilValidated(session, signal);
+  signal?.throwIfAborted();
+  const { user, selectedOrganizationId, validation } = session.snapshot;
+  if (user?.id !== before.user?.id || selectedOrganizationId !== before.selectedOrganizationId) {
+    throw new DesktopSessionControllerError('session_invalid');
+  }
+  if (validation === 'unavailable') throw new DesktopSessionControllerError('cloud_unavailable');
+}
+
+function untilValidated(session: ValidatedSession, signal: AbortSignal | undefined): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const stop = () => {
+      end();
+      const reason: unknown = signal?.reason;
+      reject(reason instanceof Error ? reason : new Error('Session validation aborted', { cause: reason }));
+    };
+    const unsubscribe = session.subscribe(({ validation }) => {
+      if (validation === 'refreshing') return;
+      end();
+      resolve();
+    });
+    const end = () => {
+      unsubscribe();
+      signal?.removeEventListener('abort', stop);
+    };
+    signal?.addEventListener('abort', stop);
+  });
+}

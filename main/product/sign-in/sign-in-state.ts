@@ -1,0 +1,44 @@
+import type { DesktopSessionSnapshot, OrganizationAccess } from '../../cloud/session.ts';
+import type { AuthState } from '../../ipc/product-contract/auth/state.ts';
+import { ORGANIZATION_ROLES, type OrganizationOption } from '../../ipc/product-contract/people/people.ts';
+import { initials } from '../people/display-person.ts';
+
+export const SIGN_IN_UNAVAILABLE: AuthState = {
+  kind: 'unavailable',
+  message: 'Authentication is temporarily unavailable.',
+};
+
+/** How the window shows a member who is signed in: ready to work, or still to choose where. */
+export function signedInState(session: DesktopSessionSnapshot): AuthState {
+  const { user, selectedOrganizationId, pendingInvitations } = session;
+  if (!user) return { kind: 'unavailable', message: 'Product data is temporarily unavailable.' };
+  const organizations = session.organizations.map(organizationOption);
+  if (selectedOrganizationId === null) {
+    return {
+      kind: 'organization_required',
+      userName: user.displayName,
+      userEmail: user.email,
+      pendingInvitations: [...pendingInvitations],
+      organizations,
+    };
+  }
+  const organization = organizations.find(({ id }) => id === selectedOrganizationId);
+  if (!organization) return { kind: 'suspended', message: 'Organization access ended.' };
+  return {
+    kind: 'ready',
+    organizationId: organization.id,
+    organizationName: organization.name,
+    userId: user.id,
+    userName: user.displayName,
+    userInitials: initials(user.displayName),
+    userEmail: user.email,
+    ...(organization.role === undefined ? {} : { organizationRole: organization.role }),
+    organizations,
+  };
+}
+
+function organizationOption(organization: OrganizationAccess): OrganizationOption {
+  const { id, name, creatorEmailDomain, websiteDomain } = organization;
+  const role = ORGANIZATION_ROLES.find((known) => known === organization.role);
+  return { id, name, creatorEmailDomain, websiteDomain, ...(role === undefined ? {} : { role }) };
+}

@@ -1,0 +1,109 @@
+import { expect, test, vi } from 'vitest';
+import { CloudSupabaseError } from '../../cloud/errors.ts';
+import {
+  ACME,
+  BOLT,
+  MEMBER,
+  STRANGER,
+  memberPage,
+  sessionFixture,
+} from '../../cloud/testing/session-fixture.ts';
+import { productApplication } from '../testing/application.ts';
+import { TestLocalData } from '../testing/local-data.ts';
+
+function fixture(
+  stored: Parameters<typeof sessionFixture>[0] = { minutesLeft: 60 },
+  aiSetup?: { loadAiSetupReady: () => Promise<boolean> },
+) {
+  const localData = new TestLocalData();
+  const session = sessionFixture(stored);
+  const application = productApplication(session, localData, {}, { aiSetup });
+  return { application, localData, ...session };
+}
+
+const ann = {
+  kind: 'ready',
+  organizationId: ACME,
+  organizationName: 'Acme',
+  organizationRole: 'owner',
+  userId: MEMBER,
+  userName: 'Ann',
+  userInitials: 'A',
+};
+
+test('a restored member finds their organization open, and the agents still to be set up', async () => {
+  const { application, localData } = fixture();
+  expect(await application.loadAuthState()).toMatchObject({
+    kind: 'ai_setup_required',
+    account: ann,
+    checkFailed: true,
+  });
+  await application.loadAuthState();
+  expect(localData.calls).toEqual([`activate ${ACME}`]);
+});
+
+test('the agents are asked after until they are ready, and then no more', async () => {
+  const loadAiSetupReady = vi.fn(async () => false);
+  const { application } = fixture(undefined, { loadAiSetupReady });
+  expect(await application.loadAuthState()).toMatchObject({ kind: 'ai_setup_required', checkFailed: false });
+  loadAiSetupReady.mockRejectedValueOnce(new Error('no catalogue'));
+  expect(await application.loadAuthState()).toMatchObject({ kind: 'ai_setup_required', checkFailed: true });
+  loadAiSetupReady.mockResolvedValue(true);
+  expect(await application.loadAuthState()).toMatchObject(ann);
+  expect(await application.loadAuthState()).toMatchObject(ann);
+  expect(loadAiSetupReady).toHaveBeenCalledTimes(3);
+});
+
+test('another organization is entered before the data of the one before goes', async () => {
+  const { application, localData, controller, purge } = fixture();
+  await application.loadAuthState();
+  localData.calls.length = 0;
+  purge.organizationSwitch.mockRejectedValueOnce(new Error('disk'));
+  expect(await application.selectOrganization(BOLT)).toMatchObject({ ok: false, issue: 'unavailable' });
+  expect(localData.calls).toEqual(['deliver usage']);
+  expect(await application.selectOrganization(BOLT)).toEqual({ ok: true, value: null });
+  expect(localData.calls.slice(2)).toEqual([`purge ${ACME}`, `activate ${BOLT}`]);
+  expect(controller.snapshot.selectedOrganizationId).toBe(BOLT);
+  expect(await application.selectOrganization(STRANGER)).toMatchObject({ issue: 'forbidden' });
+});
+
+test('signing out removes the local data, and says so when it could not', async () => {
+  const { application, localData } = fixture();
+  await application.loadAuthState();
+  localData.calls.length = 0;
+  expect(await application.signOut()).toEqual({ ok: true, value: null });
+  expect(localData.calls).toEqual(['deliver usage', `purge account ${MEMBER}`]);
+  expect(await application.loadAuthState()).toEqual({ kind: 'signed_out' });
+
+  const second = fixture();
+  await second.application.loadAuthState();
+  vi.spyOn(second.localData, 'purgeAccount').mockRejectedValue(new Error('disk'));
+  expect(await second.application.signOut()).toMatchObject({ ok: false, issue: 'auth_expired' });
+  expect(second.controller.snapshot.phase).toBe('signed_out');
+});
+
+test('a sign-in that fails while the cloud is away costs no local data', async () => {
+  const { application, localData, auth, organizations } = fixture();
+  await application.loadAuthState();
+  const away = new CloudSupabaseError('unavailable', 'away');
+  auth.getUser.mockRejectedValue(away);
+  organizations.bootstrapCurrentUser.mockRejectedValue(away);
+  localData.calls.length = 0;
+  expect(await application.signIn()).toMatchObject({ ok: false, issue: 'unknown' });
+  await application.loadAuthState();
+  expect(localData.calls).toEqual([]);
+});
+
+test.each([
+  [
+    'no organization chosen',
+    null,
+    2,
+    { kind: 'organization_required', organizations: [{ id: ACME }, { id: BOLT }] },
+  ],
+  ['no organization at all', null, 0, { kind: 'organization_required', organizations: [] }],
+])('%s', async (_, organizationId, count, state) => {
+  const { application, organizations } = fixture({ minutesLeft: 60, organizationId });
+  organizations.bootstrapCurrentUser.mockResolvedValue(memberPage(...[ACME, BOLT].slice(0, count)));
+  expect(await application.loadAuthState()).toMatchObject(state);
+});

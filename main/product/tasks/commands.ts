@@ -1,0 +1,260 @@
+import { CloudSupabaseError } from '../../cloud/errors.ts';
+import { emitOperationDiagnostic } from '../../cloud/request-diagnostics.ts';
+import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { canPerformTaskAction, type TaskAction } from '../../contracts/work-items/permissions.ts';
+import type { TaskCommand, TaskMutationValue } from '../../ipc/product-contract/tasks/commands.ts';
+import type { TaskView } from '../../ipc/product-contract/tasks/views.ts';
+import type {
+  CollaborationRepository,
+  ReservedAttachment,
+  TaskCommand as TaskWrite,
+  TaskDefinitionSaveResult,
+} from '../../repositories/collaboration.ts';
+import type { TaskRecord } from '../../repositories/records.ts';
+import type { ActiveMember, CloudProductContext } from '../context/context.ts';
+import type { CloudProductReads } from '../reads/product-reads.ts';
+import { mapComment } from './comments.ts';
+import { completeTask } from './completion.ts';
+import { foreignTask } from './lists.ts';
+import type { TaskViews } from './views.ts';
+
+const BOARD_TASK_REOPEN_REFUSED =
+  "This task is part of a workflow made from a template, so it can't be reopened on its own. To run it again, go back to this task's stage in the workflow.";
+
+/** Puts the files that a member chose for a comment where the backend keeps them. */
+export interface CommentAttachmentUpload {
+  prepare(input: {
+    readonly organizationId: string;
+    readonly taskId: string;
+    readonly attachmentHandleIds: readonly string[];
+  }): Promise<readonly ReservedAttachment[]>;
+}
+
+export interface TaskCommandsOptions {
+  readonly context: CloudProductContext;
+  readonly cloud: CollaborationRepository;
+  readonly reads: CloudProductReads;
+  readonly views: TaskViews;
+  readonly attachments: CommentAttachmentUpload | null;
+  readonly onOperationDiagnostic: RecordDiagnostic | undefined;
+}
+
+type CommandOf<Kind extends TaskCommand['kind']> = Extract<TaskCommand, { readonly kind: Kind }>;
+type ChangeCommand = Exclude<
+  TaskCommand,
+  { readonly kind: 'create_from_chat' | 'add_comment' | 'create' | 'edit' }
+>;
+
+/** Carries out a member's commands on tasks: one write to the backend each, and the local copy before the answer. */
+export class TaskCommands {
+  readonly #options: TaskCommandsOptions;
+
+  constructor(options: TaskCommandsOptions) {
+    this.#options = options;
+  }
+
+  /** To be called within an operation of the product context. */
+  async execute(command: TaskCommand): Promise<TaskMutationValue> {
+    const { context } = this.#options;
+    const active = await context.active();
+    if (command.kind === 'create_from_chat') throw unavailable('The chat runtime is unavailable.');
+    const idempotencyKey = context.idempotencyKey();
+    switch (command.kind) {
+      case 'add_comment':
+        return this.#addComment(command, idempotencyKey, active);
+      case 'create':
+      case 'edit':
+        return this.#saveDefinition(command, idempotencyKey, active);
+      default: {
+        const { taskId, expectedRevision } = command;
+        return this.#change(command, { taskId, expectedRevision, idempotencyKey }, active);
+      }
+    }
+  }
+
+  async #addComment(
+    { taskId, body, attachmentHandleIds }: CommandOf<'add_comment'>,
+    idempotencyKey: string,
+    { organizationId }: ActiveMember,
+  ): Promise<TaskMutationValue> {
+    const { context, cloud, attachments: upload } = this.#options;
+    let attachments: readonly ReservedAttachment[] = [];
+    if (attachmentHandleIds.length > 0) {
+      if (!upload) throw unavailable('Task attachment upload is not configured.');
+      attachments = await upload.prepare({ organizationId, taskId, attachmentHandleIds });
+    }
+    const comment = await cloud.addComment({ taskId, body, attachments, idempotencyKey });
+    await context.refreshAfterMutation(
+      { resource: 'task', id: taskId },
+      { taskIds: [taskId], workflowIds: [] },
+    );
+    const authors = comment.authorUserId === null ? [] : [comment.authorUserId];
+    return mapComment(comment, await context.people.loadPeople(organizationId, authors));
+  }
+
+  async #saveDefinition(
+    command: CommandOf<'create' | 'edit'>,
+    idempotencyKey: string,
+    active: ActiveMember,
+  ): Promise<TaskView> {
+    const { context, cloud, views, onOperationDiagnostic } = this.#options;
+    const { organizationId, userId } = active;
+    const start = performance.now();
+    let result: TaskDefinitionSaveResult;
+    if (command.kind === 'create') {
+      const { kind: _, projectId, ...patch } = command;
+      const created = { organizationId, taskId: null, expectedRevision: null, idempotencyKey, projectId };
+      result = await cloud.saveTaskDefinition({ ...created, patch });
+    } else {
+      const { kind: _, taskId, expectedRevision, ...patch } = command;
+      const isDueDate = Object.keys(patch).every((field) => field === 'dueOn');
+      await this.#assertAllowed(taskId, expectedRevision, active, isDueDate ? 'edit_due_date' : 'edit');
+      const edit = { organizationId, taskId, expectedRevision, idempotencyKey, patch };
+      result = await staleAsConflict(cloud.saveTaskDefinition(edit));
+      if (result.task.id !== taskId) throw invalidAnswer();
+    }
+    const { task, committedTask, membership, replayed } = result;
+    if (task.organizationId !== organizationId || (membership?.userId ?? userId) !== userId) {
+      throw invalidAnswer();
+    }
+    const saved = performance.now();
+    await context.refreshAfterMutation(
+      { resource: 'task', id: task.id, revision: committedTask.revision },
+      { taskIds: [task.id], workflowIds: [] },
+    );
+    const view = await views.mapSavedTask(result, active);
+    emitOperationDiagnostic(onOperationDiagnostic, {
+      component: 'product-task',
+      code: 'definition.confirmed',
+      level: 'info',
+      attributes: {
+        kind: command.kind,
+        replayed,
+        commandMs: Math.round(saved - start),
+        presentationMs: Math.round(performance.now() - saved),
+        commandCalls: 1,
+      },
+    });
+    return view;
+  }
+
+  async #change(command: ChangeCommand, write: TaskWrite, active: ActiveMember): Promise<TaskView> {
+    const { context, views } = this.#options;
+    const task = await this.#write(command, write, active);
+    if (task.organizationId !== active.organizationId || task.id !== write.taskId) throw invalidAnswer();
+    // A task that ended may have ended, or moved on, its workflow.
+    const isEnded = ['completed', 'cancelled', 'error'].includes(task.status);
+    await context.refreshAfterMutation(
+      { resource: 'task', id: task.id, revision: task.revision },
+      { taskIds: [task.id], workflowIds: isEnded && task.workflowId !== null ? [task.workflowId] : [] },
+    );
+    return views.mapTask(task, active);
+  }
+
+  async #write(command: ChangeCommand, write: TaskWrite, active: ActiveMember): Promise<TaskRecord> {
+    const { cloud } = this.#options;
+    const { organizationId } = active;
+    switch (command.kind) {
+      case 'archive':
+      case 'restore':
+        return cloud.setTaskArchived({ ...write, archived: command.kind === 'archive' });
+      case 'cancel':
+        return cloud.setTaskStatus({ ...write, status: 'cancelled' });
+      case 'start':
+        return cloud.setTaskStatus({ ...write, status: 'in_progress' });
+      case 'complete':
+        return completeTask(cloud, await this.#load(write.taskId, active), write, command.outputId);
+      case 'reassign':
+        await this.#assertAllowed(write.taskId, write.expectedRevision, active, 'reassign');
+        return staleAsConflict(cloud.reassignTask({ ...write, ownerId: command.ownerId }));
+      case 'review': {
+        const { outputHash } = await this.#load(write.taskId, active);
+        if (outputHash === null) throw unavailable('The task output is not reviewable.');
+        const { score, comment } = command;
+        return cloud.submitOrReplaceReview({ ...write, reviewedOutputHash: outputHash, score, comment });
+      }
+      case 'reopen':
+        return this.#reopen(command, write);
+      case 'reduce_retries':
+        return cloud.reduceTaskRetries({ ...write, organizationId, remaining: command.remaining });
+      case 'decline_share':
+        return cloud.resolveTaskShare({ ...write, decision: 'decline' });
+      case 'cancel_share':
+        return cloud.resolveTaskShare({ ...write, decision: 'cancel' });
+      case 'accept_share': {
+        const { executionType } = await this.#load(write.taskId, active);
+        // An agent's task first needs its skills and connectors on this device.
+        if (executionType !== 'user')
+          throw unavailable('Shared agent tasks are unavailable in this desktop build.');
+        return cloud.resolveTaskShare({ ...write, decision: 'accept' });
+      }
+      case 'configure_agent':
+        throw unavailable('Agent setup is unavailable in this desktop build.');
+      case 'apply_template':
+        throw unavailable('Loading a template is unavailable.');
+    }
+  }
+
+  async #reopen({ mode, acknowledgedAffectedTaskIds }: CommandOf<'reopen'>, write: TaskWrite) {
+    const { cloud } = this.#options;
+    try {
+      const cascade = mode === 'cascade';
+      const tasks = await cloud.reopenTask({ ...write, cascade, acknowledgedAffectedTaskIds });
+      return tasks.find(({ id }) => id === write.taskId) ?? unavailableTask();
+    } catch (error) {
+      if (error instanceof CloudSupabaseError && error.message === 'board_backward_reopen_not_supported') {
+        throw new ProductBoundaryError('failed_precondition', BOARD_TASK_REOPEN_REFUSED);
+      }
+      throw error;
+    }
+  }
+
+  async #load(taskId: string, { organizationId }: ActiveMember): Promise<TaskRecord> {
+    const task = await this.#options.cloud.loadTask(organizationId, taskId);
+    if (task?.id === taskId && task.organizationId === organizationId) return task;
+    throw foreignTask();
+  }
+
+  /**
+   * Spares the member a write that would be refused. A task that has moved on may have done so by this very command, whose
+   * answer was lost: then the backend decides, which answers the command again or refuses it as outdated.
+   */
+  async #assertAllowed(
+    taskId: string,
+    expectedRevision: number,
+    active: ActiveMember,
+    action: TaskAction,
+  ): Promise<void> {
+    const { reads, views } = this.#options;
+    const task = await this.#load(taskId, active);
+    if (task.revision !== expectedRevision) return;
+    const workflow = task.workflowId === null ? null : await reads.workflow(task.workflowId);
+    if (canPerformTaskAction(task, workflow, await views.actorOf(task, active), action)) return;
+    throw new ProductBoundaryError(
+      'forbidden',
+      action === 'reassign' ? 'Task reassignment is unavailable.' : 'Task editing is unavailable.',
+    );
+  }
+}
+
+async function staleAsConflict<Value>(write: Promise<Value>): Promise<Value> {
+  try {
+    return await write;
+  } catch (error) {
+    if (!(error instanceof CloudSupabaseError) || error.code !== 'stale_revision') throw error;
+    throw new ProductBoundaryError('conflict', 'This task changed. Refresh it before trying again.', true);
+  }
+}
+
+function unavailable(message: string): ProductBoundaryError {
+  return new ProductBoundaryError('unavailable', message);
+}
+
+function unavailableTask(): never {
+  throw unavailable('Product data is temporarily unavailable.');
+}
+
+function invalidAnswer(): ProductBoundaryError {
+  return new ProductBoundaryError('forbidden', 'Task mutation returned an invalid task.');
+}

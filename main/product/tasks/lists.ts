@@ -1,0 +1,223 @@
+import { isCloudTransportUnavailable } from '../../cloud/errors.ts';
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { MAX_CACHE_PAGES } from '../../contracts/product/limits.ts';
+import type { TaskListQuery } from '../../ipc/product-contract/tasks/queries.ts';
+import type { CacheRecordView, TaskCursor } from '../../local-data/cache.ts';
+import { taskFromCache } from '../../local-data/records.ts';
+import type {
+  CollaborationRepository,
+  TaskListQuery as CloudTaskQuery,
+} from '../../repositories/collaboration.ts';
+import { isTaskStatus } from '../../repositories/records.ts';
+import type { ActiveMember, CloudProductContext } from '../context/context.ts';
+import { encodeCursorText } from '../reads/cursors.ts';
+import type { CloudProductReads, ProductTask } from '../reads/product-reads.ts';
+import { isPlacedList, taskMatchesQuery, taskRecordQuery, type TaskRead } from './matching.ts';
+import { decodeTaskPageCursor, encodeTaskPageCursor, type TaskPageCursor } from './page-cursor.ts';
+import type { ManualPlacement, TaskPlacements } from './placements.ts';
+
+export interface TaskListsOptions {
+  readonly context: CloudProductContext;
+  readonly cloud: Pick<CollaborationRepository, 'listTasks' | 'loadTask'>;
+  readonly reads: CloudProductReads;
+  readonly placements: TaskPlacements;
+}
+
+interface RecordPage {
+  readonly tasks: readonly ProductTask[];
+  readonly next: TaskCursor | null;
+}
+
+export interface TaskPage {
+  readonly items: readonly ProductTask[];
+  readonly nextCursor: string | null;
+}
+
+/** Finds the tasks of the member's lists: on this device while its copy is readable, else in the cloud. */
+export class TaskLists {
+  readonly #options: TaskListsOptions;
+
+  constructor(options: TaskListsOptions) {
+    this.#options = options;
+  }
+
+  async loadTask(taskId: string, { organizationId }: ActiveMember): Promise<ProductTask | null> {
+    const { context, cloud } = this.#options;
+    if (context.cachedRead()) return this.#savedTask(taskId);
+    try {
+      const task = await cloud.loadTask(organizationId, taskId);
+      if (!task || (task.id === taskId && task.organizationId === organizationId)) return task;
+    } catch (error) {
+      const saved = isCloudTransportUnavailable(error) ? this.#savedTask(taskId) : null;
+      if (!saved) throw error;
+      return saved;
+    }
+    throw foreignTask();
+  }
+
+  /** Whether a task has left the lists of open work for good, as far as this device knows. */
+  isOver(taskId: string): boolean {
+    const task = this.#savedTask(taskId);
+    return !task || task.archivedAt !== null || task.status === 'completed' || task.status === 'cancelled';
+  }
+
+  today(query: TaskListQuery, { userId }: ActiveMember): readonly ProductTask[] {
+    const { dueThrough, projectId } = query;
+    if (dueThrough === undefined) throw new ProductBoundaryError('unavailable', 'Today date is missing.');
+    const { cache, scope } = this.#options.context.readableLocalAccess();
+    const day = { scope, actorId: userId, dueThrough, ...(projectId ? { projectId } : {}) };
+    return cache.listTodayTaskRecords(day).map(shownTask);
+  }
+
+  /** One page of a list: what is pinned to its top, then its own order, then what is pinned to its end. */
+  async page(query: TaskListQuery, active: ActiveMember): Promise<TaskPage> {
+    const placed = isPlacedList(query);
+    const entries = placed ? this.#options.placements.entries(active.scope) : [];
+    const pinned = (placement: ManualPlacement) =>
+      entries.filter((entry) => entry.placement === placement).map(({ taskId }) => taskId);
+    const pinnedLast = pinned('deprioritized');
+    const page = new PageInProgress(query.limit);
+    let cursor = decodeTaskPageCursor(query.cursor, placed);
+    if (cursor.phase === 'priority') {
+      const offset = await this.#fillPinned(page, pinned('priority'), cursor.offset, query, active);
+      if (offset !== null) return page.end({ phase: 'priority', offset });
+      cursor = { phase: 'automatic', after: null };
+      if (page.isFull) return page.end(cursor);
+    }
+    if (cursor.phase === 'automatic') {
+      const excludedIds = entries.map(({ taskId }) => taskId);
+      const after = await this.#fillAutomatic(page, cursor.after, excludedIds, query, active);
+      if (after !== null) return page.end({ phase: 'automatic', after });
+      cursor = { phase: 'deprioritized', offset: 0 };
+      if (page.isFull) return page.end(pinnedLast.length > 0 ? cursor : null);
+    }
+    const offset = await this.#fillPinned(page, pinnedLast, cursor.offset, query, active);
+    return page.end(offset === null ? null : { phase: 'deprioritized', offset });
+  }
+
+  /** Answers where to go on, or null when no pinned task is left. */
+  async #fillPinned(
+    page: PageInProgress,
+    taskIds: readonly string[],
+    start: number,
+    query: TaskListQuery,
+    active: ActiveMember,
+  ): Promise<number | null> {
+    let offset = start;
+    for (; offset < taskIds.length && !page.isFull; offset += 1) {
+      const task = await this.loadTask(taskIds[offset] ?? '', active);
+      if (task && (await this.#matches(task, query, active))) page.items.push(task);
+    }
+    return offset < taskIds.length ? offset : null;
+  }
+
+  async #fillAutomatic(
+    page: PageInProgress,
+    start: TaskCursor | null,
+    excludedIds: readonly string[],
+    query: TaskListQuery,
+    active: ActiveMember,
+  ): Promise<TaskCursor | null> {
+    let after = start;
+    for (let round = 0; round < MAX_CACHE_PAGES; round += 1) {
+      const read = { after, excludedIds, limit: page.room };
+      const { tasks, next } = await this.#records(query, read, active);
+      for (const task of tasks) {
+        const isLast = task === tasks.at(-1);
+        if (excludedIds.includes(task.id) || !(await this.#matches(task, query, active))) continue;
+        page.items.push(task);
+        if (page.isFull) return isLast ? next : positionOf(task, query);
+      }
+      if (next === null) return null;
+      after = next;
+    }
+    return after;
+  }
+
+  #matches(task: ProductTask, query: TaskListQuery, { userId }: ActiveMember): Promise<boolean> {
+    return taskMatchesQuery(task, query, userId, (id) => this.#options.reads.workflow(id));
+  }
+
+  async #records(query: TaskListQuery, read: TaskRead, active: ActiveMember): Promise<RecordPage> {
+    const { context, cloud } = this.#options;
+    if (context.cachedRead()) return this.#savedRecords(query, read, active);
+    try {
+      const { items, nextCursor } = await cloud.listTasks(cloudQuery(query, read, active));
+      if (items.some(({ organizationId }) => organizationId !== active.organizationId)) throw foreignTask();
+      const last = items.at(-1);
+      return { tasks: items, next: nextCursor !== null && last ? positionOf(last, query) : null };
+    } catch (error) {
+      if (!isCloudTransportUnavailable(error)) throw error;
+      return this.#savedRecords(query, read, active);
+    }
+  }
+
+  #savedRecords(query: TaskListQuery, read: TaskRead, { userId }: ActiveMember): RecordPage {
+    const { cache, scope } = this.#options.context.readableLocalAccess();
+    const { records, hasMore } = cache.listTaskRecords({ ...taskRecordQuery(query, userId, read), scope });
+    const tasks = records.map(shownTask);
+    const last = tasks.at(-1);
+    return { tasks, next: hasMore && last ? positionOf(last, query) : null };
+  }
+
+  #savedTask(taskId: string): ProductTask | null {
+    const { cache, scope } = this.#options.context.readableLocalAccess();
+    const record = cache.getRecord(scope, 'tasks', taskId);
+    return record && taskFromCache(record);
+  }
+}
+
+class PageInProgress {
+  readonly items: ProductTask[] = [];
+  readonly #limit: number;
+
+  constructor(limit: number) {
+    this.#limit = limit;
+  }
+
+  get room(): number {
+    return this.#limit - this.items.length;
+  }
+
+  get isFull(): boolean {
+    return this.room <= 0;
+  }
+
+  end(next: TaskPageCursor | null): TaskPage {
+    return { items: this.items, nextCursor: next && encodeTaskPageCursor(next) };
+  }
+}
+
+/** As the member left it, also when the cloud has not confirmed the change yet. */
+function shownTask(record: CacheRecordView): ProductTask {
+  const { id, optimistic, updatedAt } = record;
+  const payload = optimistic?.state === 'pending' ? optimistic.payload : record.payload;
+  return { ...taskFromCache({ id, payload }), updatedAt };
+}
+
+function positionOf(task: ProductTask, query: TaskListQuery): TaskCursor {
+  return { id: task.id, value: isPlacedList(query) ? task.dueOn : task.updatedAt };
+}
+
+/** What the cloud cannot filter by is left to the look at each task. */
+function cloudQuery(query: TaskListQuery, read: TaskRead, active: ActiveMember): CloudTaskQuery {
+  const { userId, organizationId } = active;
+  const { archived, orArchived, order, ...records } = taskRecordQuery(query, userId, read);
+  const statuses = records.statuses?.filter(isTaskStatus);
+  const { after, limit } = read;
+  return {
+    organizationId,
+    page: { limit, after: after && encodeCursorText({ id: after.id, value: after.value ?? 'none' }) },
+    ownerId: records.ownerId ?? records.involvedId,
+    projectId: records.projectId,
+    sourceTemplateFamilyIds: records.sourceTemplateFamilyIds,
+    priority: query.filters.priority ?? undefined,
+    ...(order === 'due' ? { orderBy: order } : {}),
+    ...(records.withoutWorkflow ? { workflowId: null } : {}),
+    ...(orArchived && statuses ? { archivedOrStatuses: statuses } : { archived, statuses }),
+  };
+}
+
+export function foreignTask(): ProductBoundaryError {
+  return new ProductBoundaryError('forbidden', 'Task access is unavailable.');
+}

@@ -1,0 +1,38 @@
+import type { TaskStatus } from '../../ipc/product-contract/primitives/index.ts';
+import type { ProductTask } from '../reads/product-reads.ts';
+
+type StatusEvidence = Pick<ProductTask, 'status' | 'runStatus' | 'executionError'>;
+
+/** The statuses, as the database counts them, of tasks on which work is still to be done. */
+export const ACTIVE_TASK_STATUSES = [
+  'not_started',
+  'in_progress',
+  'needs_input',
+  'needs_review',
+  'error',
+  'waiting',
+  'sharing',
+] as const;
+
+/** Members see one status for everything that waits for a person. */
+export function publicTaskStatus(status: ProductTask['status']): TaskStatus {
+  return status === 'needs_input' || status === 'needs_review' ? 'needs_attention' : status;
+}
+
+export function taskRetriesUsedUp(task: StatusEvidence): boolean {
+  return task.status === 'error' && task.executionError === 'retry_exhausted';
+}
+
+/** The agent failed for good, and nobody can send the work back a stage: the task is over, like a cancelled one. */
+export function taskFinishedByRetries(task: StatusEvidence): boolean {
+  return taskRetriesUsedUp(task) && task.runStatus !== null && task.runStatus !== 'succeeded';
+}
+
+export function isTaskInCancelledView(task: StatusEvidence): boolean {
+  return task.status === 'cancelled' || taskFinishedByRetries(task);
+}
+
+/** The agent of a task in progress has not begun yet. */
+export function taskLaunchPending({ status, runStatus }: StatusEvidence): boolean {
+  return status === 'in_progress' && runStatus === 'starting';
+}

@@ -1,0 +1,314 @@
+import { expect, test, vi } from 'vitest';
+import { CloudSupabaseError } from '../../cloud/errors.ts';
+import { ACME, MEMBER, STRANGER } from '../../cloud/testing/session-fixture.ts';
+import type { TaskPage } from '../../ipc/product-contract/tasks/views.ts';
+import type { ProductResult } from '../../contracts/product/result.ts';
+import { dispatchDesktopProductRequest } from '../../ipc/product-contract/dispatch.ts';
+import { parseTaskListQuery, type TaskListQuery } from '../../ipc/product-contract/tasks/queries.ts';
+import { mapTask } from '../../repositories/records.ts';
+import { signedInApplication, taskRow, testId, workflowRow } from '../testing/application.ts';
+import type { Row } from '../testing/local-data.ts';
+
+const saved = { fresh: false };
+const away = new CloudSupabaseError('unavailable', 'away', { cause: new TypeError('fetch failed') });
+
+function query(status: TaskListQuery['status'], changes: Partial<TaskListQuery> = {}): TaskListQuery {
+  const filters = { workflowSearch: '', priority: null, taskStatus: null, due: { kind: 'any' } } as const;
+  return parseTaskListQuery({ status, search: '', cursor: null, limit: 20, filters, ...changes });
+}
+
+function value<Value>(result: ProductResult<Value>): Value {
+  if (result.ok) return result.value;
+  throw new Error(`${result.issue}: ${result.message}`);
+}
+
+/** A row as a procedure answers it, as a record. */
+function cloudTask(row: Row) {
+  const columns = [
+    'reviewer_id',
+    'description',
+    'instructions',
+    'outcome_key',
+    'scheduled_for',
+    'archived_at',
+    'agent_configuration',
+    'result_text',
+    'result_data',
+    'output_hash',
+    'review_comment',
+    'review_score',
+    'reviewed_at',
+    'reviewed_by',
+    'reviewed_output_hash',
+    'source_library_branch_id',
+    'source_lineage_root_id',
+    'source_revision',
+    'source_content_hash',
+  ];
+  return mapTask({
+    ...Object.fromEntries(columns.map((column) => [column, null])),
+    canvas_position: { x: 0, y: 0 },
+    feedback_required: true,
+    ...row,
+  });
+}
+
+const exhausted = { status: 'error', execution_error: 'retry_exhausted' };
+const board = workflowRow(90, { settings: { workflow_board: {} } });
+const rows = {
+  workflows: [board, workflowRow(91, { archived_at: '2026-04-01T00:00:00Z' }), workflowRow(92)],
+  tasks: [
+    taskRow(1, { due_on: '2026-05-03' }),
+    taskRow(2, { due_on: '2026-05-01', title: 'Order  BEANS' }),
+    taskRow(3, {
+      owner_id: STRANGER,
+      reviewer_id: MEMBER,
+      execution_type: 'agent_review',
+      status: 'needs_review',
+    }),
+    taskRow(4, { status: 'completed' }),
+    taskRow(5, { status: 'cancelled' }),
+    taskRow(6, { ...exhausted, run_status: 'failed' }),
+    taskRow(7, { ...exhausted, run_status: 'succeeded' }),
+    taskRow(8, { status: 'blocked' }),
+    taskRow(9, { archived_at: '2026-04-01T00:00:00Z' }),
+    taskRow(10, {
+      workflow_id: board.id,
+      status: 'in_progress',
+      run_status: 'starting',
+      execution_type: 'agent',
+    }),
+    taskRow(11, { workflow_id: testId(91) }),
+    taskRow(12, { status: 'not_started', priority: 'critical', scheduled_for: '2026-06-01T08:00:00Z' }),
+    taskRow(13, { status: 'needs_input', execution_type: 'agent' }),
+  ],
+};
+
+const waiting = { workflowSearch: '', priority: null, due: { kind: 'any' } } as const;
+test.each<[string, TaskListQuery, readonly number[]]>([
+  ['open work by its due date', query('open'), [2, 1, 3, 7, 10, 12, 13]],
+  ['own work', query('assigned'), [2, 1, 7, 10, 12, 13]],
+  ['completed', query('completed'), [4]],
+  ['cancelled, or given up by its agent', query('cancelled'), [6, 5]],
+  ['archived or over', query('cancelled_or_archived'), [9, 6, 5]],
+  ['scheduled', query('scheduled'), [12]],
+  ['what needs the member', query('alerts', { alertKind: 'needs_me' }), [13, 7, 3]],
+  ['critical', query('alerts', { alertKind: 'owned_critical' }), [12]],
+  ['a search in any case', query('open', { search: ' beans ' }), [2]],
+  [
+    'outside workflows',
+    query('open', { filters: { ...waiting, taskStatus: null, workflowSearch: 'no work' } }),
+    [2, 1, 3, 7, 12, 13],
+  ],
+  [
+    'an agent about to start',
+    query('open', { filters: { ...waiting, taskStatus: 'not_started' } }),
+    [2, 1, 10, 12],
+  ],
+  ['blocked only when asked for', query('open', { filters: { ...waiting, taskStatus: 'blocked' } }), [8]],
+  ['due today', query('today', { limit: 5, dueThrough: '2026-05-02' }), [2]],
+])('the list of %s comes from this device, and the same from the cloud', async (_, asked, numbers) => {
+  const listTasks = vi.fn(async () => ({ items: rows.tasks.map(cloudTask), nextCursor: null }));
+  const loadWorkflowAggregate = async (_organizationId: string, id: string) => {
+    const row = rows.workflows.find((workflow) => workflow.id === id);
+    const workflow = { id, organizationId: ACME, title: row?.title, archivedAt: row?.archived_at ?? null };
+    return { workflow: { ...workflow, completedAt: null }, tasks: [], memberships: [] } as never;
+  };
+  const cloud = {
+    collaboration: { listTasks, loadTaskRetryRemaining: async () => null },
+    productMcp: { loadWorkflowAggregate },
+  };
+  const { application, localData } = await signedInApplication(rows, cloud);
+  const list = async () => value(await application.listTasks(asked)).items.map(({ id }) => id);
+  const ids = numbers.map(testId);
+  expect(await list()).toEqual(ids);
+  expect(listTasks).not.toHaveBeenCalled();
+  if (asked.status === 'today') return;
+  localData.snapshot = { ...localData.snapshot, phase: 'empty', cacheGenerationId: null };
+  expect((await list()).toSorted()).toEqual(ids.toSorted());
+});
+
+test('pages hold every task once: the pinned first, the put-off last', async () => {
+  const tasks = Array.from({ length: 7 }, (_, index) => taskRow(index, { due_on: `2026-05-0${index + 1}` }));
+  const loadTask = async (_organizationId: string, id: string) => {
+    const row = tasks.find((task) => task.id === id);
+    return row ? cloudTask(row) : null;
+  };
+  const { application } = await signedInApplication({ tasks }, { collaboration: { loadTask } });
+  value(await application.setTaskPlacement(testId(5), 'priority'));
+  value(await application.setTaskPlacement(testId(0), 'deprioritized'));
+  for (const limit of [1, 2, 3, 7]) {
+    const seen: string[] = [];
+    let cursor: string | null = null;
+    do {
+      const page: TaskPage = value(await application.listTasks(query('open', { limit, cursor })));
+      seen.push(...page.items.map(({ id }) => id));
+      cursor = page.nextCursor;
+    } while (cursor !== null);
+    expect(seen).toEqual([5, 1, 2, 3, 4, 6, 0].map(testId));
+  }
+  const foreign = `tc2.${Buffer.from('{"phase":"priority","offset":0}').toString('base64url')}`;
+  expect(await application.listTasks(query('archived', { cursor: foreign }))).toMatchObject({
+    message: 'Task page cursor is invalid.',
+  });
+});
+
+test('a full set of pins lets go of a task that is over, and refuses once all are open', async () => {
+  const tasks = Array.from({ length: 202 }, (_, index) =>
+    taskRow(index, index === 7 ? { status: 'completed' } : {}),
+  );
+  const loadTask = async (_organizationId: string, id: string) => cloudTask(taskRow(Number(id.slice(-12))));
+  const { application } = await signedInApplication({ tasks }, { collaboration: { loadTask } });
+  const pin = (number: number) => application.setTaskPlacement(testId(number), 'priority');
+  for (let number = 0; number < 201; number += 1) value(await pin(number));
+  expect(await pin(201)).toMatchObject({ message: 'At most 200 tasks can have a manual placement.' });
+  value(await pin(200));
+});
+
+test('a view tells what the member may do, and why a task waits', async () => {
+  const source = { id: 'c', from_task_id: testId(1), outcome_key: 'completed', required: true };
+  const workflow_id = testId(92);
+  const { application } = await signedInApplication({
+    workflows: rows.workflows,
+    workflow_members: [{ id: `${workflow_id}:${MEMBER}`, workflow_id, user_id: MEMBER, role: 'manager' }],
+    tasks: [
+      taskRow(1, { workflow_id, title: 'Taste' }),
+      taskRow(2, {
+        workflow_id,
+        input_connections: [source, { ...source, id: 'd', from_task_id: testId(77) }],
+      }),
+      taskRow(3, { archived_at: '2026-04-01T00:00:00Z' }),
+      taskRow(4, {
+        owner_id: STRANGER,
+        assignment_status: 'pending',
+        sharing_sender_id: STRANGER,
+        sharing_recipient_id: MEMBER,
+      }),
+      taskRow(5, {
+        execution_type: 'agent_review',
+        status: 'needs_review',
+        output_hash: 'a',
+        feedback_required: false,
+      }),
+      taskRow(6, { status: 'completed' }),
+    ],
+  });
+  const view = async (number: number) => value(await application.loadTask(testId(number), saved));
+  const actions = async (number: number) => [...(await view(number)).allowedActions].toSorted();
+  expect(await view(2)).toMatchObject({
+    workflowTitle: 'Workflow 92',
+    owner: { name: 'Ann', initials: 'A' },
+    dependencies: [
+      { title: 'Taste', status: 'not_started' },
+      { title: 'Unavailable dependency', status: 'blocked' },
+    ],
+  });
+  expect(await actions(1)).toEqual(['cancel', 'comment', 'complete', 'edit_due_date', 'reassign', 'start']);
+  expect(await actions(2)).not.toContain('start');
+  expect(await actions(3)).toEqual(['restore']);
+  expect(await actions(4)).toEqual(['accept_share', 'decline_share']);
+  expect(await actions(5)).toEqual(expect.arrayContaining(['archive', 'complete']));
+  expect(await actions(5)).not.toContain('review');
+  expect(await actions(6)).toEqual(['archive', 'comment', 'reopen_direct']);
+});
+
+test('a task that this device lacks is asked of the cloud, whose silence is no loss', async () => {
+  const loadTask = vi.fn(async () => null as ReturnType<typeof cloudTask> | null);
+  const { application } = await signedInApplication({ tasks: [taskRow(1)] }, { collaboration: { loadTask } });
+  expect(await application.loadTask(testId(2), saved)).toMatchObject({ issue: 'not_found' });
+  loadTask.mockRejectedValue(away);
+  expect(await application.loadTask(testId(2), saved)).toMatchObject({ issue: 'offline', retryable: true });
+  expect(await application.loadTask(testId(1), saved)).toMatchObject({ ok: true });
+  loadTask.mockResolvedValue(cloudTask(taskRow(2, { organization_id: STRANGER })));
+  expect(await application.loadTask(testId(2), saved)).toMatchObject({ issue: 'forbidden' });
+});
+
+test('a repeated edit whose answer was lost is sent again with its key, a late one is refused', async () => {
+  const newer = cloudTask(taskRow(1, { revision: 2 }));
+  const result = {
+    task: newer,
+    committedTask: newer,
+    workflow: null,
+    membership: null,
+    dependencies: [],
+    people: [],
+    dependenciesSatisfied: true,
+    canDirectReopen: false,
+    canCascadeReopen: false,
+    replayed: true,
+    auditEventId: testId(9),
+  };
+  const saveTaskDefinition = vi.fn(async (_input: { readonly idempotencyKey: string }) => result);
+  const collaboration = { loadTask: async () => newer, saveTaskDefinition } as object;
+  const { application, localData } = await signedInApplication({ tasks: [] }, { collaboration });
+  const edit = () =>
+    dispatchDesktopProductRequest(
+      application,
+      {
+        operation: 'tasks.execute',
+        commandId: testId(50),
+        payload: { command: { kind: 'edit', taskId: testId(1), expectedRevision: 1, title: 'New' } },
+      } as never,
+      new AbortController().signal,
+    );
+  expect(await edit()).toMatchObject({ ok: true, value: { revision: 2 } });
+  expect(await edit()).toMatchObject({ ok: true });
+  const keys = saveTaskDefinition.mock.calls.map(([{ idempotencyKey }]) => idempotencyKey);
+  expect(new Set(keys).size).toBe(1);
+  expect(localData.receipts[0]).toEqual({ taskIds: [testId(1)], workflowIds: [] });
+  saveTaskDefinition.mockRejectedValue(new CloudSupabaseError('stale_revision', 'x'));
+  expect(await edit()).toMatchObject({ issue: 'conflict', retryable: true });
+});
+
+test.each<[string, Partial<Row>, object, string, object]>([
+  ['a person', {}, {}, 'setTaskStatus', { status: 'completed' }],
+  [
+    'an agent that waits',
+    { execution_type: 'agent', status: 'needs_input', run_id: testId(8) },
+    {},
+    'completeTaskAfterAgentTurn',
+    { launchId: testId(8) },
+  ],
+  [
+    'an agent whose turn was accepted before',
+    { execution_type: 'agent', status: 'completed', run_id: testId(8), run_status: 'succeeded', revision: 3 },
+    {},
+    'completeTaskAfterAgentTurn',
+    { launchId: testId(8) },
+  ],
+  [
+    'an agent with output to approve',
+    {
+      execution_type: 'agent_review',
+      status: 'needs_review',
+      output_hash: 'a'.repeat(64),
+      feedback_required: false,
+    },
+    {},
+    'submitOrReplaceReview',
+    { score: null },
+  ],
+])('the work of %s is completed in its own way', async (_, columns, more, method, input) => {
+  const task = cloudTask(taskRow(1, columns));
+  const write = vi.fn(async () => task);
+  const collaboration = { loadTask: async () => task, [method]: write };
+  const { application } = await signedInApplication({ tasks: [] }, { collaboration });
+  const command = { kind: 'complete', taskId: testId(1), expectedRevision: 1, ...more } as const;
+  value(await application.executeTask(command));
+  expect(write).toHaveBeenCalledWith(expect.objectContaining(input));
+});
+
+test.each([
+  ['task_turn_not_completable', "The agent's turn has not finished."],
+  ['output_required', "Choose one of this step's next steps"],
+])('the refusal %s tells the member what to do', async (reason, sentence) => {
+  const task = cloudTask(taskRow(1, { execution_type: 'agent', status: 'needs_input', run_id: testId(8) }));
+  const completeTaskAfterAgentTurn = async () => {
+    throw new CloudSupabaseError('failed_precondition', reason);
+  };
+  const collaboration = { loadTask: async () => task, completeTaskAfterAgentTurn };
+  const { application } = await signedInApplication({ tasks: [] }, { collaboration });
+  expect(
+    await application.executeTask({ kind: 'complete', taskId: testId(1), expectedRevision: 1 }),
+  ).toMatchObject({ issue: 'failed_precondition', message: expect.stringContaining(sentence) });
+});

@@ -1,0 +1,232 @@
+import { cutWhole } from '../../contracts/values/text.ts';
+import { taskRetryLimit } from '../../contracts/work-items/execution-preferences.ts';
+import { currentTaskReview, requiredDependenciesSatisfied } from '../../contracts/work-items/graph.ts';
+import { canDirectlyReopenTask, planCascadeTaskReopen } from '../../contracts/work-items/lifecycle.ts';
+import type { Actor } from '../../contracts/work-items/records.ts';
+import type { PersonView } from '../../ipc/product-contract/people/people.ts';
+import type { TaskDependency, TaskView } from '../../ipc/product-contract/tasks/views.ts';
+import type { CollaborationRepository, TaskDefinitionSaveResult } from '../../repositories/collaboration.ts';
+import type { ActiveMember, CloudProductContext } from '../context/context.ts';
+import { displayPerson, unavailablePerson } from '../people/display-person.ts';
+import type {
+  CloudProductReads,
+  ProductTask,
+  ProductWorkflow,
+  ProductWorkflowMembership,
+} from '../reads/product-reads.ts';
+import { allowedActions } from './actions.ts';
+import { projectTaskAgentConfiguration } from './agent-configuration.ts';
+import { templateFamilyOf } from './matching.ts';
+import type { TaskPlacements } from './placements.ts';
+import { publicTaskStatus } from './status.ts';
+
+const LONGEST_SKIP_REASON = 500;
+
+export interface TaskViewsOptions {
+  readonly context: CloudProductContext;
+  readonly cloud: Pick<CollaborationRepository, 'loadTaskRetryRemaining'>;
+  readonly reads: CloudProductReads;
+  readonly placements: TaskPlacements;
+  readonly uploadsAttachments: boolean;
+}
+
+type People = ReadonlyMap<string, PersonView>;
+
+/** What a view says of a task beyond the task itself. A save answers all of it, else it is read. */
+interface Surroundings {
+  readonly workflow: ProductWorkflow | null;
+  readonly membership: ProductWorkflowMembership | null;
+  readonly dependencies: readonly (Pick<ProductTask, 'id' | 'title' | 'status' | 'outcomeKey'> &
+    Partial<Pick<ProductTask, 'runStatus' | 'executionError'>>)[];
+  readonly dependenciesSatisfied: boolean;
+  readonly canDirectReopen: boolean;
+  readonly canCascadeReopen: boolean;
+}
+
+/** Turns tasks into what the window shows, with names for people and the actions that the member may take. */
+export class TaskViews {
+  readonly #options: TaskViewsOptions;
+
+  constructor(options: TaskViewsOptions) {
+    this.#options = options;
+  }
+
+  async mapTasks(tasks: readonly ProductTask[], active: ActiveMember): Promise<TaskView[]> {
+    const { people: directory } = this.#options.context;
+    const people = await directory.loadPeople(active.organizationId, tasks.flatMap(peopleOf));
+    return Promise.all(
+      tasks.map(async (task) => this.#view(task, active, people, await this.#surroundings(task, active))),
+    );
+  }
+
+  async mapTask(task: ProductTask, active: ActiveMember): Promise<TaskView> {
+    const [view] = await this.mapTasks([task], active);
+    return view as TaskView;
+  }
+
+  /** Needs no further read: the save answered everything around the task. */
+  mapSavedTask(result: TaskDefinitionSaveResult, active: ActiveMember): Promise<TaskView> {
+    const people = new Map(result.people.map(({ id, name }) => [id, displayPerson(id, name)]));
+    return this.#view(result.task, active, people, result);
+  }
+
+  /** Who judges the member's rights on a task. */
+  async actorOf(task: ProductTask, active: ActiveMember): Promise<Actor> {
+    const { reads } = this.#options;
+    const { workflowId } = task;
+    return this.#actor(
+      task,
+      active,
+      workflowId === null ? null : await reads.workflowMembership(workflowId, active.userId),
+    );
+  }
+
+  #actor(
+    { workflowId, projectId }: ProductTask,
+    { userId, membership }: ActiveMember,
+    workflowMembership: ProductWorkflowMembership | null,
+  ): Actor {
+    const isInProject = workflowId === null && projectId !== undefined;
+    return {
+      actorUserId: userId,
+      organizationMembership: membership,
+      workflowMembership,
+      projectRole: isInProject ? this.#options.reads.projectRole(projectId) : null,
+    };
+  }
+
+  async #surroundings(task: ProductTask, { userId }: ActiveMember): Promise<Surroundings> {
+    const { reads } = this.#options;
+    const { workflowId } = task;
+    const workflow = workflowId === null ? null : await reads.workflow(workflowId);
+    const membership =
+      workflow && workflowId !== null ? await reads.workflowMembership(workflowId, userId) : null;
+    const dependencies = await reads.upstreamTasks(task);
+    return {
+      workflow,
+      membership,
+      dependencies,
+      dependenciesSatisfied: requiredDependenciesSatisfied(task, dependencies),
+      ...(await this.#reopening(task)),
+    };
+  }
+
+  async #reopening(task: ProductTask) {
+    const { workflowId, status } = task;
+    const { reads } = this.#options;
+    const isPlain = workflowId === null || !reads.boardWorkflow(workflowId);
+    const alone = { canDirectReopen: isPlain && status === 'cancelled', canCascadeReopen: false };
+    if (!isPlain || status !== 'completed') return alone;
+    if (workflowId === null) return { ...alone, canDirectReopen: true };
+    // Only here does the rest of the workflow matter, so that lists need not read all of it.
+    const tasks = await reads.tasksForWorkflow(workflowId).catch(() => null);
+    return {
+      canDirectReopen: tasks !== null && canDirectlyReopenTask(task, tasks),
+      canCascadeReopen: tasks !== null && planCascadeTaskReopen(task.id, tasks).ok,
+    };
+  }
+
+  async #view(
+    task: ProductTask,
+    active: ActiveMember,
+    people: People,
+    surroundings: Surroundings,
+  ): Promise<TaskView> {
+    const { reads, placements, uploadsAttachments } = this.#options;
+    const { workflow, membership, dependencies } = surroundings;
+    const { workflowId, sharingSenderId, sharingRecipientId, supersededByTaskId } = task;
+    const person = (id: string) => people.get(id) ?? unavailablePerson(id);
+    const personOrNull = (id: string | null) => (id === null ? null : person(id));
+    const isBoard = workflowId !== null && reads.boardWorkflow(workflowId);
+    const actor = this.#actor(task, active, membership);
+    const review = currentTaskReview(task);
+    const retryLimit = taskRetryLimit(task.agentConfiguration);
+    const templateFamilyId = templateFamilyOf(task);
+    const byId = new Map(dependencies.map((dependency) => [dependency.id, dependency]));
+    return {
+      id: task.id,
+      code: task.id,
+      title: task.title,
+      description: task.description,
+      instructions: task.instructions,
+      ...(task.projectId === undefined ? {} : { projectId: task.projectId }),
+      ...(templateFamilyId === null ? {} : { templateFamilyId }),
+      workflowId,
+      workflowTitle: workflow?.title ?? null,
+      workflowArchived: (workflow?.archivedAt ?? null) !== null,
+      ...(isBoard ? { workflowBoard: true } : {}),
+      owner: person(task.ownerId),
+      reviewer: personOrNull(task.reviewerId),
+      sharing:
+        sharingSenderId === null
+          ? null
+          : { sender: person(sharingSenderId), recipient: personOrNull(sharingRecipientId) },
+      assignmentStatus: task.assignmentStatus,
+      execution: task.executionType,
+      agentConfiguration: projectTaskAgentConfiguration(task.agentConfiguration),
+      priority: task.priority,
+      placement: placements.placementOf(active.scope, task.id),
+      status: publicTaskStatus(task.status),
+      attentionKind:
+        task.status === 'needs_review' ? 'review' : task.status === 'needs_input' ? 'input' : null,
+      runStatus: task.runStatus,
+      executionError: task.executionError,
+      intendedLaunchAt: task.intendedLaunchAt,
+      retryAt: task.retryAt,
+      retryReason: task.retryReason,
+      retryEnabled: retryLimit !== null,
+      retryRemaining: retryLimit === null ? null : await this.#retryRemaining(task, active),
+      outcomeKey: task.outcomeKey,
+      scheduledFor: task.scheduledFor,
+      dueOn: task.dueOn,
+      result: task.resultText,
+      feedbackRequired: task.feedbackRequired,
+      review: review && {
+        score: review.score,
+        comment: review.comment,
+        reviewedBy: person(review.reviewedBy),
+        reviewedAt: review.reviewedAt,
+      },
+      revision: task.revision,
+      archivedAt: task.archivedAt,
+      ...(supersededByTaskId === null ? {} : { supersededByTaskId }),
+      ...skipOf(task),
+      dependencies: task.inputConnections.map((connection) => dependencyView(connection, byId)),
+      allowedActions: allowedActions(task, { ...surroundings, isBoard, uploadsAttachments }, actor),
+    };
+  }
+
+  /** Only the owner's own agents tell, and only where the cloud is asked anyway. A count too high to show counts as unknown. */
+  async #retryRemaining(task: ProductTask, { userId, organizationId }: ActiveMember): Promise<number | null> {
+    const { context, cloud } = this.#options;
+    if (context.cachedRead() || task.ownerId !== userId || task.executionType === 'user') return null;
+    return cloud.loadTaskRetryRemaining(organizationId, task.id).catch(() => null);
+  }
+}
+
+function peopleOf(task: ProductTask): readonly string[] {
+  const { ownerId, reviewerId, sharingRecipientId, sharingSenderId } = task;
+  const reviewedBy = currentTaskReview(task)?.reviewedBy ?? null;
+  return [ownerId, reviewerId, reviewedBy, sharingRecipientId, sharingSenderId].filter((id) => id !== null);
+}
+
+function skipOf({ status, skippedAt, skipReason }: ProductTask): Pick<TaskView, 'skippedAt' | 'skipReason'> {
+  if (status !== 'completed' || skippedAt === null) return {};
+  return { skippedAt, ...(skipReason ? { skipReason: cutWhole(skipReason, LONGEST_SKIP_REASON) } : {}) };
+}
+
+function dependencyView(
+  { fromTaskId, required }: ProductTask['inputConnections'][number],
+  tasks: ReadonlyMap<string, Surroundings['dependencies'][number]>,
+): TaskDependency {
+  const source = tasks.get(fromTaskId);
+  return {
+    id: fromTaskId,
+    title: source?.title ?? 'Unavailable dependency',
+    status: publicTaskStatus(source?.status ?? 'blocked'),
+    runStatus: source?.runStatus ?? null,
+    executionError: source?.executionError ?? null,
+    required,
+    outcomeKey: source?.outcomeKey ?? null,
+  };
+}

@@ -1,0 +1,83 @@
+import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import { ACME, MEMBER, sessionFixture } from '../../cloud/testing/session-fixture.ts';
+import type { CollaborationRepository } from '../../repositories/collaboration.ts';
+import { CloudDesktopProductApplication, type ProductApplicationOptions } from '../application.ts';
+import { TestLocalData, UPDATED, type Row, type Rows } from './local-data.ts';
+
+export const SCOPE = { accountId: MEMBER, organizationId: ACME };
+
+/** The cloud calls that a test expects; any other makes the operation fail. */
+export interface TestCloud {
+  readonly collaboration?: Partial<CollaborationRepository>;
+  readonly organizations?: Partial<ProductApplicationOptions['cloud']['organizations']>;
+  readonly library?: Partial<ProductApplicationOptions['cloud']['library']>;
+  readonly productMcp?: Partial<ProductApplicationOptions['cloud']['productMcp']>;
+}
+
+export function productApplication(
+  session: ReturnType<typeof sessionFixture>,
+  localData: TestLocalData,
+  cloud: TestCloud = {},
+  options: Partial<ProductApplicationOptions> = {},
+): CloudDesktopProductApplication {
+  const organizations = { loadProfiles: async () => [], ...cloud.organizations };
+  const { collaboration = {}, library = {}, productMcp = {} } = cloud;
+  return new CloudDesktopProductApplication({
+    cloud: { organizations, collaboration, library, productMcp } as never,
+    localData,
+    session: session.controller,
+    runtime: { load: () => ({}) as never, subscribe: () => () => undefined },
+    ...options,
+  });
+}
+
+/** A signed-in member of Acme whose local copy holds these rows. */
+export async function signedInApplication(
+  rows: Rows,
+  cloud: TestCloud = {},
+  onOperationDiagnostic?: RecordDiagnostic,
+) {
+  const session = sessionFixture({ minutesLeft: 60 });
+  await session.controller.restore();
+  const localData = new TestLocalData();
+  localData.open(SCOPE, rows);
+  const application = productApplication(session, localData, cloud, { onOperationDiagnostic });
+  return { application, localData, session };
+}
+
+export function testId(number: number): string {
+  return `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+}
+
+/** A member's own open task. */
+export function taskRow(number: number, columns: Partial<Row> = {}): Row {
+  return {
+    id: testId(number),
+    organization_id: ACME,
+    owner_id: MEMBER,
+    workflow_id: null,
+    title: `Task ${number}`,
+    priority: 'medium',
+    execution_type: 'human',
+    status: 'not_started',
+    input_connections: [],
+    due_on: null,
+    revision: 1,
+    created_at: UPDATED,
+    updated_at: UPDATED,
+    ...columns,
+  };
+}
+
+export function workflowRow(number: number, columns: Partial<Row> = {}): Row {
+  return {
+    id: testId(number),
+    organization_id: ACME,
+    title: `Workflow ${number}`,
+    revision: 1,
+    graph_revision: 1,
+    created_at: UPDATED,
+    updated_at: UPDATED,
+    ...columns,
+  };
+}

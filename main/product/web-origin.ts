@@ -1,0 +1,11 @@
+/** Each backend and the web application that goes with it. The local backend is known by both names of this computer. */
+const WEB_APPLICATIONS: ReadonlyMap<string, string> = new Map([
+  ['http://127.0.0.1:47110', 'http://127.0.0.1:47111'],
+  ['http://localhost:47110', 'http://127.0.0.1:47111'],
+]);
+
+/** Where the pages lie that the desktop sends its members to; null for a backend without such pages. */
+export function webApplicationOrigin(backendAddress: string | null | undefined): string | null {
+  const origin = URL.parse(backendAddress ?? '')?.origin ?? '';
+  return WEB_APPLICATIONS.get(origin) ?? null;
+}
