@@ -29,6 +29,7 @@ export function installLifecycleHandlers(options: LifecycleHandlerOptions): void
   });
   life.onQuitRequested((request) => {
     if (state.shutdownCompleted) return;
+    if (state.updater?.snapshot.phase === 'installing') state.updateQuitRequested = true;
     request.cancel();
     requestShutdown('app-quit', state.exitCode);
   });

@@ -7,8 +7,6 @@ import type { ShutdownCoordinator } from './shutdown-coordinator.ts';
 import type { SingleInstance } from './single-instance.ts';
 import type { ProductWindowOpenCoordinator } from './window-opening.ts';
 
-const DRAIN_MS = 5_000;
-
 export interface ShutdownOptions {
   readonly life: Pick<LifePort, 'exit' | 'quit'>;
   readonly state: ProcessState;
@@ -19,37 +17,43 @@ export interface ShutdownOptions {
 
 export type RequestShutdown = (reason: string, exitCode: number) => void;
 
-/** The one way to end the process: everything stops in order, once, whoever asks and however often. */
+/** Stops everything in its order. Answers whether all of it stopped as it should. */
+export async function stopRuntime(
+  { startup, shutdown, state, record }: Omit<ShutdownOptions, 'life'>,
+  reason: string,
+): Promise<boolean> {
+  startup.beginShutdown(reason);
+  const { failures } = await shutdown.shutdown(reason);
+  for (const { taskName } of failures) {
+    record({
+      level: 'error',
+      component: 'shutdown',
+      code: 'shutdown-task-failed',
+      attributes: { task: taskName },
+    });
+  }
+  startup.completeShutdown();
+  state.shutdownCompleted = true;
+  return failures.length === 0;
+}
+
+/** The one way to end the process: everything stops once, whoever asks and however often. */
 export function createRequestShutdown(options: ShutdownOptions): RequestShutdown {
-  const { life, state, startup, shutdown, record } = options;
-  const run = async (reason: string) => {
-    const { failures } = await shutdown.shutdown(reason);
-    for (const { taskName } of failures) {
-      record({
-        level: 'error',
-        component: 'shutdown',
-        code: 'shutdown-task-failed',
-        attributes: { task: taskName },
-      });
-    }
-    startup.completeShutdown();
-    state.shutdownCompleted = true;
-    if (state.updateQuitRequested) life.quit();
-    else life.exit(state.exitCode);
-  };
+  const { life, state } = options;
   return (reason, exitCode) => {
     state.exitCode = Math.max(state.exitCode, exitCode);
     if (state.shutdownStarted) return;
     state.shutdownStarted = true;
-    startup.beginShutdown(reason);
-    void run(reason);
+    void stopRuntime(options, reason).then(() => {
+      if (state.updateQuitRequested) life.quit();
+      else life.exit(state.exitCode);
+    });
   };
 }
 
 export interface ShutdownTaskOptions {
   readonly state: ProcessState;
   readonly shutdown: ShutdownCoordinator;
-  readonly record: RecordDiagnostic;
   readonly preferences: MemberPreferences;
   readonly instance: SingleInstance;
   readonly opening: ProductWindowOpenCoordinator;
@@ -57,7 +61,13 @@ export interface ShutdownTaskOptions {
 
 /** In the order in which they are registered; they run the other way round, so the last to be needed stops last. */
 export function registerShutdownTasks(options: ShutdownTaskOptions): void {
-  const { state, shutdown, record, preferences, instance, opening } = options;
+  const { state, shutdown, preferences, instance, opening } = options;
+  shutdown.register('runtime-diagnostics', () => {
+    state.endDiagnosticsNotices?.();
+    state.endDiagnosticsNotices = null;
+    state.diagnosticsConsole?.dispose();
+    state.diagnosticsConsole = null;
+  });
   shutdown.register('product-window', async () => {
     await state.windowManager?.dispose();
     state.windowManager = null;
@@ -71,25 +81,16 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
   shutdown.register('desktop-ipc', () => closeIpc(state));
   shutdown.register('single-instance', () => instance.dispose());
   shutdown.register('product-window-open', () => opening.dispose());
-  shutdown.register('desktop-application', async ({ reason }) => {
+  shutdown.register('desktop-application', async () => {
     state.endRefreshSignals?.();
     state.endRefreshSignals = null;
-    await state.application?.shutdown({ preserveUpdater: reason === 'update-install' });
+    state.endUpdaterStatus?.();
+    state.endUpdaterStatus = null;
+    await state.application?.shutdown();
     state.application = null;
   });
-  shutdown.register('execution-drain', async ({ reason }) => {
-    // First of all nothing new may begin.
-    closeIpc(state);
-    const applicationDrained =
-      (await state.application?.beginShutdown(AbortSignal.timeout(DRAIN_MS))) ?? null;
-    if (applicationDrained !== false) return;
-    record({
-      level: 'warning',
-      component: 'shutdown',
-      code: 'execution-drain-expired',
-      attributes: { reason, applicationDrained, relayDrained: null, phase: 'unavailable', generation: null },
-    });
-  });
+  // First of all nothing new may begin.
+  shutdown.register('execution-drain', () => closeIpc(state));
 }
 
 function closeIpc(state: ProcessState): void {

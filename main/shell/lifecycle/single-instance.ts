@@ -1,5 +1,8 @@
 import type { InstancePort } from '../../../platform/ports.ts';
 
+/** A start that shows no window, as at login. */
+export const BACKGROUND_ARGUMENT = '--background';
+
 export interface SingleInstance {
   readonly acquired: boolean;
   readonly dispose: () => void;
@@ -22,5 +25,5 @@ export function registerSingleInstance(
 }
 
 export function isBackgroundCommandLine(commandLine: readonly string[]): boolean {
-  return commandLine.includes('--background');
+  return commandLine.includes(BACKGROUND_ARGUMENT);
 }

@@ -39,6 +39,43 @@ export interface NativeTexts {
       string
     >
   >;
+  /** Words between percent signs are replaced by what they name. */
+  readonly meetings: {
+    readonly tray: Readonly<Record<'recording' | 'paused' | 'levels' | 'pause' | 'resume' | 'stop', string>>;
+    readonly reminder: Readonly<
+      Record<
+        | 'startsIn'
+        | 'startsNow'
+        | 'localOnly'
+        | 'tellGuests'
+        | 'cannotRecord'
+        | 'joinAndRecord'
+        | 'join'
+        | 'record'
+        | 'snooze'
+        | 'close'
+        | 'starting'
+        | 'startFailed'
+        | 'microphoneDenied'
+        | 'microphoneDeniedWindows'
+        | 'screenRecordingDenied'
+        | 'recording'
+        | 'paused'
+        | 'keepsRecording'
+        | 'pause'
+        | 'resume'
+        | 'stop'
+        | 'keepRecording'
+        | 'quiet'
+        | 'waitingForComputerAudio'
+        | 'waitingForMicrophone'
+        | 'microphoneOnly'
+        | 'computerAudioOnly'
+        | 'moreGuests',
+        string
+      >
+    >;
+  };
 }
 
 export const en: NativeTexts = {
@@ -74,5 +111,45 @@ export const en: NativeTexts = {
     sharedWorkspacesTitle: 'Choose the company folder to search for shared workspaces',
     findSharedFolderTitle: 'Find the folder',
     findSharedFolderMessage: 'Choose this folder, or one that contains it, such as a shared drive:',
+  },
+  meetings: {
+    tray: {
+      recording: 'Recording %title% · %time%',
+      paused: 'Paused %title% · %time%',
+      levels: 'You %you% · Meeting %meeting%',
+      pause: 'Pause recording',
+      resume: 'Resume recording',
+      stop: 'Stop recording',
+    },
+    reminder: {
+      startsIn: 'Starts in %minutes% min',
+      startsNow: 'Starting now',
+      localOnly: 'The recording stays on this computer.',
+      tellGuests: 'Tell the others that you are recording.',
+      cannotRecord: 'Recording is not possible right now.',
+      joinAndRecord: 'Join and record',
+      join: 'Join',
+      record: 'Record',
+      snooze: 'Snooze',
+      close: 'Close',
+      starting: 'Starting the recording…',
+      startFailed: 'The recording could not start. Try again.',
+      microphoneDenied: 'Allow the microphone for Ostrel in System Settings.',
+      microphoneDeniedWindows: 'Allow the microphone for Ostrel in Windows Settings.',
+      screenRecordingDenied: 'Allow screen recording for Ostrel in System Settings.',
+      recording: 'Recording',
+      paused: 'Paused',
+      keepsRecording: 'Recording goes on when you close this card.',
+      pause: 'Pause',
+      resume: 'Resume',
+      stop: 'Stop',
+      keepRecording: 'Keep recording',
+      quiet: 'Has the meeting ended? Recording stops in %seconds% s.',
+      waitingForComputerAudio: 'Waiting for the computer’s audio…',
+      waitingForMicrophone: 'Waiting for the microphone…',
+      microphoneOnly: 'Only your microphone is being recorded.',
+      computerAudioOnly: 'Only the computer’s audio is being recorded.',
+      moreGuests: '%count% more',
+    },
   },
 };

@@ -1,4 +1,4 @@
-import type { DesktopLocale } from '../../contracts/desktop/locales.ts';
+import { resolveLocale, type DesktopLocale } from '../../contracts/desktop/locales.ts';
 import { de } from './de.ts';
 import { en, type NativeTexts } from './en.ts';
 import { es } from './es.ts';
@@ -16,3 +16,11 @@ export const nativeTexts: Readonly<Record<DesktopLocale, NativeTexts>> = {
   fr,
   'pt-PT': ptPT,
 };
+
+/** The texts for this moment: the member's own choice of language comes before those of the system. */
+export function currentNativeCatalog(
+  storedLocale: DesktopLocale | null,
+  systemLanguages: readonly string[],
+): NativeTexts {
+  return nativeTexts[resolveLocale({ storedLocale, browserLocales: systemLanguages })];
+}

@@ -25,6 +25,7 @@ import { FileAuthEmailPreferenceStore } from '../member/sign-in-email.ts';
 import { APPLICATION_SCHEMES } from '../window/app-scheme.ts';
 
 const MEBIBYTE = 1024 * 1024;
+const FAVICON_SERVICE = 'https://t1.gstatic.com/faviconV2';
 
 /** How this process was started; read once. */
 export interface RunSettings {
@@ -37,6 +38,8 @@ export interface RunSettings {
   /** The public configuration of the build, in development the whole environment. */
   readonly environment: DesktopEnvironment;
   readonly userDataPath: string;
+  /** Where the icons of connectors come from. */
+  readonly faviconService: string;
 }
 
 export function readRunSettings({ host, places }: Platform): RunSettings {
@@ -58,6 +61,7 @@ export function readRunSettings({ host, places }: Platform): RunSettings {
     testDataPath,
     identity,
     environment: withDevelopmentSignIn(configuration, identity),
+    faviconService: configuration['OSTREL_FAVICON_SERVICE_URL'] ?? FAVICON_SERVICE,
     userDataPath: resolveRuntimeUserDataPath({
       appDataPath: places.applicationData,
       directoryName: identity.userDataDirectoryName,

@@ -1,12 +1,37 @@
+import type { ProductionDesktopApplication } from '../../composition/application.ts';
+import { ListenerSet } from '../../contracts/values/listeners.ts';
+import type { LauncherRecordSource } from '../diagnostics/launcher/records.ts';
+import type { DesktopDiagnosticUploader } from '../diagnostics/upload/uploader.ts';
+import type { DesktopUpdater } from '../lifecycle/updater.ts';
+import type { PowerMonitorPresence } from '../member/presence.ts';
+import type { HarnessCoordinator } from '../support-window/actions.ts';
+import type { RuntimeDiagnosticsConsole } from '../support-window/console.ts';
+import type { EngineState } from '../support-window/snapshot.ts';
 import type { RuntimeTrayController } from '../tray/controller.ts';
+import type { RecordingAction } from '../tray/menu.ts';
 import type { PrimaryWindowManager } from '../window/manager.ts';
-import type { SignedInApplication } from './application.ts';
 
 /** What the process has of its own: the services that start-up puts in, and how far its end has come. */
 export class ProcessState {
   tray: RuntimeTrayController | null = null;
   windowManager: PrimaryWindowManager | null = null;
-  application: SignedInApplication | null = null;
+  application: ProductionDesktopApplication | null = null;
+  updater: DesktopUpdater | null = null;
+  presence: PowerMonitorPresence | null = null;
+  /** Made when it is first wanted. */
+  diagnosticsConsole: RuntimeDiagnosticsConsole | null = null;
+  uploader: DesktopDiagnosticUploader | null = null;
+  launcherRecords: LauncherRecordSource | null = null;
+  /** Nothing records meetings yet. */
+  meetings: Readonly<Record<RecordingAction, () => Promise<unknown>>> | null = null;
+  /** Agents have no engine yet. */
+  engine: EngineState | null = null;
+  harnessCoordinator: HarnessCoordinator | null = null;
+
+  /** Tells the support window that something it shows has changed. */
+  readonly diagnosticsChanged = new ListenerSet<void>();
+  endDiagnosticsNotices: (() => void) | null = null;
+  endUpdaterStatus: (() => void) | null = null;
   /** Ends what the product window's channels, the power events and the session notices hold. */
   closeIpc: (() => void) | null = null;
   endRefreshSignals: (() => void) | null = null;

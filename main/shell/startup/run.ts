@@ -1,9 +1,8 @@
 import process from 'node:process';
 import { parseSignupCallback } from '../../cloud/sign-in.ts';
-import { createSignedInApplication } from '../../composition/application.ts';
 import type { Platform } from '../../../platform/ports.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
-import { DesktopLinks } from '../lifecycle/deep-links.ts';
+import { DesktopLinks, type LinkReceiver } from '../lifecycle/deep-links.ts';
 import { installLifecycleHandlers } from '../lifecycle/handlers.ts';
 import { createRequestShutdown, registerShutdownTasks } from '../lifecycle/shutdown.ts';
 import { ShutdownCoordinator } from '../lifecycle/shutdown-coordinator.ts';
@@ -49,7 +48,7 @@ export function runDesktop(platform: Platform): void {
     callbackUrl: identity.authCallbackUrl,
     checkConfirmation: parseSignupCallback,
     openWindow: () => opening.request(),
-    receiver: () => state.application?.links ?? null,
+    receiver: () => linkReceiver(state),
     record,
   });
   const requestShutdown = createRequestShutdown({ life: platform.life, state, startup, shutdown, record });
@@ -60,7 +59,7 @@ export function runDesktop(platform: Platform): void {
     }
   }
   installLifecycleHandlers({ life: platform.life, state, links, opening, record, requestShutdown });
-  registerShutdownTasks({ state, shutdown, record, preferences, instance, opening });
+  registerShutdownTasks({ state, shutdown, preferences, instance, opening });
   links.enqueueRuntimeUrls(process.argv);
 
   startDesktop({
@@ -74,7 +73,6 @@ export function runDesktop(platform: Platform): void {
     links,
     opening,
     requestShutdown,
-    createApplication: createSignedInApplication,
   }).catch((error: unknown) => {
     // Quitting while it starts is no failure.
     if (state.shutdownStarted) return;
@@ -87,4 +85,14 @@ export function runDesktop(platform: Platform): void {
     startup.fail('desktop-startup-failed');
     requestShutdown('startup-failed', 1);
   });
+}
+
+/** Who finishes what was begun in the browser; nobody until the application stands. */
+function linkReceiver({ application }: ProcessState): LinkReceiver | null {
+  if (!application) return null;
+  const { browserSignIn, session } = application.cloud;
+  return {
+    confirmSignup: (link) => session.handleSignupCallback(link),
+    finishSignIn: browserSignIn && ((link) => browserSignIn.handleCallback(link)),
+  };
 }

@@ -1,25 +1,28 @@
-import { readFileSync } from 'node:fs';
-import path from 'node:path';
 import process from 'node:process';
-import type { DiagnosticAttributes } from '../../contracts/diagnostics/events.ts';
+import {
+  ProductionDesktopApplication,
+  type ProductionApplicationOptions,
+} from '../../composition/application.ts';
 import { registerDesktopIpc } from '../../ipc/register.ts';
 import { resolveRendererTarget } from '../../ipc/renderer-target.ts';
 import type { Platform } from '../../../platform/ports.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
 import type { DesktopLinks } from '../lifecycle/deep-links.ts';
+import { presentDesktopSignInFallback } from '../lifecycle/sign-in-fallback.ts';
+import { createUnavailableUpdater } from '../lifecycle/updater.ts';
+import { PowerMonitorPresence } from '../member/presence.ts';
+import { installApplicationMenu } from '../tray/application-menu.ts';
 import type { RequestShutdown } from '../lifecycle/shutdown.ts';
 import type { ShutdownCoordinator } from '../lifecycle/shutdown-coordinator.ts';
 import { isBackgroundCommandLine } from '../lifecycle/single-instance.ts';
 import type { ProductWindowOpenCoordinator } from '../lifecycle/window-opening.ts';
-import { RuntimeTrayController } from '../tray/controller.ts';
-import { PrimaryWindowManager } from '../window/manager.ts';
-import { FileDesktopWindowStateStore } from '../window/placement.ts';
-import { resolveRendererBundlePaths } from '../window/preferences.ts';
-import type { SignedInApplication } from './application.ts';
+import { createTray } from './create-tray.ts';
 import type { DesktopStartupCoordinator } from './phases.ts';
 import type { Diagnostics, MemberPreferences, RunSettings } from './prepare.ts';
 import type { ProcessState } from './process-state.ts';
+import { createWindowManager } from './product-window.ts';
 import { checkPackagedStartup, reportPackagedStartupStage } from './smoke-checks.ts';
+import { createWindowServices } from './window-services.ts';
 
 export interface DesktopStart {
   readonly platform: Platform;
@@ -32,7 +35,6 @@ export interface DesktopStart {
   readonly links: DesktopLinks;
   readonly opening: ProductWindowOpenCoordinator;
   readonly requestShutdown: RequestShutdown;
-  readonly createApplication: (start: DesktopStart) => Promise<SignedInApplication>;
 }
 
 /** Everything between the shell's first sign of life and a desktop that serves its member, in its order. */
@@ -47,16 +49,23 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   startup.markShellReady();
   stage('shell-ready');
   identify(start);
+  installApplicationMenu(platform.menu, {
+    development: !platform.host.packaged,
+    platform: platform.host.system,
+  });
 
   const openAtEnd = shouldOpenProductWindowOnInitialLaunch(start);
   state.tray = createTray(start);
-  state.tray.start();
+  await state.tray.start();
   stage('tray-active');
 
-  const application = await start.createApplication(start);
+  state.presence = new PowerMonitorPresence(platform.power);
+  const application = await ProductionDesktopApplication.create(applicationOptions(start), startup.signal);
   state.application = application;
+  const firstUnheard = recorder.supportHistory().totalEvents;
+  followApplication(start, application);
   stage('application-ready');
-  stage(`session-${application.sessionPhase()}`);
+  stage(`session-${application.cloud.session.snapshot.phase}`);
 
   const target = resolveRendererTarget({
     packaged: platform.host.packaged,
@@ -64,10 +73,16 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
       developmentUrl: process.env['SHELL_RENDERER_URL'],
     }),
   });
-  const windowManager = createWindowManager(start, target);
+  const services = createWindowServices(start, application);
+  const windowManager = createWindowManager(start, target, services.preview);
   state.windowManager = windowManager;
-  state.endRefreshSignals = platform.power.on('resume', application.refreshAfterSleep);
+  const endResume = platform.power.on('resume', () => void application.productDataRefresh.request('resume'));
+  state.endRefreshSignals = () => {
+    endResume();
+    state.presence?.dispose();
+  };
   state.closeIpc = registerDesktopIpc({
+    ...services,
     channels: platform.channels,
     getWindow: () => windowManager.currentWindow,
     target,
@@ -78,11 +93,12 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
     localePreference: start.preferences.locale,
     authEmailPreference: start.preferences.email,
     product: application.product,
-    recovery: application.recovery,
+    recovery: application.cloud.recovery,
   });
   stage('main-services-ready');
 
   void start.links.drainDesktopAuthCallbackUrls();
+  state.diagnosticsChanged.notify();
   startup.markReady();
   state.tray.setStatus('ready');
   recorder.record({ level: 'info', component: 'startup', code: 'desktop-ready' });
@@ -90,7 +106,71 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   state.activationReady = true;
   opening.markReady();
   if (openAtEnd) opening.request();
+  loadBackgroundDiagnostics(start, application, firstUnheard);
   if (settings.smoke) await checkPackagedStartup(start);
+}
+
+/** The tray and the support window show how the application is. */
+function followApplication(
+  { platform, state }: DesktopStart,
+  { cloud: { localData, session } }: ProductionDesktopApplication,
+): void {
+  const notify = () => state.diagnosticsChanged.notify();
+  const ends = [session.subscribe(notify), localData.subscribe(notify)];
+  state.endDiagnosticsNotices = () => {
+    for (const end of ends) end();
+  };
+  const updater = createUnavailableUpdater(platform.host.applicationVersion);
+  state.updater = updater;
+  state.tray?.setUpdaterSnapshot(updater.snapshot);
+  state.endUpdaterStatus = updater.subscribe((snapshot) => {
+    state.tray?.setUpdaterSnapshot(snapshot);
+    notify();
+  });
+}
+
+/** The first picture does not wait for what only explains failures. */
+function loadBackgroundDiagnostics(
+  start: DesktopStart,
+  application: ProductionDesktopApplication,
+  since: number,
+): void {
+  import('./background-diagnostics.ts')
+    .then(({ startBackgroundDiagnostics }) => startBackgroundDiagnostics(start, application, since))
+    .catch((error: unknown) => {
+      start.diagnostics.recorder.record({
+        level: 'warning',
+        component: 'diagnostic-upload',
+        code: 'start-failed',
+        attributes: diagnosticErrorDetails(error),
+      });
+    });
+}
+
+function applicationOptions({
+  platform,
+  settings,
+  diagnostics,
+  startup,
+}: DesktopStart): ProductionApplicationOptions {
+  const { actions, dialogs, host, secrets } = platform;
+  const { environment, identity, mode, userDataPath } = settings;
+  return {
+    appVersion: host.applicationVersion,
+    platform: host.system,
+    mode,
+    environment,
+    userDataPath,
+    allowDevelopmentSignIn: identity.buildFlavor === 'semilocal',
+    desktopAuthCallbackUrl: identity.authCallbackUrl,
+    browserSignInPresentation: {
+      openAuthorizationUrl: (address) => actions.openAddress(address),
+      presentFallbackLink: (address) => presentDesktopSignInFallback(dialogs, actions, address),
+    },
+    secretCipher: secrets,
+    startup,
+    record: (request) => void diagnostics.recorder.record(request),
+  };
 }
 
 async function loadLocale({ preferences, diagnostics }: DesktopStart): Promise<void> {
@@ -119,55 +199,4 @@ function identify({ platform, settings }: DesktopStart): void {
 function shouldOpenProductWindowOnInitialLaunch({ platform, settings }: DesktopStart): boolean {
   if (settings.smoke || isBackgroundCommandLine(process.argv)) return false;
   return platform.host.system !== 'darwin' || !platform.life.openedAtLogin();
-}
-
-function createTray({ platform, opening, requestShutdown }: DesktopStart): RuntimeTrayController {
-  const { host, places } = platform;
-  return new RuntimeTrayController({
-    tray: platform.tray,
-    iconFolder: host.packaged
-      ? path.join(places.resources, 'icons')
-      : path.join(places.application, 'build', 'icons'),
-    openWebApp: () => opening.request(),
-    requestQuit: () => requestShutdown('app-quit', 0),
-  });
-}
-
-function createWindowManager(
-  { platform, settings, state, diagnostics, preferences }: DesktopStart,
-  target: ReturnType<typeof resolveRendererTarget>,
-): PrimaryWindowManager {
-  const { host, life, places } = platform;
-  const { bridgeScriptPath, rendererRoot } = resolveRendererBundlePaths(places.application);
-  return new PrimaryWindowManager({
-    platform,
-    system: host.system,
-    target,
-    packaged: host.packaged,
-    bridgeScript: readFileSync(bridgeScriptPath, 'utf8'),
-    rendererRoot,
-    closeToTray: true,
-    isQuitting: () => state.shutdownStarted,
-    localePreference: () => preferences.locale.current,
-    windowState: new FileDesktopWindowStateStore(
-      path.join(settings.userDataPath, 'private', 'product-window-state-v1.json'),
-    ),
-    onWindowCreated: ({ page }) => diagnostics.interfaceHealth.attach(page),
-    onWindowHidden: () => {
-      if (host.system === 'darwin') life.setDockMode('accessory');
-    },
-    diagnostics: {
-      record: (
-        code,
-        attributes?: DiagnosticAttributes,
-        level = /failed|gone/.test(code) ? 'error' : 'warning',
-      ) =>
-        diagnostics.recorder.record({
-          level,
-          component: 'product-window',
-          code,
-          ...(attributes && { attributes }),
-        }),
-    },
-  });
 }

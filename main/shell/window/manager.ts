@@ -11,6 +11,7 @@ import type {
 } from '../../../platform/ports.ts';
 import { createPrimaryWindowChrome } from '../../ipc/window-chrome.ts';
 import { installPackagedRendererProtocol } from './app-scheme.ts';
+import { installConnectorFaviconProtocol, type FaviconCacheOptions } from './favicons.ts';
 import {
   installRendererContentGuards,
   installRendererSessionGuards,
@@ -46,6 +47,7 @@ export interface PrimaryWindowManagerOptions {
   readonly packaged: boolean;
   readonly bridgeScript: string;
   readonly rendererRoot: string;
+  readonly favicons: FaviconCacheOptions;
   readonly diagnostics: WindowDiagnostics;
   readonly previewService?: WindowPreviewService;
   readonly allowDisplayCaptureWithoutGesture?: () => boolean;
@@ -140,7 +142,7 @@ export class PrimaryWindowManager {
   }
 
   #build(placement: DesktopWindowPlacement | null): AppWindow {
-    const { platform, system, target, packaged, bridgeScript, localePreference } = this.#options;
+    const { bridgeScript, favicons, localePreference, packaged, platform, system, target } = this.#options;
     const session = platform.sessions.named('ostrel-app', { kept: false });
     const window = platform.windows.create({
       title: 'Ostrel',
@@ -167,6 +169,7 @@ export class PrimaryWindowManager {
         this.#options.allowDisplayCaptureWithoutGesture,
       ),
       ...(target.development ? [] : [installPackagedRendererProtocol(session, this.#options.rendererRoot)]),
+      installConnectorFaviconProtocol(session, favicons),
       this.#listenForMounted(window, recovery),
     ];
     this.#followPage(window, recovery);
