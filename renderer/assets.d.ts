@@ -9,3 +9,10 @@ declare module '*.aac' {
   const address: string;
   export default address;
 }
+
+interface ImportMeta {
+  glob<Value>(
+    pattern: string,
+    options: { readonly eager: true; readonly query: string; readonly import: string },
+  ): Readonly<Record<string, Value>>;
+}

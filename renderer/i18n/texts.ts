@@ -4,9 +4,15 @@ import type { Catalogue } from './languages.ts';
 import { findMessage, writeMessage, type MessageAt, type MessageKey, type Values } from './message.ts';
 
 export type TextKey = MessageKey<typeof en>;
-type Arguments<Key extends TextKey> = keyof Values<MessageAt<typeof en, Key>> extends never
-  ? []
-  : [values: Values<MessageAt<typeof en, Key>>];
+type Arguments<Key extends TextKey> =
+  {} extends Values<MessageAt<typeof en, Key>>
+    ? [values?: Values<MessageAt<typeof en, Key>>]
+    : [values: Values<MessageAt<typeof en, Key>>];
+
+/** A key whose text has no places to fill. */
+export type PlainTextKey = {
+  [Key in TextKey]: {} extends Values<MessageAt<typeof en, Key>> ? Key : never;
+}[TextKey];
 
 /** Writes the text of a key in the member's language. */
 export type Translate = <Key extends TextKey>(key: Key, ...values: Arguments<Key>) => string;
@@ -14,6 +20,8 @@ export type Translate = <Key extends TextKey>(key: Key, ...values: Arguments<Key
 /** Everything that depends on the language: texts, numbers and dates. */
 export interface Texts {
   readonly locale: DesktopLocale;
+  /** The language with the country of the computer, for how dates are written and on which day a week begins. */
+  readonly region: string;
   readonly t: Translate;
   readonly numbers: Intl.NumberFormat;
   readonly date: (value: Date, style: DateStyle) => string;
@@ -31,6 +39,7 @@ export type DateStyle = keyof typeof DATE_STYLES;
 export function createTexts(locale: DesktopLocale, catalogue: Catalogue): Texts {
   const numbers = new Intl.NumberFormat(locale);
   const plurals = new Intl.PluralRules(locale);
+  const region = regionOf(locale);
   const styles = new Map<DateStyle, Intl.DateTimeFormat>();
   const t = (key: string, values: Readonly<Record<string, string | number>> = {}) => {
     const message = findMessage(catalogue, key);
@@ -38,12 +47,18 @@ export function createTexts(locale: DesktopLocale, catalogue: Catalogue): Texts 
   };
   return {
     locale,
+    region,
     t: t as Translate,
     numbers,
     date: (value, style) => {
-      const known = styles.get(style) ?? new Intl.DateTimeFormat(locale, DATE_STYLES[style]);
+      const known = styles.get(style) ?? new Intl.DateTimeFormat(region, DATE_STYLES[style]);
       styles.set(style, known);
       return known.format(value);
     },
   };
+}
+
+function regionOf(locale: DesktopLocale): string {
+  const own = navigator.languages.find((name) => name === locale || name.startsWith(`${locale}-`));
+  return own ?? (locale === 'en' ? 'en-GB' : locale);
 }

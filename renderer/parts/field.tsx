@@ -9,7 +9,7 @@ interface FieldProps {
   readonly fault?: string | null;
   readonly note?: string;
   readonly large?: boolean;
-  /** Stands at the end of the line of the label. */
+  /** Stands at the end of the line of the label, and comes after the field for the keyboard. */
   readonly aside?: ReactNode;
   /** A small control inside the field's end. */
   readonly trailing?: ReactNode;
@@ -30,12 +30,9 @@ export function TextField({
   const describedBy = fault ? `${id}-fault` : note ? `${id}-note` : undefined;
   return (
     <div className={classes(css.field, large && css.large, trailing && css.withTrailing, className)}>
-      <div className={css.head}>
-        <label htmlFor={id} className={css.label}>
-          {label}
-        </label>
-        {aside}
-      </div>
+      <label htmlFor={id} className={css.label}>
+        {label}
+      </label>
       <div className={css.frame}>
         <input
           {...props}
@@ -46,6 +43,7 @@ export function TextField({
         />
         {trailing && <span className={css.trailing}>{trailing}</span>}
       </div>
+      {aside && <span className={css.aside}>{aside}</span>}
       {fault ? (
         <p id={`${id}-fault`} className={css.fault}>
           {fault}

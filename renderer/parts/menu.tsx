@@ -15,7 +15,7 @@ import {
   SelectPopover,
   SelectProvider,
 } from '@ariakit/react/select';
-import { ChevronDown, type LucideIcon } from 'lucide-react';
+import { Check, ChevronDown, type LucideIcon } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { classes } from './classes.ts';
 import css from './menu.module.css';
@@ -44,20 +44,24 @@ interface MenuItemProps {
   /** Ends or removes something; such items come last, after a line. */
   readonly critical?: boolean;
   readonly off?: boolean;
+  /** For an item that is on or off; it shows a check mark when on. */
+  readonly chosen?: boolean;
   readonly onSelect: () => void;
   readonly children: ReactNode;
 }
 
-export function MenuItem({ icon: Icon, critical, off, onSelect, children }: MenuItemProps) {
+export function MenuItem({ icon: Icon, critical, off, chosen, onSelect, children }: MenuItemProps) {
   return (
     <Item
       className={classes(css.item, critical && css.critical)}
       disabled={off === true}
       accessibleWhenDisabled
+      {...(chosen !== undefined && { role: 'menuitemcheckbox', 'aria-checked': chosen })}
       onClick={onSelect}
     >
       {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden="true" />}
       <span>{children}</span>
+      {chosen && <Check size={14} strokeWidth={2} aria-hidden="true" className={css.chosen} />}
     </Item>
   );
 }
@@ -78,14 +82,15 @@ export function MenuSection({ label, children }: { readonly label: string; reado
 interface SelectProps<Value extends string> {
   readonly label: string;
   readonly value: Value;
-  readonly options: readonly {
-    readonly value: Value;
-    readonly label: string;
-    readonly icon?: ReactNode;
-  }[];
+  readonly options: readonly { readonly value: Value; readonly label: string; readonly icon?: ReactNode }[];
   readonly onChange: (value: Value) => void;
+  /** "quiet" has no ground of its own; "property" shows its field only on hover and focus. */
+  readonly look?: 'outlined' | 'quiet' | 'property';
+  /** Stands before the chosen option. */
+  readonly icon?: ReactNode;
   readonly off?: boolean;
-  readonly className?: string | undefined;
+  /** For options that are read only when somebody wants to choose. */
+  readonly onOpen?: () => void;
 }
 
 /** One choice out of several, by mouse, arrow keys or typing. */
@@ -94,21 +99,30 @@ export function Select<Value extends string>({
   value,
   options,
   onChange,
+  look = 'outlined',
+  icon,
   off,
-  className,
+  onOpen,
 }: SelectProps<Value>) {
   const chosen = options.find((option) => option.value === value);
   return (
     <SelectProvider
       value={value}
+      setOpen={(open) => {
+        if (open) onOpen?.();
+      }}
       setValue={(next) => {
         const option = options.find((candidate) => candidate.value === next);
         if (option) onChange(option.value);
       }}
     >
-      <SelectButton aria-label={label} disabled={off === true} className={className ?? css.select}>
-        {chosen?.icon}
-        {chosen?.label ?? value}
+      <SelectButton
+        aria-label={label}
+        disabled={off === true}
+        className={classes(css.select, look !== 'outlined' && css[look])}
+      >
+        {icon ?? chosen?.icon}
+        <span>{chosen?.label ?? value}</span>
         <ChevronDown size={14} strokeWidth={1.75} aria-hidden="true" />
       </SelectButton>
       <SelectPopover gutter={4} className={css.menu} unmountOnHide>

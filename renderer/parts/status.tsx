@@ -66,22 +66,22 @@ function Toned({ entry: [Icon, tone], size }: { readonly entry: [LucideIcon, Ton
 function CircleProgress({ size }: { readonly size: number }) {
   return (
     <svg viewBox="0 0 24 24" width={size} height={size} aria-hidden="true">
-      <circle cx="12" cy="12" r="10" fill="none" stroke="var(--info)" strokeWidth={1.75 * (24 / 16)} />
+      <circle cx="12" cy="12" r="10" fill="none" stroke="var(--info)" strokeWidth={1.75} />
       <path d="M12 6a6 6 0 0 1 0 12Z" fill="var(--info)" />
     </svg>
   );
 }
 
-export type Priority = 'low' | 'medium' | 'high' | 'critical';
+export type Priority = 'very_low' | 'low' | 'medium' | 'high' | 'critical';
 
-/** Three bars of which one, two or three are full; critical stands out by its form. */
-export function PriorityIcon({ priority, label }: { readonly priority: Priority; readonly label: string }) {
-  const full = { low: 1, medium: 2, high: 3, critical: 0 }[priority];
+/** Three bars of which one, two or three are full; critical stands out by its form. Beside its name it needs no label. */
+export function PriorityIcon({ priority, label }: { readonly priority: Priority; readonly label?: string }) {
+  const full = { very_low: 0, low: 1, medium: 2, high: 3, critical: 0 }[priority];
   return (
     <span
-      role="img"
-      aria-label={label}
-      title={label}
+      {...(label === undefined
+        ? { 'aria-hidden': true }
+        : { role: 'img', 'aria-label': label, title: label })}
       className={css.status}
       style={{ display: 'inline-flex' }}
     >

@@ -17,4 +17,7 @@ export const common: Translation<typeof source> = {
   dismiss: 'Ausblenden',
   showAll: 'Alle anzeigen',
   nobody: 'Niemand',
+  previousMonth: 'Voriger Monat',
+  panelWidth: 'Breite der Seitenspalte',
+  nextMonth: 'Nächster Monat',
 };

@@ -14,4 +14,7 @@ export const common = {
   dismiss: 'Dismiss',
   showAll: 'Show all',
   nobody: 'Nobody',
+  previousMonth: 'Previous month',
+  panelWidth: 'Width of the panel',
+  nextMonth: 'Next month',
 } as const;

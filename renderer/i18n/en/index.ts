@@ -1,4 +1,28 @@
 import { common } from './common.ts';
+import { shell } from './shell.ts';
+import { signIn } from './sign-in.ts';
+import { start } from './start.ts';
+import { settings } from './settings.ts';
+import { home } from './home.ts';
+import { pending } from './pending.ts';
+import { tasks } from './tasks.ts';
+import { navigation } from './navigation.ts';
+import { chats } from './chats.ts';
+import { automations } from './automations.ts';
+import { workflowFlow } from './workflow-flow.ts';
 
 /** The English texts, one module for each area of the window. Every other language follows their shape. */
-export const en = { common } as const;
+export const en = {
+  common,
+  shell,
+  signIn,
+  start,
+  settings,
+  home,
+  pending,
+  tasks,
+  navigation,
+  chats,
+  automations,
+  workflowFlow,
+} as const;

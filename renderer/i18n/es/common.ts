@@ -17,4 +17,7 @@ export const common: Translation<typeof source> = {
   dismiss: 'Descartar',
   showAll: 'Mostrar todo',
   nobody: 'Nadie',
+  previousMonth: 'Mes anterior',
+  panelWidth: 'Ancho del panel',
+  nextMonth: 'Mes siguiente',
 };

@@ -17,4 +17,7 @@ export const common: Translation<typeof source> = {
   dismiss: 'Masquer',
   showAll: 'Tout afficher',
   nobody: 'Personne',
+  previousMonth: 'Mois précédent',
+  panelWidth: 'Largeur du panneau',
+  nextMonth: 'Mois suivant',
 };

@@ -1,5 +1,29 @@
 import type { en } from '../en/index.ts';
 import type { Translation } from '../message.ts';
 import { common } from './common.ts';
+import { shell } from './shell.ts';
+import { signIn } from './sign-in.ts';
+import { start } from './start.ts';
+import { settings } from './settings.ts';
+import { home } from './home.ts';
+import { pending } from './pending.ts';
+import { tasks } from './tasks.ts';
+import { navigation } from './navigation.ts';
+import { chats } from './chats.ts';
+import { automations } from './automations.ts';
+import { workflowFlow } from './workflow-flow.ts';
 
-export const fr: Translation<typeof en> = { common };
+export const fr: Translation<typeof en> = {
+  common,
+  shell,
+  signIn,
+  start,
+  settings,
+  home,
+  pending,
+  tasks,
+  navigation,
+  chats,
+  automations,
+  workflowFlow,
+};

@@ -17,4 +17,7 @@ export const common: Translation<typeof source> = {
   dismiss: 'Verbergen',
   showAll: 'Alles tonen',
   nobody: 'Niemand',
+  previousMonth: 'Vorige maand',
+  panelWidth: 'Breedte van het paneel',
+  nextMonth: 'Volgende maand',
 };

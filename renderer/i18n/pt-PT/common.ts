@@ -17,4 +17,7 @@ export const common: Translation<typeof source> = {
   dismiss: 'Dispensar',
   showAll: 'Mostrar tudo',
   nobody: 'Ninguém',
+  previousMonth: 'Mês anterior',
+  panelWidth: 'Largura do painel',
+  nextMonth: 'Mês seguinte',
 };

@@ -1,0 +1,31 @@
+import { Component, type ReactNode } from 'react';
+import { useTexts } from '../i18n/context.tsx';
+import { Failure } from '../parts/states.tsx';
+
+interface BoundaryProps {
+  readonly children: ReactNode;
+  readonly onError?: (error: unknown) => void;
+}
+
+/** Keeps a broken view from taking the rest of the window with it. */
+export class Boundary extends Component<BoundaryProps, { readonly broken: boolean }> {
+  override state = { broken: false };
+
+  static getDerivedStateFromError() {
+    return { broken: true };
+  }
+
+  override componentDidCatch(error: unknown) {
+    this.props.onError?.(error);
+  }
+
+  override render() {
+    if (!this.state.broken) return this.props.children;
+    return <BrokenView onReload={() => this.setState({ broken: false })} />;
+  }
+}
+
+function BrokenView({ onReload }: { readonly onReload: () => void }) {
+  const { t } = useTexts();
+  return <Failure title={t('shell.brokenView')} text={t('shell.brokenViewText')} onRetry={onReload} />;
+}

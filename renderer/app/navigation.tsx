@@ -1,0 +1,155 @@
+import { Building2, Check, ChevronsUpDown, LogOut, PanelLeft, Settings } from 'lucide-react';
+import { useTexts } from '../i18n/context.tsx';
+import { IconButton } from '../parts/button.tsx';
+import { classes } from '../parts/classes.ts';
+import { Hint } from '../parts/hint.tsx';
+import { Attention, PersonMark, ProductMark } from '../parts/marks.tsx';
+import { Menu, MenuItem, MenuLine, MenuSection } from '../parts/menu.tsx';
+import { useAccount } from './account.tsx';
+import { useNavigation } from './route.tsx';
+import css from './shell.module.css';
+import { VIEW_GROUPS, type View } from './views.ts';
+
+interface NavigationProps {
+  readonly folded: boolean;
+  /** In a narrow window the navigation lies over the view until something is chosen. */
+  readonly open: boolean;
+  readonly waiting: number;
+  readonly onFold: () => void;
+  readonly onChoose: () => void;
+  readonly onSettings: () => void;
+  readonly onSignOut: () => void;
+  readonly onOrganization: (organizationId: string) => void;
+}
+
+export function Navigation(props: NavigationProps) {
+  const { t } = useTexts();
+  const { organizationName } = useAccount();
+  const { folded, open, waiting, onFold, onChoose } = props;
+  return (
+    <nav
+      id="navigation"
+      aria-label={t('shell.navigation')}
+      className={classes(css.navigation, open && css.open)}
+      data-region
+    >
+      <div className={css.drag}>
+        <IconButton small label={t(folded ? 'shell.unfold' : 'shell.fold')} onClick={onFold}>
+          <PanelLeft size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+      </div>
+      <div className={css.brand}>
+        <ProductMark />
+        <span>Ostrel</span>
+      </div>
+      <div className={css.groups}>
+        {VIEW_GROUPS.map(({ id, views }) => (
+          <div key={id}>
+            {id === 'organization' && <p className={css.groupName}>{organizationName}</p>}
+            <ul>
+              {views.map((view) => (
+                <li key={view.id}>
+                  <NavigationItem
+                    view={view}
+                    folded={folded}
+                    waiting={view.id === 'pending' ? waiting : 0}
+                    onChoose={onChoose}
+                  />
+                </li>
+              ))}
+            </ul>
+          </div>
+        ))}
+      </div>
+      <MemberMenu {...props} />
+    </nav>
+  );
+}
+
+interface NavigationItemProps {
+  readonly view: View;
+  readonly folded: boolean;
+  readonly waiting: number;
+  readonly onChoose: () => void;
+}
+
+function NavigationItem({ view, folded, waiting, onChoose }: NavigationItemProps) {
+  const { t } = useTexts();
+  const { route, go } = useNavigation();
+  const Icon = view.icon;
+  const label = t(view.label);
+  const button = (
+    <button
+      type="button"
+      className={classes(css.item, view.id === 'home' && css.closed)}
+      aria-current={route.view === view.id ? 'page' : undefined}
+      aria-label={folded ? label : undefined}
+      onClick={() => {
+        go({ view: view.id });
+        onChoose();
+      }}
+    >
+      <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
+      <span>{label}</span>
+      {waiting > 0 && <Attention count={waiting} label={t('shell.waiting', { count: waiting })} />}
+    </button>
+  );
+  return folded ? (
+    <Hint text={label} placement="right">
+      {button}
+    </Hint>
+  ) : (
+    button
+  );
+}
+
+function MemberMenu({ onSettings, onSignOut, onOrganization }: NavigationProps) {
+  const { t } = useTexts();
+  const {
+    userId,
+    userName,
+    userInitials,
+    organizationId,
+    organizationName,
+    organizations = [],
+  } = useAccount();
+  const others = organizations.filter(({ id }) => id !== organizationId);
+  return (
+    <div className={css.foot}>
+      <Menu
+        label={t('shell.memberMenu')}
+        placement="top-start"
+        button={
+          <button type="button" className={css.member}>
+            <PersonMark person={{ id: userId, name: userName, initials: userInitials }} size={28} />
+            <span className={css.memberText}>
+              <span>{userName}</span>
+              <span>{organizationName}</span>
+            </span>
+            <ChevronsUpDown size={14} strokeWidth={1.75} aria-hidden="true" />
+          </button>
+        }
+      >
+        <MenuItem icon={Settings} onSelect={onSettings}>
+          {t('shell.settings')}
+        </MenuItem>
+        {others.length > 0 && (
+          <MenuSection label={t('shell.organizations')}>
+            <MenuItem icon={Check} off onSelect={() => undefined}>
+              {organizationName}
+            </MenuItem>
+            {others.map(({ id, name }) => (
+              <MenuItem key={id} icon={Building2} onSelect={() => onOrganization(id)}>
+                {name}
+              </MenuItem>
+            ))}
+          </MenuSection>
+        )}
+        <MenuLine />
+        <MenuItem icon={LogOut} onSelect={onSignOut}>
+          {t('shell.signOut')}
+        </MenuItem>
+      </Menu>
+    </div>
+  );
+}

@@ -1,0 +1,61 @@
+import { createContext, use, useCallback, useMemo, useState, type ReactNode } from 'react';
+import type { DeviceSettingsView } from '../../main/ipc/product-contract/settings/device-settings.ts';
+import { useReading, useRuntime } from '../data/context.tsx';
+import { settle } from '../data/outcome.ts';
+import { AppearanceProvider, DEFAULT_APPEARANCE } from '../theme/appearance.tsx';
+
+interface Settings {
+  /** Null until they have been read. */
+  readonly settings: DeviceSettingsView | null;
+  /** Acts at once. Answers false, and takes the change back, when it could not be kept. */
+  readonly change: (change: Partial<DeviceSettingsView>) => Promise<boolean>;
+}
+
+const SettingsContext = createContext<Settings>({ settings: null, change: () => Promise.resolve(false) });
+
+export const useSettings = () => use(SettingsContext);
+
+/** The member's settings, and the appearance that follows from them. */
+export function SettingsProvider({ children }: { readonly children: ReactNode }) {
+  const { desktop, readings } = useRuntime();
+  const { value } = useReading('settings.load', {});
+  const [draft, setDraft] = useState<DeviceSettingsView | null>(null);
+  const settings = draft ?? value ?? null;
+  const change = useCallback(
+    async (changed: Partial<DeviceSettingsView>) => {
+      if (!settings) return false;
+      const wanted = { ...settings, ...changed };
+      setDraft(wanted);
+      const outcome = await settle(desktop.product['settings.save']({ settings: wanted }));
+      if (outcome.ok) readings.put('settings.load', {}, outcome.value);
+      setDraft((current) => (current === wanted ? null : current));
+      return outcome.ok;
+    },
+    [settings, desktop, readings],
+  );
+  const onChrome = useWindowChrome();
+  return (
+    <SettingsContext value={useMemo(() => ({ settings, change }), [settings, change])}>
+      <AppearanceProvider appearance={settings ?? DEFAULT_APPEARANCE} onChrome={onChrome}>
+        {children}
+      </AppearanceProvider>
+    </SettingsContext>
+  );
+}
+
+/** Nobody's settings: what the window looks like before it is known who works here. */
+export function DefaultAppearance({ children }: { readonly children: ReactNode }) {
+  return (
+    <AppearanceProvider appearance={DEFAULT_APPEARANCE} onChrome={useWindowChrome()}>
+      {children}
+    </AppearanceProvider>
+  );
+}
+
+function useWindowChrome(): (appearance: 'light' | 'dark') => void {
+  const { desktop } = useRuntime();
+  return useCallback(
+    (appearance) => void desktop.setWindowChromeAppearance(appearance).catch(() => undefined),
+    [desktop],
+  );
+}

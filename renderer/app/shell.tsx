@@ -1,0 +1,88 @@
+import { Suspense, useCallback, useEffect, useRef, useState, type CSSProperties } from 'react';
+import { useRuntime } from '../data/context.tsx';
+import { settle } from '../data/outcome.ts';
+import { useTexts } from '../i18n/context.tsx';
+import { classes } from '../parts/classes.ts';
+import { HiddenNavigationContext } from '../parts/frame.tsx';
+import { SkeletonRows } from '../parts/states.tsx';
+import { useToast } from '../parts/toasts.tsx';
+import { useWaitingCount } from '../views/pending/waiting.ts';
+import { SettingsDialog } from '../views/settings/settings.tsx';
+import { useAccountAccess } from './account.tsx';
+import { Boundary } from './boundary.tsx';
+import { Navigation } from './navigation.tsx';
+import { useNavigation } from './route.tsx';
+import { useSettings } from './settings.tsx';
+import css from './shell.module.css';
+import { useRegionKeys } from './region-keys.ts';
+import { findView } from './views.ts';
+
+/** The signed-in window: the navigation, the chosen view and what lies over both. */
+export function Shell() {
+  const { t } = useTexts();
+  const { desktop } = useRuntime();
+  const { state, reload } = useAccountAccess();
+  const { route } = useNavigation();
+  const { settings } = useSettings();
+  const toast = useToast();
+  const [folded, setFolded] = useState(false);
+  const [navigationOpen, setNavigationOpen] = useState(false);
+  const [settingsOpen, setSettingsOpen] = useState(false);
+  const waiting = useWaitingCount();
+  useRegionKeys();
+
+  const setupMissing = state.kind === 'ai_setup_required';
+  const told = useRef(false);
+  useEffect(() => {
+    if (!setupMissing || told.current) return;
+    told.current = true;
+    toast({ tone: 'info', text: t('shell.agentsNotSetUp') });
+  }, [setupMissing, toast, t]);
+
+  const leave = useCallback(
+    async (step: 'auth.signOut' | 'auth.selectOrganization', organizationId = '') => {
+      const outcome = await settle(
+        step === 'auth.signOut' ? desktop.product[step]({}) : desktop.product[step]({ organizationId }),
+      );
+      if (!outcome.ok) {
+        toast({
+          tone: 'warning',
+          text: t(step === 'auth.signOut' ? 'shell.signOutFailed' : 'shell.organizationFailed'),
+        });
+      }
+      await reload();
+    },
+    [desktop, reload, toast, t],
+  );
+
+  const View = findView(route.view).component;
+  const width = { '--navigation-width': `${settings?.sidebarWidth ?? 240}px` } as CSSProperties;
+  return (
+    <div className={classes(css.shell, folded && css.folded)} style={folded ? {} : width}>
+      <a href="#content" className={css.skip}>
+        {t('shell.skip')}
+      </a>
+      {navigationOpen && <div className={css.curtain} onClick={() => setNavigationOpen(false)} />}
+      <Navigation
+        folded={folded}
+        open={navigationOpen}
+        waiting={waiting}
+        onFold={() => setFolded(!folded)}
+        onChoose={() => setNavigationOpen(false)}
+        onSettings={() => setSettingsOpen(true)}
+        onSignOut={() => void leave('auth.signOut')}
+        onOrganization={(id) => void leave('auth.selectOrganization', id)}
+      />
+      <main id="content" className={css.main} tabIndex={-1}>
+        <HiddenNavigationContext value={{ waiting, open: () => setNavigationOpen(true) }}>
+          <Boundary key={route.view}>
+            <Suspense fallback={<SkeletonRows count={8} />}>
+              <View />
+            </Suspense>
+          </Boundary>
+        </HiddenNavigationContext>
+      </main>
+      {settingsOpen && <SettingsDialog onClose={() => setSettingsOpen(false)} />}
+    </div>
+  );
+}

@@ -1,0 +1,23 @@
+import { useEffect, useState } from 'react';
+
+const MINUTE = 60_000;
+
+/** The present minute. It is also set right when the window shows again, since timers stand still in a sleeping computer. */
+export function useNow(): Date {
+  const [now, setNow] = useState(() => new Date());
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>;
+    const tick = () => {
+      clearTimeout(timer);
+      setNow(new Date());
+      timer = setTimeout(tick, MINUTE - (Date.now() % MINUTE));
+    };
+    tick();
+    document.addEventListener('visibilitychange', tick);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener('visibilitychange', tick);
+    };
+  }, []);
+  return now;
+}

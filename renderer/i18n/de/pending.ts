@@ -1,0 +1,15 @@
+import type { pending as source } from '../en/pending.ts';
+import type { Translation } from '../message.ts';
+
+export const pending: Translation<typeof source> = {
+  title: 'Wartet auf Sie',
+  groups: {
+    questions: 'Fragen und Freigaben',
+    reviews: 'Prüfungen',
+    failures: 'Fehlgeschlagen',
+    shares: 'Mit Ihnen geteilt',
+  },
+  empty: 'Nichts wartet auf Sie',
+  emptyText: 'Fragen, Prüfungen und Freigaben erscheinen hier.',
+  allTasks: 'Alle Aufgaben ansehen',
+};

@@ -1,0 +1,11 @@
+import type { start as source } from '../en/start.ts';
+import type { Translation } from '../message.ts';
+
+export const start: Translation<typeof source> = {
+  title: 'Alles wird vorbereitet',
+  text: 'Ihr Arbeitsbereich wird geöffnet.',
+  slow: 'Ihr Arbeitsbereich wird noch geöffnet. Beim ersten Mal dauert es etwas länger.',
+  failed: 'Ostrel konnte nicht starten',
+  failedText:
+    'Beenden Sie Ostrel über das Symbol in der Leiste und öffnen Sie es erneut. Ihre Arbeit ist auf diesem Computer sicher.',
+};

@@ -1,0 +1,16 @@
+export const home = {
+  greetings: {
+    morning: 'Good morning, {name}',
+    afternoon: 'Good afternoon, {name}',
+    evening: 'Good evening, {name}',
+  },
+  day: 'Your day',
+  noMeetings: 'No meetings today',
+  join: 'Join',
+  startsIn: { one: 'in {count} min', other: 'in {count} min' },
+  now: 'now',
+  moreMeetings: { one: '{count} more today', other: '{count} more today' },
+  tasks: { one: '{count} task', other: '{count} tasks' },
+  allTasks: 'All tasks',
+  nothingDue: 'Nothing is due today',
+} as const;

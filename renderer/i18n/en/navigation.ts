@@ -1,0 +1,6 @@
+export const navigation = {
+  monitor: 'Monitor',
+  email: 'Email',
+  calendar: 'Calendar',
+  map: 'Map',
+} as const;

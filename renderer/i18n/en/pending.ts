@@ -1,0 +1,12 @@
+export const pending = {
+  title: 'Pending',
+  groups: {
+    questions: 'Questions and approvals',
+    reviews: 'Reviews',
+    failures: 'Failures',
+    shares: 'Shared with you',
+  },
+  empty: 'Nothing is waiting for you',
+  emptyText: 'Questions, reviews and approvals land here.',
+  allTasks: 'See all tasks',
+} as const;

@@ -1,0 +1,19 @@
+import type { home as source } from '../en/home.ts';
+import type { Translation } from '../message.ts';
+
+export const home: Translation<typeof source> = {
+  greetings: {
+    morning: 'Buenos días, {name}',
+    afternoon: 'Buenas tardes, {name}',
+    evening: 'Buenas noches, {name}',
+  },
+  day: 'Tu día',
+  noMeetings: 'Hoy no hay reuniones',
+  join: 'Unirse',
+  startsIn: { one: 'en {count} min', other: 'en {count} min' },
+  now: 'ahora',
+  moreMeetings: { one: '{count} más hoy', other: '{count} más hoy' },
+  tasks: { one: '{count} tarea', other: '{count} tareas' },
+  allTasks: 'Todas las tareas',
+  nothingDue: 'Hoy no vence nada',
+};

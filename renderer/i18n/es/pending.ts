@@ -1,0 +1,15 @@
+import type { pending as source } from '../en/pending.ts';
+import type { Translation } from '../message.ts';
+
+export const pending: Translation<typeof source> = {
+  title: 'Pendiente',
+  groups: {
+    questions: 'Preguntas y aprobaciones',
+    reviews: 'Revisiones',
+    failures: 'Fallos',
+    shares: 'Compartido contigo',
+  },
+  empty: 'Nada te espera',
+  emptyText: 'Aquí llegan las preguntas, revisiones y aprobaciones.',
+  allTasks: 'Ver todas las tareas',
+};

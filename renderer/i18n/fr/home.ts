@@ -1,0 +1,19 @@
+import type { home as source } from '../en/home.ts';
+import type { Translation } from '../message.ts';
+
+export const home: Translation<typeof source> = {
+  greetings: {
+    morning: 'Bonjour, {name}',
+    afternoon: 'Bonjour, {name}',
+    evening: 'Bonsoir, {name}',
+  },
+  day: 'Votre journée',
+  noMeetings: 'Aucune réunion aujourd’hui',
+  join: 'Rejoindre',
+  startsIn: { one: 'dans {count} min', other: 'dans {count} min' },
+  now: 'maintenant',
+  moreMeetings: { one: 'encore {count} aujourd’hui', other: 'encore {count} aujourd’hui' },
+  tasks: { one: '{count} tâche', other: '{count} tâches' },
+  allTasks: 'Toutes les tâches',
+  nothingDue: 'Rien à rendre aujourd’hui',
+};

@@ -1,0 +1,15 @@
+import type { pending as source } from '../en/pending.ts';
+import type { Translation } from '../message.ts';
+
+export const pending: Translation<typeof source> = {
+  title: 'En attente',
+  groups: {
+    questions: 'Questions et approbations',
+    reviews: 'Relectures',
+    failures: 'Échecs',
+    shares: 'Partagé avec vous',
+  },
+  empty: 'Rien ne vous attend',
+  emptyText: 'Les questions, relectures et approbations arrivent ici.',
+  allTasks: 'Voir toutes les tâches',
+};

@@ -1,0 +1,19 @@
+import type { home as source } from '../en/home.ts';
+import type { Translation } from '../message.ts';
+
+export const home: Translation<typeof source> = {
+  greetings: {
+    morning: 'Goedemorgen, {name}',
+    afternoon: 'Goedemiddag, {name}',
+    evening: 'Goedenavond, {name}',
+  },
+  day: 'Je dag',
+  noMeetings: 'Vandaag geen afspraken',
+  join: 'Deelnemen',
+  startsIn: { one: 'over {count} min', other: 'over {count} min' },
+  now: 'nu',
+  moreMeetings: { one: 'vandaag nog {count}', other: 'vandaag nog {count}' },
+  tasks: { one: '{count} taak', other: '{count} taken' },
+  allTasks: 'Alle taken',
+  nothingDue: 'Vandaag hoeft er niets af',
+};

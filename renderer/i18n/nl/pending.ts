@@ -1,0 +1,15 @@
+import type { pending as source } from '../en/pending.ts';
+import type { Translation } from '../message.ts';
+
+export const pending: Translation<typeof source> = {
+  title: 'Wacht op jou',
+  groups: {
+    questions: 'Vragen en goedkeuringen',
+    reviews: 'Beoordelingen',
+    failures: 'Mislukt',
+    shares: 'Met jou gedeeld',
+  },
+  empty: 'Niets wacht op jou',
+  emptyText: 'Vragen, beoordelingen en goedkeuringen komen hier.',
+  allTasks: 'Alle taken bekijken',
+};

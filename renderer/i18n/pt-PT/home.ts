@@ -1,0 +1,19 @@
+import type { home as source } from '../en/home.ts';
+import type { Translation } from '../message.ts';
+
+export const home: Translation<typeof source> = {
+  greetings: {
+    morning: 'Bom dia, {name}',
+    afternoon: 'Boa tarde, {name}',
+    evening: 'Boa noite, {name}',
+  },
+  day: 'O seu dia',
+  noMeetings: 'Hoje não há reuniões',
+  join: 'Participar',
+  startsIn: { one: 'daqui a {count} min', other: 'daqui a {count} min' },
+  now: 'agora',
+  moreMeetings: { one: 'mais {count} hoje', other: 'mais {count} hoje' },
+  tasks: { one: '{count} tarefa', other: '{count} tarefas' },
+  allTasks: 'Todas as tarefas',
+  nothingDue: 'Hoje não há prazos',
+};

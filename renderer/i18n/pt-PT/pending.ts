@@ -1,0 +1,15 @@
+import type { pending as source } from '../en/pending.ts';
+import type { Translation } from '../message.ts';
+
+export const pending: Translation<typeof source> = {
+  title: 'Pendente',
+  groups: {
+    questions: 'Perguntas e aprovações',
+    reviews: 'Revisões',
+    failures: 'Falhas',
+    shares: 'Partilhado consigo',
+  },
+  empty: 'Nada espera por si',
+  emptyText: 'As perguntas, revisões e aprovações chegam aqui.',
+  allTasks: 'Ver todas as tarefas',
+};

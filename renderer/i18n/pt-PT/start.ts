@@ -1,0 +1,11 @@
+import type { start as source } from '../en/start.ts';
+import type { Translation } from '../message.ts';
+
+export const start: Translation<typeof source> = {
+  title: 'A preparar tudo',
+  text: 'O seu espaço de trabalho está a abrir.',
+  slow: 'O seu espaço de trabalho ainda está a abrir. A primeira vez demora um pouco mais.',
+  failed: 'O Ostrel não conseguiu iniciar',
+  failedText:
+    'Saia do Ostrel a partir da barra do sistema e volte a abri-lo. O seu trabalho está seguro neste computador.',
+};

@@ -1,0 +1,159 @@
+import { Popover, PopoverDisclosure, PopoverProvider, usePopoverStore } from '@ariakit/react/popover';
+import { ChevronLeft, ChevronRight } from 'lucide-react';
+import {
+  useEffect,
+  useId,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactElement,
+  type ReactNode,
+  type RefObject,
+} from 'react';
+import { useNow } from '../data/now.ts';
+import { useTexts } from '../i18n/context.tsx';
+import { addDays, localDay, startOfDay } from '../rules/days.ts';
+import { Button, IconButton } from './button.tsx';
+import { classes } from './classes.ts';
+import css from './day-picker.module.css';
+
+interface DayPickerProps {
+  readonly label: string;
+  /** Opens the month. */
+  readonly button: ReactElement;
+  /** Such as "2026-10-14". */
+  readonly value: string | null;
+  /** What stands on the button that takes the day away. */
+  readonly none: string;
+  readonly onChoose: (day: string | null) => void;
+  /** Below the month, such as a time. */
+  readonly children?: ReactNode;
+}
+
+export function DayPicker({ label, button, value, none, onChoose, children }: DayPickerProps) {
+  const store = usePopoverStore({ placement: 'bottom-start' });
+  const current = useRef<HTMLButtonElement>(null);
+  const choose = (day: string | null) => {
+    onChoose(day);
+    store.hide();
+  };
+  return (
+    <PopoverProvider store={store}>
+      <PopoverDisclosure render={button} />
+      <Popover gutter={4} aria-label={label} initialFocus={current} className={css.popover} unmountOnHide>
+        <Month value={value} current={current} onChoose={choose} />
+        {children}
+        {value !== null && (
+          <Button small look="quiet" onClick={() => choose(null)}>
+            {none}
+          </Button>
+        )}
+      </Popover>
+    </PopoverProvider>
+  );
+}
+
+const STEPS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
+
+interface MonthProps extends Pick<DayPickerProps, 'value' | 'onChoose'> {
+  /** The day that the arrow keys start from. */
+  readonly current: RefObject<HTMLButtonElement | null>;
+}
+
+function Month({ value, current, onChoose }: MonthProps) {
+  const { t, region } = useTexts();
+  const title = useId();
+  const today = localDay(useNow());
+  const [day, setDay] = useState(value ?? today);
+  const [moved, setMoved] = useState(false);
+  useEffect(() => {
+    if (moved) current.current?.focus();
+  }, [day, moved, current]);
+  const month = day.slice(0, 7);
+  const weeks = weeksOf(month, firstWeekday(region));
+  const names = new Intl.DateTimeFormat(region, { weekday: 'short' });
+  const longNames = new Intl.DateTimeFormat(region, { weekday: 'long', day: 'numeric', month: 'long' });
+  const turn = (months: number) => {
+    const first = startOfDay(`${month}-01`);
+    first.setMonth(first.getMonth() + months);
+    setMoved(false);
+    setDay(localDay(first));
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = STEPS[event.key];
+    if (step === undefined) return;
+    event.preventDefault();
+    setMoved(true);
+    setDay(addDays(day, step));
+  };
+  return (
+    <div className={css.month}>
+      <div className={css.head}>
+        <span id={title} aria-live="polite">
+          {new Intl.DateTimeFormat(region, { month: 'long', year: 'numeric' }).format(startOfDay(day))}
+        </span>
+        <IconButton small label={t('common.previousMonth')} onClick={() => turn(-1)}>
+          <ChevronLeft size={14} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+        <IconButton small label={t('common.nextMonth')} onClick={() => turn(1)}>
+          <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+      </div>
+      <table role="grid" aria-labelledby={title} onKeyDown={onKeyDown}>
+        <thead>
+          <tr>
+            {weeks[0]?.map((date) => (
+              <th key={date} scope="col">
+                {names.format(startOfDay(date))}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {weeks.map((week) => (
+            <tr key={week[0]}>
+              {week.map((date) => (
+                <td key={date} role="gridcell" aria-selected={date === value}>
+                  <button
+                    type="button"
+                    ref={date === day ? current : null}
+                    tabIndex={date === day ? 0 : -1}
+                    aria-label={longNames.format(startOfDay(date))}
+                    className={classes(
+                      css.day,
+                      date === value && css.chosen,
+                      date === today && css.today,
+                      !date.startsWith(month) && css.outside,
+                    )}
+                    onClick={() => onChoose(date)}
+                  >
+                    {Number(date.slice(8))}
+                  </button>
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+/** Six weeks, so that the calendar keeps its height. */
+function weeksOf(month: string, firstDay: number): readonly (readonly string[])[] {
+  const first = `${month}-01`;
+  const lead = (startOfDay(first).getDay() - firstDay + 7) % 7;
+  return Array.from({ length: 6 }, (_, week) =>
+    Array.from({ length: 7 }, (__, weekday) => addDays(first, week * 7 + weekday - lead)),
+  );
+}
+
+interface WeekInfo {
+  readonly firstDay: number;
+}
+
+/** 0 for Sunday. */
+function firstWeekday(region: string): number {
+  const language = new Intl.Locale(region) as Intl.Locale & { readonly getWeekInfo?: () => WeekInfo };
+  return (language.getWeekInfo?.().firstDay ?? 1) % 7;
+}

@@ -1,0 +1,82 @@
+import { Menu as MenuIcon } from 'lucide-react';
+import { createContext, use, type CSSProperties, type ReactNode } from 'react';
+import { useKeptState } from '../data/kept.tsx';
+import { useTexts } from '../i18n/context.tsx';
+import { IconButton } from './button.tsx';
+import { Divider } from './divider.tsx';
+import css from './frame.module.css';
+import { Attention } from './marks.tsx';
+
+/** The navigation, which a narrow window keeps behind a button, and how many things wait in it. */
+export const HiddenNavigationContext = createContext({ waiting: 0, open: () => {} });
+
+interface ViewFrameProps {
+  readonly title: string;
+  /** Stands beside the title: where one is, or a switcher of scopes. */
+  readonly beside?: ReactNode;
+  /** Search and at most two actions. */
+  readonly actions?: ReactNode;
+  /** A strip over the whole sheet, such as the one that says that the window is offline. */
+  readonly strip?: ReactNode;
+  /** The column beside the content. */
+  readonly detail?: ReactNode;
+  readonly children: ReactNode;
+}
+
+/** The top bar on the sky and the sheet on the ground: what all views but Home look like. */
+export function ViewFrame({ title, beside, actions, strip, detail, children }: ViewFrameProps) {
+  return (
+    <>
+      <header className={css.bar} data-region>
+        <OpenNavigation />
+        <h1 className={css.title}>{title}</h1>
+        {beside}
+        <div className={css.actions}>{actions}</div>
+      </header>
+      <div className={css.sheet}>
+        {strip}
+        <div className={css.columns}>
+          <div className={css.content} data-region tabIndex={-1}>
+            {children}
+          </div>
+          {detail && <Detail>{detail}</Detail>}
+        </div>
+      </div>
+    </>
+  );
+}
+
+const NARROWEST = 372;
+const WIDEST = 640;
+const USUAL = 468;
+
+function Detail({ children }: { readonly children: ReactNode }) {
+  // The next view's column is as wide as this one's.
+  const [width, setWidth] = useKeptState('detail-width', () => USUAL);
+  return (
+    <>
+      <Divider width={width} least={NARROWEST} most={WIDEST} onChange={setWidth} />
+      <aside
+        className={css.detail}
+        style={{ '--detail-width': `${width}px` } as CSSProperties}
+        data-region
+        tabIndex={-1}
+      >
+        {children}
+      </aside>
+    </>
+  );
+}
+
+export function OpenNavigation() {
+  const { t } = useTexts();
+  const { waiting, open } = use(HiddenNavigationContext);
+  return (
+    <span className={css.menu}>
+      <IconButton small label={t('shell.openNavigation')} onClick={open}>
+        <MenuIcon size={16} strokeWidth={1.75} aria-hidden="true" />
+      </IconButton>
+      {waiting > 0 && <Attention count={waiting} label={t('shell.waiting', { count: waiting })} />}
+    </span>
+  );
+}

@@ -1,0 +1,31 @@
+import type { Texts } from '../i18n/texts.ts';
+
+const DAY = 86_400_000;
+
+/** A day as due dates are written: "2026-10-14", by the clock of this computer. */
+export function localDay(date: Date): string {
+  const part = (value: number, length: number) => String(value).padStart(length, '0');
+  return `${part(date.getFullYear(), 4)}-${part(date.getMonth() + 1, 2)}-${part(date.getDate(), 2)}`;
+}
+
+/** The start of a written day. */
+export function startOfDay(day: string): Date {
+  return new Date(`${day}T00:00:00`);
+}
+
+export function addDays(day: string, count: number): string {
+  const date = startOfDay(day);
+  date.setDate(date.getDate() + count);
+  return localDay(date);
+}
+
+/** Names the days around today, and the year where it is another one. */
+export function dayText(day: string, now: Date, { t, date }: Pick<Texts, 't' | 'date'>): string {
+  const start = startOfDay(day);
+  // A day with a change of the clock is an hour longer or shorter.
+  const distance = Math.round((start.getTime() - startOfDay(localDay(now)).getTime()) / DAY);
+  if (distance === 0) return t('common.today');
+  if (distance === -1) return t('common.yesterday');
+  if (distance === 1) return t('common.tomorrow');
+  return date(start, start.getFullYear() === now.getFullYear() ? 'day' : 'dayWithYear');
+}

@@ -1,0 +1,42 @@
+import type { HarnessSession } from '../../main/harness/contract/sessions.ts';
+import { compareCodeUnits } from '../../main/contracts/values/text.ts';
+import type { StatusGroup } from '../parts/status.tsx';
+
+const GROUPS: ReadonlyMap<string, StatusGroup> = new Map([
+  ['error', 'failed'],
+  ['needs_attention', 'needs_someone'],
+  ['needs_input', 'needs_someone'],
+  ['needs_review', 'needs_someone'],
+  ['in_progress', 'in_progress'],
+  ['blocked', 'blocked'],
+  ['waiting', 'waiting'],
+  ['completed', 'done'],
+  ['cancelled', 'done'],
+]);
+
+/** Where a task stands in lists: what has to happen next, rather than its exact status. */
+export function taskStatusGroup(status: string, agentWorks: boolean): StatusGroup {
+  if (status === 'in_progress' && agentWorks) return 'agent_working';
+  return GROUPS.get(status) ?? 'not_started';
+}
+
+type TaskChat = Pick<HarnessSession, 'id' | 'createdAt' | 'state' | 'parentSessionId' | 'isSubagent'>;
+
+/** The chat that opens with a task. Null stands for a list that is loading or could not be read. */
+export function pickTaskChatSession<Chat extends TaskChat>(
+  task: { readonly status: string },
+  chats: readonly Chat[] | null,
+): Chat | null {
+  if (!chats) return null;
+  if (task.status === 'needs_attention') {
+    const waiting = chats.find(({ state }) => state === 'awaiting_question' || state === 'awaiting_approval');
+    return waiting ?? chats[0] ?? null;
+  }
+  const [newest = null] = chats
+    .filter(({ isSubagent, parentSessionId }) => isSubagent !== true && parentSessionId === null)
+    .toSorted(
+      (left, right) =>
+        compareCodeUnits(right.createdAt, left.createdAt) || compareCodeUnits(left.id, right.id),
+    );
+  return newest;
+}

@@ -1,0 +1,52 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import { OfflineNotice } from '../../app/offline.tsx';
+import { useNavigation } from '../../app/route.tsx';
+import { useReading } from '../../data/context.tsx';
+import { useNow } from '../../data/now.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { OpenNavigation } from '../../parts/frame.tsx';
+import { addDays, localDay, startOfDay } from '../../rules/days.ts';
+import { NewTask } from '../tasks/new-task.tsx';
+import css from './home.module.css';
+import { Meetings } from './meetings.tsx';
+import { Sky } from './sky.tsx';
+import { Today } from './today.tsx';
+
+/** The day at a glance: what comes next, and what is due. */
+export default function Home() {
+  const { t } = useTexts();
+  const { go } = useNavigation();
+  const [creating, setCreating] = useState(false);
+  const now = useNow();
+  const today = localDay(now);
+  const calendar = useReading('home.calendar', {
+    from: startOfDay(today).toISOString(),
+    to: startOfDay(addDays(today, 1)).toISOString(),
+  }).value;
+  const meetings = calendar?.meetings ?? [];
+  return (
+    <div className={css.home}>
+      <header className={css.bar} data-region>
+        <OpenNavigation />
+        <Button small onClick={() => setCreating(true)}>
+          <Plus size={14} strokeWidth={2} aria-hidden="true" />
+          {t('tasks.newTask')}
+        </Button>
+      </header>
+      <div className={css.content} data-region tabIndex={-1}>
+        <Sky now={now} meetings={meetings} />
+        <OfflineNotice />
+        {calendar?.enabled && <Meetings now={now} meetings={meetings} />}
+        <Today today={today} />
+      </div>
+      {creating && (
+        <NewTask
+          onCreated={({ id }) => go({ view: 'tasks', taskId: id })}
+          onClose={() => setCreating(false)}
+        />
+      )}
+    </div>
+  );
+}

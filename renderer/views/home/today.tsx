@@ -1,0 +1,76 @@
+import { ArrowRight } from 'lucide-react';
+import { useNavigation } from '../../app/route.tsx';
+import { useReading } from '../../data/context.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import { faultText } from '../tasks/commands.ts';
+import { TaskRow } from '../tasks/row.tsx';
+import { EVERYTHING, taskFilters } from '../tasks/scopes.ts';
+import { statusGroup, type Task } from '../tasks/task.ts';
+import css from './home.module.css';
+import { moveWithArrows } from './row-keys.ts';
+
+const MOST_TASKS = 5;
+
+/** The first tasks that are due. */
+export function Today({ today }: { readonly today: string }) {
+  const { t } = useTexts();
+  const { go } = useNavigation();
+  const { value, fault, reload } = useReading('tasks.list', {
+    query: {
+      status: 'today',
+      dueThrough: today,
+      search: '',
+      filters: taskFilters(EVERYTHING, today),
+      cursor: null,
+      limit: MOST_TASKS,
+    },
+  });
+  const tasks = value?.items ?? [];
+  const open = ({ id }: Task) => go({ view: 'tasks', taskId: id });
+  return (
+    <section className={css.today} aria-labelledby="today">
+      <div className={css.head}>
+        <h2 id="today">{t('common.today')}</h2>
+        {tasks.length > 0 && <span>{t('home.tasks', { count: tasks.length })}</span>}
+        <Button small look="quiet" onClick={() => go({ view: 'tasks' })}>
+          {t('home.allTasks')}
+          <ArrowRight size={14} strokeWidth={2} aria-hidden="true" />
+        </Button>
+      </div>
+      {value ? (
+        tasks.length === 0 && <p className={css.nothing}>{t('home.nothingDue')}</p>
+      ) : fault && fault !== 'saved' ? (
+        <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={reload} />
+      ) : (
+        <SkeletonRows count={MOST_TASKS} />
+      )}
+      <ul className={css.tasks} onKeyDown={moveWithArrows}>
+        {tasks.map((task) => (
+          <li key={task.id}>
+            <TaskRow
+              roomy
+              task={task}
+              action={<NextStep task={task} onOpen={open} />}
+              onOpen={() => open(task)}
+            />
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function NextStep({ task, onOpen }: { readonly task: Task; readonly onOpen: (task: Task) => void }) {
+  const { t } = useTexts();
+  const group = statusGroup(task);
+  if (group === 'agent_working')
+    return <span className={css.working}>{t('tasks.groups.agent_working')}</span>;
+  if (group !== 'needs_someone') return null;
+  return (
+    <Button small onClick={() => onOpen(task)}>
+      {t(task.attentionKind === 'review' ? 'tasks.review' : 'tasks.answer')}
+    </Button>
+  );
+}

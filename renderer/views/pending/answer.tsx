@@ -1,0 +1,53 @@
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { CloudButton } from '../tasks/cloud-button.tsx';
+import { useTaskSteps } from '../tasks/commands.ts';
+import { may, type Task } from '../tasks/task.ts';
+
+interface AnswerProps {
+  readonly task: Task;
+  readonly onOpen: (task: Task) => void;
+}
+
+/** Answers in the row where one click is enough, else opens the task. */
+export function Answer({ task, onOpen }: AnswerProps) {
+  const { t } = useTexts();
+  const steps = useTaskSteps();
+  const run = (kind: 'accept_share' | 'decline_share' | 'complete') =>
+    void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
+  if (may(task, 'accept_share')) {
+    return (
+      <>
+        <CloudButton small working={steps.working === 'accept_share'} onClick={() => run('accept_share')}>
+          {t('tasks.accept')}
+        </CloudButton>
+        <CloudButton
+          small
+          look="quiet"
+          working={steps.working === 'decline_share'}
+          onClick={() => run('decline_share')}
+        >
+          {t('tasks.decline')}
+        </CloudButton>
+      </>
+    );
+  }
+  if (task.attentionKind === 'review' && may(task, 'complete')) {
+    return (
+      <CloudButton small working={steps.working === 'complete'} onClick={() => run('complete')}>
+        {t('tasks.accept')}
+      </CloudButton>
+    );
+  }
+  const label =
+    task.status === 'error'
+      ? 'tasks.look'
+      : task.attentionKind === 'review'
+        ? 'tasks.review'
+        : 'tasks.answer';
+  return (
+    <Button small onClick={() => onOpen(task)}>
+      {t(label)}
+    </Button>
+  );
+}

@@ -1,0 +1,63 @@
+import { Dialog as Layer, DialogHeading } from '@ariakit/react/dialog';
+import { Tab, TabList, TabPanel, TabProvider } from '@ariakit/react/tab';
+import { Languages, Palette, X, type LucideIcon } from 'lucide-react';
+import type { ComponentType, CSSProperties } from 'react';
+import { useTexts } from '../../i18n/context.tsx';
+import type { PlainTextKey } from '../../i18n/texts.ts';
+import { IconButton } from '../../parts/button.tsx';
+import { classes } from '../../parts/classes.ts';
+import dialog from '../../parts/dialog.module.css';
+import { LanguageSettings } from './language.tsx';
+import { LookAndSound } from './look.tsx';
+import css from './settings.module.css';
+
+interface Section {
+  readonly id: string;
+  readonly icon: LucideIcon;
+  readonly label: PlainTextKey;
+  readonly page: ComponentType;
+}
+
+const SECTIONS: readonly Section[] = [
+  { id: 'look', icon: Palette, label: 'settings.look', page: LookAndSound },
+  { id: 'language', icon: Languages, label: 'settings.language', page: LanguageSettings },
+];
+
+/** Every change acts and is kept at once; there is nothing to save. */
+export function SettingsDialog({ onClose }: { readonly onClose: () => void }) {
+  const { t } = useTexts();
+  return (
+    <Layer
+      open
+      onClose={onClose}
+      backdrop={<div className={dialog.backdrop} />}
+      className={classes(dialog.dialog, css.dialog)}
+      style={{ '--dialog-width': '980px' } as CSSProperties}
+    >
+      <TabProvider defaultSelectedId="look" orientation="vertical">
+        <div className={css.sections}>
+          <DialogHeading>{t('settings.title')}</DialogHeading>
+          <TabList aria-label={t('settings.title')} style={{ display: 'contents' }}>
+            {SECTIONS.map(({ id, icon: Icon, label }) => (
+              <Tab key={id} id={id} className={css.section}>
+                <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
+                {t(label)}
+              </Tab>
+            ))}
+          </TabList>
+        </div>
+        {SECTIONS.map(({ id, label, page: Page }) => (
+          <TabPanel key={id} tabId={id} className={css.page} focusable={false} unmountOnHide>
+            <div className={css.head}>
+              <h2>{t(label)}</h2>
+              <IconButton label={t('common.close')} onClick={onClose}>
+                <X size={16} strokeWidth={1.75} aria-hidden="true" />
+              </IconButton>
+            </div>
+            <Page />
+          </TabPanel>
+        ))}
+      </TabProvider>
+    </Layer>
+  );
+}

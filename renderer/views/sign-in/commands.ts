@@ -1,0 +1,69 @@
+import { useMemo } from 'react';
+import type {
+  AuthCommandResult,
+  SignUpCommandResult,
+} from '../../../main/ipc/product-contract/auth/results.ts';
+import type {
+  InvitationOnboardingCommand,
+  InvitationOnboardingResult,
+} from '../../../main/ipc/product-contract/auth/invitation.ts';
+import type { ProductPayload } from '../../../main/ipc/product-contract/requests.ts';
+import type { IpcResult } from '../../../main/ipc/records/envelope.ts';
+import { useAccountAccess } from '../../app/account.tsx';
+import { useRuntime } from '../../data/context.tsx';
+import { settle, settlePlain } from '../../data/outcome.ts';
+import { useTexts } from '../../i18n/context.tsx';
+
+type Refusal = string | null;
+
+/** What the steps of the sign-in can do. Each answers one sentence when it did not work, else null. */
+export function useSignInCommands() {
+  const { desktop } = useRuntime();
+  const { reload } = useAccountAccess();
+  const { t } = useTexts();
+  return useMemo(() => {
+    const { product } = desktop;
+    const finish = async (
+      reply: Promise<IpcResult<AuthCommandResult | SignUpCommandResult>>,
+    ): Promise<Refusal> => {
+      const outcome = await settlePlain(reply);
+      const result = outcome.ok ? outcome.value : ({ ok: false, code: 'unavailable' } as const);
+      if (!result.ok) return t(`signIn.faults.${result.code}`);
+      await reload();
+      return null;
+    };
+    return {
+      signInWithPassword: async (email: string, password: string): Promise<Refusal> => {
+        const refusal = await finish(product['auth.signInWithPassword']({ email, password }));
+        if (refusal === null) await desktop.saveAuthEmailPreference(email).catch(() => undefined);
+        return refusal;
+      },
+      signInInBrowser: async (): Promise<Refusal> => {
+        const outcome = await settle(product['auth.signIn']({}));
+        await reload();
+        return outcome.ok ? null : t('signIn.faults.browser');
+      },
+      signUp: (input: ProductPayload<'auth.signUp'>) => finish(product['auth.signUp'](input)),
+      resendVerification: () => finish(product['auth.resendVerification']({})),
+      cancelVerification: () => finish(product['auth.cancelVerification']({})),
+      recoverPassword: (email: string) => finish(product['auth.recoverPassword']({ email })),
+      createOrganization: (input: ProductPayload<'auth.createOrganization'>) =>
+        finish(product['auth.createOrganization'](input)),
+      selectOrganization: async (organizationId: string): Promise<Refusal> => {
+        const outcome = await settle(product['auth.selectOrganization']({ organizationId }));
+        await reload();
+        return outcome.ok ? null : t('shell.organizationFailed');
+      },
+      signOut: async (): Promise<Refusal> => {
+        await settle(product['auth.signOut']({}));
+        await reload();
+        return null;
+      },
+      onboard: async (command: InvitationOnboardingCommand): Promise<InvitationOnboardingResult> => {
+        const outcome = await settlePlain(product['auth.onboard'](command));
+        if (outcome.ok && outcome.value.ok && outcome.value.step === 'complete') await reload();
+        return outcome.ok ? outcome.value : { ok: false, error: 'unavailable' };
+      },
+    };
+  }, [desktop, reload, t]);
+}

@@ -1,0 +1,113 @@
+import { Building2, ChevronRight, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { normalizeCompanyWebsite } from '../../../main/contracts/product/company-website.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { TextField } from '../../parts/field.tsx';
+import { useSignInCommands } from './commands.ts';
+import { AuthForm } from './form.tsx';
+import css from './sign-in.module.css';
+import type { SignInState } from './sign-in.tsx';
+
+export function ChooseOrganization({
+  state,
+}: {
+  readonly state: Extract<SignInState, { kind: 'organization_required' }>;
+}) {
+  const { t } = useTexts();
+  const commands = useSignInCommands();
+  const [creating, setCreating] = useState(false);
+  const [fault, setFault] = useState<string | null>(null);
+  const { organizations, pendingInvitations = [] } = state;
+  if (creating) return <CreateOrganization onBack={() => setCreating(false)} />;
+  const enter = (id: string) => void commands.selectOrganization(id).then(setFault);
+  const join = async (invitationId: string) => {
+    const result = await commands.onboard({ action: 'accept', invitationId });
+    setFault(result.ok ? null : t(`signIn.faults.${result.error}`));
+  };
+  return (
+    <AuthForm
+      title={t('signIn.organizationsTitle')}
+      text={t(organizations.length > 0 ? 'signIn.organizationsText' : 'signIn.noOrganization')}
+      fault={fault}
+      backLabel={t('signIn.otherAccount')}
+      onBack={() => void commands.signOut()}
+    >
+      <ul className={css.rows}>
+        {organizations.map(({ id, name, role }) => (
+          <li key={id}>
+            <button type="button" className={css.organization} onClick={() => enter(id)}>
+              <Building2 size={20} strokeWidth={1.75} aria-hidden="true" />
+              <span>
+                <strong>{name}</strong>
+                {role && <small>{t(`signIn.roles.${role}`)}</small>}
+              </span>
+              <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+            </button>
+          </li>
+        ))}
+        {pendingInvitations.map(({ id, organizationName }) => (
+          <li key={id} className={css.organization}>
+            <Building2 size={20} strokeWidth={1.75} aria-hidden="true" />
+            <span>
+              <strong>{organizationName}</strong>
+              <small>{t('signIn.invitationsTitle')}</small>
+            </span>
+            <Button look="filled" onClick={() => void join(id)}>
+              {t('signIn.join')}
+            </Button>
+          </li>
+        ))}
+      </ul>
+      <Button className={css.wide} onClick={() => setCreating(true)}>
+        <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
+        {t('signIn.newOrganization')}
+      </Button>
+    </AuthForm>
+  );
+}
+
+function CreateOrganization({ onBack }: { readonly onBack: () => void }) {
+  const { t } = useTexts();
+  const commands = useSignInCommands();
+  const [name, setName] = useState('');
+  const [website, setWebsite] = useState('');
+  const [fault, setFault] = useState<string | null>(null);
+  // One intent, however often it has to be sent.
+  const [idempotencyKey] = useState(() => crypto.randomUUID());
+  const create = async () => {
+    const websiteDomain = normalizeCompanyWebsite(website);
+    setFault(websiteDomain === null ? t('signIn.organizationWebsiteFault') : null);
+    return websiteDomain === null
+      ? null
+      : commands.createOrganization({ name, websiteDomain, idempotencyKey });
+  };
+  return (
+    <AuthForm
+      title={t('signIn.organizationTitle')}
+      submit={t('signIn.organizationSubmit')}
+      onSubmit={create}
+      onBack={onBack}
+    >
+      <TextField
+        large
+        required
+        autoFocus
+        label={t('signIn.organizationName')}
+        maxLength={160}
+        value={name}
+        onChange={(event) => setName(event.currentTarget.value)}
+      />
+      <TextField
+        large
+        required
+        label={t('signIn.organizationWebsite')}
+        placeholder="northfold.com"
+        inputMode="url"
+        fault={fault}
+        value={website}
+        onChange={(event) => setWebsite(event.currentTarget.value)}
+      />
+    </AuthForm>
+  );
+}

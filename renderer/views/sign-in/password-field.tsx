@@ -1,0 +1,67 @@
+import { Eye, EyeOff } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { useTexts } from '../../i18n/context.tsx';
+import { IconButton } from '../../parts/button.tsx';
+import { TextField } from '../../parts/field.tsx';
+
+interface PasswordFieldProps {
+  readonly value: string;
+  readonly onChange: (value: string) => void;
+  /** A password that is being chosen, not remembered. */
+  readonly fresh?: boolean;
+  readonly autoFocus?: boolean;
+  readonly aside?: ReactNode;
+}
+
+export function PasswordField({ value, onChange, fresh, autoFocus, aside }: PasswordFieldProps) {
+  const { t } = useTexts();
+  const [shown, setShown] = useState(false);
+  const Icon = shown ? EyeOff : Eye;
+  return (
+    <TextField
+      large
+      required
+      label={t('signIn.password')}
+      type={shown ? 'text' : 'password'}
+      autoComplete={fresh ? 'new-password' : 'current-password'}
+      autoFocus={autoFocus}
+      value={value}
+      onChange={(event) => onChange(event.currentTarget.value)}
+      {...(fresh && { note: t('signIn.newPasswordNote') })}
+      aside={aside}
+      trailing={
+        <IconButton
+          small
+          label={t(shown ? 'signIn.hidePassword' : 'signIn.showPassword')}
+          onClick={() => setShown(!shown)}
+        >
+          <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+      }
+    />
+  );
+}
+
+export function EmailField({
+  value,
+  onChange,
+  autoFocus,
+}: {
+  readonly value: string;
+  readonly onChange: (value: string) => void;
+  readonly autoFocus?: boolean;
+}) {
+  const { t } = useTexts();
+  return (
+    <TextField
+      large
+      required
+      label={t('signIn.email')}
+      type="email"
+      autoComplete="username"
+      autoFocus={autoFocus}
+      value={value}
+      onChange={(event) => onChange(event.currentTarget.value)}
+    />
+  );
+}

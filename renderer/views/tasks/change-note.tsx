@@ -1,0 +1,31 @@
+import { useTexts } from '../../i18n/context.tsx';
+import { LinkButton } from '../../parts/button.tsx';
+import type { Change, TaskChanges, TaskField } from './changes.ts';
+import { faultText } from './commands.ts';
+import css from './panel.module.css';
+
+interface ChangeNoteProps {
+  readonly field: TaskField;
+  readonly change: Change | undefined;
+  readonly changes: TaskChanges;
+  /** What somebody else chose meanwhile, in words. */
+  readonly theirs: string;
+}
+
+/** Stands under a value that could not be saved; the value itself stays. */
+export function ChangeNote({ field, change, changes, theirs }: ChangeNoteProps) {
+  const { t } = useTexts();
+  if (!change || change.phase === 'saving') return null;
+  const conflict = change.phase === 'conflict';
+  return (
+    <p className={css.note} role="alert">
+      {conflict ? t('tasks.changedByOther', { value: theirs }) : faultText(t, change.fault ?? 'unknown')}
+      <LinkButton onClick={() => changes.retry(field)}>
+        {t(conflict ? 'tasks.keepMine' : 'common.retry')}
+      </LinkButton>
+      <LinkButton onClick={() => changes.discard(field)}>
+        {t(conflict ? 'tasks.takeTheirs' : 'tasks.discard')}
+      </LinkButton>
+    </p>
+  );
+}

@@ -1,0 +1,156 @@
+import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
+import type { TaskCommand } from '../../../main/ipc/product-contract/tasks/commands.ts';
+import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import { settle, type Fault } from '../../data/outcome.ts';
+import type { Readings } from '../../data/readings.ts';
+import type { Task } from './task.ts';
+
+/** What a member can change in the panel of a task. */
+export interface TaskFields {
+  readonly title: string;
+  readonly description: string;
+  readonly instructions: string;
+  readonly execution: Task['execution'];
+  readonly priority: Task['priority'];
+  readonly dueOn: string | null;
+  readonly scheduledFor: string | null;
+  readonly reviewerId: string | null;
+  readonly ownerId: string;
+}
+export type TaskField = keyof TaskFields;
+
+/** A value that was chosen and is not yet, or could not be, saved. */
+export interface Change<Field extends TaskField = TaskField> {
+  readonly value: TaskFields[Field];
+  /** "conflict" when somebody else has changed the same field meanwhile. */
+  readonly phase: 'saving' | 'failed' | 'conflict';
+  readonly fault: Fault | null;
+}
+export type Changes = { readonly [Field in TaskField]?: Change<Field> };
+
+interface Attempt {
+  readonly field: TaskField;
+  readonly value: TaskFields[TaskField];
+  /** What the member saw when they chose the new value. */
+  readonly seen: TaskFields[TaskField];
+  /** Kept while it is unknown whether the command arrived: the same one is then never carried out twice. */
+  sent: { readonly commandId: string; readonly command: TaskCommand } | null;
+}
+
+const MOST_CONFLICTS = 3;
+
+/** Saves the changes of one task one after the other, and keeps what could not be saved. */
+export class TaskChanges {
+  readonly #taskId: string;
+  readonly #methods: ProductMethods;
+  readonly #readings: Readings;
+  readonly #listeners = new ListenerSet<null>();
+  readonly #attempts = new Map<TaskField, Attempt>();
+  #changes: Changes = {};
+  #queue: Promise<void> = Promise.resolve();
+
+  constructor(taskId: string, methods: ProductMethods, readings: Readings) {
+    this.#taskId = taskId;
+    this.#methods = methods;
+    this.#readings = readings;
+  }
+
+  readonly get = (): Changes => this.#changes;
+  readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
+
+  save<Field extends TaskField>(field: Field, value: TaskFields[Field], task: Task): void {
+    const seen = fieldOf(task, field);
+    if (value === seen) this.discard(field);
+    else this.#try({ field, value, seen, sent: null });
+  }
+
+  /** Sends a failed change once more. After a conflict the member's value wins over the one that they now see. */
+  retry(field: TaskField): void {
+    const attempt = this.#attempts.get(field);
+    const task = this.#task;
+    if (!attempt || !task || this.#changes[field]?.phase === 'saving') return;
+    const overrule = this.#changes[field]?.phase === 'conflict';
+    this.#try(overrule ? { ...attempt, seen: fieldOf(task, field), sent: null } : attempt);
+  }
+
+  discard(field: TaskField): void {
+    this.#attempts.delete(field);
+    this.#show(field, null);
+  }
+
+  get #task(): Task | undefined {
+    return this.#readings.get('tasks.load', { taskId: this.#taskId }).value;
+  }
+
+  #try(attempt: Attempt): void {
+    this.#attempts.set(attempt.field, attempt);
+    this.#show(attempt.field, { value: attempt.value, phase: 'saving', fault: null });
+    this.#queue = this.#queue.then(() => this.#send(attempt));
+  }
+
+  async #send(attempt: Attempt): Promise<void> {
+    const { field, value, seen } = attempt;
+    const isCurrent = () => this.#attempts.get(field) === attempt;
+    for (let conflicts = 0; isCurrent();) {
+      const task = this.#task;
+      if (!task) return this.#fail(attempt, 'unavailable');
+      attempt.sent ??= { commandId: crypto.randomUUID(), command: commandFor(task, field, value) };
+      const { command, commandId } = attempt.sent;
+      const outcome = await settle(this.#methods['tasks.execute']({ command }, commandId));
+      if (outcome.ok || outcome.fault === 'saved') {
+        if (outcome.ok) this.#readings.put('tasks.load', { taskId: task.id }, outcome.value as Task);
+        else await this.#readings.reload('tasks.load', { taskId: task.id });
+        if (isCurrent()) this.discard(field);
+        return;
+      }
+      if (outcome.fault !== 'conflict') {
+        if (!outcome.retryable) attempt.sent = null;
+        return this.#fail(attempt, outcome.fault);
+      }
+      attempt.sent = null;
+      conflicts += 1;
+      const current = await this.#loadAnew();
+      if (!current || conflicts === MOST_CONFLICTS) return this.#fail(attempt, 'conflict');
+      // Another field was changed: both changes can stand.
+      if (fieldOf(current, field) === seen) continue;
+      if (fieldOf(current, field) === value) this.discard(field);
+      else if (isCurrent()) this.#show(field, { value, phase: 'conflict', fault: null });
+      return;
+    }
+  }
+
+  async #loadAnew(): Promise<Task | null> {
+    const taskId = this.#taskId;
+    const outcome = await settle(this.#methods['tasks.load']({ taskId, fresh: true }));
+    if (!outcome.ok) return null;
+    this.#readings.put('tasks.load', { taskId }, outcome.value);
+    return outcome.value;
+  }
+
+  #fail(attempt: Attempt, fault: Fault): void {
+    const { field, value } = attempt;
+    if (this.#attempts.get(field) === attempt) this.#show(field, { value, phase: 'failed', fault });
+  }
+
+  #show(field: TaskField, change: Change | null): void {
+    const { [field]: _, ...others } = this.#changes;
+    this.#changes = change ? { ...others, [field]: change } : others;
+    this.#listeners.notify(null);
+  }
+}
+
+export function fieldOf<Field extends TaskField>(task: Task, field: Field): TaskFields[Field] {
+  const fields: TaskFields = {
+    ...task,
+    reviewerId: task.reviewer?.id ?? null,
+    ownerId: task.owner.id,
+  };
+  return fields[field];
+}
+
+function commandFor(task: Task, field: TaskField, value: TaskFields[TaskField]): TaskCommand {
+  const target = { taskId: task.id, expectedRevision: task.revision };
+  return field === 'ownerId'
+    ? { kind: 'reassign', ...target, ownerId: value as string }
+    : { kind: 'edit', ...target, [field]: value };
+}

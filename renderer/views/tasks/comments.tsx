@@ -1,0 +1,201 @@
+import { Paperclip, SendHorizontal } from 'lucide-react';
+import { useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import type { TaskCommentView } from '../../../main/ipc/product-contract/tasks/comments.ts';
+import { useAccount } from '../../app/account.tsx';
+import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
+import { useKept } from '../../data/kept.tsx';
+import { useNow } from '../../data/now.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { IconButton, LinkButton } from '../../parts/button.tsx';
+import { AgentMark, PersonMark, type PersonMarkProps } from '../../parts/marks.tsx';
+import { dayText, localDay } from '../../rules/days.ts';
+import { CommentOutbox, type OutgoingComment } from './comment-outbox.ts';
+import { faultText } from './commands.ts';
+import css from './comments.module.css';
+import { may, type Task } from './task.ts';
+
+const FIRST_PAGE = { cursor: null, limit: 50 } as const;
+const LONGEST_COMMENT = 131_072;
+
+export function useOutbox(taskId: string) {
+  const { desktop, readings } = useRuntime();
+  const outbox = useKept(
+    `comments:${taskId}`,
+    () =>
+      new CommentOutbox(taskId, desktop.product, () =>
+        readings.reload('tasks.comments', { taskId, page: FIRST_PAGE }),
+      ),
+  );
+  return { outbox, ...useSyncExternalStore(outbox.subscribe, outbox.get) };
+}
+
+/** Oldest first, so that the newest stands beside the field. */
+export function Comments({ taskId }: { readonly taskId: string }) {
+  const { t, numbers } = useTexts();
+  const { desktop } = useRuntime();
+  const { value, fault, reload } = useReading('tasks.comments', { taskId, page: FIRST_PAGE });
+  const { outbox, outgoing } = useOutbox(taskId);
+  const [earlier, setEarlier] = useState<{
+    readonly items: readonly TaskCommentView[];
+    readonly cursor: string | null;
+  } | null>(null);
+  const cursor = earlier ? earlier.cursor : (value?.nextCursor ?? null);
+  const newest = value?.items ?? [];
+  const shown = [...new Map([...newest, ...(earlier?.items ?? [])].map((item) => [item.id, item])).values()];
+
+  const readEarlier = async () => {
+    const answer = await desktop.product['tasks.comments']({ taskId, page: { ...FIRST_PAGE, cursor } });
+    if (!answer.ok || !answer.value.ok) return;
+    const { items, nextCursor } = answer.value.value;
+    setEarlier((known) => ({ items: [...(known?.items ?? []), ...items], cursor: nextCursor }));
+  };
+
+  return (
+    <section className={css.comments}>
+      <h3>
+        {t('tasks.comments')}
+        {shown.length > 0 && (
+          <span>
+            {numbers.format(shown.length)}
+            {cursor !== null && '+'}
+          </span>
+        )}
+      </h3>
+      {fault && !value && (
+        <p className={css.quiet}>
+          {t('tasks.commentsFailed')} <LinkButton onClick={reload}>{t('common.retry')}</LinkButton>
+        </p>
+      )}
+      {cursor !== null && (
+        <LinkButton onClick={() => void readEarlier()}>{t('tasks.earlierComments')}</LinkButton>
+      )}
+      <ol>
+        {shown.toReversed().map((comment) => (
+          <Comment key={comment.id} comment={comment} />
+        ))}
+        {outgoing.map((comment) => (
+          <Outgoing key={comment.id} comment={comment} outbox={outbox} />
+        ))}
+      </ol>
+    </section>
+  );
+}
+
+function Comment({ comment }: { readonly comment: TaskCommentView }) {
+  const texts = useTexts();
+  const { t, date, numbers } = texts;
+  const now = useNow();
+  const { author, kind, body, attachments, createdAt, sessionName } = comment;
+  const written = new Date(createdAt);
+  const day = localDay(written);
+  const time = date(written, 'time');
+  const when = day === localDay(now) ? time : `${dayText(day, now, texts)}, ${time}`;
+  return (
+    <li className={css.comment}>
+      {author ? <PersonMark person={author} size={24} /> : <AgentMark size={24} />}
+      <div>
+        <p className={css.head}>
+          <strong>{author?.name ?? 'Ostrel'}</strong>
+          <span>
+            {kind === 'automated' && sessionName
+              ? t('tasks.fromChat', { chat: sessionName, time: when })
+              : when}
+          </span>
+        </p>
+        <p className={css.body}>{body}</p>
+        {attachments.length > 0 && (
+          <ul className={css.files}>
+            {attachments.map(({ id, name, byteSize }) => (
+              <li key={id}>
+                <Paperclip size={12} strokeWidth={1.75} aria-hidden="true" />
+                <span>{name}</span>
+                <span className={css.quiet}>{fileSize(byteSize, numbers)}</span>
+              </li>
+            ))}
+          </ul>
+        )}
+      </div>
+    </li>
+  );
+}
+
+function Outgoing({
+  comment,
+  outbox,
+}: {
+  readonly comment: OutgoingComment;
+  readonly outbox: CommentOutbox;
+}) {
+  const { t } = useTexts();
+  const { userId, userName, userInitials } = useAccount();
+  const me: PersonMarkProps['person'] = { id: userId, name: userName, initials: userInitials };
+  const { id, body, fault } = comment;
+  return (
+    <li className={css.comment}>
+      <PersonMark person={me} size={24} />
+      <div>
+        <p className={css.head}>
+          <strong>{userName}</strong>
+          {!fault && <span>{t('tasks.sending')}</span>}
+        </p>
+        <p className={css.body}>{body}</p>
+        {fault && (
+          <p className={css.fault} role="alert">
+            {faultText(t, fault)}{' '}
+            <LinkButton onClick={() => outbox.retry(id)}>{t('common.retry')}</LinkButton>
+            <LinkButton onClick={() => outbox.takeBack(id)}>{t('tasks.change')}</LinkButton>
+          </p>
+        )}
+      </div>
+    </li>
+  );
+}
+
+/** At the lower edge of the panel. What is typed stays there, also while another task is open. */
+export function CommentField({ task }: { readonly task: Task }) {
+  const { t } = useTexts();
+  const offline = useIsOffline();
+  const { outbox, text } = useOutbox(task.id);
+  const label = t('tasks.writeComment');
+  const empty = text.trim() === '';
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    if (!offline) outbox.send();
+  };
+  if (!may(task, 'comment')) return null;
+  return (
+    <div className={css.write}>
+      <textarea
+        rows={1}
+        aria-label={label}
+        placeholder={label}
+        maxLength={LONGEST_COMMENT}
+        value={text}
+        onChange={(event) => outbox.write(event.currentTarget.value)}
+        onKeyDown={onKeyDown}
+      />
+      {!empty && (
+        <IconButton
+          small
+          off={offline}
+          label={t(offline ? 'tasks.needsCloud' : 'tasks.send')}
+          onClick={() => outbox.send()}
+        >
+          <SendHorizontal size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+      )}
+    </div>
+  );
+}
+
+const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte'] as const;
+
+function fileSize(bytes: number, numbers: Intl.NumberFormat): string {
+  const power = Math.min(Math.floor(Math.log10(Math.max(bytes, 1)) / 3), UNITS.length - 1);
+  return new Intl.NumberFormat(numbers.resolvedOptions().locale, {
+    style: 'unit',
+    unit: UNITS[power] ?? 'byte',
+    maximumFractionDigits: power > 1 ? 1 : 0,
+  }).format(bytes / 1000 ** power);
+}

@@ -1,0 +1,70 @@
+import { useState, type KeyboardEvent } from 'react';
+import { classes } from '../../parts/classes.ts';
+import { ChangeNote } from './change-note.tsx';
+import type { Changes, TaskChanges } from './changes.ts';
+import css from './panel.module.css';
+import type { Task } from './task.ts';
+
+interface EditableTextProps {
+  readonly task: Task;
+  readonly field: 'title' | 'description' | 'instructions';
+  readonly label: string;
+  readonly editable: boolean;
+  readonly changes: TaskChanges;
+  readonly pending: Changes;
+  readonly placeholder?: string;
+  readonly longest: number;
+  readonly className?: string | undefined;
+}
+
+/** A text that turns into a field where one clicks. Leaving the field saves; there is no way to lose what was typed. */
+export function EditableText({
+  task,
+  field,
+  label,
+  editable,
+  changes,
+  pending,
+  placeholder,
+  longest,
+  className,
+}: EditableTextProps) {
+  const change = pending[field];
+  const shown = change?.value ?? task[field];
+  const [typed, setTyped] = useState<string | null>(null);
+  const oneLine = field === 'title';
+  const leave = () => {
+    if (typed === null) return;
+    const text = oneLine ? typed.replace(/\s+/g, ' ').trim() : typed.trimEnd();
+    // A task without a title could not be found again.
+    if (text !== shown && !(oneLine && text === '')) changes.save(field, text, task);
+    setTyped(null);
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    const done =
+      event.key === 'Escape' || (event.key === 'Enter' && (oneLine || event.ctrlKey || event.metaKey));
+    if (!done || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    // The next Escape closes the panel.
+    event.stopPropagation();
+    event.currentTarget.blur();
+    event.currentTarget.closest<HTMLElement>('[data-panel]')?.focus();
+  };
+  if (!editable) return shown === '' ? null : <p className={classes(css.words, className)}>{shown}</p>;
+  return (
+    <div>
+      <textarea
+        rows={1}
+        aria-label={label}
+        placeholder={placeholder}
+        maxLength={longest}
+        value={typed ?? shown}
+        className={classes(css.words, css.editable, className)}
+        onChange={(event) => setTyped(event.currentTarget.value)}
+        onBlur={leave}
+        onKeyDown={onKeyDown}
+      />
+      <ChangeNote field={field} change={change} changes={changes} theirs={task[field]} />
+    </div>
+  );
+}

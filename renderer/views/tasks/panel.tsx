@@ -1,0 +1,185 @@
+import { ChevronLeft, ChevronRight, X } from 'lucide-react';
+import {
+  useState,
+  useSyncExternalStore,
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  type Ref,
+} from 'react';
+import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
+import { useDelayed } from '../../data/delayed.ts';
+import { useKept } from '../../data/kept.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { IconButton } from '../../parts/button.tsx';
+import { classes } from '../../parts/classes.ts';
+import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import { StatusIcon } from '../../parts/status.tsx';
+import { taskStatusGroup } from '../../rules/tasks.ts';
+import { TaskChanges } from './changes.ts';
+import { faultText, useTaskSteps } from './commands.ts';
+import { CommentField, Comments } from './comments.tsx';
+import { EditableText } from './editable-text.tsx';
+import css from './panel.module.css';
+import { Properties } from './properties.tsx';
+import { StatusCard } from './status-card.tsx';
+import { may, type Task } from './task.ts';
+import { TaskMenu } from './task-menu.tsx';
+
+interface TaskPanelProps {
+  readonly taskId: string;
+  /** What the list has of the task, shown until all of it has been read. */
+  readonly known?: Task | undefined;
+  readonly ref?: Ref<HTMLDivElement>;
+  readonly onOpen: (taskId: string) => void;
+  readonly onClose: () => void;
+}
+
+/** Everything about one task, beside the list that it was opened from. */
+export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProps) {
+  const { t } = useTexts();
+  const { value, fault, reload } = useReading('tasks.load', { taskId });
+  const settled = useDelayed(taskId, 200) === taskId;
+  const steps = useTaskSteps();
+  const task = value ?? known;
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return;
+    event.preventDefault();
+    onClose();
+  };
+  return (
+    <div ref={ref} tabIndex={-1} data-panel className={css.panel} onKeyDown={onKeyDown}>
+      <div className={css.bar}>
+        <IconButton small label={t('common.back')} className={css.back} onClick={onClose}>
+          <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+        <p title={task?.workflowTitle ?? undefined}>{task?.workflowTitle ?? t('tasks.single')}</p>
+        {task && <TaskMenu task={task} steps={steps} />}
+        <IconButton small label={t('common.close')} className={css.close} onClick={onClose}>
+          <X size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+      </div>
+      {!task ? (
+        fault && fault !== 'saved' ? (
+          <Failure title={t('tasks.loadFailed')} text={faultText(t, fault)} onRetry={reload} />
+        ) : (
+          <SkeletonRows count={6} />
+        )
+      ) : (
+        <TaskDetails key={taskId} task={task} steps={steps} settled={settled} onOpen={onOpen} />
+      )}
+    </div>
+  );
+}
+
+interface TaskDetailsProps {
+  readonly task: Task;
+  readonly steps: ReturnType<typeof useTaskSteps>;
+  readonly settled: boolean;
+  readonly onOpen: (taskId: string) => void;
+}
+
+function TaskDetails({ task, steps, settled, onOpen }: TaskDetailsProps) {
+  const { t } = useTexts();
+  const { desktop, readings } = useRuntime();
+  const changes = useKept(`task:${task.id}`, () => new TaskChanges(task.id, desktop.product, readings));
+  const pending = useSyncExternalStore(changes.subscribe, changes.get);
+  const editable = !useIsOffline() && may(task, 'edit');
+  const texts = { task, changes, pending, editable };
+  return (
+    <>
+      <h2 className="visually-hidden">{task.title}</h2>
+      <EditableText
+        {...texts}
+        field="title"
+        label={t('tasks.titleField')}
+        longest={512}
+        className={css.title}
+      />
+      <StatusCard task={task} steps={steps} />
+      <Properties task={task} changes={changes} pending={pending} />
+      {task.dependencies.length > 0 && (
+        <Fold label={t('tasks.waitsFor')}>
+          <ul className={css.dependencies}>
+            {task.dependencies.map((dependency) => (
+              <Dependency key={dependency.id} dependency={dependency} onOpen={onOpen} />
+            ))}
+          </ul>
+        </Fold>
+      )}
+      <LongText {...texts} field="instructions" wanted={task.execution !== 'user'} />
+      <LongText {...texts} field="description" wanted />
+      {task.result && (
+        <Fold label={t('tasks.result')}>
+          <p className={css.words}>{task.result}</p>
+        </Fold>
+      )}
+      {settled && <Comments taskId={task.id} />}
+      <CommentField task={task} />
+    </>
+  );
+}
+
+interface LongTextProps extends Omit<ComponentProps<typeof EditableText>, 'field' | 'label' | 'longest'> {
+  readonly field: 'description' | 'instructions';
+  /** Offers to write one where there is none. */
+  readonly wanted: boolean;
+}
+
+function LongText({ field, wanted, ...props }: LongTextProps) {
+  const { t } = useTexts();
+  const label = t(`tasks.${field}`);
+  const { task, pending, editable } = props;
+  const text = (
+    <EditableText
+      {...props}
+      field={field}
+      label={label}
+      placeholder={t(field === 'description' ? 'tasks.addDescription' : 'tasks.addInstructions')}
+      longest={field === 'description' ? 32_768 : 131_072}
+    />
+  );
+  if (task[field] !== '' || pending[field]) return <Fold label={label}>{text}</Fold>;
+  return editable && wanted ? text : null;
+}
+
+interface DependencyProps {
+  readonly dependency: Task['dependencies'][number];
+  readonly onOpen: (taskId: string) => void;
+}
+
+function Dependency({ dependency, onOpen }: DependencyProps) {
+  const { t } = useTexts();
+  const { id, title, status, runStatus } = dependency;
+  const group = taskStatusGroup(status, runStatus === 'running');
+  const state = t(`tasks.groups.${group}`);
+  return (
+    <li>
+      <button type="button" onClick={() => onOpen(id)}>
+        <StatusIcon status={group} label={state} />
+        <span>{title}</span>
+        <span aria-hidden="true">{state}</span>
+      </button>
+    </li>
+  );
+}
+
+function Fold({ label, children }: { readonly label: string; readonly children: ReactNode }) {
+  const [open, setOpen] = useState(true);
+  return (
+    <section className={css.fold}>
+      <h3>
+        <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
+          <ChevronRight
+            size={14}
+            strokeWidth={1.75}
+            aria-hidden="true"
+            className={classes(css.chevron, open && css.turned)}
+          />
+          {label}
+        </button>
+      </h3>
+      {open && children}
+    </section>
+  );
+}

@@ -1,0 +1,276 @@
+import { useState, type ReactNode } from 'react';
+import { TASK_EXECUTIONS } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import type { EligibleTaskMemberView } from '../../../main/ipc/product-contract/people/people.ts';
+import { useIsOffline, useRuntime } from '../../data/context.tsx';
+import { useNow } from '../../data/now.ts';
+import { settle } from '../../data/outcome.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { classes } from '../../parts/classes.ts';
+import { DayPicker } from '../../parts/day-picker.tsx';
+import { TextField } from '../../parts/field.tsx';
+import { PersonMark } from '../../parts/marks.tsx';
+import { Select } from '../../parts/menu.tsx';
+import { PriorityIcon } from '../../parts/status.tsx';
+import { useToast } from '../../parts/toasts.tsx';
+import { dayText, localDay } from '../../rules/days.ts';
+import { ChangeNote } from './change-note.tsx';
+import { fieldOf, type Changes, type TaskChanges, type TaskField, type TaskFields } from './changes.ts';
+import { faultText } from './commands.ts';
+import css from './panel.module.css';
+import { isOverdue, may, type Task } from './task.ts';
+
+export const PRIORITIES = ['critical', 'high', 'medium', 'low', 'very_low'] as const;
+
+interface PropertiesProps {
+  readonly task: Task;
+  readonly changes: TaskChanges;
+  readonly pending: Changes;
+}
+
+/** The facts of a task. Those that the member may change show a field on hover and focus, and save at once. */
+export function Properties({ task, changes, pending }: PropertiesProps) {
+  const texts = useTexts();
+  const { t } = texts;
+  const now = useNow();
+  const online = !useIsOffline();
+  const valueOf = <Field extends TaskField>(field: Field) =>
+    (pending[field] ? pending[field].value : fieldOf(task, field)) as TaskFields[Field];
+  const save = <Field extends TaskField>(field: Field, value: TaskFields[Field]) =>
+    changes.save(field, value, task);
+  const edit = online && may(task, 'edit');
+  const [dueOn, starts, execution, priority] = [
+    valueOf('dueOn'),
+    valueOf('scheduledFor'),
+    valueOf('execution'),
+    valueOf('priority'),
+  ];
+  const day = (value: string | null) => (value === null ? t('tasks.noDate') : dayText(value, now, texts));
+  const start = (value: string | null) =>
+    value === null
+      ? t('tasks.anyTime')
+      : `${dayText(localDay(new Date(value)), now, texts)}, ${texts.date(new Date(value), 'time')}`;
+  const row = (field: TaskField, label: string, theirs: string, children: ReactNode) => (
+    <div className={css.property}>
+      <dt>{label}</dt>
+      <dd>
+        {children}
+        <ChangeNote field={field} change={pending[field]} changes={changes} theirs={theirs} />
+      </dd>
+    </div>
+  );
+  return (
+    <dl className={css.properties}>
+      {row(
+        'execution',
+        t('tasks.doneBy'),
+        t(`tasks.executions.${task.execution}`),
+        edit && may(task, 'change_execution') ? (
+          <Select
+            look="property"
+            label={t('tasks.doneBy')}
+            value={execution}
+            options={TASK_EXECUTIONS.map((value) => ({ value, label: t(`tasks.executions.${value}`) }))}
+            onChange={(value) => save('execution', value)}
+          />
+        ) : (
+          t(`tasks.executions.${execution}`)
+        ),
+      )}
+      {row(
+        'priority',
+        t('tasks.priority'),
+        t(`tasks.priorities.${task.priority}`),
+        edit ? (
+          <PrioritySelect look="property" value={priority} onChange={(value) => save('priority', value)} />
+        ) : (
+          <span className={css.value}>
+            <PriorityIcon priority={priority} />
+            {t(`tasks.priorities.${priority}`)}
+          </span>
+        ),
+      )}
+      {row(
+        'ownerId',
+        t('tasks.owner'),
+        task.owner.name,
+        <PersonProperty
+          task={task}
+          role="owner"
+          chosen={valueOf('ownerId')}
+          editable={online && may(task, 'reassign')}
+          onChoose={(id) => id !== null && save('ownerId', id)}
+        />,
+      )}
+      {row(
+        'dueOn',
+        t('tasks.due'),
+        day(task.dueOn),
+        edit || (online && may(task, 'edit_due_date')) ? (
+          <DayPicker
+            label={t('tasks.due')}
+            value={dueOn}
+            none={t('tasks.removeDate')}
+            button={
+              <button
+                type="button"
+                className={classes(css.field, isOverdue({ ...task, dueOn }, localDay(now)) && css.late)}
+              >
+                <span className="visually-hidden">{t('tasks.due')}: </span>
+                {day(dueOn)}
+              </button>
+            }
+            onChoose={(value) => save('dueOn', value)}
+          />
+        ) : (
+          <span className={isOverdue(task, localDay(now)) ? css.late : undefined}>{day(dueOn)}</span>
+        ),
+      )}
+      {(execution !== 'user' || task.reviewer) &&
+        row(
+          'reviewerId',
+          t('tasks.reviewer'),
+          task.reviewer?.name ?? t('common.nobody'),
+          <PersonProperty
+            task={task}
+            role="reviewer"
+            chosen={valueOf('reviewerId')}
+            editable={edit}
+            onChoose={(id) => save('reviewerId', id)}
+          />,
+        )}
+      {row(
+        'scheduledFor',
+        t('tasks.starts'),
+        start(task.scheduledFor),
+        edit ? (
+          <StartPicker
+            value={starts}
+            text={start(starts)}
+            onChoose={(value) => save('scheduledFor', value)}
+          />
+        ) : (
+          start(starts)
+        ),
+      )}
+    </dl>
+  );
+}
+
+interface PrioritySelectProps {
+  readonly look?: 'property';
+  readonly value: Task['priority'];
+  readonly onChange: (value: Task['priority']) => void;
+}
+
+export function PrioritySelect({ look, value, onChange }: PrioritySelectProps) {
+  const { t } = useTexts();
+  return (
+    <Select
+      {...(look && { look })}
+      label={t('tasks.priority')}
+      value={value}
+      options={PRIORITIES.map((priority) => ({
+        value: priority,
+        label: t(`tasks.priorities.${priority}`),
+        icon: <PriorityIcon priority={priority} />,
+      }))}
+      onChange={onChange}
+    />
+  );
+}
+
+interface PersonPropertyProps {
+  readonly task: Task;
+  readonly role: 'owner' | 'reviewer';
+  readonly chosen: string | null;
+  readonly editable: boolean;
+  readonly onChoose: (id: string | null) => void;
+}
+
+function PersonProperty({ task, role, chosen, editable, onChoose }: PersonPropertyProps) {
+  const { t } = useTexts();
+  const { desktop } = useRuntime();
+  const toast = useToast();
+  const [members, setMembers] = useState<readonly EligibleTaskMemberView[]>([]);
+  const known = [task.owner, task.reviewer, ...members].find((person) => person?.id === chosen);
+  if (!editable) {
+    return (
+      <span className={css.value}>
+        {known && <PersonMark person={known} size={22} />}
+        {known?.name ?? t('common.nobody')}
+      </span>
+    );
+  }
+  const readMembers = async () => {
+    if (members.length > 0) return;
+    const outcome = await settle(desktop.product['tasks.eligibleMembers']({ taskId: task.id }));
+    if (outcome.ok) setMembers(outcome.value);
+    else if (outcome.fault !== 'saved') toast({ tone: 'critical', text: faultText(t, outcome.fault) });
+  };
+  const eligible = members.filter(
+    ({ id, canOwnTask, canReviewTask }) => id !== chosen && (role === 'owner' ? canOwnTask : canReviewTask),
+  );
+  return (
+    <Select
+      look="property"
+      label={t(role === 'owner' ? 'tasks.owner' : 'tasks.reviewer')}
+      value={chosen ?? ''}
+      options={[
+        ...(role === 'reviewer' ? [{ value: '', label: t('common.nobody') }] : []),
+        ...[...(known ? [known] : []), ...eligible].map((person) => ({
+          value: person.id,
+          label: person.name,
+          icon: <PersonMark person={person} size={22} />,
+        })),
+      ]}
+      onOpen={() => void readMembers()}
+      onChange={(id) => onChoose(id === '' ? null : id)}
+    />
+  );
+}
+
+interface StartPickerProps {
+  readonly value: string | null;
+  readonly text: string;
+  readonly onChoose: (value: string | null) => void;
+}
+
+const USUAL_START = '09:00';
+
+function StartPicker({ value, text, onChoose }: StartPickerProps) {
+  const { t } = useTexts();
+  const [time, setTime] = useState(value === null ? USUAL_START : clockTime(new Date(value)));
+  const day = value === null ? null : localDay(new Date(value));
+  const choose = (chosenDay: string | null, chosenTime: string) => {
+    if (chosenDay === null) onChoose(null);
+    else onChoose(new Date(`${chosenDay}T${chosenTime || USUAL_START}`).toISOString());
+  };
+  return (
+    <DayPicker
+      label={t('tasks.starts')}
+      value={day}
+      none={t('tasks.anyTime')}
+      button={
+        <button type="button" className={css.field}>
+          <span className="visually-hidden">{t('tasks.starts')}: </span>
+          {text}
+        </button>
+      }
+      onChoose={(chosen) => choose(chosen, time)}
+    >
+      <TextField
+        type="time"
+        label={t('tasks.time')}
+        value={time}
+        onChange={(event) => setTime(event.currentTarget.value)}
+        onBlur={() => {
+          if (day !== null) choose(day, time);
+        }}
+      />
+    </DayPicker>
+  );
+}
+
+function clockTime(date: Date): string {
+  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+}

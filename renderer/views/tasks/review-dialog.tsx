@@ -1,0 +1,84 @@
+import { Radio, RadioGroup, RadioProvider } from '@ariakit/react/radio';
+import { useState } from 'react';
+import { useKeptState } from '../../data/kept.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { TextArea } from '../../parts/field.tsx';
+import { CloudButton } from './cloud-button.tsx';
+import type { TaskSteps } from './commands.ts';
+import css from './panel.module.css';
+import type { Task } from './task.ts';
+
+const SCORES = [1, 2, 3, 4, 5] as const;
+const LONGEST_COMMENT = 32_768;
+const NOTHING_WRITTEN = { score: 0, comment: '' };
+
+interface ReviewDialogProps {
+  readonly task: Task;
+  readonly steps: TaskSteps;
+  readonly onClose: () => void;
+}
+
+export function ReviewDialog({ task, steps, onClose }: ReviewDialogProps) {
+  const { t, numbers } = useTexts();
+  const [draft, setDraft] = useKeptState(`review:${task.id}`, () => NOTHING_WRITTEN);
+  const { score, comment } = draft;
+  const [fault, setFault] = useState<string | null>(null);
+  const send = async () => {
+    const command = {
+      kind: 'review',
+      taskId: task.id,
+      expectedRevision: task.revision,
+      score,
+      comment,
+    } as const;
+    const refusal = await steps.run(command);
+    setFault(refusal);
+    if (refusal !== null) return;
+    setDraft(NOTHING_WRITTEN);
+    onClose();
+  };
+  return (
+    <Dialog title={t('tasks.reviewTitle')} onClose={onClose}>
+      <DialogText>{t('tasks.reviewText')}</DialogText>
+      <RadioProvider
+        value={score === 0 ? null : score}
+        setValue={(value) => setDraft({ ...draft, score: Number(value) })}
+      >
+        <RadioGroup aria-label={t('tasks.score')} className={css.scores}>
+          {SCORES.map((value) => (
+            <Radio key={value} value={value} className={css.score} render={<button type="button" />}>
+              {numbers.format(value)}
+            </Radio>
+          ))}
+        </RadioGroup>
+      </RadioProvider>
+      <TextArea
+        label={t('tasks.reviewComment')}
+        rows={3}
+        maxLength={LONGEST_COMMENT}
+        value={comment}
+        onChange={(event) => setDraft({ ...draft, comment: event.currentTarget.value })}
+      />
+      {fault && (
+        <p role="alert" className={css.note}>
+          {fault}
+        </p>
+      )}
+      <DialogActions>
+        <Button look="quiet" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <CloudButton
+          look="filled"
+          off={score === 0}
+          working={steps.working === 'review'}
+          onClick={() => void send()}
+        >
+          {t('tasks.sendReview')}
+        </CloudButton>
+      </DialogActions>
+    </Dialog>
+  );
+}

@@ -1,0 +1,78 @@
+import { useId, type ReactNode, type Ref } from 'react';
+import { useNow } from '../../data/now.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { classes } from '../../parts/classes.ts';
+import { PersonMark } from '../../parts/marks.tsx';
+import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
+import { dayText, localDay } from '../../rules/days.ts';
+import css from './row.module.css';
+import { isOverdue, statusGroup, type Task } from './task.ts';
+
+interface TaskRowProps {
+  readonly task: Task;
+  readonly open?: boolean;
+  /** Stands in the row and answers there; the rest of the row opens the task. */
+  readonly action?: ReactNode;
+  /** Keeps a column for the action, so that all rows line up. */
+  readonly roomy?: boolean;
+  readonly tabIndex?: number;
+  readonly ref?: Ref<HTMLButtonElement>;
+  readonly onOpen: () => void;
+}
+
+export function TaskRow({ task, open = false, action, roomy = false, tabIndex, ref, onOpen }: TaskRowProps) {
+  const { t } = useTexts();
+  const id = useId();
+  const workflow = `${id}workflow`;
+  const due = `${id}due`;
+  const group = statusGroup(task);
+  return (
+    <div
+      className={classes(
+        css.row,
+        open && css.open,
+        roomy && css.roomy,
+        group === 'agent_working' && css.worked,
+        group === 'done' && css.done,
+      )}
+    >
+      <button
+        type="button"
+        ref={ref}
+        tabIndex={tabIndex}
+        data-row
+        aria-current={open || undefined}
+        aria-describedby={`${workflow} ${due}`}
+        className={css.main}
+        onClick={onOpen}
+      >
+        <span className={css.icon}>
+          <StatusIcon status={group} label={t(`tasks.groups.${group}`)} />
+        </span>
+        <span className={css.title} title={task.title}>
+          {task.title}
+        </span>
+      </button>
+      <span id={workflow} className={css.workflow} title={task.workflowTitle ?? undefined}>
+        {task.workflowTitle}
+      </span>
+      {(action || roomy) && <span className={css.action}>{action}</span>}
+      <span className={css.priority}>
+        <PriorityIcon priority={task.priority} label={t(`tasks.priorities.${task.priority}`)} />
+      </span>
+      <DueDate id={due} task={task} />
+      <PersonMark person={task.owner} />
+    </div>
+  );
+}
+
+function DueDate({ id, task }: { readonly id: string; readonly task: Task }) {
+  const texts = useTexts();
+  const now = useNow();
+  const late = isOverdue(task, localDay(now));
+  return (
+    <span id={id} className={classes(css.due, late && css.late)}>
+      {task.dueOn && dayText(task.dueOn, now, texts)}
+    </span>
+  );
+}

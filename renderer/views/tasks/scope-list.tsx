@@ -1,0 +1,77 @@
+import { useState, type RefObject } from 'react';
+import { useDelayed } from '../../data/delayed.ts';
+import { useNow } from '../../data/now.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { localDay } from '../../rules/days.ts';
+import { faultText } from './commands.ts';
+import { TaskList, type TaskListHandle } from './list.tsx';
+import { isNarrowed, sectionQueries, taskGroups, type Narrowing, type Scope } from './scopes.ts';
+import { useTaskSections } from './sections.ts';
+import type { useTaskPanel } from './use-task-panel.tsx';
+
+interface ScopeListProps {
+  readonly scope: Scope;
+  readonly narrowing: Narrowing;
+  readonly list: RefObject<TaskListHandle | null>;
+  readonly panel: ReturnType<typeof useTaskPanel>;
+  readonly onClear: () => void;
+  readonly onNew: () => void;
+}
+
+export function ScopeList({ scope, narrowing, list, panel, onClear, onNew }: ScopeListProps) {
+  const { t } = useTexts();
+  const today = localDay(useNow());
+  const [doneFolded, setDoneFolded] = useState(true);
+  const asked = useDelayed(narrowing, 120);
+  const { sections, states } = useTaskSections(sectionQueries(scope, asked, today, doneFolded));
+  const groups = taskGroups(scope, states, {
+    label: (group) => t(`tasks.groups.${group}`),
+    onMore: (id, failed) => (failed ? sections.reload() : sections.readMore(id)),
+    doneFolded,
+    onFoldDone: () => setDoneFolded(!doneFolded),
+  });
+
+  const open = states.filter(({ id }) => scope !== 'open' || id !== 'completed');
+  const isEmpty = open.every(({ tasks, more }) => tasks.length === 0 && !more) && doneFolded;
+  const fault = open.find((state) => state.fault && state.fault !== 'saved')?.fault;
+  if (isEmpty && fault && fault !== 'saved') {
+    return <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={sections.reload} />;
+  }
+  if (isEmpty && open.some(({ loading }) => loading)) return <SkeletonRows count={12} />;
+  if (isEmpty && isNarrowed(narrowing)) {
+    return (
+      <Empty
+        small
+        title={t('tasks.nothingMatches')}
+        action={<Button onClick={onClear}>{t('tasks.clear')}</Button>}
+      />
+    );
+  }
+  if (isEmpty) {
+    return (
+      <Empty
+        title={t(`tasks.empty.${scope}`)}
+        action={
+          scope === 'open' && (
+            <Button look="filled" onClick={onNew}>
+              {t('tasks.newTask')}
+            </Button>
+          )
+        }
+      />
+    );
+  }
+  return (
+    <TaskList
+      ref={list}
+      label={t('tasks.title')}
+      groups={groups}
+      openId={panel.openId}
+      onOpen={panel.open}
+      onEnter={panel.enter}
+      onEscape={panel.close}
+    />
+  );
+}

@@ -1,0 +1,154 @@
+import {
+  Archive,
+  ArchiveRestore,
+  ArrowDownToLine,
+  ArrowUpToLine,
+  CircleX,
+  Ellipsis,
+  RotateCcw,
+  Undo2,
+} from 'lucide-react';
+import { useState } from 'react';
+import type { CascadeReopenPreview } from '../../../main/ipc/product-contract/tasks/commands.ts';
+import { useIsOffline, useRuntime } from '../../data/context.tsx';
+import { settle } from '../../data/outcome.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { IconButton } from '../../parts/button.tsx';
+import { Confirmation } from '../../parts/dialog.tsx';
+import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { useToast } from '../../parts/toasts.tsx';
+import { faultText, type TaskSteps } from './commands.ts';
+import { may, type Task } from './task.ts';
+
+/** What is done to a task now and then. What ends it comes last. */
+export function TaskMenu({ task, steps }: { readonly task: Task; readonly steps: TaskSteps }) {
+  const { t } = useTexts();
+  const { desktop, readings } = useRuntime();
+  const toast = useToast();
+  const offline = useIsOffline();
+  const [cancelling, setCancelling] = useState(false);
+  const [reopening, setReopening] = useState<CascadeReopenPreview | null>(null);
+  const target = { taskId: task.id, expectedRevision: task.revision };
+
+  const place = async (placement: Task['placement']) => {
+    const outcome = await settle(desktop.product['tasks.setPlacement']({ taskId: task.id, placement }));
+    if (outcome.ok) readings.refresh();
+    else if (outcome.fault !== 'saved') toast({ tone: 'critical', text: faultText(t, outcome.fault) });
+  };
+  const previewReopening = async () => {
+    const outcome = await settle(desktop.product['tasks.previewCascadeReopen']({ taskId: task.id }));
+    if (outcome.ok) setReopening(outcome.value);
+    else if (outcome.fault !== 'saved') toast({ tone: 'critical', text: faultText(t, outcome.fault) });
+  };
+
+  return (
+    <>
+      <Menu
+        label={t('common.more')}
+        placement="bottom-end"
+        button={
+          <IconButton small label={t('common.more')}>
+            <Ellipsis size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+        }
+      >
+        {task.placement !== 'priority' && (
+          <MenuItem icon={ArrowUpToLine} onSelect={() => void place('priority')}>
+            {t('tasks.toTop')}
+          </MenuItem>
+        )}
+        {task.placement !== 'deprioritized' && (
+          <MenuItem icon={ArrowDownToLine} onSelect={() => void place('deprioritized')}>
+            {t('tasks.toEnd')}
+          </MenuItem>
+        )}
+        {task.placement !== 'automatic' && (
+          <MenuItem icon={Undo2} onSelect={() => void place('automatic')}>
+            {t('tasks.toOwnPlace')}
+          </MenuItem>
+        )}
+        {may(task, 'reopen_direct') ? (
+          <MenuItem
+            icon={RotateCcw}
+            off={offline}
+            onSelect={() =>
+              void steps.runAndTell({
+                kind: 'reopen',
+                ...target,
+                mode: 'direct',
+                acknowledgedAffectedTaskIds: [],
+              })
+            }
+          >
+            {t('tasks.reopen')}
+          </MenuItem>
+        ) : (
+          may(task, 'reopen_cascade') && (
+            <MenuItem icon={RotateCcw} off={offline} onSelect={() => void previewReopening()}>
+              {t('tasks.reopen')}
+            </MenuItem>
+          )
+        )}
+        {may(task, 'restore') && (
+          <MenuItem
+            icon={ArchiveRestore}
+            off={offline}
+            onSelect={() => void steps.runAndTell({ kind: 'restore', ...target })}
+          >
+            {t('tasks.restore')}
+          </MenuItem>
+        )}
+        {(may(task, 'archive') || may(task, 'cancel')) && <MenuLine />}
+        {may(task, 'archive') && (
+          <MenuItem
+            icon={Archive}
+            off={offline}
+            onSelect={() => void steps.runAndTell({ kind: 'archive', ...target })}
+          >
+            {t('tasks.archive')}
+          </MenuItem>
+        )}
+        {may(task, 'cancel') && (
+          <MenuItem icon={CircleX} critical off={offline} onSelect={() => setCancelling(true)}>
+            {t('tasks.cancel')}
+          </MenuItem>
+        )}
+      </Menu>
+      {cancelling && (
+        <Confirmation
+          critical
+          title={t('tasks.cancelTitle')}
+          text={t('tasks.cancelText')}
+          action={t('tasks.cancel')}
+          onConfirm={() => steps.run({ kind: 'cancel', ...target })}
+          onClose={() => setCancelling(false)}
+        />
+      )}
+      {reopening && (
+        <Confirmation
+          title={t('tasks.reopenTitle')}
+          text={t('tasks.reopenText', {
+            count: reopening.affectedTasks.length,
+            titles: shortList(reopening.affectedTasks.map(({ title }) => title)),
+          })}
+          action={t('tasks.reopen')}
+          onConfirm={() =>
+            steps.run({
+              kind: 'reopen',
+              ...target,
+              mode: 'cascade',
+              acknowledgedAffectedTaskIds: reopening.affectedTasks.map(({ taskId }) => taskId),
+            })
+          }
+          onClose={() => setReopening(null)}
+        />
+      )}
+    </>
+  );
+}
+
+const MOST_TITLES = 5;
+
+function shortList(titles: readonly string[]): string {
+  return titles.slice(0, MOST_TITLES).join(', ') + (titles.length > MOST_TITLES ? ' …' : '');
+}

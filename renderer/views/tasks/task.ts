@@ -1,0 +1,21 @@
+import { taskStatusGroup } from '../../rules/tasks.ts';
+import type { ValueOf } from '../../data/readings.ts';
+import type { StatusGroup } from '../../parts/status.tsx';
+
+export type Task = ValueOf<'tasks.load'>;
+export type TaskAction = Task['allowedActions'][number];
+
+export function may(task: Task, action: TaskAction): boolean {
+  return task.allowedActions.includes(action);
+}
+
+/** A task whose agent is only being started has not begun. */
+export function statusGroup({ status, runStatus, execution }: Task): StatusGroup {
+  if (status === 'in_progress' && runStatus === 'starting') return 'not_started';
+  const agentWorks = execution !== 'user' && (runStatus === 'running' || runStatus === 'reconciling');
+  return taskStatusGroup(status, agentWorks);
+}
+
+export function isOverdue(task: Task, today: string): boolean {
+  return task.dueOn !== null && task.dueOn < today && statusGroup(task) !== 'done';
+}

@@ -1,0 +1,242 @@
+import { expect, test, vi } from 'vitest';
+import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import { Readings } from '../../data/readings.ts';
+import { en } from '../../i18n/en/index.ts';
+import { createTexts } from '../../i18n/texts.ts';
+import { taskCard } from './card.ts';
+import { TaskChanges } from './changes.ts';
+import { CommentOutbox } from './comment-outbox.ts';
+import { EVERYTHING, sectionQueries, taskGroups } from './scopes.ts';
+import { TaskSections } from './sections.ts';
+import type { Task } from './task.ts';
+
+const PERSON = { id: 'me', name: 'Mara', initials: 'M' };
+const TASK = {
+  id: 't1',
+  title: 'Order bags',
+  owner: PERSON,
+  reviewer: null,
+  status: 'not_started',
+  execution: 'user',
+  priority: 'low',
+  dueOn: null,
+  revision: 1,
+  assignmentStatus: 'assigned',
+  allowedActions: ['edit', 'start', 'complete'],
+} as unknown as Task;
+
+const answer = (value: unknown) => ({ schemaVersion: 1, ok: true, value: { ok: true, value } });
+const refusal = (issue: string, retryable = true) => ({
+  schemaVersion: 1,
+  ok: true,
+  value: { ok: false, issue, message: '', retryable },
+});
+
+/** One task in a cloud that keeps revisions. */
+function cloud(extra: Record<string, unknown> = {}) {
+  const state = { task: TASK };
+  const execute = vi.fn((payload: { readonly command: Record<string, unknown> }, _commandId?: string) => {
+    const { kind: _, taskId: __, expectedRevision, ...patch } = payload.command;
+    if (expectedRevision !== state.task.revision) return Promise.resolve<unknown>(refusal('conflict'));
+    state.task = { ...state.task, ...patch, revision: state.task.revision + 1 };
+    return Promise.resolve<unknown>(answer(state.task));
+  });
+  const load = vi.fn(() => Promise.resolve(answer(state.task)));
+  const methods = { 'tasks.execute': execute, 'tasks.load': load, ...extra } as never as ProductMethods;
+  const readings = new Readings(methods);
+  return { state, execute, methods, readings };
+}
+
+async function openTask(parts: ReturnType<typeof cloud>) {
+  const { readings, methods } = parts;
+  readings.watch('tasks.load', { taskId: 't1' }, () => undefined);
+  await vi.waitFor(() => expect(readings.get('tasks.load', { taskId: 't1' }).value).toBeDefined());
+  return new TaskChanges('t1', methods, readings);
+}
+
+test('changes made in one go are saved one after the other, each on top of the last', async () => {
+  const parts = cloud();
+  const changes = await openTask(parts);
+  changes.save('title', 'Order lids', TASK);
+  changes.save('priority', 'high', TASK);
+  expect(changes.get().title).toMatchObject({ value: 'Order lids', phase: 'saving' });
+  await vi.waitFor(() => expect(changes.get()).toEqual({}));
+  expect(parts.state.task).toMatchObject({ title: 'Order lids', priority: 'high', revision: 3 });
+});
+
+test('a change that may have arrived is sent again as the same command', async () => {
+  const parts = cloud();
+  const changes = await openTask(parts);
+  parts.execute.mockResolvedValueOnce(refusal('offline'));
+  changes.save('title', 'Order lids', TASK);
+  await vi.waitFor(() => expect(changes.get().title).toMatchObject({ phase: 'failed', fault: 'offline' }));
+  expect(changes.get().title?.value).toBe('Order lids');
+  changes.retry('title');
+  await vi.waitFor(() => expect(changes.get()).toEqual({}));
+  const [first, second] = parts.execute.mock.calls;
+  expect(second).toEqual(first);
+  expect(first?.[1]).toBeTruthy();
+});
+
+test('somebody else’s change of another field stands beside the member’s own', async () => {
+  const parts = cloud();
+  const changes = await openTask(parts);
+  parts.state.task = { ...TASK, dueOn: '2026-10-14', revision: 5 };
+  changes.save('title', 'Order lids', TASK);
+  await vi.waitFor(() => expect(changes.get()).toEqual({}));
+  expect(parts.state.task).toMatchObject({ title: 'Order lids', dueOn: '2026-10-14' });
+});
+
+test('of two values for one field the member chooses', async () => {
+  const parts = cloud();
+  const changes = await openTask(parts);
+  parts.state.task = { ...TASK, title: 'Theirs', revision: 5 };
+  changes.save('title', 'Mine', TASK);
+  await vi.waitFor(() => expect(changes.get().title).toMatchObject({ value: 'Mine', phase: 'conflict' }));
+  expect(parts.state.task.title).toBe('Theirs');
+  expect(parts.readings.get('tasks.load', { taskId: 't1' }).value?.title).toBe('Theirs');
+  changes.retry('title');
+  await vi.waitFor(() => expect(parts.state.task.title).toBe('Mine'));
+});
+
+test('a comment that did not arrive stays, and can be sent again or changed', async () => {
+  const { execute, methods } = cloud();
+  const onSent = vi.fn(() => Promise.resolve());
+  const outbox = new CommentOutbox('t1', methods, onSent);
+  execute.mockResolvedValueOnce(refusal('unavailable'));
+  outbox.write(' First ');
+  outbox.send();
+  outbox.send();
+  expect(outbox.get()).toMatchObject({ text: '', outgoing: [{ body: 'First', fault: null }] });
+  await vi.waitFor(() => expect(outbox.get().outgoing[0]?.fault).toBe('unavailable'));
+
+  const [comment] = outbox.get().outgoing;
+  execute.mockResolvedValueOnce(refusal('unavailable')).mockResolvedValueOnce(answer({}));
+  outbox.retry(comment!.id);
+  await vi.waitFor(() => expect(execute).toHaveBeenCalledTimes(2));
+  expect(execute.mock.calls[1]).toEqual(execute.mock.calls[0]);
+  await vi.waitFor(() => expect(outbox.get().outgoing[0]?.fault).toBe('unavailable'));
+  outbox.write('Second');
+  outbox.takeBack(comment!.id);
+  expect(outbox.get()).toEqual({ text: 'First\n\nSecond', outgoing: [] });
+  outbox.send();
+  await vi.waitFor(() => expect(outbox.get().outgoing).toEqual([]));
+  expect(onSent).toHaveBeenCalledOnce();
+});
+
+test('a list grows page by page and keeps what it shows while it reads again', async () => {
+  const ids = ['a', 'b', 'c', 'd', 'e'];
+  const list = vi.fn(
+    ({ query }: { readonly query: { readonly cursor: string | null; readonly search: string } }) => {
+      const start = Number(query.cursor ?? 0);
+      const items = ids.slice(start, start + 2).map((id) => ({ ...TASK, id }));
+      return Promise.resolve(
+        answer({ items, nextCursor: start + 2 < ids.length ? String(start + 2) : null }),
+      );
+    },
+  );
+  const { readings } = cloud({ 'tasks.list': list });
+  const ask = (search: string) => [{ id: 'all', query: { status: 'open', search, limit: 2 } as never }];
+  const sections = new TaskSections(readings, ask(''));
+  const seen: number[] = [];
+  const stop = sections.subscribe(() => seen.push(sections.get()[0]!.tasks.length));
+  const shown = () => sections.get()[0]!.tasks.map(({ id }) => id);
+  await vi.waitFor(() => expect(shown()).toEqual(['a', 'b']));
+  sections.readMore('all');
+  sections.readMore('all');
+  await vi.waitFor(() => expect(shown()).toEqual(['a', 'b', 'c', 'd']));
+
+  // A new task pushes the others on: none of them is lost or shown twice.
+  ids.unshift('new');
+  readings.refresh();
+  await vi.waitFor(() => expect(shown()).toEqual(['new', 'a', 'b', 'c']));
+  seen.length = 0;
+  sections.ask(ask('x'));
+  await vi.waitFor(() => expect(shown()).toEqual(['new', 'a']));
+  expect(Math.min(...seen)).toBe(2);
+
+  stop();
+  const calls = list.mock.calls.length;
+  readings.refresh();
+  expect(list.mock.calls).toHaveLength(calls);
+});
+
+test('open tasks come in groups, what needs somebody first and what is done last', () => {
+  const queries = sectionQueries('open', { ...EVERYTHING, mine: true }, '2026-10-14', true);
+  expect(queries.map(({ query }) => query.filters.taskStatus)).not.toContain('completed');
+  expect(queries.every(({ query }) => query.mine)).toBe(true);
+  const task = (id: string, more: object) => ({ ...TASK, id, ...more }) as Task;
+  const state = (id: string, tasks: readonly Task[]) => ({
+    id,
+    tasks,
+    more: false,
+    loading: false,
+    fault: null,
+  });
+  const groups = taskGroups(
+    'open',
+    [
+      state('not_started', [
+        task('starting', { status: 'in_progress', execution: 'agent', runStatus: 'starting' }),
+      ]),
+      state('in_progress', [
+        task('by hand', { status: 'in_progress' }),
+        task('by agent', { status: 'in_progress', execution: 'agent', runStatus: 'running' }),
+      ]),
+      state('needs_attention', [task('asks', { status: 'needs_attention' })]),
+    ],
+    { label: (group) => group, onMore: () => undefined, doneFolded: true, onFoldDone: () => undefined },
+  );
+  expect(groups.map(({ id, tasks }) => [id, ...tasks.map((entry) => entry.id)])).toEqual([
+    ['needs_someone', 'asks'],
+    ['agent_working', 'by agent'],
+    ['in_progress', 'by hand'],
+    ['not_started', 'starting'],
+    ['done'],
+  ]);
+});
+
+test.each([
+  [
+    'a share to accept',
+    { assignmentStatus: 'pending', allowedActions: ['accept_share', 'decline_share'] },
+    'waiting',
+    ['accept_share', 'decline_share'],
+  ],
+  [
+    'a result to accept',
+    { status: 'needs_attention', attentionKind: 'review', allowedActions: ['complete'] },
+    'waiting',
+    ['complete'],
+  ],
+  [
+    'a result that asks for a score',
+    { status: 'needs_attention', attentionKind: 'review', allowedActions: ['review'] },
+    'waiting',
+    ['open_review'],
+  ],
+  [
+    'a review that somebody else makes',
+    { status: 'needs_attention', attentionKind: 'review', allowedActions: [] },
+    'info',
+    [],
+  ],
+  ['an agent task without agents', { execution: 'agent', allowedActions: ['start'] }, 'info', []],
+  [
+    'a failed agent task without agents',
+    { status: 'error', execution: 'agent', allowedActions: ['reset'] },
+    'critical',
+    [],
+  ],
+  ['an own task', {}, 'plain', ['start', 'complete']],
+])('%s', (_, more, tone, steps) => {
+  const texts = createTexts('en', en);
+  const card = taskCard({ ...TASK, ...more } as Task, {
+    userId: 'me',
+    agentsReady: false,
+    now: new Date(),
+    texts,
+  });
+  expect(card?.tone).toBe(tone);
+  expect(card?.steps.map(({ kind }) => kind)).toEqual(steps);
+});
