@@ -47,6 +47,16 @@ async function buildPage(folder: string): Promise<void> {
       modulePreload: { polyfill: false },
       sourcemap: true,
       reportCompressedSize: false,
+      rolldownOptions: {
+        output: {
+          // Every file reaches the browser in one message, and large messages are slow out of proportion.
+          codeSplitting: {
+            groups: [
+              { name: 'base', test: /node_modules\/(react|react-dom|scheduler|zod)\//, maxSize: 250_000 },
+            ],
+          },
+        },
+      },
     },
   });
 }

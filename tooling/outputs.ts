@@ -30,9 +30,22 @@ export async function replaceFolder(folder: string, fill: (draft: string) => Pro
   try {
     mkdirSync(draft, { recursive: true });
     await fill(draft);
-    if (existsSync(folder)) renameSync(folder, old);
-    renameSync(draft, folder);
+    while (!movesTo(draft, folder)) {
+      rmSync(old, { recursive: true, force: true });
+      movesTo(folder, old);
+    }
   } finally {
     for (const rest of [draft, old]) rmSync(rest, { recursive: true, force: true });
+  }
+}
+
+/** False when another build is there already, or has just taken the folder away. */
+function movesTo(from: string, to: string): boolean {
+  try {
+    renameSync(from, to);
+    return true;
+  } catch (error) {
+    if (['ENOTEMPTY', 'EEXIST', 'ENOENT'].includes((error as NodeJS.ErrnoException).code ?? '')) return false;
+    throw error;
   }
 }

@@ -19,13 +19,25 @@ export interface PackedRun {
   readonly says: (line: string) => Promise<boolean>;
 }
 
+export interface PackedRunOptions {
+  readonly dataFolder: string;
+  readonly display?: string | undefined;
+  readonly application?: string;
+  readonly node?: string;
+  readonly uid?: number;
+}
+
 /** Starts the packed runtime as a smoke run with its window, in a data folder of its own. */
-export function startPacked(dataFolder: string, display: string | null): PackedRun {
-  const child = spawn(process.execPath, [path.join(PACKED_APPLICATION, 'out/main/entry.js')], {
+export function startPacked(options: PackedRunOptions): PackedRun {
+  const { dataFolder, display, application = PACKED_APPLICATION, node = process.execPath, uid } = options;
+  const child = spawn(node, [path.join(application, 'out/main/entry.js')], {
+    cwd: application,
     stdio: ['ignore', 'pipe', 'inherit'],
+    ...(uid !== undefined && { uid, gid: uid }),
     env: {
       ...memberEnvironment(),
-      ...(display !== null && { DISPLAY: display }),
+      ...(display !== undefined && { DISPLAY: display }),
+      ...(uid !== undefined && { HOME: path.dirname(dataFolder) }),
       OSTREL_PACKAGED_STARTUP_SMOKE: '1',
       OSTREL_PACKAGED_STARTUP_SMOKE_WINDOW: 'interactive',
       OSTREL_PACKAGED_STARTUP_SMOKE_USER_DATA_PATH: dataFolder,

@@ -33,6 +33,8 @@ const FLAGS = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-quic',
+  // The browser would load its error page anew every few seconds, across whatever the application opens instead.
+  '--disable-auto-reload',
   // A page that comes back from this cache would bring its old bridge with it.
   '--disable-features=BackForwardCache,Translate',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',

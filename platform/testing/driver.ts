@@ -1,6 +1,7 @@
 // Drives a page the way a member does: by what it says and by keys. Everything goes through the browser's own protocol.
 import { Buffer } from 'node:buffer';
 import { writeFileSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { CommandName, Parameters, Result } from '../chromium/protocol.ts';
 import { askInstance } from '../host/local-socket.ts';
 import type { AppWindow } from '../ports.ts';
@@ -14,7 +15,9 @@ export interface Found {
   readonly backendNodeId: number;
 }
 
-const PATIENCE_MS = 10_000;
+const PATIENCE_MS = 20_000;
+/** A page that goes while it is being read answers no more; the next one is asked anew. */
+const LOOK_MS = 5_000;
 const COMMAND_MS = 30_000;
 const KEYS: Readonly<Record<string, readonly [code: number, text?: string]>> = {
   Backspace: [8],
@@ -81,8 +84,8 @@ export class PageDriver {
   async find(role: string, name?: string | RegExp): Promise<Found> {
     const deadline = performance.now() + PATIENCE_MS;
     for (;;) {
-      // A page that changes at this moment is asked again.
-      const [first] = await this.findAll(role, name).catch(() => []);
+      const look = this.findAll(role, name).catch(() => []);
+      const [first] = await Promise.race([look, wait(LOOK_MS, [])]);
       if (first !== undefined) return first;
       if (performance.now() > deadline) {
         const outline = await this.outline().catch(() => 'nothing that could be read');
@@ -90,19 +93,29 @@ export class PageDriver {
           `The page shows no ${role} ${name === undefined ? '' : String(name)}. It shows:\n${outline}`,
         );
       }
-      await new Promise((resolve) => setTimeout(resolve, 50));
+      await wait(50);
     }
   }
 
   async click(role: string, name?: string | RegExp): Promise<void> {
     const { backendNodeId } = await this.find(role, name);
     await this.send('DOM.scrollIntoViewIfNeeded', { backendNodeId });
-    const { quads } = await this.send('DOM.getContentQuads', { backendNodeId });
-    const [left = 0, top = 0, , , right = 0, bottom = 0] = quads[0] ?? [];
+    const [left = 0, top = 0, , , right = 0, bottom = 0] = await this.#settledPlace(backendNodeId);
     const point = { x: (left + right) / 2, y: (top + bottom) / 2, button: 'left', clickCount: 1 } as const;
     await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseMoved', button: 'none' });
     await this.send('Input.dispatchMouseEvent', { ...point, type: 'mousePressed' });
     await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseReleased' });
+  }
+
+  /** Where it lies once nothing scrolls or grows any more: a member does not click on what still moves. */
+  async #settledPlace(backendNodeId: number): Promise<readonly number[]> {
+    for (let last: readonly number[] = []; ; ) {
+      const { quads } = await this.send('DOM.getContentQuads', { backendNodeId });
+      const place = quads[0] ?? [];
+      if (place.length === last.length && place.every((value, index) => value === last[index])) return place;
+      last = place;
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
   }
 
   /** Types into whatever has the focus. */

@@ -248,8 +248,38 @@ test('the bridge tells where a picked file lies, and nothing of one that the pag
 
 test('an address that nobody serves fails the load and leaves the window usable', async () => {
   await expect(page.load('ostrel-preview://a/')).rejects.toThrow('could not be loaded');
+  let started = 0;
+  const remove = page.on('navigation-started', () => void (started += 1));
+  // By then the browser would have tried it again on its own.
+  await new Promise((resolve) => setTimeout(resolve, 1_500));
+  expect(started).toBe(0);
+  remove();
   await page.load(ADDRESS);
   expect(page.address).toBe(ADDRESS);
+});
+
+test('a page without an origin that navigates asks the guards, and its window stays', async () => {
+  const asked: string[] = [];
+  const navigate = (address: string) => {
+    asked.push(address);
+    return false;
+  };
+  await page.load('data:text/html,<title>Plain</title>');
+  const remove = page.guard({
+    navigate,
+    openWindow: () => false,
+    navigateFrame: () => true,
+    embed: () => false,
+  });
+  const addresses = ['mailto:a@example.com', 'https://example.com/'];
+  for (const address of addresses) {
+    await page.evaluate(`location.href = '${address}'`, { userGesture: true });
+    await eventually(() => asked.at(-1)).toBe(address);
+  }
+  remove();
+  expect(asked).toEqual(addresses);
+  expect(await page.evaluate('document.title')).toBe('Plain');
+  await page.load(ADDRESS);
 });
 
 test('a development server is reached when the main process loads its page, and only that server', async () => {

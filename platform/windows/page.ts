@@ -85,6 +85,8 @@ export class ViewPage implements Page {
   #link: PageLink | null = null;
   #probe: HangProbe | null = null;
   #load: Load | null = null;
+  /** The browser's address of where the page is about to go by itself. */
+  #wish: string | null = null;
   #processId: Promise<number | null> | null = null;
   #busy = true;
   #pictured = false;
@@ -245,7 +247,13 @@ export class ViewPage implements Page {
   }
 
   #watchDocuments({ id, session }: PageTarget): void {
+    const noteWish = (frameId: string, wish: string | null) => {
+      if (frameId === id) this.#wish = wish;
+    };
+    session.on('Page.frameRequestedNavigation', ({ frameId, url }) => noteWish(frameId, url));
+    session.on('Page.frameClearedScheduledNavigation', ({ frameId }) => noteWish(frameId, null));
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      noteWish(frameId, null);
       const sameDocument = navigationType === 'sameDocument' || navigationType === 'historySameDocument';
       const mainFrame = frameId === id;
       this.#emit('navigation-started', { address: toOwnAddress(url), mainFrame, sameDocument });
@@ -295,16 +303,28 @@ export class ViewPage implements Page {
       }
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type === 'beforeunload') {
-        // A load that this process started may leave the document; anything else that asks is the closing window.
-        const leaving = this.#load !== null && !this.#load.committed;
-        session.post('Page.handleJavaScriptDialog', { accept: leaving });
-        if (!leaving) this.#options.owner.closeAsked();
-      } else if (this.#options.session.browser?.headless) {
+      if (type === 'beforeunload') this.#answerLeaving(session);
+      else if (this.#options.session.browser?.headless) {
         session.post('Page.handleJavaScriptDialog', { accept: false });
       } else this.#busy = true;
     });
     session.on('Page.javascriptDialogClosed', () => void (this.#busy = false));
+  }
+
+  /**
+   * A document asks before it goes. A load of this process may always take its place. Most pages stay silent when they
+   * navigate by themselves, but one without an origin cannot. What remains is a window that closes.
+   */
+  #answerLeaving(session: ProtocolSession): void {
+    const loading = this.#load !== null && !this.#load.committed;
+    const wish = this.#wish;
+    this.#wish = null;
+    // What makes a request is judged with it; nothing else may be opened.
+    const requested = wish !== null && /^https?:/.test(wish);
+    session.post('Page.handleJavaScriptDialog', { accept: loading || requested });
+    if (loading || requested) return;
+    if (wish === null) this.#options.owner.closeAsked();
+    else this.#askGuards(true, toOwnAddress(wish));
   }
 
   #connect(target: PageTarget): PageLink {

@@ -8,7 +8,9 @@ const eventually = (read: () => unknown) => expect.poll(read, { timeout: 15_000 
 const ADDRESS = 'ostrel-app://renderer/index.html';
 const display = await startDisplay();
 const here = openTestView({ '/index.html': '<title>Window</title><h1>Hello</h1>' }, display?.name);
-const { window, driver } = here.open();
+const { window, driver } = here.open(
+  "document.addEventListener('visibilitychange', () => document.hidden && bridge.tell('hidden'));",
+);
 const seen: string[] = [];
 window.onFirstPicture(() => {
   seen.push('picture');
@@ -49,6 +51,17 @@ test.skipIf(display === null)(
     removeVeto();
   },
 );
+
+test.skipIf(display === null)('a window that is shown while it still goes comes back', async () => {
+  const hidden = here.view.ports.channels.hear('hidden', () => window.show());
+  for (let round = 0; round < 5; round += 1) {
+    window.hide();
+    await eventually(() => window.visible).toBe(true);
+    await eventually(visibility).toBe('visible');
+    expect(window.minimized).toBe(false);
+  }
+  hidden();
+});
 
 test.skipIf(display === null)(
   'a page that hangs or crashes is noticed, and the window loads it again',

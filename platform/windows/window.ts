@@ -253,7 +253,8 @@ export class ViewWindow implements AppWindow {
 
   /** Takes over what the member did to the window. A hidden one stays as it was, whatever the browser says meanwhile. */
   async #refresh(session: ProtocolSession): Promise<void> {
-    if (!this.visible) return;
+    // Until the browser has caught up, it tells of the state before.
+    if (!this.visible || this.#surface !== this.#wishedSurface()) return;
     const { bounds } = await session.send('Browser.getWindowForTarget', {});
     const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
     const place = { x: left, y: top, width, height };

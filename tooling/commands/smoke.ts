@@ -22,7 +22,7 @@ await runCommand(async () => {
   }
   const folder = mkdtempSync(path.join(tmpdir(), 'ostrel-smoke-'));
   try {
-    const run = startPacked(path.join(folder, 'data'), display?.name ?? null);
+    const run = startPacked({ dataFolder: path.join(folder, 'data'), display: display?.name });
     run.child.stdout?.pipe(process.stdout);
     const impatience = setTimeout(() => run.child.kill('SIGKILL'), PATIENCE_MS);
     const code = await run.ended;
