@@ -56,10 +56,7 @@ function promptsApi<Snapshot extends { readonly revision: number }, Response>(
       const stop = subscribe(messaging, channels.changed, parseSnapshot, tell);
       messaging
         .ask(channels.snapshot)
-        .then(
-          (value) => tell(parseSnapshot(value)),
-          () => undefined,
-        )
+        .then((value) => tell(parseSnapshot(value)))
         .catch(() => undefined);
       return () => {
         ended = true;

@@ -1,4 +1,4 @@
-import { readErrorDetails, UNREADABLE_ERROR } from '../main/contracts/diagnostics/error-details.ts';
+import { safeErrorDetails } from '../main/contracts/diagnostics/error-details.ts';
 import { ListenerSet } from '../main/contracts/values/listeners.ts';
 import type { HarnessEvent } from '../main/harness/contract/events.ts';
 import { DESKTOP_IPC_CHANNELS, HARNESS_FAILURE_DIAGNOSTIC_CHANNEL } from '../main/ipc/records/channels.ts';
@@ -143,19 +143,11 @@ export class ProductWindowHarnessClient {
       const report = HarnessFailureDiagnosticSchema.parse({
         source: 'bridge',
         operation: 'mapHarnessFailure',
-        details: errorDetails(failure),
+        details: safeErrorDetails(failure),
       });
       this.#messaging.ask(HARNESS_FAILURE_DIAGNOSTIC_CHANNEL, report).catch(() => undefined);
     } catch {
       // A failure that cannot be told is not worth another one.
     }
-  }
-}
-
-function errorDetails(failure: Error) {
-  try {
-    return readErrorDetails(failure);
-  } catch {
-    return UNREADABLE_ERROR;
   }
 }

@@ -91,3 +91,39 @@ test('a request or an answer outside the contract is refused on this side', asyn
     error: { code: 'invalid-response' },
   });
 });
+
+test('a call to the mail service is held to the answer of its method', async () => {
+  const { client } = setUp({ ok: true, value: { sent: 'perhaps' } }, { ok: true, value: null });
+  expect(await client.callMethod('mailCalendar.invoke', 'refresh', { scope: 'mail' })).toMatchObject({
+    error: { code: 'invalid-response' },
+  });
+  expect(await client.callMethod('mailCalendar.invoke', 'refresh', { scope: 'mail' })).toEqual(
+    ipcSuccess({ ok: true, value: null }),
+  );
+});
+
+test('a template is offered the member alone and every workflow of the organization', async () => {
+  const currentUser = { id: 'u', name: 'Ann Lee', initials: 'AL' };
+  const page = (label: string, nextCursor: string | null) => ({
+    ok: true,
+    value: { organizationId: 'o', userId: 'u', items: [{ id: label, label }], nextCursor },
+  });
+  const context = { organizationMembers: [], targetWorkflows: [], currentUser };
+  const { client } = setUp({ ok: true, value: context }, page('a', 'next'), page('b', null));
+  expect(await client.loadTemplateMaterializationContext()).toMatchObject({
+    value: {
+      value: {
+        organizationMembers: [currentUser],
+        targetWorkflows: [
+          { id: 'a', title: 'a' },
+          { id: 'b', title: 'b' },
+        ],
+      },
+    },
+  });
+
+  const repeated = setUp({ ok: true, value: context }, page('a', 'next'), page('b', 'next'));
+  expect(await repeated.client.loadTemplateMaterializationContext()).toMatchObject({
+    error: { code: 'invalid-response' },
+  });
+});

@@ -1,5 +1,5 @@
-import { MAIL_CALENDAR_METHODS, type MailCalendarMethods } from '../main/contracts/mail/methods.ts';
-import { MEETING_METHODS, type MeetingMethods } from '../main/contracts/meetings/methods.ts';
+import { MAIL_CALENDAR_METHODS } from '../main/contracts/mail/methods.ts';
+import { MEETING_METHODS } from '../main/contracts/meetings/methods.ts';
 import type { ProductFailure, ProductResult } from '../main/contracts/product/result.ts';
 import type { MethodTable } from '../main/contracts/values/method-tables.ts';
 import { RecentMap } from '../main/contracts/values/recent-map.ts';
@@ -36,6 +36,12 @@ export type ProductAnswer<Name extends ProductOperationName> = [ResultOf<Name>] 
   : WireOf<Name>;
 export type ProductReply<Name extends ProductOperationName> = Promise<IpcResult<ProductAnswer<Name>>>;
 
+/** The operations that carry calls to a service whose every method has an answer of its own. */
+const SERVICE_METHODS = {
+  'mailCalendar.invoke': MAIL_CALENDAR_METHODS,
+  'meetings.invoke': MEETING_METHODS,
+} as const;
+type ServiceMethods = typeof SERVICE_METHODS;
 type MethodReply<Table extends MethodTable, Method extends keyof Table> = Promise<
   IpcResult<ProductResult<ReturnType<Table[Method]['result']>>>
 >;
@@ -74,21 +80,13 @@ export class ProductClient {
     return answer as IpcResult<ProductAnswer<Name>>;
   }
 
-  /** Calls one method of the mail and calendar service; its answer is held to the method's own rules. */
-  async callMail<Method extends keyof MailCalendarMethods>(
-    method: Method,
-    input: unknown = null,
-  ): MethodReply<MailCalendarMethods, Method> {
-    const answer = await this.request('mailCalendar.invoke', { method, input });
-    return answer as Awaited<MethodReply<MailCalendarMethods, Method>>;
-  }
-
-  async callMeetings<Method extends keyof MeetingMethods>(
-    method: Method,
-    input: unknown = null,
-  ): MethodReply<MeetingMethods, Method> {
-    const answer = await this.request('meetings.invoke', { method, input });
-    return answer as Awaited<MethodReply<MeetingMethods, Method>>;
+  /** Calls one method of a service; its answer is held to the method's own rules. */
+  async callMethod<
+    Service extends keyof ServiceMethods,
+    Method extends keyof ServiceMethods[Service] & string,
+  >(service: Service, method: Method, input: unknown): MethodReply<ServiceMethods[Service], Method> {
+    const answer = await this.request(service, { method, input } as never);
+    return answer as Awaited<MethodReply<ServiceMethods[Service], Method>>;
   }
 
   /** Every entry of a directory, page by page, as long as it stays the same account's. */
@@ -228,11 +226,10 @@ export class ProductClient {
 
 /** Checks the value of an answer and gives the page its plain form. */
 function parseReply(request: DesktopProductRequest, value: unknown): unknown {
-  // These two carry calls to services whose every method has an answer of its own.
-  if (request.operation === 'mailCalendar.invoke') {
-    return MAIL_CALENDAR_METHODS[request.payload.method].result(value);
+  if (request.operation === 'mailCalendar.invoke' || request.operation === 'meetings.invoke') {
+    const methods: MethodTable = SERVICE_METHODS[request.operation];
+    return methods[request.payload.method]?.result(value);
   }
-  if (request.operation === 'meetings.invoke') return MEETING_METHODS[request.payload.method].result(value);
   const row = productOperations[request.operation];
   return (row.serialize as (value: unknown) => unknown)(row.value(value));
 }

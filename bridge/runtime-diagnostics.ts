@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import './without-evaluation.ts';
 import {
   RUNTIME_DIAGNOSTICS_ACTIONS,
   RUNTIME_DIAGNOSTICS_CHANNELS,
@@ -269,6 +269,4 @@ function installRuntimeDiagnosticsConsole(): void {
   void load();
 }
 
-// The page's policy refuses evaluated code, which schemas would otherwise try to make of themselves.
-z.config({ jitless: true });
 addEventListener('DOMContentLoaded', installRuntimeDiagnosticsConsole, { once: true });

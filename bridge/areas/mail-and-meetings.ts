@@ -1,3 +1,5 @@
+import type { MailCalendarMethods } from '../../main/contracts/mail/methods.ts';
+import type { MeetingMethods } from '../../main/contracts/meetings/methods.ts';
 import { parseMailCalendarChange, parseMailOutboxNotice } from '../../main/contracts/mail/notices.ts';
 import { parseMailAttachmentPaths } from '../../main/ipc/records/mail-attachments.ts';
 import { parseRecordingState } from '../../main/contracts/meetings/records.ts';
@@ -20,7 +22,8 @@ import type { ProductClient } from '../product-client.ts';
 export function mailMethods(messaging: Messaging, product: ProductClient, { hear }: DesktopCalls) {
   return {
     /** Calls a method of the mail and calendar service. */
-    invoke: product.callMail.bind(product),
+    invoke: <Method extends keyof MailCalendarMethods>(method: Method, input: unknown = null) =>
+      product.callMethod('mailCalendar.invoke', method, input),
     pickAttachments: () =>
       invokeAndValidate(messaging, CHANNELS.mailPickAttachments, null, parseMailAttachmentPaths),
     onChanged: hear(CHANNELS.mailCalendarChanged, parseMailCalendarChange),
@@ -31,7 +34,8 @@ export function mailMethods(messaging: Messaging, product: ProductClient, { hear
 export function meetingMethods(messaging: Messaging, product: ProductClient, { hear }: DesktopCalls) {
   return {
     /** Calls a method of the meeting recorder. */
-    invoke: product.callMeetings.bind(product),
+    invoke: <Method extends keyof MeetingMethods>(method: Method, input: unknown = null) =>
+      product.callMethod('meetings.invoke', method, input),
     onRecordingChanged: hear(CHANNELS.meetingsRecordingChanged, parseRecordingState),
     /** The list of meetings must be read again. */
     onListChanged: hear(CHANNELS.meetingsListChanged, parseNull),

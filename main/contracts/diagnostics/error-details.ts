@@ -116,3 +116,12 @@ function locations(stack: unknown): string | null {
   const places = lines.flatMap((line) => SOURCE_LOCATION.exec(line)?.[1] ?? []);
   return places.length === 0 ? null : places.slice(0, MOST_LOCATIONS).join('; ').slice(0, LONGEST_LOCATIONS);
 }
+
+/** For whoever must report a failure and cannot fail at that. */
+export function safeErrorDetails(error: unknown): ErrorDetails {
+  try {
+    return readErrorDetails(error);
+  } catch {
+    return UNREADABLE_ERROR;
+  }
+}

@@ -1,7 +1,8 @@
-import type { DialogsPort, Sender } from '../../../platform/ports.ts';
+import type { AppWindow, DialogsPort, Sender } from '../../../platform/ports.ts';
 import {
   BrowserPreviewRequestSchema,
   BrowserUiRequestSchema,
+  type BrowserState,
   type BrowserUiRequest,
 } from '../records/browser.ts';
 import { BROWSER_CHANNELS } from '../records/channels.ts';
@@ -18,7 +19,8 @@ export type BrowserOperation =
 
 /** The browser that agents use in chats, as its member watches and steers it. */
 export interface ManagedBrowserService {
-  state(sessionId: string): unknown;
+  /** Fails for a chat of somebody else. */
+  state(sessionId: string): BrowserState | Promise<BrowserState>;
   clearData(): Promise<void>;
   control(sessionId: string, action: RequestOf<'control'>['action']): Promise<unknown>;
   operate(sessionId: string, operation: BrowserOperation): Promise<unknown>;
@@ -27,31 +29,32 @@ export interface ManagedBrowserService {
   signIn(request: RequestOf<'signIn'>): Promise<unknown>;
   capture(sessionId: string, tabId: string): Promise<string | null>;
   reset(): Promise<unknown>;
-  readonly subscribe: Source;
+  readonly subscribe: Source<BrowserState>;
 }
 
 export interface BrowserServices {
   readonly browser?: ManagedBrowserService;
   readonly dialogs: Pick<DialogsPort, 'ask'>;
+  readonly getWindow: () => AppWindow | null;
 }
 
-export function registerBrowserIpc(channels: WindowChannels, { browser, dialogs }: BrowserServices): void {
-  if (browser) new BrowserChannel(channels, browser, dialogs).open();
+export function registerBrowserIpc(channels: WindowChannels, services: BrowserServices): void {
+  if (services.browser) new BrowserChannel(channels, services.browser, services).open();
 }
 
 class BrowserChannel {
   readonly #channels: WindowChannels;
   readonly #browser: ManagedBrowserService;
-  readonly #dialogs: Pick<DialogsPort, 'ask'>;
+  readonly #services: Omit<BrowserServices, 'browser'>;
   /** A page that goes takes the browser off the screen. */
   readonly #pages = new FollowedPages(() => this.#hide());
   #presented: string | null = null;
   #revision = 0;
 
-  constructor(channels: WindowChannels, browser: ManagedBrowserService, dialogs: Pick<DialogsPort, 'ask'>) {
+  constructor(channels: WindowChannels, browser: ManagedBrowserService, services: BrowserServices) {
     this.#channels = channels;
     this.#browser = browser;
-    this.#dialogs = dialogs;
+    this.#services = services;
   }
 
   open(): void {
@@ -104,9 +107,11 @@ class BrowserChannel {
   }
 
   async #clear(sessionId: string): Promise<void> {
-    // Fails for a chat of somebody else.
+    // Nobody is asked about the browser of somebody else's chat.
     await this.#browser.state(sessionId);
-    const pressed = await this.#dialogs.ask({
+    const { dialogs, getWindow } = this.#services;
+    const owner = getWindow();
+    const pressed = await dialogs.ask({
       type: 'question',
       title: 'Clear website data?',
       message: 'Sign out of websites for this account?',
@@ -115,6 +120,7 @@ class BrowserChannel {
       buttons: ['Cancel', 'Clear website data'],
       defaultButton: 0,
       cancelButton: 0,
+      ...(owner && { owner }),
     });
     if (pressed === 1) await this.#browser.clearData();
   }

@@ -1,9 +1,5 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
-import {
-  readErrorDetails,
-  UNREADABLE_ERROR,
-  type ErrorDetails,
-} from '../../contracts/diagnostics/error-details.ts';
+import { safeErrorDetails } from '../../contracts/diagnostics/error-details.ts';
 import { isCancellation } from '../../cloud/operation-failure.ts';
 import type { ChannelsPort, Sender } from '../../../platform/ports.ts';
 import { mapIpcFailure } from '../failure-map.ts';
@@ -133,13 +129,5 @@ export class WindowChannels {
       });
       return failure;
     }
-  }
-}
-
-export function safeErrorDetails(error: unknown): ErrorDetails {
-  try {
-    return readErrorDetails(error);
-  } catch {
-    return UNREADABLE_ERROR;
   }
 }

@@ -2,7 +2,7 @@ import { LOCAL_CONNECTOR_SETUP_CHANNELS } from '../records/channels.ts';
 import {
   LOCAL_CONNECTOR_SETUP_STEPS as STEPS,
   LocalConnectorSetupDiscardSchema,
-  type LocalConnectorSetupFailure,
+  LocalConnectorSetupError,
   type LocalConnectorSetupOutcome,
   type LocalConnectorSetupSteps,
 } from '../records/connector-setup.ts';
@@ -20,18 +20,6 @@ export type LocalConnectorSetup = {
     signal: AbortSignal,
   ) => Promise<ReturnType<LocalConnectorSetupSteps[Name]['result']['parse']>>;
 } & { discard(setupId: string): void };
-
-export class LocalConnectorSetupError extends Error {
-  override readonly name = 'LocalConnectorSetupError';
-  readonly code: LocalConnectorSetupFailure;
-  readonly issue: string | null;
-
-  constructor(code: LocalConnectorSetupFailure, issue: string | null = null, options?: ErrorOptions) {
-    super(`Local connector setup failed: ${code}`, options);
-    this.code = code;
-    this.issue = issue;
-  }
-}
 
 export function serveConnectorSetup(channels: WindowChannels, setup: LocalConnectorSetup | undefined): void {
   if (!setup) return;

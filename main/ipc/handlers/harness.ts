@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { safeErrorDetails } from '../../contracts/diagnostics/error-details.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import type { HarnessEvent } from '../../harness/contract/events.ts';
 import type { HarnessServices, LocalChats } from '../harness-services.ts';
@@ -20,7 +21,7 @@ import {
   parseLoadHarnessSessionUiStateRequest,
   parseSaveHarnessSessionUiStateRequest,
 } from '../records/harness-requests.ts';
-import { ChannelRefusal, present, safeErrorDetails, type WindowChannels } from './channels.ts';
+import { ChannelRefusal, present, type WindowChannels } from './channels.ts';
 
 const PROBE_DEADLINE_MS = 3000;
 const NO_CONNECTION = 'The harness connection is not ready.';
@@ -198,7 +199,11 @@ function followEvents(
       chats?.observeTaskHarnessEvent?.(event).catch(() => {
         record({ level: 'error', component: 'ipc', code: 'task-attention-unavailable' });
       });
-      observeEvent?.(event);
+      try {
+        observeEvent?.(event);
+      } catch {
+        // Its own fault: the window hears of the event all the same.
+      }
       listener(event);
     }),
   );

@@ -2,6 +2,7 @@ import { ipcFailure, ipcSuccess } from '../records/envelope.ts';
 import { LEARNING_GUIDE_CHANGED_CHANNEL, LEARNING_GUIDE_CHANNEL } from '../records/channels.ts';
 import {
   LearningGuideContractError,
+  LearningGuideError,
   parseLearningGuideRequest,
   type LearningGuideRequest,
   type LearningGuideSnapshot,
@@ -12,16 +13,6 @@ import type { Source, WindowChannels } from './channels.ts';
 export interface LearningGuide {
   handle(request: LearningGuideRequest): Promise<LearningGuideSnapshot | null>;
   readonly subscribe: Source<LearningGuideSnapshot>;
-}
-
-export class LearningGuideError extends Error {
-  override readonly name = 'LearningGuideError';
-  readonly code: string;
-
-  constructor(code: string, options?: ErrorOptions) {
-    super(`The learning guide failed: ${code}`, options);
-    this.code = code;
-  }
 }
 
 export function registerLearningGuideIpc(channels: WindowChannels, guide: LearningGuide | undefined): void {

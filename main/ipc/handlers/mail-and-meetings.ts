@@ -1,17 +1,20 @@
+import type { MailCalendarChange, MailOutboxNotice } from '../../contracts/mail/notices.ts';
+import type { RecordingState } from '../../contracts/meetings/records.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
+import type { MeetingNotice } from '../records/meeting-notice.ts';
 import { ChannelRefusal, present, type Source, type WindowChannels } from './channels.ts';
 
 export interface MailAndMeetings {
   readonly mail?: {
     readonly pickAttachments: () => Promise<readonly string[]>;
-    readonly subscribeChanges: Source;
+    readonly subscribeChanges: Source<MailCalendarChange>;
     /** A scheduled e-mail that did not go out. */
-    readonly subscribeOutboxFailures: Source;
+    readonly subscribeOutboxFailures: Source<MailOutboxNotice>;
   };
   readonly meetings?: {
-    readonly subscribeRecording: Source;
+    readonly subscribeRecording: Source<RecordingState>;
     readonly subscribeList: Source<void>;
-    readonly subscribeNotices: Source;
+    readonly subscribeNotices: Source<MeetingNotice>;
   };
 }
 

@@ -3,6 +3,7 @@ import { parseNativeAttachmentSelections } from '../records/attachments.ts';
 import { NATIVE_CHAT_CHANNEL } from '../records/channels.ts';
 import { ipcFailure, ipcSuccess, type IpcFailure } from '../records/envelope.ts';
 import {
+  DesktopChatProductActionError,
   NativeChatContractError,
   parseNativeChatRequest,
   parseNativeChatUpload,
@@ -42,16 +43,6 @@ export interface NativeChatServices {
   readonly resolveMarkdownImage?: Operation<'resolve-markdown-image'>;
   readonly resolveSessionFile?: Operation<'resolve-file'>;
   readonly rejectMemoryFact?: Operation<'reject-memory-fact'>;
-}
-
-export class DesktopChatProductActionError extends Error {
-  override readonly name = 'DesktopChatProductActionError';
-  readonly code: 'invalid_request' | 'unavailable';
-
-  constructor(code: DesktopChatProductActionError['code'], options?: ErrorOptions) {
-    super(`The chat action failed: ${code}`, options);
-    this.code = code;
-  }
 }
 
 /** What a chat needs the computer for: files, links and exports. */

@@ -1,13 +1,14 @@
 import { PLAN_PROVIDERS_IPC } from '../records/channels.ts';
 import { parsePlanProvidersRequest, type PlanProvidersRequest } from '../records/plan-providers.ts';
+import type { PlanProvidersView } from '../records/plan-view.ts';
 import { present, type Source, type WindowChannels } from './channels.ts';
 
 const DEADLINE_MS = 60_000;
 
 /** The vendors' own agents that run on a plan of the member. Every request answers with the view after it. */
 export interface PlanProviders {
-  handle(request: PlanProvidersRequest, signal: AbortSignal): Promise<unknown>;
-  readonly subscribe: Source;
+  handle(request: PlanProvidersRequest, signal: AbortSignal): Promise<PlanProvidersView>;
+  readonly subscribe: Source<PlanProvidersView>;
 }
 
 export function servePlanProviders(channels: WindowChannels, providers: PlanProviders | undefined): void {

@@ -1,3 +1,8 @@
+import {
+  ArtifactPreviewServiceError,
+  type ArtifactPreviewChunk,
+  type ArtifactPreviewHandle,
+} from '../records/artifact-preview.ts';
 import type { HtmlPreviewView, PreviewBounds } from '../records/previews.ts';
 import {
   parseCloseArtifactPreviewRequest,
@@ -33,23 +38,13 @@ type Saving = ReturnType<typeof parseSaveArtifactTextRequest>;
 
 /** Reads the files that agents made, and saves what the member edits in them. */
 export interface ArtifactPreviewService {
-  prepare(attachmentHandleId: string): Promise<unknown>;
-  readChunk(request: Reading): Promise<unknown>;
+  prepare(attachmentHandleId: string): Promise<ArtifactPreviewHandle>;
+  readChunk(request: Reading): Promise<ArtifactPreviewChunk>;
   close(previewHandleId: string): unknown;
   openExternally(previewHandleId: string): Promise<unknown>;
   revealInFolder(previewHandleId: string): unknown;
   /** Answers the new revision of the file. */
   saveText(request: Saving): Promise<string>;
-}
-
-export class ArtifactPreviewServiceError extends Error {
-  override readonly name = 'ArtifactPreviewServiceError';
-  readonly code: 'unavailable' | 'capacity-exceeded' | 'missing' | 'changed' | 'open-failed';
-
-  constructor(code: ArtifactPreviewServiceError['code'], options?: ErrorOptions) {
-    super(`Artifact preview failed: ${code}`, options);
-    this.code = code;
-  }
 }
 
 const schemaVersion = DESKTOP_IPC_SCHEMA_VERSION;

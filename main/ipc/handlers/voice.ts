@@ -2,6 +2,7 @@ import type { LocalVoiceController } from '../local-voice-controller.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
 import { parseGetBootstrapRequest } from '../records/desktop-requests.ts';
 import { DESKTOP_IPC_SCHEMA_VERSION } from '../records/envelope.ts';
+import type { VoiceModelSnapshot } from '../records/voice-model.ts';
 import {
   LOCAL_VOICE_MODEL_ID,
   LOCAL_VOICE_RUNTIME_VERSION,
@@ -12,12 +13,12 @@ import { present, type Source, type WindowChannels } from './channels.ts';
 
 /** Downloads and removes the model that turns speech into text. */
 export interface VoiceModelManager {
-  readonly snapshot: { readonly state: string };
+  readonly snapshot: VoiceModelSnapshot;
   status(): unknown;
   download(): unknown;
   cancel(): unknown;
   remove(): unknown;
-  readonly subscribe: Source;
+  readonly subscribe: Source<VoiceModelSnapshot>;
 }
 
 export interface VoiceServices {

@@ -21,6 +21,16 @@ import { variantReader } from './variants.ts';
 
 // What the viewers of the window show of a file. Its bytes travel apart, in chunks.
 
+export class ArtifactPreviewServiceError extends Error {
+  override readonly name = 'ArtifactPreviewServiceError';
+  readonly code: 'unavailable' | 'capacity-exceeded' | 'missing' | 'changed' | 'open-failed';
+
+  constructor(code: ArtifactPreviewServiceError['code'], options?: ErrorOptions) {
+    super(`Artifact preview failed: ${code}`, options);
+    this.code = code;
+  }
+}
+
 export const ARTIFACT_TEXT_LANGUAGES = ['json', 'markdown', 'plain', 'source', 'yaml'] as const;
 export const ARTIFACT_UNSUPPORTED_REASONS = [
   'html-requires-isolation',

@@ -29,6 +29,19 @@ export const LOCAL_CONNECTOR_SETUP_FAILURES = [
 ] as const;
 export type LocalConnectorSetupFailure = (typeof LOCAL_CONNECTOR_SETUP_FAILURES)[number];
 
+/** A step that failed in a way that the administrator can read. */
+export class LocalConnectorSetupError extends Error {
+  override readonly name = 'LocalConnectorSetupError';
+  readonly code: LocalConnectorSetupFailure;
+  readonly issue: string | null;
+
+  constructor(code: LocalConnectorSetupFailure, issue: string | null = null, options?: ErrorOptions) {
+    super(`Local connector setup failed: ${code}`, options);
+    this.code = code;
+    this.issue = issue;
+  }
+}
+
 /** The most reads that a shared login may be tested with. */
 export const MAXIMUM_SHARED_LOGIN_READS = 640;
 

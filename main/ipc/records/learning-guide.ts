@@ -17,6 +17,17 @@ export class LearningGuideContractError extends Error {
 const conversation = { organizationId: OrganizationIdSchema, conversationId: UuidSchema };
 const messageId = z.string().min(1).max(256);
 
+/** The guide could not answer; "busy" while it still answers the question before. */
+export class LearningGuideError extends Error {
+  override readonly name = 'LearningGuideError';
+  readonly code: string;
+
+  constructor(code: string, options?: ErrorOptions) {
+    super(`The learning guide failed: ${code}`, options);
+    this.code = code;
+  }
+}
+
 export const LearningGuideRequestSchema = z.discriminatedUnion('kind', [
   z.strictObject({
     kind: z.literal('ask'),

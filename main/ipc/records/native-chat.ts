@@ -24,6 +24,17 @@ export class NativeChatContractError extends Error {
   }
 }
 
+/** Raised by whoever carries out a request of a chat. */
+export class DesktopChatProductActionError extends Error {
+  override readonly name = 'DesktopChatProductActionError';
+  readonly code: 'invalid_request' | 'unavailable';
+
+  constructor(code: DesktopChatProductActionError['code'], options?: ErrorOptions) {
+    super(`The chat action failed: ${code}`, options);
+    this.code = code;
+  }
+}
+
 function text(longest: number) {
   return z
     .string()
