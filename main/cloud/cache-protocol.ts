@@ -1,4 +1,5 @@
-// How the organization's data reaches this device: the change feed, and the receipt of a command.
+// How the organization's data reaches this device: the change feed, snapshots from older backends, and the receipt of a
+// command.
 export {
   CACHE_FEED_V6_COLLECTIONS,
   CACHE_FEED_V6_LIBRARY_COLLECTIONS,
@@ -25,6 +26,7 @@ export type {
   FeedRemovalEntry,
   KnownFeedPosition,
 } from './cache-protocol/feed.ts';
+export type { DiffPage, DiffPageInput } from './cache-protocol/differences.ts';
 export { CacheRefreshProtocolUnavailableError, type CacheProtocol } from './cache-protocol/procedure.ts';
 export {
   CACHE_REFRESH_RECEIPT_MAX_TASKS,
@@ -33,4 +35,7 @@ export {
   type CacheReceipt,
   type ReceiptTargets,
 } from './cache-protocol/receipt.ts';
-export { CacheRefreshV5Repository } from './cache-protocol/refresh-v5.ts';
+export { CacheRefreshRepository } from './cache-protocol/refresh-v4.ts';
+export { CacheRefreshV5Repository, RemoteCacheBaseUnavailableError } from './cache-protocol/refresh-v5.ts';
+export type { SnapshotHead } from './cache-protocol/snapshot-head.ts';
+export type { RevisionManifest, SnapshotPage, SnapshotPageInput } from './cache-protocol/snapshots.ts';

@@ -17,6 +17,7 @@ import { LibraryUsageIngestorRepository, PlanProviderRepository } from '../repos
 import { AuthRepository } from './auth/auth-repository.ts';
 import type { Clock } from './auth/cloud-session.ts';
 import { CacheFeedV6Repository } from './cache-protocol/feed-v6.ts';
+import { CacheRefreshRepository } from './cache-protocol/refresh-v4.ts';
 import { CacheRefreshV5Repository } from './cache-protocol/refresh-v5.ts';
 import {
   AchievementSyncRepository,
@@ -37,6 +38,7 @@ export interface CloudSupabaseClientOptions extends FetchCloudTransportOptions {
 /** The runtime's one way to the backend: each field speaks for one area of it, all over the same transport. */
 export class CloudSupabaseClient {
   readonly auth: AuthRepository;
+  readonly cacheRefresh: CacheRefreshRepository;
   readonly cacheRefreshV5: CacheRefreshV5Repository;
   readonly cacheFeedV6: CacheFeedV6Repository;
   readonly organizations: OrganizationsRepository;
@@ -65,6 +67,9 @@ export class CloudSupabaseClient {
     assertUnprivilegedSupabaseCredential(options.publishableKey);
     const transport = new FetchCloudTransport(options);
     this.auth = new AuthRepository(transport, options.authClock);
+    // Members' achievements come another way than the rest.
+    const memberSurface = options.memberSurface === true;
+    this.cacheRefresh = new CacheRefreshRepository(transport, memberSurface, memberSurface);
     this.cacheRefreshV5 = new CacheRefreshV5Repository(transport);
     this.cacheFeedV6 = new CacheFeedV6Repository(transport);
     this.organizations = new OrganizationsRepository(transport);

@@ -1,11 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { performance } from 'node:perf_hooks';
-import {
-  readErrorDetails,
-  UNREADABLE_ERROR,
-  type ErrorDetails,
-} from '../contracts/diagnostics/error-details.ts';
+import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import type { DiagnosticRequest, RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import type { HttpFetch } from './http/exchange.ts';
 import { isCancellation, operationFailure, transportFailureDetails } from './operation-failure.ts';
@@ -57,19 +53,11 @@ export function diagnoseProductRequest<Result>(
         component: 'product',
         code: cancelled ? 'request.cancelled' : 'request.failed',
         level: cancelled ? 'info' : 'error',
-        attributes: { ...(cancelled ? { reason: 'cancelled' } : {}), ...errorDetails(error) },
+        attributes: { ...(cancelled ? { reason: 'cancelled' } : {}), ...safeErrorDetails(error) },
       });
       throw error;
     }
   });
-}
-
-function errorDetails(error: unknown): ErrorDetails {
-  try {
-    return readErrorDetails(error);
-  } catch {
-    return UNREADABLE_ERROR;
-  }
 }
 
 // Endpoints that are worth telling apart; a path may hold identifiers, so no other is ever recorded.
@@ -164,7 +152,7 @@ export function diagnosticFetch(
           ...target,
           durationMs: Math.round(now() - start),
           ...operationFailure(error),
-          ...errorDetails(error),
+          ...safeErrorDetails(error),
           ...transportFailureDetails(error),
           ...(cancelled ? { reason: 'cancelled' } : {}),
         },

@@ -4,8 +4,13 @@ import { assertUnprivilegedSupabaseCredential } from './http/credential.ts';
 import { exchangeJson, type HttpFetch } from './http/exchange.ts';
 import { normalizeAuthRedirectUrl, normalizeBaseUrl } from './http/origin.ts';
 import { selectQuery, type SelectRequest } from './http/select-query.ts';
+import type { EdgeCalls } from './transport/edge-calls.ts';
+import * as functions from './transport/edge-functions.ts';
+import { MemberCalls } from './transport/member-calls.ts';
+import * as objects from './transport/storage-objects.ts';
 
 export type { HttpFetch } from './http/exchange.ts';
+export type { EdgeCalls } from './transport/edge-calls.ts';
 export type {
   SelectCursor,
   SelectFilter,
@@ -61,12 +66,13 @@ export type AuthOperation = keyof typeof authRoutes;
 const REDIRECTING_OPERATIONS: readonly AuthOperation[] = ['recover', 'sign_up', 'verification_email'];
 
 /** The one HTTP adapter to the backend. It neither caches nor retries: callers decide that from the error's fields. */
-export class FetchCloudTransport implements CloudTransport {
+export class FetchCloudTransport implements CloudTransport, EdgeCalls {
   readonly #origin: string;
   readonly #publishableKey: string;
   readonly #getAccessToken: AccessTokenSource;
   readonly #fetch: HttpFetch;
   readonly #memberSurface: boolean;
+  readonly #member: MemberCalls;
 
   constructor(options: FetchCloudTransportOptions) {
     if (options.publishableKey.trim() === '') {
@@ -77,7 +83,34 @@ export class FetchCloudTransport implements CloudTransport {
     this.#publishableKey = options.publishableKey;
     this.#getAccessToken = options.getAccessToken;
     this.#fetch = options.fetch ?? fetch;
+    this.#member = new MemberCalls({
+      origin: this.#origin,
+      publishableKey: this.#publishableKey,
+      getAccessToken: this.#getAccessToken,
+      fetch: this.#fetch,
+    });
   }
+
+  readonly deliverInvitation: EdgeCalls['deliverInvitation'] = (invitation, signal) =>
+    functions.deliverInvitation(this.#member, invitation, signal);
+  readonly resourceControl: EdgeCalls['resourceControl'] = (command, signal) =>
+    functions.resourceControl(this.#member, command, signal);
+  readonly mcpOAuthStart: EdgeCalls['mcpOAuthStart'] = (command, signal) =>
+    functions.mcpOAuthStart(this.#member, command, signal);
+  readonly libraryUsageIngest: EdgeCalls['libraryUsageIngest'] = (events, signal) =>
+    functions.libraryUsageIngest(this.#member, events, signal);
+  readonly validateBugEvidence: EdgeCalls['validateBugEvidence'] = (request) =>
+    functions.validateBugEvidence(this.#member, request);
+  readonly downloadSkillPackage: EdgeCalls['downloadSkillPackage'] = (request) =>
+    objects.downloadSkillPackage(this.#member, request);
+  readonly downloadAuditExport: EdgeCalls['downloadAuditExport'] = (request) =>
+    objects.downloadAuditExport(this.#member, request);
+  readonly uploadBugEvidence: EdgeCalls['uploadBugEvidence'] = (request) =>
+    objects.uploadBugEvidence(this.#member, request);
+  readonly uploadCommentAttachment: EdgeCalls['uploadCommentAttachment'] = (request) =>
+    objects.uploadCommentAttachment(this.#member, request);
+  readonly createCommentAttachmentDownloadUrl: EdgeCalls['createCommentAttachmentDownloadUrl'] = (request) =>
+    objects.createCommentAttachmentDownloadUrl(this.#member, request);
 
   async select(request: SelectRequest): Promise<readonly PlainRecord[]> {
     const { columns, signal } = request;

@@ -4,7 +4,7 @@ import { ConnectionsRepository } from './connections.ts';
 import { DesktopPairingRepository } from './desktop-pairing.ts';
 import { LocalConnectorSharedLoginClient, LocalConnectorsRepository } from './local-connectors.ts';
 import { ConnectorOutgoingFilesRepository } from './outgoing-files.ts';
-import { id, ORGANIZATION, OWNER } from './testing/rows.ts';
+import { id, ORGANIZATION, OWNER, usageEvent } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 import { LibraryUsageIngestorRepository } from './usage.ts';
 
@@ -152,33 +152,13 @@ test('a shared login is released in the form of its type, or refused with the re
 });
 
 test('a batch of usage counts as delivered only with one receipt for each event', async () => {
-  const event = (number: number) => ({
-    schemaVersion: 1,
-    eventKind: 'library.usage',
-    runtimeEventId: id(number),
-    organizationId: ORGANIZATION,
-    userId: OWNER,
-    componentType: 'skill',
-    eventType: 'activated',
-    libraryBranchId: id(1),
-    lineageRootId: id(1),
-    branchRevision: 1,
-    contentHash: 'a'.repeat(64),
-    taskId: null,
-    workflowId: null,
-    containerNodeId: null,
-    executionMode: null,
-    managedConfigurationRevision: 1,
-    effectivePolicyGroupIds: [],
-    occurredAt: '2025-03-01T09:30:00.000Z',
-  });
   const ingest = (...receipts: number[]) =>
     new LibraryUsageIngestorRepository(
       Object.assign(new TableTransport(), {
         libraryUsageIngest: async () =>
           receipts.map((number) => ({ runtimeEventId: id(number), status: 'inserted' })),
       }),
-    ).ingestLibraryUsageEvents([event(1), event(2)]);
+    ).ingestLibraryUsageEvents([usageEvent(id(1)), usageEvent(id(2))]);
   expect(await ingest(2, 1)).toHaveLength(2);
   await expect(ingest(1)).rejects.toThrow('incomplete receipt set');
   await expect(ingest(1, 1)).rejects.toThrow('unexpected receipt set');

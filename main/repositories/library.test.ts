@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { LibraryRepository, type LibraryUsageOutbox } from './library.ts';
-import { id, ORGANIZATION, OWNER, taskRow, workflowRow } from './testing/rows.ts';
+import { id, ORGANIZATION, OWNER, taskRow, usageEvent, workflowRow } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 
 const TIME = '2025-03-01T09:30:00+00:00';
@@ -243,26 +243,7 @@ test('a replaced standard is the source forked afresh, and the draft moved on by
 });
 
 test('usage facts go to the outbox all together or not at all', async () => {
-  const fact = {
-    schemaVersion: 1,
-    eventKind: 'library.usage',
-    runtimeEventId: 'event-1',
-    organizationId: ORGANIZATION,
-    userId: OWNER,
-    componentType: 'skill',
-    eventType: 'activated',
-    libraryBranchId: id(1),
-    lineageRootId: id(1),
-    branchRevision: 1,
-    contentHash: HASH,
-    taskId: null,
-    workflowId: null,
-    containerNodeId: null,
-    executionMode: null,
-    managedConfigurationRevision: 1,
-    effectivePolicyGroupIds: [],
-    occurredAt: '2025-03-01T09:30:00.000Z',
-  };
+  const fact = usageEvent('event-1');
   const kept: unknown[] = [];
   const outbox: LibraryUsageOutbox = { enqueueLibraryUsageFacts: (facts) => kept.push(...facts) };
   const library = new LibraryRepository(new TableTransport(), outbox);

@@ -38,6 +38,20 @@ test('a member finds their organizations, founds another and names its people', 
   await organizations.recordInvitationDesktopLogin();
 });
 
+test('somebody who is invited gets a letter, and again when it is asked for', async () => {
+  const { transport, organizationId } = await signedInTransport(backend);
+  const organizations = new OrganizationsRepository(transport);
+  const invite = await organizations.createInvite({
+    organizationId,
+    email: 'Noor@example.com',
+    role: 'member',
+  });
+  expect(invite).toMatchObject({ deliveryStatus: 'sent' });
+  expect(await organizations.resendInvite(invite.inviteId)).toMatchObject({ deliveryStatus: 'sent' });
+  const letters = await (await fetch(backend.webOrigin)).text();
+  expect(letters.match(/sign in as noor@example.com/g)).toHaveLength(2);
+});
+
 const profileRow = {
   avatar_path: null,
   created_at: '2025-03-01T09:30:00.123456+00:00',

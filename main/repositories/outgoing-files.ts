@@ -1,4 +1,9 @@
 import { z } from 'zod';
+import {
+  CONNECTOR_OUTGOING_FILE_MAX_BYTES,
+  connectorOutgoingFileNameSchema,
+  connectorOutgoingMimeTypeSchema,
+} from '../contracts/agents/connector-files.ts';
 import { UuidSchema } from '../contracts/values/identifiers.ts';
 import { ContentHashSchema, StorageObjectKeySchema } from '../contracts/values/text-forms.ts';
 import { OffsetDateTimeSchema } from '../contracts/values/times.ts';
@@ -6,21 +11,12 @@ import { checkedReply, invalidArgument } from './shared/replies.ts';
 import type { RepositoryTransport } from './shared/transport.ts';
 
 export const CONNECTOR_OUTGOING_FILES_BUCKET = 'connector-outgoing-files';
-export const CONNECTOR_OUTGOING_FILE_MAX_BYTES = 150 * 1024 * 1024;
-
-/** A name alone: nothing in it may be read as a way to another folder, or end a header. */
-export const connectorOutgoingFileNameSchema = z
-  .string()
-  .min(1)
-  .max(255)
-  .regex(/^[^/\\\p{Cc}]+$/u)
-  .refine((name) => name !== '.' && name !== '..');
 
 const FileSchema = z.object({
   organizationId: UuidSchema,
   serverId: UuidSchema,
   fileName: connectorOutgoingFileNameSchema,
-  mimeType: z.string().regex(/^[A-Za-z0-9][\w.+-]{0,126}\/[A-Za-z0-9][\w.+-]{0,126}$/),
+  mimeType: connectorOutgoingMimeTypeSchema,
   byteSize: z.int().min(0).max(CONNECTOR_OUTGOING_FILE_MAX_BYTES),
   sha256: ContentHashSchema,
 });

@@ -17,6 +17,27 @@ export const CACHE_REFRESH_V5_COLLECTIONS = [
   'workflows',
 ] as const;
 
+/** What the oldest protocol names, in its order. */
+export const CACHE_COLLECTIONS = [
+  'integration_connections',
+  'library_branches',
+  'library_shares',
+  'managed_configurations',
+  'skills',
+  'task_comments',
+  'task_templates',
+  'tasks',
+  'user_achievements',
+  'workflow_members',
+  'workflow_templates',
+  'workflows',
+] as const;
+
+/** The same from a backend that keeps achievements apart. */
+export const SEPARATE_ACHIEVEMENT_COLLECTIONS = CACHE_COLLECTIONS.filter(
+  (name) => name !== 'user_achievements',
+);
+
 /** The change feed serves the same ones. */
 export const CACHE_FEED_V6_COLLECTIONS = CACHE_REFRESH_V5_COLLECTIONS;
 

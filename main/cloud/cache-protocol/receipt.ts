@@ -1,5 +1,5 @@
 import { isUuid } from '../../contracts/values/identifiers.ts';
-import { compareCacheCursors, type LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { RECEIPT_COLLECTIONS, type ReceiptCollection } from './collections.ts';
 import {
@@ -15,6 +15,7 @@ import {
   assertInput,
   type CacheRecord,
 } from './contract.ts';
+import { assertRecordOrder } from './cursors.ts';
 
 export const CACHE_REFRESH_RECEIPT_MAX_TASKS = 50;
 export const CACHE_REFRESH_RECEIPT_MAX_WORKFLOWS = 20;
@@ -85,10 +86,7 @@ export function parseReceipt(reply: unknown, scope: LocalDataScope, targets: Rec
 
 function readReceiptRecords(values: readonly unknown[], scope: LocalDataScope): readonly CacheRecord[] {
   const records = values.map((value) => readRecord(value, scope));
-  assertReply(
-    isStrictlyAscending(records, compareCacheCursors),
-    'Cache records are not in strict cursor order.',
-  );
+  assertRecordOrder(records);
   const ids = new Set(records.map((record) => record.id));
   assertReply(ids.size === records.length, 'Cache receipt repeats a record.');
   return records;

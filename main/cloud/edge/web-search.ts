@@ -26,10 +26,10 @@ export interface SearchDiagnosticEvent {
   readonly stage: string;
   readonly outcome: 'completed' | 'failed';
   readonly durationMs: number;
-  readonly httpStatus?: number | undefined;
-  readonly failureCode?: string | undefined;
-  readonly provider?: string | undefined;
-  readonly configurationRevision?: number | undefined;
+  readonly httpStatus: number | null;
+  readonly failureCode: string | null;
+  readonly provider: string | null;
+  readonly configurationRevision: number | null;
 }
 
 /** The backend gives no right to search. */
@@ -157,16 +157,16 @@ export class SearchCapabilityEdgeRepository {
   async #diagnosed<Answer>(stage: string, run: (progress: Progress) => Promise<Answer>): Promise<Answer> {
     const start = performance.now();
     const progress: Progress = { stage };
-    const report = (outcome: SearchDiagnosticEvent['outcome'], failureCode?: string) => {
+    const report = (outcome: SearchDiagnosticEvent['outcome'], failureCode: string | null = null) => {
       try {
         this.#options.onDiagnostic?.({
           stage: progress.stage,
           outcome,
           durationMs: Math.round(performance.now() - start),
-          httpStatus: progress.status,
+          httpStatus: progress.status ?? null,
           failureCode,
-          provider: progress.capability?.defaultProviderId,
-          configurationRevision: progress.capability?.configurationRevision,
+          provider: progress.capability?.defaultProviderId ?? null,
+          configurationRevision: progress.capability?.configurationRevision ?? null,
         });
       } catch {
         // The search goes on without its diagnostic.
@@ -193,8 +193,8 @@ function refusal(status: number, reply: unknown): SearchProviderRepositoryError 
   );
 }
 
-function failureCodeOf(error: unknown): string | undefined {
+function failureCodeOf(error: unknown): string | null {
   if (error instanceof WebSearchFailure) return error.code;
-  if (!(error instanceof SearchProviderRepositoryError)) return undefined;
+  if (!(error instanceof SearchProviderRepositoryError)) return null;
   return webSearchFailureFromResponse({ code: error.code }, error.status).code;
 }

@@ -2,33 +2,30 @@ import type { PlainRecord } from '../../contracts/values/records.ts';
 import { column, labelled, rowMapper, wholeRow } from '../shared/row-mapper.ts';
 import {
   asJsonObject,
-  asNumber,
+  asNumberOrNull,
   asOptionalHash,
   asOptionalJsonObject,
   asOptionalTimestamp,
   asRevision,
   asText,
   asTextList,
+  asTextOrNull,
   asTimestamp,
   optionalBoolean,
   optionalDecimal,
   optionalPositiveInteger,
-  orNull,
   requiredPositiveInteger,
   requiredValue,
 } from '../shared/row-values.ts';
 
-const textOrNull = orNull(asText);
-const numberOrNull = orNull(asNumber);
-
 export type ModelProvider = ReturnType<typeof mapProvider>;
 export const mapProvider = rowMapper({
   authenticationMode: asText,
-  baseUrl: textOrNull,
+  baseUrl: asTextOrNull,
   createdAt: asTimestamp,
   displayName: asText,
   id: asText,
-  organizationId: textOrNull,
+  organizationId: asTextOrNull,
   providerKey: asText,
   providerKind: asText,
   revision: asRevision,
@@ -36,7 +33,7 @@ export const mapProvider = rowMapper({
   trustedReportedCostCeilingUsd: optionalDecimal,
   updatedAt: asTimestamp,
   validationCheckedAt: asOptionalTimestamp,
-  validationStatus: textOrNull,
+  validationStatus: asTextOrNull,
 });
 
 const overrides = (row: PlainRecord) =>
@@ -66,11 +63,11 @@ export type Model = ReturnType<typeof mapModel>;
 export const mapModel = rowMapper({
   capabilitiesCheckedAt: asOptionalTimestamp,
   capabilitiesExpireAt: asOptionalTimestamp,
-  contextTokenLimit: numberOrNull,
+  contextTokenLimit: asNumberOrNull,
   displayName: asText,
   id: asText,
   inputModalities: asTextList,
-  organizationId: textOrNull,
+  organizationId: asTextOrNull,
   outputModalities: asTextList,
   outputTokenLimit: wholeRow((row) => optionalPositiveInteger(overrides(row)['outputTokenLimit'])),
   pricing: wholeRow(modelPricing),
@@ -85,23 +82,23 @@ export type McpServer = ReturnType<typeof mapMcpServer>;
 export const mapMcpServer = rowMapper({
   activeDefinitionHash: asOptionalHash,
   activeManifestHash: asOptionalHash,
-  activeRevision: numberOrNull,
+  activeRevision: asNumberOrNull,
   activeSourceDefinition: labelled(asOptionalJsonObject, 'MCP active source definition'),
   activeToolManifest: labelled(asOptionalJsonObject, 'MCP active tool manifest'),
   archivedAt: asOptionalTimestamp,
-  archivedBy: textOrNull,
+  archivedBy: asTextOrNull,
   createdAt: asTimestamp,
   displayName: asText,
   draftDefinitionHash: asOptionalHash,
   draftManifestHash: asOptionalHash,
-  draftRevision: numberOrNull,
+  draftRevision: asNumberOrNull,
   draftSourceDefinition: labelled(asOptionalJsonObject, 'MCP draft source definition'),
   draftToolManifest: labelled(asOptionalJsonObject, 'MCP draft tool manifest'),
   /** "local" for a connector that runs on the members' computers. */
   executionLocation: asText,
-  gatewayRouteId: textOrNull,
+  gatewayRouteId: asTextOrNull,
   id: asText,
-  organizationId: textOrNull,
+  organizationId: asTextOrNull,
   revision: asRevision,
   riskMetadata: labelled(asJsonObject, 'MCP risk metadata'),
   serverKey: asText,
@@ -114,14 +111,14 @@ export const mapMcpServer = rowMapper({
 export type IntegrationConnection = ReturnType<typeof mapIntegrationConnection>;
 export const mapIntegrationConnection = rowMapper({
   authenticationStrategy: asText,
-  externalAccountLabel: textOrNull,
+  externalAccountLabel: asTextOrNull,
   id: asText,
   organizationId: asText,
   ownerMode: column('owner_user_id', (owner): 'shared_connection' | 'user_connection' =>
     owner === null ? 'shared_connection' : 'user_connection',
   ),
-  ownerOrganizationId: textOrNull,
-  ownerUserId: textOrNull,
+  ownerOrganizationId: asTextOrNull,
+  ownerUserId: asTextOrNull,
   revision: asRevision,
   scopes: asTextList,
   serverId: column('mcp_server_id', asText),

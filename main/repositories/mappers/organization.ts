@@ -6,17 +6,17 @@ import {
   asRevision,
   asText,
   asTextList,
+  asTextOrNull,
   asTimestamp,
   orAbsent,
   orNull,
 } from '../shared/row-values.ts';
 
-const textOrNull = orNull(asText);
 const sinceMilestones = orAbsent(asTimestamp);
 
 export type ProfileRecord = ReturnType<typeof mapProfile>;
 export const mapProfile = rowMapper({
-  avatarPath: textOrNull,
+  avatarPath: asTextOrNull,
   createdAt: asTimestamp,
   displayName: asText,
   revision: asRevision,
@@ -43,21 +43,21 @@ export type MembershipRecord = ReturnType<typeof mapMembership>;
 export const mapMembership = rowMapper({
   capabilityRevocationEpoch: asNumber,
   createdAt: asTimestamp,
-  departmentLabel: textOrNull,
-  jobTitle: textOrNull,
-  managerUserId: textOrNull,
-  onboardedOn: column('onboarded_at', textOrNull),
+  departmentLabel: asTextOrNull,
+  jobTitle: asTextOrNull,
+  managerUserId: asTextOrNull,
+  onboardedOn: column('onboarded_at', asTextOrNull),
   organizationId: asText,
   revision: asRevision,
   role: asText,
   status: asText,
-  teamLabel: textOrNull,
+  teamLabel: asTextOrNull,
   updatedAt: asTimestamp,
   userId: asText,
 });
 
 const mapInviteColumns = rowMapper({
-  deliveryStatus: textOrNull,
+  deliveryStatus: asTextOrNull,
   deliveryAttemptedAt: sinceMilestones,
   emailSentAt: sinceMilestones,
   openedAt: sinceMilestones,
@@ -67,19 +67,19 @@ const mapInviteColumns = rowMapper({
   completedAt: sinceMilestones,
   acceptedAt: asOptionalTimestamp,
   createdAt: asTimestamp,
-  departmentLabel: textOrNull,
-  displayName: textOrNull,
+  departmentLabel: asTextOrNull,
+  displayName: asTextOrNull,
   email: asText,
   expiresAt: asTimestamp,
   id: asText,
-  invitedBy: textOrNull,
-  jobTitle: textOrNull,
-  managerUserId: textOrNull,
+  invitedBy: asTextOrNull,
+  jobTitle: asTextOrNull,
+  managerUserId: asTextOrNull,
   organizationId: asText,
   policyGroupIds: orNull(asTextList),
   role: asText,
   status: asText,
-  teamLabel: textOrNull,
+  teamLabel: asTextOrNull,
 });
 
 export type InviteRecord = ReturnType<typeof mapInvite>;

@@ -8,20 +8,21 @@ import {
   asJsonObject,
   asJsonValue,
   asNumber,
+  asNumberOrNull,
   asOptionalHash,
   asOptionalTimestamp,
   asRevision,
   asText,
   asTextList,
+  asTextOrNull,
   asTimestamp,
-  orNull,
 } from '../shared/row-values.ts';
 
 const modelDefaults = rowMapper({
-  defaultModelId: orNull(asText),
-  reasoningModelId: orNull(asText),
-  smallModelId: orNull(asText),
-  writingModelId: orNull(asText),
+  defaultModelId: asTextOrNull,
+  reasoningModelId: asTextOrNull,
+  smallModelId: asTextOrNull,
+  writingModelId: asTextOrNull,
 });
 
 function groupDefaults(row: PlainRecord): ReturnType<typeof modelDefaults> | null {
@@ -73,7 +74,7 @@ export type ManagedPolicy = ReturnType<typeof mapManagedPolicy>;
 export const mapManagedPolicy = rowMapper({
   activatedAt: asOptionalTimestamp,
   archivedAt: asOptionalTimestamp,
-  contentHash: orNull(asText),
+  contentHash: asTextOrNull,
   createdAt: asTimestamp,
   id: asText,
   organizationId: asText,
@@ -81,7 +82,7 @@ export const mapManagedPolicy = rowMapper({
   revision: asRevision,
   schemaVersion: asNumber,
   status: asText,
-  version: orNull(asNumber),
+  version: asNumberOrNull,
 });
 
 export type ManagedConfiguration = ReturnType<typeof mapManagedConfiguration>;

@@ -19,12 +19,12 @@ import {
   asReviewScore,
   asRevision,
   asText,
+  asTextOrNull,
   asTimestamp,
   emptyForNull,
   invalidRow,
   oneOf,
   orAbsent,
-  orNull,
   projectOf,
   requiredValue,
 } from '../shared/row-values.ts';
@@ -33,7 +33,6 @@ type DatabaseExecutionType = (typeof EXECUTION_TYPES)[number];
 
 const databaseExecutionType = oneOf(EXECUTION_TYPES);
 const databaseStatus = oneOf(TASK_STATUSES);
-const textOrNull = orNull(asText);
 const textOrAbsent = orAbsent(asText);
 const timeOrAbsent = orAbsent(asTimestamp);
 
@@ -139,7 +138,7 @@ const mapTaskColumns = rowMapper({
   guideConfigured: column('guide_storage_reference', (value) => value !== null && value !== undefined),
   createdAt: asTimestamp,
   description: emptyForNull,
-  dueOn: textOrNull,
+  dueOn: asTextOrNull,
   executionType: mapExecutionType,
   id: asText,
   inputConnections: mapTaskConnections,
@@ -153,12 +152,12 @@ const mapTaskColumns = rowMapper({
   position: column('canvas_position', mapTaskPosition),
   priority: oneOf(PRIORITIES),
   resultData: labelled(asOptionalJsonObject, 'Task result data'),
-  resultText: textOrNull,
-  reviewComment: textOrNull,
+  resultText: asTextOrNull,
+  reviewComment: asTextOrNull,
   reviewedAt: asOptionalTimestamp,
-  reviewedBy: textOrNull,
+  reviewedBy: asTextOrNull,
   reviewedOutputHash: asOptionalHash,
-  reviewerId: textOrNull,
+  reviewerId: asTextOrNull,
   reviewScore: asReviewScore,
   feedbackRequired: asBoolean,
   revision: asRevision,
@@ -174,7 +173,7 @@ const mapTaskColumns = rowMapper({
   intendedLaunchAt: timeOrAbsent,
   title: asText,
   updatedAt: asTimestamp,
-  workflowId: textOrNull,
+  workflowId: asTextOrNull,
   supersededByTaskId: textOrAbsent,
   rerunFromStateId: textOrAbsent,
   skippedAt: timeOrAbsent,
@@ -230,7 +229,7 @@ export const mapTaskComment = rowMapper({
   automatedKind: textOrAbsent,
   sessionName: textOrAbsent,
   attachments: mapAttachments,
-  authorUserId: textOrNull,
+  authorUserId: asTextOrNull,
   body: asText,
   createdAt: asTimestamp,
   id: asText,

@@ -5,15 +5,13 @@ import {
   asOptionalTimestamp,
   asRevision,
   asText,
+  asTextOrNull,
   asTimestamp,
   emptyForNull,
   oneOf,
-  orNull,
   projectOf,
 } from '../shared/row-values.ts';
 import { mapSource } from './task.ts';
-
-const textOrNull = orNull(asText);
 
 function workflowSource(row: PlainRecord) {
   const source = mapSource(row, 'Workflow');
@@ -24,9 +22,9 @@ function workflowSource(row: PlainRecord) {
 
 const mapWorkflowColumns = rowMapper({
   archivedAt: asOptionalTimestamp,
-  archivedBy: textOrNull,
+  archivedBy: asTextOrNull,
   completedAt: asOptionalTimestamp,
-  completedBy: textOrNull,
+  completedBy: asTextOrNull,
   createdAt: asTimestamp,
   description: emptyForNull,
   graphRevision: asRevision,

@@ -12,7 +12,7 @@ import { cursorFrom, decodeCursor, encodeCursor, type Page } from '../shared/pag
 import { invalidArgument } from '../shared/replies.ts';
 import { rowMapper } from '../shared/row-mapper.ts';
 import { shownStatus, TASK_STATUSES, type DatabaseTaskStatus } from '../shared/row-schemas.ts';
-import { asRevision, asText, asTimestamp, invalidRow, oneOf, orNull } from '../shared/row-values.ts';
+import { asRevision, asText, asTextOrNull, asTimestamp, invalidRow, oneOf } from '../shared/row-values.ts';
 import { equals } from '../shared/reads.ts';
 
 const MOST_TASKS = 100;
@@ -46,7 +46,7 @@ const mapListedTask = rowMapper({
   organizationId: asText,
   title: asText,
   status: (value, column) => shownStatus(status(value, column)),
-  workflowId: orNull(asText),
+  workflowId: asTextOrNull,
   revision: asRevision,
   updatedAt: asTimestamp,
 });

@@ -8,7 +8,13 @@ import { boundedSecret, distinct, edgeOperation, timestamp } from '../shared/edg
 import { readPage, type Page, type PageRequest } from '../shared/paging.ts';
 import { rowMapper } from '../shared/row-mapper.ts';
 import { backendKey, positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
-import { asNumber, asOptionalTimestamp, asRevision, asText, orNull } from '../shared/row-values.ts';
+import {
+  asNumberOrNull,
+  asOptionalTimestamp,
+  asRevision,
+  asText,
+  asTextOrNull,
+} from '../shared/row-values.ts';
 import { equals, readOne } from '../shared/reads.ts';
 
 const LARGEST_SECRET = 65_536;
@@ -351,12 +357,12 @@ const mapCredential = rowMapper({
   expiresAt: asOptionalTimestamp,
   id: asText,
   lastValidatedAt: asOptionalTimestamp,
-  lastValidationModelId: orNull(asText),
+  lastValidationModelId: asTextOrNull,
   organizationId: asText,
   providerId: asText,
   revision: asRevision,
   rotatedAt: asOptionalTimestamp,
-  secretSchemaVersion: orNull(asNumber),
+  secretSchemaVersion: asNumberOrNull,
   status: asText,
 });
 

@@ -12,10 +12,10 @@ import {
   asRevision,
   asText,
   asTextList,
+  asTextOrNull,
   asTimestamp,
   invalidRow,
   optionalPositiveInteger,
-  orNull,
 } from '../shared/row-values.ts';
 import { SECRET_KINDS, staticSecret } from './static-secrets.ts';
 import { equals } from '../shared/reads.ts';
@@ -186,7 +186,7 @@ export const completeRemoteMcpSetup = edgeOperation({
 
 const mapOAuthClient = rowMapper({
   clientId: asText,
-  clientName: orNull(asText),
+  clientName: asTextOrNull,
   createdAt: asTimestamp,
   id: asText,
   issuer: asText,
@@ -199,7 +199,7 @@ const mapOAuthClient = rowMapper({
     invalidRow('The credential service returned invalid metadata.'),
   serverId: column('mcp_server_id', asText),
   status: asText,
-  tokenEndpointAuthMethod: orNull(asText),
+  tokenEndpointAuthMethod: asTextOrNull,
   updatedAt: asTimestamp,
 });
 

@@ -56,6 +56,9 @@ export function orNull<Value>(read: Reader<Value>): Reader<Value | null> {
   return (value, column) => (value === null ? null : read(value, column));
 }
 
+export const asTextOrNull = orNull(asText);
+export const asNumberOrNull = orNull(asNumber);
+
 /** For columns that older backends do not have. */
 export function orAbsent<Value>(read: Reader<Value>): Reader<Value | null> {
   return (value, column) => (value === null || value === undefined ? null : read(value, column));

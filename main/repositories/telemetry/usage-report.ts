@@ -18,7 +18,7 @@ const identifier = z
 const text = (longest = 240) => z.string().min(1).max(longest);
 const names = z.array(text(120)).max(MOST_ENTRIES);
 
-/** An object whose absence has a sentence of its own. All other faults are named by their key. */
+/** An object whose absence has a sentence of its own. Other faults are named by their key, or by the label of a rule. */
 function reportObject<Shape extends z.ZodRawShape>(label: string, shape: Shape) {
   return z.object(shape, {
     error: ({ input }) =>
@@ -26,7 +26,6 @@ function reportObject<Shape extends z.ZodRawShape>(label: string, shape: Shape) 
   });
 }
 
-/** A reading that several keys decide together; its label stands where a key's name would. */
 const entries = <Entry extends z.ZodType>(entry: Entry) => z.array(entry).max(MOST_ENTRIES);
 
 const modelCosts = reportObject('model costs', {

@@ -110,3 +110,27 @@ export function automationView(automationId: string) {
     dueDayKind: 'calendar',
   };
 }
+
+/** One use of a skill. */
+export function usageEvent(runtimeEventId: string) {
+  return {
+    schemaVersion: 1,
+    eventKind: 'library.usage',
+    runtimeEventId,
+    organizationId: ORGANIZATION,
+    userId: OWNER,
+    componentType: 'skill',
+    eventType: 'activated',
+    libraryBranchId: id(1),
+    lineageRootId: id(1),
+    branchRevision: 1,
+    contentHash: 'a'.repeat(64),
+    taskId: null,
+    workflowId: null,
+    containerNodeId: null,
+    executionMode: null,
+    managedConfigurationRevision: 1,
+    effectivePolicyGroupIds: [],
+    occurredAt: '2025-03-01T09:30:00.000Z',
+  };
+}

@@ -1,0 +1,178 @@
+import { isUuid } from '../../contracts/values/identifiers.ts';
+import { assertOpaqueId, type CacheCursor, type LocalDataScope } from '../../contracts/values/local-data.ts';
+import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { compareCodeUnits } from '../../contracts/values/text.ts';
+import { isCacheCollection, type CacheCollection } from './collections.ts';
+import {
+  asExactObject,
+  assertInput,
+  assertPageLimit,
+  assertReply,
+  assertScope,
+  isStrictlyAscending,
+  MAXIMUM_REVISION,
+  nullOr,
+  readBoolean,
+  readEnvelope,
+  readList,
+  readNamespace,
+  readOpaqueId,
+  readRecord,
+  readRevision,
+  readUuid,
+  type CacheRecord,
+} from './contract.ts';
+import { assertCursor, assertNextCursor, assertPosition, assertRecordOrder, readCursor } from './cursors.ts';
+
+/** Changed records and removed identifiers page on independently; a section that is done can be skipped. */
+export interface DiffPageInput {
+  readonly scope: LocalDataScope;
+  readonly snapshotToken: string;
+  readonly baseSnapshotToken: string;
+  readonly collection: CacheCollection;
+  readonly targetRemoteRevision: number;
+  readonly after: CacheCursor | null;
+  readonly removedAfter: string | null;
+  readonly limit: number;
+  readonly skipRecords?: boolean;
+  readonly skipRemovals?: boolean;
+}
+
+export interface DiffPage {
+  readonly contractVersion: 1;
+  readonly scope: LocalDataScope;
+  readonly snapshotToken: string;
+  readonly baseSnapshotToken: string;
+  readonly collection: CacheCollection;
+  readonly targetRemoteRevision: number;
+  readonly records: readonly CacheRecord[];
+  readonly nextCursor: CacheCursor | null;
+  readonly recordsDone: boolean;
+  readonly removedIds: readonly string[];
+  readonly nextRemovedAfter: string | null;
+  readonly removalsDone: boolean;
+}
+
+export function validateDiffInput(input: DiffPageInput): void {
+  const { after, removedAfter } = input;
+  assertScope(input.scope);
+  assertInput(isUuid(input.snapshotToken), 'Cache snapshotToken must be a UUID.');
+  assertInput(isUuid(input.baseSnapshotToken), 'Cache baseSnapshotToken must be a UUID.');
+  assertInput(isCacheCollection(input.collection), 'Cache diff collection is not a protocol v5 collection.');
+  assertPosition('Cache diff cursor is invalid.', () => {
+    if (after !== null) assertCursor(after);
+    if (removedAfter !== null) assertOpaqueId(removedAfter, 'removedAfter');
+  });
+  assertInput(
+    isWholeNumberWithin(input.targetRemoteRevision, 1, MAXIMUM_REVISION),
+    'Cache diff target revision is invalid.',
+  );
+  assertPageLimit(input.limit);
+}
+
+export function parseDiffPage(reply: unknown, input: DiffPageInput): DiffPage {
+  const label = 'Cache diff page';
+  const fields = asExactObject(reply, label, [
+    'baseSnapshotToken',
+    'collection',
+    'contractVersion',
+    'nextCursor',
+    'nextRemovedAfter',
+    'records',
+    'recordsDone',
+    'removalsDone',
+    'removedIds',
+    'scope',
+    'snapshotToken',
+    'targetRemoteRevision',
+  ]);
+  const { snapshotToken, baseSnapshotToken, collection, targetRemoteRevision } = input;
+  const envelope = readEnvelope(fields, input.scope, label);
+  assertReply(
+    readUuid(fields.snapshotToken, 'Cache diff snapshotToken') === snapshotToken,
+    `${label} returned a different snapshot.`,
+  );
+  assertReply(
+    readUuid(fields.baseSnapshotToken, 'Cache diff baseSnapshotToken') === baseSnapshotToken,
+    `${label} returned a different base snapshot.`,
+  );
+  assertReply(
+    readNamespace(fields.collection, 'Cache diff collection') === collection,
+    `${label} returned a different collection.`,
+  );
+  assertReply(
+    readRevision(fields.targetRemoteRevision, 'Cache diff targetRemoteRevision') === targetRemoteRevision,
+    `${label} returned a different target revision.`,
+  );
+  const records = boundedList(fields.records, input.limit, `${label} exceeds its requested record bound.`);
+  const removals = boundedList(
+    fields.removedIds,
+    input.limit,
+    `${label} exceeds its requested removal bound.`,
+  );
+  const { nextCursor, nextRemovedAfter, recordsDone, removalsDone } = fields;
+  const isClosed = (section: readonly unknown[], next: unknown, done: unknown) =>
+    section.length === 0 && next === null && done === true;
+  assertReply(
+    (input.skipRecords !== true || isClosed(records, nextCursor, recordsDone)) &&
+      (input.skipRemovals !== true || isClosed(removals, nextRemovedAfter, removalsDone)),
+    `${label} reopened a skipped section.`,
+  );
+  return {
+    ...envelope,
+    snapshotToken,
+    baseSnapshotToken,
+    collection,
+    targetRemoteRevision,
+    ...readChanged(records, nextCursor, recordsDone, input),
+    ...readRemoved(removals, nextRemovedAfter, removalsDone, input),
+  };
+}
+
+function readChanged(
+  values: readonly unknown[],
+  next: unknown,
+  done: unknown,
+  { scope, after, limit }: DiffPageInput,
+): Pick<DiffPage, 'records' | 'nextCursor' | 'recordsDone'> {
+  const records = values.map((value) => readRecord(value, scope));
+  assertRecordOrder(records, after);
+  const nextCursor = nullOr(readCursor, next, 'Cache diff nextCursor');
+  assertNextCursor(records, nextCursor, 'Cache diff page');
+  const recordsDone = readBoolean(done, 'Cache diff recordsDone');
+  assertReply(
+    recordsDone || records.length === limit,
+    'A non-terminal cache diff record page must fill its requested page.',
+  );
+  return { records, nextCursor, recordsDone };
+}
+
+function readRemoved(
+  values: readonly unknown[],
+  next: unknown,
+  done: unknown,
+  { removedAfter, limit }: DiffPageInput,
+): Pick<DiffPage, 'removedIds' | 'nextRemovedAfter' | 'removalsDone'> {
+  const removedIds = values.map((value) => readOpaqueId(value, 'Cache diff removed id'));
+  assertReply(
+    isStrictlyAscending(removedIds, compareCodeUnits, removedAfter),
+    'Cache diff removed ids are not in strict identifier order.',
+  );
+  const nextRemovedAfter = nullOr(readOpaqueId, next, 'Cache diff nextRemovedAfter');
+  assertReply(
+    nextRemovedAfter === (removedIds.at(-1) ?? null),
+    'Cache diff page returned an inconsistent removal cursor.',
+  );
+  const removalsDone = readBoolean(done, 'Cache diff removalsDone');
+  assertReply(
+    removalsDone || removedIds.length === limit,
+    'A non-terminal cache diff removal page must fill its requested page.',
+  );
+  return { removedIds, nextRemovedAfter, removalsDone };
+}
+
+function boundedList(value: unknown, limit: number, message: string): readonly unknown[] {
+  const list = readList(value, message);
+  assertReply(list.length <= limit, message);
+  return list;
+}
