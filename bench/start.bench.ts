@@ -67,7 +67,7 @@ export const rows: readonly Row[] = [
       return {
         plain: () => openAlone(address, path.join(folder, `profile-${++runs}`)),
         async ours() {
-          const run = startPacked(path.join(folder, `data-${++runs}`), null);
+          const run = startPacked({ dataFolder: path.join(folder, `data-${++runs}`) });
           const usable = await run.says('OSTREL_PACKAGED_STARTUP_STAGE product-window-ready');
           run.child.kill('SIGKILL');
           if (!usable) throw new Error('The packed runtime did not open its window.');

@@ -16,6 +16,8 @@ export type {
   WorkflowCardPage,
   WorkflowCardQuery,
 } from './cache/cards.ts';
+export type { LibraryBranchQuery, LibraryShareQuery } from './cache/library-lists.ts';
+export type { ProjectCounts } from './cache/projects.ts';
 export type { WorkflowQuery, WorkflowTaskCounts } from './cache/workflows.ts';
 export {
   CACHE_RECORD_BATCH_MAX_IDS,

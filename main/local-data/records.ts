@@ -40,3 +40,6 @@ export type {
   MirroredProjectMember,
   ProjectEntry,
 } from './records/projects.ts';
+export { createMirrorProjectDirectory } from './records/project-directory.ts';
+export type { MirrorProjectDirectory } from './records/project-directory.ts';
+export { taskUpdateLocalState } from './records/task-updates.ts';

@@ -1,6 +1,8 @@
 import type { Clock } from './clock.ts';
 import { ingestDiagnostics } from './functions/desktop-diagnostics-ingestor.ts';
 import { onboardInvited } from './functions/invitation-onboarding.ts';
+import { ingestLibraryUsage } from './functions/library-usage-ingestor.ts';
+import { deliverInvitation } from './functions/organization-invitation.ts';
 import { type Call, type Handler, type Reply, bearerOf, jsonBody, jsonReply } from './http/calls.ts';
 import { Refusal, refuse } from './http/errors.ts';
 import { callProcedure, hasProcedure } from './procedures/index.ts';
@@ -8,6 +10,7 @@ import { type SignInServices, answerSignInCall } from './sign-in/calls.ts';
 import type { EmailCodes } from './sign-in/email-codes.ts';
 import { AUTHORIZE_PATH, type BrowserSignIn } from './sign-in/pages/browser-sign-in.ts';
 import { PAGE_FILES } from './sign-in/pages/layout.ts';
+import { STORAGE_PATH, StorageCalls } from './storage/calls.ts';
 import { readTable } from './tables/read.ts';
 import { sightOf } from './tables/sight.ts';
 
@@ -30,6 +33,7 @@ const FUNCTION_PATH = '/functions/v1/';
 /** Leads each call to its service. Everything but the pages for people needs the publishable key. */
 export function answerCalls(options: RouteOptions): Handler {
   const { signIn, publishableKey, missing } = options;
+  const storage = new StorageCalls({ ...signIn, clock: options.clock, publishableKey });
 
   const countMissing = (name: string) => missing.set(name, (missing.get(name) ?? 0) + 1);
 
@@ -69,6 +73,14 @@ export function answerCalls(options: RouteOptions): Handler {
       const { account } = signIn.sessions.verify(bearerOf(call) ?? '');
       return jsonReply(ingestDiagnostics(signIn.store.database, account.id, jsonBody(call)));
     }
+    if (name === 'organization-invitation') {
+      const { account } = signIn.sessions.verify(bearerOf(call) ?? '');
+      return jsonReply(deliverInvitation(signIn.store, options.clock, account.id, jsonBody(call)));
+    }
+    if (name === 'library-usage-ingestor') {
+      const { account } = signIn.sessions.verify(bearerOf(call) ?? '');
+      return jsonReply(ingestLibraryUsage(signIn.store.database, account.id, jsonBody(call)));
+    }
     countMissing(name);
     const message = 'This service is not available here.';
     throw new Refusal(503, { error: { code: 'not_available', message, requestId: null, detail: null } });
@@ -78,6 +90,9 @@ export function answerCalls(options: RouteOptions): Handler {
     if (call.path === AUTHORIZE_PATH) return options.browser.answer(call);
     const file = PAGE_FILES.get(call.path);
     if (file) return file;
+    if (call.path.startsWith(STORAGE_PATH)) return storage.answer(call);
+    // Functions that know the member by their token ask for no key beside it.
+    if (call.path.startsWith(FUNCTION_PATH) && bearerOf(call) !== undefined) return callFunction(call);
     if (call.headers.apikey !== publishableKey) throw refuse.unknownKey();
     if (call.path.startsWith('/auth/v1/')) return answerSignInCall(signIn, call);
     if (call.path.startsWith(TABLE_PATH)) return data(call);

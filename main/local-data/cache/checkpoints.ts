@@ -6,9 +6,8 @@ import {
   expectSqliteString,
   sqliteBoolean,
 } from '../sqlite/row-readers.ts';
-import type { BuildingGeneration } from './generations.ts';
 import type { CollectionCheckpoint } from './records.ts';
-import type { CacheStore } from './store.ts';
+import type { BuildingGeneration, CacheStore } from './store.ts';
 
 /** A checkpoint with the revision that a page run under way is heading for. */
 export interface StagedCheckpoint extends CollectionCheckpoint {

@@ -6,13 +6,12 @@ import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
 import { expectSqliteString } from '../sqlite/row-readers.ts';
 import { isComplete, readCheckpoint, writeCheckpoint } from './checkpoints.ts';
 import { requireBuilding } from './generations.ts';
-import type { BuildingGeneration } from './generations.ts';
 import type { CacheRecord, FeedEntry } from '../../cloud/cache-protocol.ts';
 
 import { prepareRecord, prepareRecords, stageRecord } from './staging.ts';
 import type { PreparedRecord } from './staging.ts';
 import { activeStorage } from './store.ts';
-import type { CacheStore } from './store.ts';
+import type { BuildingGeneration, CacheStore } from './store.ts';
 import { isWithdrawn, unstageRecord, withdrawRecord } from './withdrawals.ts';
 
 /** One page of a collection that the change feed has read whole again. */

@@ -9,7 +9,7 @@ import { isComplete, publicCheckpoint, readCheckpoints } from './checkpoints.ts'
 import { mergeDelta } from './merge.ts';
 import type { CacheGeneration, GenerationMode } from './records.ts';
 import { activeStorage } from './store.ts';
-import type { CacheStore } from './store.ts';
+import type { BuildingGeneration, CacheStore } from './store.ts';
 
 export interface BeginGeneration {
   readonly scope: LocalDataScope;
@@ -27,14 +27,6 @@ export interface ActivateGeneration {
   readonly expectedCollectionRevisions: Readonly<Record<string, number>>;
   readonly activatedAt: string;
   readonly receiptFence?: number | null;
-}
-
-/** The generation that a refresh fills, and the one whose rows it will publish into: itself, unless it is a delta. */
-export interface BuildingGeneration {
-  readonly scope: LocalDataScope;
-  readonly generationId: string;
-  readonly storageId: string;
-  readonly isDelta: boolean;
 }
 
 const PAGES_NEED_BUILDING = 'Cache pages can be applied only to a building generation.';

@@ -1,7 +1,6 @@
 import { CacheInvariantError } from '../scope/errors.ts';
 import { conflictRemovedOverlays, receiptOrphanPredicate } from './fragments.ts';
-import type { BuildingGeneration } from './generations.ts';
-import type { CacheStore } from './store.ts';
+import type { BuildingGeneration, CacheStore } from './store.ts';
 
 // In every statement the few rows that the refresh staged lead, and the published rows are looked up by their key.
 

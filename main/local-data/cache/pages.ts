@@ -14,11 +14,10 @@ import {
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
 import { readCheckpoint, readCheckpoints, writeCheckpoint } from './checkpoints.ts';
 import { requireBuilding } from './generations.ts';
-import type { BuildingGeneration } from './generations.ts';
 import type { CacheRecord } from '../../cloud/cache-protocol.ts';
 import type { CacheTombstone } from './records.ts';
 import { prepareRecords, stageRecord, storedRecord, versionOf } from './staging.ts';
-import type { CacheStore } from './store.ts';
+import type { BuildingGeneration, CacheStore } from './store.ts';
 
 export interface SnapshotPage {
   readonly scope: LocalDataScope;

@@ -18,6 +18,8 @@ import {
 import type { ActivateGeneration, BeginGeneration } from './generations.ts';
 import { libraryContentRecords } from './library-content.ts';
 import type { LibraryContentQuery } from './library-content.ts';
+import { listLibraryBranchRecords, listLibraryShareRecords } from './library-lists.ts';
+import type { LibraryBranchQuery, LibraryShareQuery } from './library-lists.ts';
 import { DEFAULT_SQLITE_CACHE_LIMITS, assertCacheLimits } from './limits.ts';
 import type { SqliteCacheLimits } from './limits.ts';
 import {
@@ -29,6 +31,8 @@ import {
 import type { AcceptAuthoritativeRecord, PutOptimisticOverlay } from './overlays.ts';
 import { applyPage, replaceScopeMarkerCheckpoints } from './pages.ts';
 import type { ScopeMarkers, SnapshotPage } from './pages.ts';
+import { listProjectMemberRecords, listProjectRecords, projectCounts } from './projects.ts';
+import type { ProjectCounts, ProjectMemberQuery, ProjectQuery } from './projects.ts';
 import { getRecord, listAuthoritativeRecords, listRecords, recordsByIds } from './reads.ts';
 import type { AuthoritativePageRequest, RecordBatchRequest, RecordPageRequest } from './reads.ts';
 import { applyReceipt, pruneReceiptOrphans, receiptFence, receiptOrphans } from './receipts.ts';
@@ -187,6 +191,26 @@ export class SqliteLocalCacheRepository {
 
   countWorkflowCards(query: WorkflowCardCountQuery): Readonly<Record<string, number>> {
     return countWorkflowCards(this.#store, normalized(query));
+  }
+
+  listProjectRecords(query: ProjectQuery): readonly CacheRecordView[] {
+    return listProjectRecords(this.#store, normalized(query));
+  }
+
+  listProjectMemberRecords(query: ProjectMemberQuery): readonly CacheRecordView[] {
+    return listProjectMemberRecords(this.#store, normalized(query));
+  }
+
+  projectCounts(query: ProjectQuery & ProjectMemberQuery): ReadonlyMap<string, ProjectCounts> {
+    return projectCounts(this.#store, normalized(query));
+  }
+
+  listLibraryBranchRecords(query: LibraryBranchQuery): CacheRecordPage {
+    return listLibraryBranchRecords(this.#store, normalized(query));
+  }
+
+  listLibraryShareRecords(query: LibraryShareQuery): readonly CacheRecordView[] {
+    return listLibraryShareRecords(this.#store, normalized(query));
   }
 
   libraryContentRecords(query: LibraryContentQuery): readonly CacheRecordView[] {

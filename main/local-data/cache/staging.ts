@@ -6,11 +6,10 @@ import { assertPositiveRevision } from '../scope/checks.ts';
 import { CacheInvariantError } from '../scope/errors.ts';
 import type { SqliteRow } from '../sqlite/connection.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
-import type { BuildingGeneration } from './generations.ts';
 import { compareCachedRecordVersions } from './records.ts';
 import type { CacheRecord } from '../../cloud/cache-protocol.ts';
 
-import type { CacheStore } from './store.ts';
+import type { BuildingGeneration, CacheStore } from './store.ts';
 
 /** A record that passed its checks, with the text that will be stored. */
 export interface PreparedRecord {

@@ -18,6 +18,14 @@ export interface ActiveStorage {
   readonly storageId: string;
 }
 
+/** The generation that a refresh fills, and the one whose rows it will publish into: itself, unless it is a delta. */
+export interface BuildingGeneration {
+  readonly scope: LocalDataScope;
+  readonly generationId: string;
+  readonly storageId: string;
+  readonly isDelta: boolean;
+}
+
 export function activeStorage({ connection }: CacheStore, scope: LocalDataScope): ActiveStorage | null {
   const row = connection.get(
     `SELECT generation_id, COALESCE(storage_generation_id, generation_id) AS storage_id FROM cache_generations

@@ -1,5 +1,4 @@
-import type { BuildingGeneration } from './generations.ts';
-import type { CacheStore } from './store.ts';
+import type { BuildingGeneration, CacheStore } from './store.ts';
 
 // A withdrawal says that a record leaves the published data with the generation that is being built.
 

@@ -95,8 +95,8 @@ test.each<[string, boolean]>([
     removed('tasks', 'lost'),
     removed('workflows', 'closed'),
     saved('tasks', record('kept', 2)),
-    removed('workflow_members', 'mine'),
     saved('workflow_members', member('demoted', 2, me, 'viewer')),
+    removed('workflow_members', 'mine'),
     removed('workflow_members', 'theirs'),
     saved('managed_configurations', policy(2, 'same')),
   ];
@@ -109,6 +109,6 @@ test.each<[string, boolean]>([
     complete: true,
     policyUnchanged: true,
     taskIds: ['lost'],
-    workflowIds: ['closed', 'workflow of mine', 'workflow of demoted'],
+    workflowIds: ['closed', 'workflow of demoted', 'workflow of mine'],
   });
 });

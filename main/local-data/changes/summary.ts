@@ -1,6 +1,13 @@
-import type { CacheRecord, FeedBootstrapPage, FeedEntry, FeedPage } from '../../cloud/cache-protocol.ts';
+import type {
+  CacheRecord,
+  DiffPage,
+  FeedBootstrapPage,
+  FeedEntry,
+  FeedPage,
+  SnapshotPage,
+} from '../../cloud/cache-protocol.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import { scopesEqual } from '../../contracts/values/local-data.ts';
+import { isCacheScopeMarker, scopesEqual } from '../../contracts/values/local-data.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
@@ -51,12 +58,43 @@ export class QueryChangeCollector {
   /** Records that this refresh's feed named: a later removal may know them only by their key. */
   readonly #named = new Map<string, string>();
   readonly #followed = new Set<CollectionState>();
+  /** Collections that were read in whole pages, which name no removals. */
+  readonly #paged = new Set<CollectionState>();
+  #isRebuild = false;
   #total = 0;
 
   constructor(scope: LocalDataScope, fromGenerationId: string | null, published: PublishedRecords) {
     this.#scope = scope;
     this.#fromGenerationId = fromGenerationId;
     this.#published = published;
+  }
+
+  record({ scope, collection, targetRemoteRevision, records, done }: SnapshotPage): void {
+    if (!scopesEqual(scope, this.#scope)) return;
+    if (isCacheScopeMarker(collection)) {
+      // Only who builds everything anew reads the marker too.
+      this.#isRebuild = true;
+      return;
+    }
+    const state = this.#collectionAt(collection, targetRemoteRevision);
+    if (state === null) return;
+    this.#paged.add(state);
+    this.#addNews(state, collection, records);
+    state.complete = done && !state.overflow;
+  }
+
+  recordDiff(page: DiffPage): void {
+    const { scope, collection, targetRemoteRevision, records, removedIds, recordsDone, removalsDone } = page;
+    if (!scopesEqual(scope, this.#scope)) return;
+    const state = this.#collectionAt(collection, targetRemoteRevision);
+    if (state === null) return;
+    this.#addNews(state, collection, records);
+    for (const id of removedIds) {
+      if (!this.#hasRoom(state)) break;
+      const previous = this.#published.previous(collection, id);
+      if (previous !== null) this.#add(state, collection, id, null, previous);
+    }
+    state.complete = recordsDone && removalsDone && !state.overflow;
   }
 
   /** A collection that is read whole never names its removals, so its readers must read it whole too. */
@@ -93,6 +131,7 @@ export class QueryChangeCollector {
   /** Nothing when nothing was published before: then everything is new. */
   finish(generationId: string): CacheChangeSummary | undefined {
     if (this.#fromGenerationId === null) return undefined;
+    if (this.#isRebuild) for (const state of this.#paged) state.complete = false;
     const collections = [...this.#collections].map(([name, { complete, revision, records }]) => {
       const change: CacheCollectionChange = { complete, revision, records: [...records.values()] };
       return [name, change] as const;
@@ -111,11 +150,8 @@ export class QueryChangeCollector {
     const { collection, key } = entry;
     const identity = `${collection}\0${key}`;
     if (entry.kind === 'record') {
-      const { record } = entry;
-      this.#named.set(identity, record.id);
-      const previous = this.#published.previous(collection, record.id);
-      const isNews = previous === null || compareCachedRecordVersions(record, previous) > 0;
-      if (isNews) this.#add(state, collection, record.id, record, previous);
+      this.#named.set(identity, entry.record.id);
+      this.#addNews(state, collection, [entry.record]);
       return;
     }
     const named = this.#named.get(identity);
@@ -123,6 +159,16 @@ export class QueryChangeCollector {
     if (id === null) return;
     const previous = this.#published.previous(collection, id);
     if (previous !== null || named !== undefined) this.#add(state, collection, id, null, previous);
+  }
+
+  /** What is published in the same version already is no change. */
+  #addNews(state: CollectionState, collection: string, records: readonly CacheRecord[]): void {
+    for (const record of records) {
+      if (!this.#hasRoom(state)) return;
+      const previous = this.#published.previous(collection, record.id);
+      const isNews = previous === null || compareCachedRecordVersions(record, previous) > 0;
+      if (isNews) this.#add(state, collection, record.id, record, previous);
+    }
   }
 
   #add(
@@ -144,6 +190,15 @@ export class QueryChangeCollector {
     const state = { complete: true, overflow: false, revision, records: new Map() };
     this.#collections.set(name, state);
     return state;
+  }
+
+  /** Null when the collection was read for another revision before: what changed between the two is not known. */
+  #collectionAt(name: string, revision: number): CollectionState | null {
+    const state = this.#collection(name, revision);
+    if (state.revision === revision) return state;
+    state.complete = false;
+    state.overflow = true;
+    return null;
   }
 
   #hasRoom(state: CollectionState): boolean {

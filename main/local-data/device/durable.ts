@@ -3,27 +3,67 @@ import path from 'node:path';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { applyLocalDataMigrations } from '../schema/cache-migrations.ts';
 import { entryAt } from '../scope/folders.ts';
+import { setDatabaseAside } from '../scope/set-aside.ts';
 import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';
+import { isDamagedDatabase, requireSoundDatabase } from '../sqlite/damage.ts';
 import { expectSqliteString } from '../sqlite/row-readers.ts';
 
 const IMPORT_BATCH = 200;
 const COLUMNS = `scope_key, scope_kind, account_id, organization_id, namespace, state_key, schema_version,
   value_json, updated_at`;
 
+export interface DurableStateOptions {
+  readonly cacheRoot: string;
+  readonly openConnection: (file: string) => SqliteConnection;
+  readonly report: (stage: 'refresh', cause: unknown) => void;
+}
+
 /** Opens the one database of device state, which outlives every cache and every sign-out. */
-export async function openDurableDeviceState(
-  cacheRoot: string,
-  open: (file: string) => SqliteConnection,
-): Promise<SqliteConnection> {
+export async function openDurableDeviceState({
+  cacheRoot,
+  openConnection,
+  report,
+}: DurableStateOptions): Promise<SqliteConnection> {
   const folder = path.join(cacheRoot, 'durable');
   await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
   if (!(await lstat(folder)).isDirectory()) throw new Error('Unsafe durable state root');
   const file = path.join(folder, 'device-state.sqlite3');
   const entry = await entryAt(file);
   if (entry !== null && !entry.isFile()) throw new Error('Unsafe durable state file');
-  const connection = open(file);
+  try {
+    return openChecked(file, openConnection);
+  } catch (error) {
+    if (!isDamagedDatabase(error)) throw error;
+    report('refresh', error);
+  }
+  const damaged = await setDatabaseAside(file);
+  const connection = openChecked(file, openConnection);
+  rescueDeviceState(damaged, connection, openConnection);
+  return connection;
+}
+
+/** Takes what can still be read. The damaged file stays, for the rest. */
+function rescueDeviceState(
+  damaged: string,
+  target: SqliteConnection,
+  openConnection: DurableStateOptions['openConnection'],
+): void {
+  let source: SqliteConnection | undefined;
+  try {
+    source = openConnection(damaged);
+    importDeviceState(source, target);
+  } catch {
+    // Rows before the damage are there now; none after it can be read.
+  } finally {
+    source?.close();
+  }
+}
+
+function openChecked(file: string, openConnection: DurableStateOptions['openConnection']): SqliteConnection {
+  const connection = openConnection(file);
   try {
     applyLocalDataMigrations(connection);
+    requireSoundDatabase(connection);
     connection.exec(`
       PRAGMA synchronous = FULL;
       PRAGMA fullfsync = ON;
@@ -46,16 +86,20 @@ export function importLegacyDeviceState(
   // A first start that was interrupted leaves a file without tables, and nothing to take over.
   if (imported !== undefined || !hasDeviceState(source)) return;
   target.transaction(() => {
-    for (const row of deviceStateRows(source)) {
-      if (row['namespace'] === 'cache-authority') continue;
-      target.run(
-        `INSERT INTO device_state (${COLUMNS}) VALUES (${COLUMNS.replaceAll(/\w+/g, '@$&')})
-         ON CONFLICT (scope_key, namespace, state_key) DO NOTHING`,
-        { ...row } as SqliteParameters,
-      );
-    }
+    importDeviceState(source, target);
     target.run('INSERT INTO device_state_imports (source) VALUES (@identity)', { identity });
   });
+}
+
+function importDeviceState(source: SqliteConnection, target: SqliteConnection): void {
+  for (const row of deviceStateRows(source)) {
+    if (row['namespace'] === 'cache-authority') continue;
+    target.run(
+      `INSERT INTO device_state (${COLUMNS}) VALUES (${COLUMNS.replaceAll(/\w+/g, '@$&')})
+       ON CONFLICT (scope_key, namespace, state_key) DO NOTHING`,
+      { ...row } as SqliteParameters,
+    );
+  }
 }
 
 function hasDeviceState(source: SqliteConnection): boolean {

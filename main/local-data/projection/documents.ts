@@ -5,7 +5,6 @@ import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { AuthoritativeRecord, CacheRecordPage } from '../cache/records.ts';
 import type { AuthoritativePageRequest } from '../cache/reads.ts';
-import type { ProjectionEntry } from './manifest.ts';
 
 /** A record as a formatter describes it to agents. */
 export interface ProjectionDocumentSource {
@@ -17,6 +16,17 @@ export interface ProjectionDocumentSource {
   readonly title: string;
   readonly metadata: Readonly<Record<string, string | number | boolean | null>>;
   readonly sections: readonly { readonly heading: string; readonly content: string }[];
+}
+
+/** What a manifest keeps of a document. */
+export interface ProjectionEntry {
+  readonly logicalUri: string;
+  readonly objectType: string;
+  readonly id: string;
+  readonly revision: number;
+  readonly relativePath: string;
+  readonly byteSize: number;
+  readonly sha256: string;
 }
 
 export interface ProjectionDocument extends ProjectionEntry {

@@ -13,22 +13,13 @@ import { sha256 } from '../../support/digest.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import { localDataScopeKey } from '../scope/keys.ts';
 import { projectionLogicalUri } from './documents.ts';
+import type { ProjectionEntry } from './documents.ts';
 
 export const PROJECTION_MANIFEST_SCHEMA_VERSION = 1;
 
 const MAXIMUM_MANIFEST_BYTES = 67_108_864;
 const MAXIMUM_POINTER_BYTES = 2_048;
 const RELATIVE_PATH_PATTERN = /^records\/[a-z][a-z0-9._-]*\/[0-9a-f]{64}\.txt$/;
-
-export interface ProjectionEntry {
-  readonly logicalUri: string;
-  readonly objectType: string;
-  readonly id: string;
-  readonly revision: number;
-  readonly relativePath: string;
-  readonly byteSize: number;
-  readonly sha256: string;
-}
 
 /** What agents may read: a frozen view of one published generation. */
 export interface ProjectionManifest {

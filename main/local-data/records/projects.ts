@@ -1,6 +1,5 @@
 import { BUILD_LIST_MAX } from '../../contracts/boards/build-overview.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
-import { compareCodeUnits } from '../../contracts/values/text.ts';
 import {
   taskExecutionPreferences,
   type WorkspaceSelection,
@@ -22,13 +21,14 @@ import { PROJECT_ID_PATTERN, type StoredRecord } from './mappers.ts';
 
 const PROJECT_KINDS = ['private', 'shared'] as const;
 const DEFAULT_PROJECT_ICON = 'folder';
-const MOST_PROJECTS = 500;
-const PAGE = 200;
 
 /** The open local data as the mirrored records are read from it. */
 export interface MirrorAccess {
   readonly scope: LocalDataScope;
-  readonly cache: Pick<SqliteLocalCacheRepository, 'getRecord' | 'listRecords'>;
+  readonly cache: Pick<
+    SqliteLocalCacheRepository,
+    'getRecord' | 'listProjectRecords' | 'listProjectMemberRecords'
+  >;
 }
 
 export type MirroredProject = ReturnType<typeof projectFromCache>;
@@ -87,40 +87,23 @@ export interface MirrorProjects {
 
 /** The member's projects, or those of them that are named, with everybody in them. */
 export function readMirrorProjects(access: MirrorAccess, ids?: readonly string[]): MirrorProjects {
+  const { cache, scope } = access;
   const projects = memberProjectRecords(access)
     .filter(({ id }) => ids?.includes(id) ?? true)
     .map(projectFromCache);
-  if (projects.some(({ organizationId }) => organizationId !== access.scope.organizationId)) {
+  if (projects.some(({ organizationId }) => organizationId !== scope.organizationId)) {
     throw new Error('Mirrored project crossed its organization scope.');
   }
   const members = new Map(projects.map(({ id }): [string, MirroredProjectMember[]] => [id, []]));
-  for (const record of allRecords(access, 'project_members')) {
-    // Records of other projects are none of this read's business, whatever their form.
-    const list = members.get(record.id.slice(0, record.id.indexOf(':')));
-    list?.push(projectMemberFromCache(record));
-  }
-  for (const list of members.values()) {
-    list.sort(
-      (left, right) =>
-        compareCodeUnits(left.createdAt, right.createdAt) || compareCodeUnits(left.userId, right.userId),
-    );
+  for (const record of cache.listProjectMemberRecords({ scope, projectIds: [...members.keys()] })) {
+    const member = projectMemberFromCache(record);
+    members.get(member.projectId)?.push(member);
   }
   return { projects, members };
 }
 
-/** The records of all projects that the member belongs to. */
-export function memberProjectRecords(access: MirrorAccess): readonly CacheRecordView[] {
-  const { cache, scope } = access;
-  const records = allRecords(access, 'projects').filter(
-    ({ id }) => cache.getRecord(scope, 'project_members', memberRecordId(id, scope.accountId)) !== null,
-  );
-  if (records.length > MOST_PROJECTS) throw new RangeError('Cached projects exceed their read bound.');
-  return records.toSorted(
-    (left, right) =>
-      Number(isPrivate(right)) - Number(isPrivate(left)) ||
-      compareCodeUnits(right.updatedAt, left.updatedAt) ||
-      compareCodeUnits(left.id, right.id),
-  );
+export function memberProjectRecords({ cache, scope }: MirrorAccess): readonly CacheRecordView[] {
+  return cache.listProjectRecords({ scope, actorId: scope.accountId });
 }
 
 export type ProjectEntry = NonNullable<ReturnType<typeof mirrorProjectEntry>>;
@@ -140,10 +123,6 @@ function memberRecordId(projectId: string, userId: string): string {
   return `${projectId}:${userId}`;
 }
 
-function isPrivate({ payload }: StoredRecord): boolean {
-  return jsonRecord(payload, 'project')['kind'] === 'private';
-}
-
 /** Only a shared project has a folder, and always one. */
 function workspaceOf(value: unknown, kind: (typeof PROJECT_KINDS)[number]): WorkspaceSelection | null {
   if (kind === 'private') return value === null ? null : malformed('project workspace');
@@ -152,15 +131,4 @@ function workspaceOf(value: unknown, kind: (typeof PROJECT_KINDS)[number]): Work
   } catch {
     return malformed('project workspace');
   }
-}
-
-function allRecords({ cache, scope }: MirrorAccess, collection: string): readonly CacheRecordView[] {
-  const records: CacheRecordView[] = [];
-  let after = null;
-  do {
-    const page = cache.listRecords({ scope, collection, after, limit: PAGE });
-    records.push(...page.records);
-    after = page.nextCursor;
-  } while (after !== null);
-  return records;
 }

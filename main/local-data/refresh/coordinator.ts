@@ -1,10 +1,11 @@
 import { assertLocalDataScope, assertOpaqueId } from '../../contracts/values/local-data.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { localDataScopeKey } from '../scope/keys.ts';
-import { offered } from './deadlines.ts';
 import { CacheFeedRefresh } from './feed-run.ts';
 import { DEFAULT_CACHE_REFRESH_LIMITS, validateLimits } from './request.ts';
 import type { CacheRefreshLimits, CacheRefreshRequest, CacheRefreshResult } from './request.ts';
+import { CacheSnapshotRefresh } from './snapshot-run.ts';
+import { FEED_READS, offered } from './source.ts';
 import type { CacheFeedReads, CacheRefreshSource } from './source.ts';
 
 /** Brings a scope's published data up to the cloud's, over whatever protocol the backend offers. */
@@ -29,14 +30,30 @@ export class CacheRefreshCoordinator {
   refresh(request: CacheRefreshRequest): Promise<CacheRefreshResult> {
     assertLocalDataScope(request.scope);
     assertOpaqueId(request.generationId, 'generationId');
+    const { baseSnapshotToken = null } = request;
+    if (baseSnapshotToken !== null) assertOpaqueId(baseSnapshotToken, 'baseSnapshotToken');
     const key = localDataScopeKey(request.scope);
     const running = this.#running.get(key);
     if (running !== undefined) return running;
-    const run = new CacheFeedRefresh(this.#cache, this.#feed(), this.#limits, request)
-      .run()
-      .finally(() => this.#running.delete(key));
+    const run = this.#run(request).finally(() => this.#running.delete(key));
     this.#running.set(key, run);
     return run;
+  }
+
+  async #run(request: CacheRefreshRequest): Promise<CacheRefreshResult> {
+    if (this.#offersFeed()) {
+      try {
+        return await new CacheFeedRefresh(this.#cache, this.#feed(), this.#limits, request).run();
+      } catch (error) {
+        // The backend turned out to have no feed; the older protocols finish the same refresh.
+        if (request.signal.aborted || this.#offersFeed()) throw error;
+      }
+    }
+    return new CacheSnapshotRefresh(this.#cache, this.#remote, this.#limits, request).run();
+  }
+
+  #offersFeed(): boolean {
+    return FEED_READS.every((read) => this.#remote[read] !== undefined);
   }
 
   #feed(): CacheFeedReads {

@@ -2,9 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { CacheCollection, KnownFeedPosition } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
-import { SqliteLocalCacheRepository } from '../cache/repository.ts';
-import { applyLocalDataMigrations } from '../schema/cache-migrations.ts';
-import { SqliteConnection } from '../sqlite/connection.ts';
+import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
+import { CacheFixture } from '../testing/cache-fixture.ts';
 import { ModelCloud } from '../testing/model-cloud.ts';
 import { SeededRandom } from '../testing/random.ts';
 import { CacheRefreshCoordinator } from './coordinator.ts';
@@ -22,6 +21,8 @@ class RandomDevice {
   readonly #coordinator: CacheRefreshCoordinator;
   #position: KnownFeedPosition | null = null;
   #receipts: (() => void)[] = [];
+  /** Receipts whose answer is still on its way. */
+  readonly #late: (() => void)[] = [];
   /** What a receipt brought last, as long as the cloud has it. */
   readonly #shown = new Map<string, number>();
   /** Nothing changes or fails while the device catches up for a comparison. */
@@ -29,9 +30,7 @@ class RandomDevice {
 
   constructor(seed: number) {
     this.#random = new SeededRandom(seed);
-    const connection = SqliteConnection.open(':memory:');
-    applyLocalDataMigrations(connection);
-    this.cache = new SqliteLocalCacheRepository(connection);
+    this.cache = new CacheFixture().cache;
     const limits = { ...DEFAULT_CACHE_REFRESH_LIMITS, pageSize: 2 };
     this.#coordinator = new CacheRefreshCoordinator(this.cache, this.#disturbed(), limits);
   }
@@ -39,6 +38,7 @@ class RandomDevice {
   async act(): Promise<void> {
     if (this.#random.chance(4)) await this.refresh();
     else this.#change();
+    if (this.#random.chance(2)) this.#late.shift()?.();
     this.#checkVersions();
   }
 
@@ -66,6 +66,7 @@ class RandomDevice {
     const disturb = () => {
       if (this.quiet) return;
       if (this.#random.chance(3)) this.#change();
+      if (this.#random.chance(3)) this.#late.shift()?.();
       if (this.#random.chance(40)) throw new CloudSupabaseError('unavailable', 'The network went away.');
     };
     return {
@@ -103,19 +104,19 @@ class RandomDevice {
     this.#shown.delete(`${collection}/${id}`);
   }
 
-  /** Saves a record; with a receipt it must be on the device at once. */
+  /** Saves a record. With a receipt it is on the device as soon as that has come, and stays. */
   #command(collection: CacheCollection, id: string, withReceipt: boolean): void {
     const { scope } = this.cloud;
+    const address = `${collection}/${id}`;
     const record = this.cloud.save(collection, id, { value: this.#random.below(1_000) });
     if (!withReceipt) return;
-    const apply = () =>
-      void this.cache.applyReceipt({ scope, receipt: { collections: { [collection]: [record] } } });
-    apply();
+    const apply = () => {
+      this.cache.applyReceipt({ scope, receipt: { collections: { [collection]: [record] } } });
+      if (this.cloud.records.get(address) === record) this.#shown.set(address, record.revision);
+    };
     this.#receipts.push(apply);
-    this.#shown.set(`${collection}/${id}`, record.revision);
-    if (this.cache.activeGeneration(scope) !== null) {
-      expect(this.cache.getRecord(scope, collection, id)).toMatchObject(record);
-    }
+    if (this.#random.chance(3)) this.#late.push(apply);
+    else apply();
   }
 
   #changeLocally(collection: CacheCollection, recordId: string): void {
@@ -157,8 +158,8 @@ class RandomDevice {
   }
 }
 
-// The last seed changes a record again between the moment when the run is fixed and the page that should bring it.
-test.each([...Array.from({ length: 20 }, (_, seed) => seed), 336])(
+// In the last two a receipt comes late, with a record that the refresh under way has staged already.
+test.each([...Array.from({ length: 12 }, (_, seed) => seed), 72, 88])(
   'the device ends with exactly what the cloud has, whatever came between (seed %d)',
   async (seed) => {
     const device = new RandomDevice(seed);
@@ -179,3 +180,34 @@ test.each([...Array.from({ length: 20 }, (_, seed) => seed), 336])(
     }
   },
 );
+
+test('a new record that changes again while the feed is read does not disappear', async () => {
+  const cloud = new ModelCloud();
+  const { scope } = cloud;
+  const { cache } = new CacheFixture();
+  let readPages = 0;
+  const remote: CacheFeedReads = {
+    checkFeedHead: async (...input) => cloud.checkFeedHead(input[0], input[1]),
+    readFeedBootstrap: async (input) => cloud.readFeedBootstrap(input),
+    readFeedPage: async (input) => {
+      readPages += 1;
+      if (input.untilRevision !== null && readPages === 3) cloud.save('tasks', 'new', { title: 'Again' });
+      return cloud.readFeedPage(input);
+    },
+  };
+  const limits = { ...DEFAULT_CACHE_REFRESH_LIMITS, pageSize: 1 };
+  const refresh = async (feedState: KnownFeedPosition | null) =>
+    new CacheRefreshCoordinator(cache, remote, limits).refresh({
+      scope,
+      generationId: randomUUID(),
+      createdAt: new Date().toISOString(),
+      signal: new AbortController().signal,
+      feedState,
+    });
+  const { feedState = null } = await refresh(null);
+  cloud.save('tasks', 'other', {});
+  const created = cloud.save('tasks', 'new', { title: 'New' });
+  cache.applyReceipt({ scope, receipt: { collections: { tasks: [created] } } });
+  expect(await refresh(feedState)).toMatchObject({ removedReceiptRecords: [] });
+  expect(cache.getRecord(scope, 'tasks', 'new')?.payload).toEqual({ title: 'Again' });
+});

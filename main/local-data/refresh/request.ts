@@ -25,6 +25,8 @@ export interface CacheRefreshRequest {
   readonly generationId: string;
   readonly createdAt: string;
   readonly signal: AbortSignal;
+  /** The snapshot that the published generation was read from; only then can a difference to it be asked for. */
+  readonly baseSnapshotToken?: string | null;
   /** Where the published generation stands in the change feed. */
   readonly feedState?: KnownFeedPosition | null;
   readonly onState?: (state: RefreshState) => void;
@@ -40,6 +42,8 @@ export interface CacheRefreshResult {
   readonly recordsApplied: number;
   /** What receipts had inserted and the cloud no longer has. */
   readonly removedReceiptRecords: readonly RecordAddress[];
+  /** One of the two, by the protocol that ran. */
+  readonly snapshotToken?: string;
   readonly feedState?: KnownFeedPosition;
 }
 

@@ -2,8 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { scopesEqual } from '../../contracts/values/local-data.ts';
 import type { HeadStatus } from '../runtime/head-check.ts';
 import type { LocalDataSnapshot } from '../runtime/snapshot.ts';
-import { processTimers } from './deadlines.ts';
-import type { Scheduler } from './deadlines.ts';
+import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
 
 export type RefreshReason = 'periodic' | 'head' | 'resume';
 
@@ -65,7 +64,7 @@ export class DesktopLocalDataRefreshLifecycle {
 
   constructor(options: RefreshLifecycleOptions) {
     this.#localData = options.localData;
-    this.#scheduler = options.scheduler ?? processTimers;
+    this.#scheduler = options.scheduler ?? systemScheduler;
     this.#random = options.random ?? Math.random;
     this.#now = options.now ?? Date.now;
     this.#interval = checkedInterval(

@@ -2,8 +2,9 @@ import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import type { SqliteDeviceStateRepository } from '../device/state-store.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
-import type { FeedPositionStore } from './feed-position.ts';
+import type { UsageOutboxes } from '../usage/outboxes.ts';
 import type { ReceiptJournal } from './receipt-journal.ts';
+import type { RefreshPositionStore } from './refresh-position.ts';
 
 /** The stores of the open organization. One object for as long as it is open, so that a change of scope shows. */
 export interface LocalDataAccess {
@@ -17,8 +18,9 @@ export interface ActiveScope {
   readonly scope: LocalDataScope;
   readonly connection: SqliteConnection;
   readonly access: LocalDataAccess;
-  readonly position: FeedPositionStore;
+  readonly position: RefreshPositionStore;
   readonly journal: ReceiptJournal;
+  readonly usage: UsageOutboxes;
   /** Fires when the scope is about to be closed: whatever runs for it then stops. */
   readonly closing: AbortSignal;
   /** When the cloud asked to be checked again, whatever a head check would say. */

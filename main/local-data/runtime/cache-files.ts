@@ -1,16 +1,15 @@
-import { readdir, rename, rm } from 'node:fs/promises';
+import { readdir, rename } from 'node:fs/promises';
 import path from 'node:path';
 import { importLegacyDeviceState } from '../device/durable.ts';
 import { CURRENT_LOCAL_DATA_SCHEMA_VERSION, applyLocalDataMigrations } from '../schema/cache-migrations.ts';
-import { cacheDatabaseName, entryAt } from '../scope/folders.ts';
+import { entryAt } from '../scope/folders.ts';
 import type { OrganizationCacheLocation } from '../scope/folders.ts';
-import { DATABASE_COMPANIONS } from '../scope/superseded-files.ts';
+import { removeDatabase } from '../scope/set-aside.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
 import { isUnusableDatabase } from './errors.ts';
 import type { RuntimeServices } from './services.ts';
 
 const CACHE_FILE = /^cache-v([1-9]\d*)\.sqlite3$/;
-const SET_ASIDE_SUFFIX = '.set-aside';
 
 /**
  * Takes the device state out of the cache files of a scope before anything can remove them, the newest file first:
@@ -59,7 +58,6 @@ export async function promoteOlderCache(
     } finally {
       copy.close();
     }
-    // The log of a database that is gone would be replayed over the new one.
     await removeDatabase(databasePath);
     await rename(pending, databasePath);
   } catch (error) {
@@ -67,42 +65,6 @@ export async function promoteOlderCache(
     // An older file that cannot be read seeds nothing; the first refresh brings everything.
     if (!isUnusableDatabase(error)) throw error;
   }
-}
-
-/** Opens the cache database. One that this build can never read is set aside, and the cloud fills a new one. */
-export async function openCacheDatabase(
-  { openConnection, report }: RuntimeServices,
-  databasePath: string,
-): Promise<SqliteConnection> {
-  const open = () => {
-    const connection = openConnection(databasePath);
-    try {
-      applyLocalDataMigrations(connection);
-      return connection;
-    } catch (error) {
-      connection.close();
-      throw error;
-    }
-  };
-  try {
-    return open();
-  } catch (error) {
-    if (!isUnusableDatabase(error)) throw error;
-    report('refresh', error);
-    await removeDatabase(`${databasePath}${SET_ASIDE_SUFFIX}`);
-    for (const suffix of ['', ...DATABASE_COMPANIONS]) {
-      await rename(`${databasePath}${suffix}`, `${databasePath}${SET_ASIDE_SUFFIX}${suffix}`).catch(
-        ignoreMissing,
-      );
-    }
-    return open();
-  }
-}
-
-/** Removes what was set aside, once a new copy of everything is there. */
-export async function removeSetAsideDatabase(directoryPath: string): Promise<void> {
-  const name = `${cacheDatabaseName(CURRENT_LOCAL_DATA_SCHEMA_VERSION)}${SET_ASIDE_SUFFIX}`;
-  await removeDatabase(path.join(directoryPath, name));
 }
 
 /** The scope's plain cache files that this build knows, newest first. */
@@ -114,10 +76,6 @@ async function cacheFiles(folder: string): Promise<readonly string[]> {
     .filter(({ version }) => version <= CURRENT_LOCAL_DATA_SCHEMA_VERSION)
     .toSorted((left, right) => right.version - left.version)
     .map(({ name }) => name);
-}
-
-async function removeDatabase(file: string): Promise<void> {
-  for (const suffix of ['', ...DATABASE_COMPANIONS]) await rm(`${file}${suffix}`, { force: true });
 }
 
 function ignoreMissing(error: NodeJS.ErrnoException): undefined {

@@ -1,29 +1,41 @@
 import { ForeignSchemaError } from '../schema/runner.ts';
+import { isDamagedDatabase, isStorageFull } from '../sqlite/damage.ts';
 
 export type LocalDataFailure =
   | 'not_active'
   | 'scope_switch_requires_purge'
   | 'cache_unavailable'
   | 'refresh_unavailable'
-  | 'projection_unavailable';
+  | 'projection_unavailable'
+  | 'storage_full'
+  | 'update_required';
+
+const MESSAGES: Partial<Readonly<Record<LocalDataFailure, string>>> = {
+  storage_full: 'There is no space left on the disk. Free some space and try again.',
+  update_required:
+    'A newer version of the application has written the data on this computer. Update to open it.',
+};
 
 export class DesktopLocalDataRuntimeError extends Error {
   override readonly name = 'DesktopLocalDataRuntimeError';
   readonly code: LocalDataFailure;
 
   constructor(code: LocalDataFailure, options?: ErrorOptions) {
-    super('The local collaborative-data runtime is unavailable.', options);
+    super(MESSAGES[code] ?? 'The local collaborative-data runtime is unavailable.', options);
     this.code = code;
   }
 }
 
-const SQLITE_CORRUPT = 11;
-const SQLITE_NOTADB = 26;
+/** What the member can do something about, told apart from everything else that can go wrong. */
+export function failureOf<Otherwise extends LocalDataFailure>(
+  error: unknown,
+  otherwise: Otherwise,
+): Otherwise | 'storage_full' | 'update_required' {
+  if (error instanceof ForeignSchemaError) return 'update_required';
+  return isStorageFull(error) ? 'storage_full' : otherwise;
+}
 
 /** True for a database that this build can never read: damaged, or written by another one. */
 export function isUnusableDatabase(error: unknown): boolean {
-  if (error instanceof ForeignSchemaError) return true;
-  if (!(error instanceof Error) || !('errcode' in error)) return false;
-  const code = Number(error.errcode) & 0xff;
-  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB;
+  return error instanceof ForeignSchemaError || isDamagedDatabase(error);
 }

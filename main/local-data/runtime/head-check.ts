@@ -3,28 +3,50 @@ import type { RuntimeServices } from './services.ts';
 
 export type HeadStatus = 'current' | 'changed' | 'unknown' | 'unsupported';
 
+interface HeadAnswer {
+  readonly status: HeadStatus;
+  readonly recheckAfterMs: number | null;
+}
+
 /** Asks cheaply whether the cloud has moved on. It never waits for a refresh under way. */
 export async function checkHead(
-  { remote, milliseconds }: RuntimeServices,
+  services: RuntimeServices,
   activeScope: () => ActiveScope | null,
   signal: AbortSignal,
 ): Promise<HeadStatus> {
   signal.throwIfAborted();
-  const { checkFeedHead } = remote;
-  if (checkFeedHead === undefined) return 'unsupported';
+  const { remote, milliseconds } = services;
+  if (!offersHeadCheck(services)) return 'unsupported';
   const active = activeScope();
   if (active === null) return 'unknown';
   if (isDue(active, milliseconds())) return 'changed';
-  const { cache, scope } = active.access;
-  const position = active.position.read(cache.activeGeneration(scope)?.id ?? null);
-  if (position === null) return 'unknown';
-
-  const head = await checkFeedHead(scope, position, signal);
+  const answer = await askHead(remote, active, signal);
   signal.throwIfAborted();
-  if (activeScope() !== active) return 'unknown';
+  if (answer === null || activeScope() !== active) return 'unknown';
   const now = milliseconds();
-  active.recheckAt = head.recheckAfterMs === null ? null : now + head.recheckAfterMs;
-  return isDue(active, now) || head.status !== 'current' ? 'changed' : 'current';
+  active.recheckAt = answer.recheckAfterMs === null ? null : now + answer.recheckAfterMs;
+  return isDue(active, now) ? 'changed' : answer.status;
+}
+
+export function offersHeadCheck({ remote }: Pick<RuntimeServices, 'remote'>): boolean {
+  return remote.checkFeedHead !== undefined || remote.checkHead !== undefined;
+}
+
+/** Null without a position that the cloud could compare with. */
+async function askHead(
+  { checkFeedHead, checkHead: checkSnapshotHead }: RuntimeServices['remote'],
+  { access: { cache, scope }, position }: ActiveScope,
+  signal: AbortSignal,
+): Promise<HeadAnswer | null> {
+  const generationId = cache.activeGeneration(scope)?.id ?? null;
+  if (checkFeedHead !== undefined) {
+    const known = position.feed(generationId);
+    if (known === null) return null;
+    const { status, recheckAfterMs } = await checkFeedHead(scope, known, signal);
+    return { status: status === 'current' ? status : 'changed', recheckAfterMs };
+  }
+  const snapshot = position.baseSnapshot(generationId);
+  return snapshot === null ? null : ((await checkSnapshotHead?.(scope, snapshot, signal)) ?? null);
 }
 
 function isDue({ recheckAt }: ActiveScope, now: number): boolean {

@@ -3,27 +3,29 @@ import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { SqliteDeviceStateRepository } from '../device/state-store.ts';
 import type { DeviceStateCodec } from '../device/state-store.ts';
-import { CURRENT_LOCAL_DATA_SCHEMA_VERSION } from '../schema/cache-migrations.ts';
+import { WORKFLOW_DRAFTS } from '../device/workflow-drafts.ts';
+import { CURRENT_LOCAL_DATA_SCHEMA_VERSION, applyLocalDataMigrations } from '../schema/cache-migrations.ts';
 import { organizationDirectories, prepareOrganizationCacheLocation } from '../scope/folders.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import type { ActiveScope } from './active-scope.ts';
-import { openCacheDatabase, preserveDeviceState, promoteOlderCache } from './cache-files.ts';
-import { FeedPositionStore } from './feed-position.ts';
+import { preserveDeviceState, promoteOlderCache } from './cache-files.ts';
 import { ReceiptJournal } from './receipt-journal.ts';
+import { RefreshPositionStore } from './refresh-position.ts';
 import type { RuntimeServices } from './services.ts';
 
-const limits = (maximumBytes: number, maximumKeys: number, maximumDepth = 24): JsonLimits => ({
+const limits = (maximumBytes: number, maximumKeys: number): JsonLimits => ({
   maximumBytes,
   maximumKeys,
-  maximumDepth,
+  maximumDepth: 24,
 });
 
 /** Namespaces whose values are larger than device state usually is. */
 const NAMESPACE_LIMITS: ReadonlyMap<string, JsonLimits> = new Map([
-  ['workflow-template-drafts', limits(33_554_432, 100_000, 32)],
+  [WORKFLOW_DRAFTS.namespace, WORKFLOW_DRAFTS.limits],
   ['local-search-checkpoints', limits(790_528, 20_000)],
   ['harness-pending-questions', limits(33_554_432, 5_000)],
   ['harness-session-ui', limits(12_582_912, 5_000)],
+  ['desktop-member-preferences', limits(8_388_608, 25_000)],
 ]);
 
 /** Set by the build that first filled a cache as the member sees it; without it the content cannot be trusted. */
@@ -43,17 +45,18 @@ export async function openScope(
   durable: SqliteConnection,
   scope: LocalDataScope,
   closing: AbortSignal,
-): Promise<ActiveScope> {
+): Promise<Omit<ActiveScope, 'usage'>> {
   const { cacheRoot: root } = services;
   await preserveDeviceState(services, durable, organizationDirectories(root, scope).directoryPath);
   const schemaVersion = CURRENT_LOCAL_DATA_SCHEMA_VERSION;
   const location = await prepareOrganizationCacheLocation({ root, scope, schemaVersion });
   await promoteOlderCache(services, location);
-  const connection = await openCacheDatabase(services, location.databasePath);
+  const connection = services.openConnection(location.databasePath);
   try {
+    applyLocalDataMigrations(connection);
     const cache = new SqliteLocalCacheRepository(connection);
     const cacheState = new SqliteDeviceStateRepository(connection);
-    const position = new FeedPositionStore(cacheState, scope);
+    const position = new RefreshPositionStore(cacheState, scope);
     const address = { scope: { kind: 'organization', scope }, ...AUTHORITY, codec: authorityCodec } as const;
     if (cacheState.get(address) === null) {
       await cache.purgeScope(scope);

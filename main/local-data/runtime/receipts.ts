@@ -7,7 +7,6 @@ import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { ReceiptChange } from '../cache/receipts.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import { QueryChangeCollector } from '../changes/summary.ts';
-import { createCacheProjectionManifest } from '../projection/manifest.ts';
 import type { ActiveScope, LocalDataAccess } from './active-scope.ts';
 import { DesktopLocalDataRuntimeError } from './errors.ts';
 import type { RuntimeServices } from './services.ts';
@@ -69,7 +68,7 @@ export function writeReceipt(
 }
 
 function publishReceipt(
-  { publisher }: RuntimeServices,
+  { publisher, projections }: RuntimeServices,
   { access: { cache, scope } }: ActiveScope,
   changes: readonly ReceiptChange[],
 ): void {
@@ -80,7 +79,7 @@ function publishReceipt(
   const isPublished = projection?.cacheGenerationId === generation.id;
   publisher.publishReceipt(
     summarize(scope, generation, changes),
-    isPublished ? createCacheProjectionManifest(scope, generation) : projection,
+    (isPublished ? projections.derived(scope, generation) : null) ?? projection,
   );
 }
 

@@ -3,18 +3,18 @@ import type { CacheChangeSummary } from '../../ipc/product-contract/system/cache
 import type { RecordAddress } from '../cache/records.ts';
 import { WorkflowAccessChanges } from '../changes/lost-access.ts';
 import { QueryChangeCollector } from '../changes/summary.ts';
-import { createCacheProjectionManifest } from '../projection/manifest.ts';
 import { CacheRefreshCoordinator } from '../refresh/coordinator.ts';
-import { offered } from '../refresh/deadlines.ts';
 import { DEFAULT_CACHE_REFRESH_LIMITS } from '../refresh/request.ts';
 import type { CacheRefreshResult } from '../refresh/request.ts';
-import type { CacheRefreshSource } from '../refresh/source.ts';
+import { wrapReads } from '../refresh/source.ts';
+import type { CacheRefreshSource, ReplyReaders } from '../refresh/source.ts';
 import { CURRENT_LOCAL_DATA_SCHEMA_VERSION } from '../schema/cache-migrations.ts';
-import { organizationDirectories } from '../scope/folders.ts';
+import { checkedLocation } from '../scope/folders.ts';
+import { removeSetAsideDatabase } from '../scope/set-aside.ts';
 import { removeSupersededOrganizationCaches } from '../scope/superseded-files.ts';
 import type { ActiveScope } from './active-scope.ts';
-import { removeSetAsideDatabase } from './cache-files.ts';
-import { DesktopLocalDataRuntimeError } from './errors.ts';
+import { DesktopLocalDataRuntimeError, failureOf } from './errors.ts';
+import { offersHeadCheck } from './head-check.ts';
 import { writeReceipt } from './receipts.ts';
 import type { ReportedStage, RuntimeServices } from './services.ts';
 import type { LocalDataSnapshot, RefreshRetry } from './snapshot.ts';
@@ -63,29 +63,34 @@ export class RefreshRun {
       const stored = this.#storePosition(result);
       this.#stage = 'projection';
       const changes = this.#settleReceipts(result);
-      const snapshot = this.#publish({ phase: 'fresh', changes });
+      const snapshot = await this.#publish({ phase: 'fresh', changes });
       if (stored) await this.#removeOlderFiles();
       return snapshot;
     } catch (error) {
-      return this.#fail(error);
+      return await this.#fail(error);
+    } finally {
+      // Beside what comes next: nobody waits for it.
+      void this.#active.usage.deliver();
     }
   }
 
   async #refresh(): Promise<CacheRefreshResult> {
-    const { createId, milliseconds, publisher, timestamp } = this.#services;
+    const { createId, milliseconds, publisher, remote, timestamp } = this.#services;
     const { position, access } = this.#active;
     const { cache, scope } = access;
     // Refreshes run one at a time, so an unfinished generation is what a crash or a full disk has left.
     const leftover = cache.buildingGenerationId(scope);
     if (leftover !== null) await cache.abandonGeneration(scope, leftover);
     const startedAt = milliseconds();
+    const published = this.#generation()?.id ?? null;
     const coordinator = new CacheRefreshCoordinator(cache, this.#observedSource(), DESKTOP_REFRESH_LIMITS);
     const result = await coordinator.refresh({
       scope,
       generationId: createId(),
       createdAt: timestamp(),
       signal: this.#signal,
-      feedState: position.read(this.#generation()?.id ?? null),
+      baseSnapshotToken: remote.readDiffPage === undefined ? null : position.baseSnapshot(published),
+      feedState: remote.checkFeedHead === undefined ? null : position.feed(published),
       onState: (state) => {
         if (state.status === 'current' && state.refreshed) publisher.withdrawProjection();
       },
@@ -97,36 +102,46 @@ export class RefreshRun {
   /** Shows each page to whoever has to compare it with the published data, before that data changes. */
   #observedSource(): CacheRefreshSource {
     const { remote, receipts } = this.#services;
-    return {
-      checkFeedHead: async (...input) => {
-        this.#receiptMark = receipts.last;
-        return offered(remote, 'checkFeedHead')(...input);
+    const observe: ReplyReaders = {
+      readPage: (page) => {
+        this.#access.capture();
+        this.#changes.record(page);
       },
-      readFeedBootstrap: async (...input) => {
-        const page = await offered(remote, 'readFeedBootstrap')(...input);
+      readDiffPage: (page) => {
+        this.#access.capture();
+        this.#changes.recordDiff(page);
+      },
+      readFeedBootstrap: (page) => {
         this.#access.capture();
         this.#changes.recordFeedBootstrap(page);
-        return page;
       },
-      readFeedPage: async (...input) => {
-        const page = await offered(remote, 'readFeedPage')(...input);
+      readFeedPage: (page) => {
         this.#access.captureEntries(page.entries);
         this.#changes.recordFeed(page);
-        return page;
       },
     };
+    return wrapReads(
+      remote,
+      (read, signal, call) => {
+        if (read === 'checkRevisions' || read === 'checkFeedHead') this.#receiptMark = receipts.last;
+        return call(signal);
+      },
+      observe,
+    );
   }
 
-  /** True when the next refresh can go on from here. */
-  #storePosition({ feedState, generationId }: CacheRefreshResult): boolean {
+  /** True when the next refresh can follow the change feed from here. */
+  #storePosition(result: CacheRefreshResult): boolean {
     const { position } = this.#active;
-    if (feedState === undefined) return false;
+    const { timestamp, report } = this.#services;
     try {
-      position.write(feedState, generationId, this.#services.timestamp());
-      return true;
+      // A snapshot is of use only to a protocol that can compare with it.
+      const keepsSnapshot = offersHeadCheck(this.#services);
+      position.store(result, { keepsSnapshot, updatedAt: timestamp() });
+      return result.feedState !== undefined;
     } catch (error) {
       position.forget();
-      this.#services.report('refresh', error);
+      report('refresh', error);
       return false;
     }
   }
@@ -158,47 +173,56 @@ export class RefreshRun {
     if (previous !== null) this.#access.captureRemoval(collection, previous);
   }
 
-  #publish(change: {
+  async #publish(change: {
     readonly phase: 'fresh' | 'stale';
     readonly changes?: CacheChangeSummary | undefined;
     readonly refreshRetry?: RefreshRetry;
-  }): LocalDataSnapshot {
-    const { scope } = this.#active;
+    readonly errorCode?: 'refresh_unavailable' | 'storage_full' | 'update_required';
+  }): Promise<LocalDataSnapshot> {
+    const { projections, publisher } = this.#services;
+    const { access, scope } = this.#active;
     const generation = this.#generation();
     if (generation === null) throw new DesktopLocalDataRuntimeError('projection_unavailable');
-    return this.#services.publisher.transition({
-      ...change,
-      scope,
-      generation,
-      projection: createCacheProjectionManifest(scope, generation),
-      ...(change.phase === 'stale' ? { errorCode: 'refresh_unavailable' } : {}),
-    });
+    const projection =
+      projections.derived(scope, generation) ?? (await projections.publish(access, generation, this.#signal));
+    return publisher.transition({ ...change, scope, generation, projection });
   }
 
-  #fail(cause: unknown): LocalDataSnapshot {
+  async #fail(cause: unknown): Promise<LocalDataSnapshot> {
     const { publisher, report } = this.#services;
-    const { scope, closing } = this.#active;
+    const { scope } = this.#active;
     if (this.#signal.aborted) {
-      // Whoever closes the scope publishes next. Anyone else leaves it open, and it must not look busy for ever.
-      const generation = closing.aborted ? null : this.#generation();
-      if (!closing.aborted) {
-        const projection = generation && createCacheProjectionManifest(scope, generation);
-        publisher.transition({
-          phase: generation === null ? 'empty' : 'stale',
-          scope,
-          generation,
-          projection,
-        });
-      }
+      this.#leaveStale();
       throw this.#signal.reason;
     }
     report(this.#stage, cause);
     const refreshRetry = this.#retryAfter(cause);
-    if (this.#generation() === null) {
-      publisher.transition({ phase: 'empty', scope, errorCode: 'refresh_unavailable', refreshRetry });
-      throw new DesktopLocalDataRuntimeError('refresh_unavailable', { cause });
+    const errorCode = failureOf(cause, 'refresh_unavailable');
+    const generation = this.#generation();
+    if (generation === null) {
+      publisher.transition({ phase: 'empty', scope, errorCode, refreshRetry });
+      throw new DesktopLocalDataRuntimeError(errorCode, { cause });
     }
-    return this.#publish({ phase: 'stale', refreshRetry });
+    try {
+      return await this.#publish({ phase: 'stale', errorCode, refreshRetry });
+    } catch (error) {
+      report('projection', error);
+      const deferred = { ...refreshRetry, kind: 'deferred' } as const;
+      const failure = { errorCode: 'projection_unavailable', refreshRetry: deferred } as const;
+      publisher.transition({ phase: 'stale', scope, generation, ...failure });
+      const both = new AggregateError([cause, error], 'The refresh and the projection failed.');
+      throw new DesktopLocalDataRuntimeError('projection_unavailable', { cause: both });
+    }
+  }
+
+  /** Whoever closes the scope publishes next. Anyone else who cancels leaves it open, and it must not look busy for ever. */
+  #leaveStale(): void {
+    const { projections, publisher } = this.#services;
+    const { scope, closing } = this.#active;
+    if (closing.aborted) return;
+    const generation = this.#generation();
+    const projection = generation && projections.derived(scope, generation);
+    publisher.transition({ phase: generation === null ? 'empty' : 'stale', scope, generation, projection });
   }
 
   #retryAfter(cause: unknown): RefreshRetry {
@@ -215,8 +239,8 @@ export class RefreshRun {
     const { cacheRoot: root, onSupersededCacheRemoval } = this.#services;
     const { scope } = this.#active;
     try {
-      await removeSetAsideDatabase(organizationDirectories(root, scope).directoryPath);
       const schemaVersion = CURRENT_LOCAL_DATA_SCHEMA_VERSION;
+      await removeSetAsideDatabase(checkedLocation({ root, scope, schemaVersion }).databasePath);
       const removal = await removeSupersededOrganizationCaches({ root, scope, schemaVersion });
       if (removal.removed.length > 0 || removal.kept.length > 0) onSupersededCacheRemoval(removal);
     } catch {

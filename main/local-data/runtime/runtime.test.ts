@@ -1,17 +1,16 @@
 import { appendFile, mkdir, mkdtemp, open, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
-import type { JsonValue } from '../../contracts/values/json.ts';
 import { organizationDirectories } from '../scope/folders.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
 import { ModelCloud } from '../testing/model-cloud.ts';
+import { noteAddress } from '../testing/notes.ts';
 import { DesktopLocalDataRuntime } from './runtime.ts';
 import type { DesktopLocalDataRuntimeOptions } from './runtime.ts';
 
 const signal = new AbortController().signal;
-const codec = { schemaVersion: 1, encode: (value: JsonValue) => value, decode: (value: JsonValue) => value };
 
 let folder: string;
 let cloud: ModelCloud;
@@ -132,7 +131,7 @@ test('leaving an organization does not wait for its first download, and keeps th
   const leaving = start({ remote: endless });
   const activation = expect(leaving.activate(cloud.scope, signal)).rejects.toThrow();
   await reading.promise;
-  const address = { scope: { kind: 'device' }, namespace: 'notes', key: 'one', codec } as const;
+  const address = noteAddress('one');
   leaving.access?.deviceState.set({ ...address, value: 'kept', updatedAt: new Date().toISOString() });
   await writeFile(path.join(scopeFolder(), '..', '.DS_Store'), '');
   await leaving.purgeAccount(cloud.scope.accountId);
@@ -195,6 +194,23 @@ test.each<[string, () => Promise<void>]>([
   expect(task(second, 'two')).toEqual({});
   await second.purgeOrganization(cloud.scope);
   expect(await readdir(path.join(scopeFolder(), '..'))).toEqual([]);
+});
+
+test('damage that shows only when a page is read has the cache loaded anew', async () => {
+  const first = start();
+  await first.activate(cloud.scope, signal);
+  await first.shutdown();
+  const connection = SqliteConnection.open(databaseFile());
+  const table = connection.get(`SELECT rootpage FROM sqlite_schema WHERE name = 'cache_records'`);
+  connection.close();
+  const file = await open(databaseFile(), 'r+');
+  await file.write(Buffer.alloc(4096, 7), 0, 4096, (Number(table?.['rootpage']) - 1) * 4096);
+  await file.close();
+
+  const second = start();
+  await second.activate(cloud.scope, signal);
+  expect(() => task(second, 'one')).toThrow('malformed');
+  await vi.waitFor(() => expect(task(second, 'one')).toEqual({ title: 'One' }));
 });
 
 test('a cancelled refresh does not look busy for ever', async () => {

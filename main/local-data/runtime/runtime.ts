@@ -2,24 +2,32 @@ import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { ReceiptTargets } from '../../cloud/cache-protocol.ts';
+import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
+import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
 import { assertLocalDataScope, assertUuid, scopesEqual } from '../../contracts/values/local-data.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { deadlineSignal, type Scheduler } from '../../support/deadline.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import { assertSafeStorageRoot, resolveContainedPath } from '../../support/storage-path.ts';
 import { openDurableDeviceState } from '../device/durable.ts';
-import { createCacheProjectionManifest } from '../projection/manifest.ts';
+import type { ProjectionCollection } from '../projection/documents.ts';
+import { AgentProjection } from '../projection/publisher.ts';
 import { boundedRefreshSource } from '../refresh/deadlines.ts';
-import type { Scheduler } from '../refresh/deadlines.ts';
 import type { CacheRefreshSource } from '../refresh/source.ts';
-import { organizationDirectories } from '../scope/folders.ts';
+import { CURRENT_LOCAL_DATA_SCHEMA_VERSION } from '../schema/cache-migrations.ts';
+import { ForeignSchemaError } from '../schema/runner.ts';
+import { checkedLocation, organizationDirectories } from '../scope/folders.ts';
 import { localAccountStorageKey } from '../scope/keys.ts';
+import { setDatabaseAside } from '../scope/set-aside.ts';
 import type { SupersededCacheRemoval } from '../scope/superseded-files.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
+import type { LibraryUsageDelivery, PlanUsageDelivery, UsageFlush } from '../usage/delivery.ts';
+import { UsageOutboxes } from '../usage/outboxes.ts';
 import type { ActiveScope, LocalDataAccess } from './active-scope.ts';
 import { preserveDeviceState } from './cache-files.ts';
-import { DesktopLocalDataRuntimeError } from './errors.ts';
-import { checkHead } from './head-check.ts';
+import { DesktopLocalDataRuntimeError, failureOf, isUnusableDatabase } from './errors.ts';
+import { checkHead, offersHeadCheck } from './head-check.ts';
 import type { HeadStatus } from './head-check.ts';
 import { openScope } from './open-scope.ts';
 import { applyReceipt } from './receipts.ts';
@@ -34,6 +42,14 @@ export interface DesktopLocalDataRuntimeOptions {
   readonly cacheRoot: string;
   readonly projectionRoot: string;
   readonly remote: CacheRefreshSource;
+  /** "files" writes out what agents may read; "sqlite", the default, makes it from the cache when they ask. */
+  readonly projectionMode?: 'files' | 'sqlite';
+  /** What "files" writes. */
+  readonly projectionCollections?: readonly ProjectionCollection[];
+  readonly libraryUsageDelivery?: LibraryUsageDelivery;
+  readonly planUsageDelivery?: PlanUsageDelivery;
+  /** Told of every usage delivery that nobody waits for and that failed. */
+  readonly onLibraryUsageDeliveryError?: (error: unknown) => void;
   readonly refreshReadScheduler?: Scheduler;
   readonly refreshReadDeadlineMilliseconds?: number;
   readonly onRefreshError?: (stage: ReportedStage, cause: unknown) => void;
@@ -44,6 +60,8 @@ export interface DesktopLocalDataRuntimeOptions {
 }
 
 const MAXIMUM_CLEANUP_DELETES = 10;
+/** Leaving an organization waits this long for usage to reach the cloud, and then removes it with the rest. */
+const USAGE_DELIVERY_MILLISECONDS = 3_000;
 
 /**
  * Owns the local data of one account and organization at a time. Whatever opens, refreshes, removes or closes it
@@ -66,18 +84,28 @@ export class DesktopLocalDataRuntime {
       return date;
     };
     const timestamp = () => now().toISOString();
+    const { createId = randomUUID, projectionMode = 'sqlite', projectionCollections: collections } = options;
+    if (projectionMode === 'files' && collections === undefined) {
+      throw new TypeError('A projection to files needs its collections.');
+    }
+    const files = projectionMode === 'files' ? (collections ?? null) : null;
+    const publisher = new SnapshotPublisher(timestamp);
     this.#services = {
       cacheRoot: assertSafeStorageRoot(options.cacheRoot),
-      projectionRoot: assertSafeStorageRoot(options.projectionRoot),
       remote: boundedRefreshSource(options.remote, options.refreshReadScheduler, deadline),
-      publisher: new SnapshotPublisher(timestamp),
+      publisher,
+      projections: new AgentProjection({ root: options.projectionRoot, files, createId, timestamp }),
       receipts: new ReceiptCounter(),
       milliseconds: () => now().getTime(),
       timestamp,
-      createId: options.createId ?? randomUUID,
+      createId,
       openConnection: options.openConnection ?? ((file) => SqliteConnection.open(file)),
       report: guarded(options.onRefreshError),
       onSupersededCacheRemoval: guarded(options.onSupersededCacheRemoval),
+      libraryUsageDelivery: options.libraryUsageDelivery,
+      planUsageDelivery: options.planUsageDelivery,
+      reportUsageFailure: guarded(options.onLibraryUsageDeliveryError),
+      onLibraryUsageDelivered: () => publisher.notice('local_library_usage'),
     };
   }
 
@@ -96,7 +124,7 @@ export class DesktopLocalDataRuntime {
   }
 
   get headChecksSupported(): boolean {
-    return this.#active !== null && this.#services.remote.checkFeedHead !== undefined;
+    return this.#active !== null && offersHeadCheck(this.#services);
   }
 
   /** The listener is told the present state at once. */
@@ -116,7 +144,7 @@ export class DesktopLocalDataRuntime {
         throw new DesktopLocalDataRuntimeError('scope_switch_requires_purge');
       }
       const active = await this.#open(scope, closing);
-      const saved = this.#publishSaved(active);
+      const saved = await this.#publishSaved(active);
       if (saved === null) return this.#run(active, signal);
       signal.throwIfAborted();
       this.refresh(signal).catch(() => undefined);
@@ -172,9 +200,21 @@ export class DesktopLocalDataRuntime {
     this.#services.publisher.notice('local_library_usage');
   }
 
-  /** Nothing records usage on this device yet, so that none can wait. */
-  async flushLibraryUsage(): Promise<{ readonly attempted: 0; readonly delivered: 0; readonly pending: 0 }> {
-    return Promise.resolve({ attempted: 0, delivered: 0, pending: 0 });
+  async enqueueLibraryUsageFacts(facts: readonly LibraryUsageEvent[]): Promise<void> {
+    this.#require(this.#active).usage.enqueueLibraryUsage(facts);
+  }
+
+  async enqueueLibraryUsageFact(fact: LibraryUsageEvent): Promise<void> {
+    await this.enqueueLibraryUsageFacts([fact]);
+  }
+
+  async enqueuePlanUsage(event: PlanUsageEvent): Promise<void> {
+    this.#require(this.#active).usage.enqueuePlanUsage(event);
+  }
+
+  /** Sends all usage that waits on this device, and tells of the Library's. */
+  async flushLibraryUsage(signal?: AbortSignal): Promise<UsageFlush> {
+    return this.#require(this.#active).usage.flush(signal);
   }
 
   /** Removes the organization's copy from this device. The member's own device state stays. */
@@ -184,6 +224,7 @@ export class DesktopLocalDataRuntime {
       (open) => scopesEqual(open, scope),
       async () => [organizationDirectories(this.#services.cacheRoot, scope).directoryPath],
       (root) => organizationDirectories(root, scope).directoryPath,
+      () => this.#services.projections.purgeScope(scope),
     );
   }
 
@@ -195,13 +236,14 @@ export class DesktopLocalDataRuntime {
       (open) => open.accountId.toLowerCase() === accountId.toLowerCase(),
       () => foldersIn(path.join(accountFolder(this.#services.cacheRoot), 'organizations')),
       accountFolder,
+      () => this.#services.projections.purgeAccount(accountId),
     );
   }
 
   /** At the start of the application, before anyone is signed in. */
   purgeResidualProjections(): Promise<void> {
     return this.#queue.run(async () => {
-      await removeTree(resolveContainedPath(this.#services.projectionRoot, 'accounts'));
+      await this.#services.projections.purgeAll();
       this.#services.publisher.transition({ phase: 'closed', scope: null });
     });
   }
@@ -210,12 +252,10 @@ export class DesktopLocalDataRuntime {
     this.#closeSoon(() => true);
     return this.#queue.run(async () => {
       const scope = this.#active?.scope;
-      this.#close();
+      await this.#close();
       this.#durable?.close();
       this.#durable = null;
-      if (scope !== undefined) {
-        await removeTree(organizationDirectories(this.#services.projectionRoot, scope).directoryPath);
-      }
+      if (scope !== undefined) await this.#services.projections.purgeScope(scope);
       this.#services.publisher.transition({ phase: 'closed', scope: null });
     });
   }
@@ -224,19 +264,79 @@ export class DesktopLocalDataRuntime {
     const { publisher } = this.#services;
     publisher.transition({ phase: 'activating', scope });
     try {
-      this.#active = await openScope(this.#services, await this.#openDurable(), scope, closing);
-      return this.#active;
+      const active = await this.#openUsable(scope, closing);
+      active.connection.watchFailures((error) => {
+        if (isUnusableDatabase(error)) this.#replaceDamaged(active, error);
+      });
+      this.#active = active;
+      return active;
     } catch (cause) {
-      publisher.transition({ phase: 'empty', scope, errorCode: 'cache_unavailable' });
-      throw new DesktopLocalDataRuntimeError('cache_unavailable', { cause });
+      const errorCode = failureOf(cause, 'cache_unavailable');
+      publisher.transition({ phase: 'empty', scope, errorCode });
+      throw new DesktopLocalDataRuntimeError(errorCode, { cause });
     }
   }
 
-  #publishSaved({ scope, access: { cache } }: ActiveScope): LocalDataSnapshot | null {
-    const generation = cache.activeGeneration(scope);
+  async #openUsable(scope: LocalDataScope, closing: AbortSignal): Promise<ActiveScope> {
+    const durable = await this.#openDurable();
+    const opened = await this.#openCache(durable, scope, closing);
+    try {
+      await this.#services.projections.prepare(scope);
+      const { directoryPath } = organizationDirectories(this.#services.cacheRoot, scope);
+      return { ...opened, usage: await UsageOutboxes.open(this.#services, scope, directoryPath) };
+    } catch (error) {
+      opened.connection.close();
+      throw error;
+    }
+  }
+
+  /** The cloud has all that a cache holds: one that cannot be read is set aside, and a new one filled. */
+  async #openCache(durable: SqliteConnection, scope: LocalDataScope, closing: AbortSignal) {
+    try {
+      return await openScope(this.#services, durable, scope, closing);
+    } catch (error) {
+      if (!isUnusableDatabase(error)) throw error;
+      this.#services.report('refresh', error);
+      await this.#setCacheAside(scope);
+      return openScope(this.#services, durable, scope, closing);
+    }
+  }
+
+  async #setCacheAside(scope: LocalDataScope): Promise<void> {
+    const { cacheRoot: root } = this.#services;
+    const schemaVersion = CURRENT_LOCAL_DATA_SCHEMA_VERSION;
+    await setDatabaseAside(checkedLocation({ root, scope, schemaVersion }).databasePath);
+  }
+
+  /** Damage shows when a page is read, which may be long after the database was opened. */
+  #replaceDamaged(active: ActiveScope, error: unknown): void {
+    const { report } = this.#services;
+    const { scope, closing } = active;
+    const replace = async () => {
+      if (this.#active !== active || closing.aborted) return;
+      report('refresh', error);
+      await this.#close();
+      await this.#setCacheAside(scope);
+      await this.#run(await this.#open(scope, closing), closing);
+    };
+    this.#queue.run(replace).catch((cause: unknown) => report('refresh', cause));
+  }
+
+  async #publishSaved({ scope, access, closing }: ActiveScope): Promise<LocalDataSnapshot | null> {
+    const { projections, publisher, report } = this.#services;
+    const generation = access.cache.activeGeneration(scope);
     if (generation === null) return null;
-    const projection = createCacheProjectionManifest(scope, generation);
-    return this.#services.publisher.transition({ phase: 'stale', scope, generation, projection });
+    const saved = { phase: 'stale', scope, generation } as const;
+    const derived = projections.derived(scope, generation);
+    const snapshot = publisher.transition({ ...saved, projection: derived });
+    if (derived !== null) return snapshot;
+    try {
+      const projection = await projections.publish(access, generation, closing);
+      return publisher.transition({ ...saved, projection });
+    } catch (error) {
+      report('projection', error);
+      return publisher.transition({ ...saved, errorCode: 'projection_unavailable' });
+    }
   }
 
   async #run(active: ActiveScope, signal: AbortSignal): Promise<LocalDataSnapshot> {
@@ -266,21 +366,33 @@ export class DesktopLocalDataRuntime {
     concerns: (scope: LocalDataScope) => boolean,
     cacheFolders: () => Promise<readonly string[]>,
     folderUnder: (root: string) => string,
+    purgeProjections: () => Promise<void>,
   ): Promise<void> {
     this.#closeSoon(concerns);
     return this.#queue.run(async () => {
-      const { cacheRoot, projectionRoot, publisher } = this.#services;
-      const durable = await this.#openDurable();
-      for (const folder of await cacheFolders()) await preserveDeviceState(this.#services, durable, folder);
-      if (this.#active !== null && concerns(this.#active.scope)) this.#close();
-      await Promise.all([removeTree(folderUnder(cacheRoot)), removeTree(folderUnder(projectionRoot))]);
+      const { cacheRoot, publisher } = this.#services;
+      const durable = await this.#openDurable().catch((error: unknown) => {
+        // The newer build that wrote it took over what the caches held.
+        if (error instanceof ForeignSchemaError) return null;
+        throw error;
+      });
+      if (durable !== null) {
+        for (const folder of await cacheFolders()) await preserveDeviceState(this.#services, durable, folder);
+      }
+      if (this.#active !== null && concerns(this.#active.scope)) {
+        await this.#active.usage.deliver(deadlineSignal(USAGE_DELIVERY_MILLISECONDS));
+        await this.#close();
+      }
+      await Promise.all([removeTree(folderUnder(cacheRoot)), purgeProjections()]);
       publisher.transition({ phase: 'closed', scope: null });
     });
   }
 
-  #close(): void {
-    this.#active?.connection.close();
+  async #close(): Promise<void> {
+    const active = this.#active;
     this.#active = null;
+    active?.connection.close();
+    await active?.usage.close();
   }
 
   /** Stops what runs for a scope, so that its closing need not wait for a long download. */
@@ -305,8 +417,7 @@ export class DesktopLocalDataRuntime {
   }
 
   async #openDurable(): Promise<SqliteConnection> {
-    const { cacheRoot, openConnection } = this.#services;
-    this.#durable ??= await openDurableDeviceState(cacheRoot, openConnection);
+    this.#durable ??= await openDurableDeviceState(this.#services);
     return this.#durable;
   }
 }

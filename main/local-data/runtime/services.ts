@@ -1,22 +1,21 @@
+import type { AgentProjection } from '../projection/publisher.ts';
 import type { CacheRefreshSource } from '../refresh/source.ts';
 import type { SupersededCacheRemoval } from '../scope/superseded-files.ts';
-import type { SqliteConnection } from '../sqlite/connection.ts';
+import type { UsageServices } from '../usage/outboxes.ts';
 import type { SnapshotPublisher } from './snapshot.ts';
 
 export type ReportedStage = 'refresh' | 'projection' | 'receipt';
 
 /** What the parts of the runtime share for as long as the process lives. */
-export interface RuntimeServices {
+export interface RuntimeServices extends UsageServices {
   readonly cacheRoot: string;
-  readonly projectionRoot: string;
   readonly remote: CacheRefreshSource;
   readonly publisher: SnapshotPublisher;
+  readonly projections: AgentProjection;
   readonly receipts: ReceiptCounter;
   /** In milliseconds since 1970. */
   readonly milliseconds: () => number;
-  readonly timestamp: () => string;
   readonly createId: () => string;
-  readonly openConnection: (file: string) => SqliteConnection;
   readonly report: (stage: ReportedStage, cause: unknown) => void;
   readonly onSupersededCacheRemoval: (removal: SupersededCacheRemoval) => void;
 }

@@ -2,6 +2,7 @@ import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { CacheChangeSummary } from '../../ipc/product-contract/system/cache-changes.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import type { ProjectionManifest } from '../projection/manifest.ts';
+import type { LocalDataFailure } from './errors.ts';
 
 export type LocalDataPhase = 'closed' | 'activating' | 'empty' | 'refreshing' | 'fresh' | 'stale';
 
@@ -21,7 +22,7 @@ export interface LocalDataSnapshot {
   readonly projection: ProjectionManifest | null;
   readonly collectionRevisions?: Readonly<Record<string, number>>;
   readonly cacheChanges?: CacheChangeSummary;
-  readonly errorCode?: 'cache_unavailable' | 'refresh_unavailable' | 'projection_unavailable';
+  readonly errorCode?: Exclude<LocalDataFailure, 'not_active' | 'scope_switch_requires_purge'>;
   readonly refreshRetry?: RefreshRetry;
   readonly changedAt: string;
   readonly sequence: number;

@@ -29,6 +29,7 @@ export class SqliteConnection {
   /** Compiling a write to a table with many indexes takes far longer than running it. */
   readonly #statements = new Map<string, StatementSync>();
   #depth = 0;
+  #onFailure: ((error: unknown) => void) | undefined;
 
   constructor(database: DatabaseSync) {
     this.#database = database;
@@ -52,22 +53,26 @@ export class SqliteConnection {
     }
   }
 
+  /** Tells the owner of every statement that fails: only so does it learn that the file is damaged. */
+  watchFailures(listener: (error: unknown) => void): void {
+    this.#onFailure = listener;
+  }
+
   exec(sql: string): void {
-    this.#requireTransaction();
-    this.#database.exec(sql);
+    this.#attempt(() => this.#database.exec(sql));
   }
 
   run(sql: string, parameters?: SqliteParameters): SqliteRunResult {
-    const { changes, lastInsertRowid } = this.#prepare(sql).run(bound(parameters));
+    const { changes, lastInsertRowid } = this.#attempt(() => this.#prepare(sql).run(bound(parameters)));
     return { changes: Number(changes), lastInsertRowId: Number(lastInsertRowid) };
   }
 
   get(sql: string, parameters?: SqliteParameters): SqliteRow | undefined {
-    return this.#prepare(sql).get(bound(parameters));
+    return this.#attempt(() => this.#prepare(sql).get(bound(parameters)));
   }
 
   all(sql: string, parameters?: SqliteParameters): readonly SqliteRow[] {
-    return this.#prepare(sql).all(bound(parameters));
+    return this.#attempt(() => this.#prepare(sql).all(bound(parameters)));
   }
 
   /** Lets SQL call a pure function of one text. */
@@ -101,8 +106,17 @@ export class SqliteConnection {
     this.#database.close();
   }
 
-  #prepare(sql: string): StatementSync {
+  #attempt<Value>(statement: () => Value): Value {
     this.#requireTransaction();
+    try {
+      return statement();
+    } catch (error) {
+      this.#onFailure?.(error);
+      throw error;
+    }
+  }
+
+  #prepare(sql: string): StatementSync {
     const statement = this.#statements.get(sql) ?? this.#database.prepare(sql);
     // The last used stands last, so that the first is the one to let go.
     this.#statements.delete(sql);

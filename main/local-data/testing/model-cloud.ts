@@ -26,13 +26,18 @@ import { cacheRemovalKey } from '../schema/removal-key.ts';
 
 /** An organization's data in plain maps, served as the change feed and as receipts. */
 export class ModelCloud implements CacheFeedReads {
-  readonly scope: LocalDataScope = { accountId: randomUUID(), organizationId: randomUUID() };
+  readonly scope: LocalDataScope;
   readonly records = new Map<string, CacheRecord>();
   /** The last change of every record that ever was. */
   readonly #log = new Map<string, FeedEntry>();
   #revision = 0;
   #horizon = 0;
-  #fingerprints = { organization: sha256('organization'), library: sha256('library') };
+  /** Two clouds never show the same view, so that a device notices when one took another's place. */
+  #fingerprints = { organization: sha256(randomUUID()), library: sha256(randomUUID()) };
+
+  constructor(scope: LocalDataScope = { accountId: randomUUID(), organizationId: randomUUID() }) {
+    this.scope = scope;
+  }
 
   save(collection: CacheCollection, id: string, payload: JsonValue): CacheRecord {
     const address = `${collection}/${id}`;

@@ -173,11 +173,13 @@ function assignments({ store, caller }: Context, organizationId: string, request
   };
 }
 
-function fillIn(text: string | null, variables: Readonly<Record<string, string>>): string | null {
+/** A variable may be written with spaces or with underscores. */
+export function fillIn(text: string | null, variables: Readonly<Record<string, string>>): string | null {
   return (
     text &&
     text.replace(/\{\{\s*([^{}]+?)\s*\}\}/g, (_whole, name: string) => {
-      const value = Object.hasOwn(variables, name) ? variables[name] : undefined;
+      const id = name.replaceAll(' ', '_');
+      const value = Object.hasOwn(variables, id) ? variables[id] : undefined;
       if (value === undefined) throw refuse.argument(`${name} has no value.`);
       return value;
     })

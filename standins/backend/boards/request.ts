@@ -12,6 +12,7 @@ import {
   procedure,
   uuid,
 } from '../procedures/procedure.ts';
+import { sightOf } from '../tables/sight.ts';
 import { access, updateMember } from './access.ts';
 import { columnCards, pipeline, pipelinePage } from './cards.ts';
 import { boardItems, boards, catalogue, summaries, templateStatus } from './catalogue.ts';
@@ -86,8 +87,10 @@ const changes = command(
     const { target_organization_id: organizationId, request } = checked(context, input);
     const change = CHANGES[request.action] as Handler<Action, Changed>;
     const { workflowId, revision, ...answer } = change(context, organizationId, request);
+    // A member may see a workflow only since this change.
+    const now = { ...context, sight: sightOf(context.store.database, context.caller.id) };
     const item =
-      workflowId === undefined ? {} : itemContext(context, organizationId, { workflowId, taskId: null });
+      workflowId === undefined ? {} : itemContext(now, organizationId, { workflowId, taskId: null });
     const itemRevision = workflowId && context.store.find('workflow_board_instances', workflowId)?.revision;
     return {
       ...answer,

@@ -4,7 +4,8 @@ import type { AddressInfo } from 'node:net';
 import type { Call, Handler, Reply } from './calls.ts';
 import { Refusal } from './errors.ts';
 
-const MOST_BODY_BYTES = 16 * 1024 * 1024;
+/** The largest file that is sent at once, and a little more. */
+const MOST_BODY_BYTES = 51 * 1024 * 1024;
 const LOOPBACK_NAMES = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
 /** Decides what becomes of an answer on its way out; the plain server just sends it. */

@@ -3,7 +3,13 @@ import { SEARCH_PROCEDURES } from '../boards/search.ts';
 import { FEED_PROCEDURES } from '../feed/procedures.ts';
 import { type Call, type Reply, emptyReply, jsonBody, jsonReply } from '../http/calls.ts';
 import { refuse } from '../http/errors.ts';
+import { ATTACHMENT_PROCEDURES } from '../storage/comment-attachments.ts';
+import { CONNECTOR_FILE_PROCEDURES } from '../storage/connector-files.ts';
+import { LIBRARY_PROCEDURES } from '../library/procedures.ts';
 import { COMMENT_PROCEDURES } from './comments.ts';
+import { INVITATION_PROCEDURES } from './invitations.ts';
+import { PEOPLE_PROCEDURES } from './people.ts';
+import { PROJECT_PROCEDURES } from '../projects/commands.ts';
 import { ORGANIZATION_PROCEDURES } from './organizations.ts';
 import type { Context, Procedure } from './procedure.ts';
 import { TASK_DEFINITION_PROCEDURES } from './task-definition.ts';
@@ -19,9 +25,15 @@ const PROCEDURES: ReadonlyMap<string, Procedure> = new Map(
     ...TASK_PROCEDURES,
     ...TASK_SHARING_PROCEDURES,
     ...COMMENT_PROCEDURES,
+    ...ATTACHMENT_PROCEDURES,
+    ...CONNECTOR_FILE_PROCEDURES,
+    ...INVITATION_PROCEDURES,
+    ...PEOPLE_PROCEDURES,
+    ...PROJECT_PROCEDURES,
     ...WORKFLOW_PROCEDURES,
     ...BOARD_PROCEDURES,
     ...SEARCH_PROCEDURES,
+    ...LIBRARY_PROCEDURES,
   }),
 );
 

@@ -19,7 +19,7 @@ const OPEN_TO_REASSIGN = new Set<TaskStatus>(['not_started', 'blocked']);
 const CLOSED_BY_COMPLETION = new Set<TaskAction>(['edit', 'edit_due_date', 'reassign']);
 
 /** A task that the member sees; all others do not exist for them. */
-export function findTask({ store, sight }: Context, id: string): TaskRow {
+export function findTask({ store, sight }: Pick<Context, 'store' | 'sight'>, id: string): TaskRow {
   const visible = store.database.get(
     `SELECT 1 FROM records WHERE collection = 'tasks' AND id = :id AND ${seen('tasks', 'records')}`,
     { ...sight, id },

@@ -90,7 +90,11 @@ function changeLifecycle(
     const archived_by = action === 'archive' ? caller.id : null;
     return store.save('workflows', { id: workflow.id, archived_at, archived_by });
   }
-  const isOpen = currentTasks(store, workflow.id).some(({ status }) => !OVER.has(status));
+  const points = store.find('workflow_board_instances', workflow.id)?.node_states ?? {};
+  const isPassedOver = (node: string | null) => ['inactive', 'skipped'].includes(points[node ?? ''] ?? '');
+  const isOpen = currentTasks(store, workflow.id).some(
+    ({ status, workflow_node_id: node }) => !OVER.has(status) && !isPassedOver(node),
+  );
   if (workflow.completed_at !== null || isOpen) throw refuse.state('workflow_has_open_tasks');
   return store.save('workflows', { id: workflow.id, completed_at: at, completed_by: caller.id });
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { sha256 } from '../../../main/support/digest.ts';
 import { rewriteCard } from '../boards/progress.ts';
+import { type Step, settleSteps } from '../library/steps.ts';
 import type { RowStore } from '../store/rows.ts';
 
 interface Place {
@@ -22,7 +23,7 @@ const STEPS = ['Sign the lease', 'Fit out the shop', 'Invite the neighbours'] as
 /** A template without a board, as older organizations still have them. */
 export function addChecklistTemplate(store: RowStore, { organizationId, ownerId }: Place): void {
   const steps = STEPS.map((title, index) => ({ title, index, node_id: randomUUID() }));
-  const tasks = steps.map(({ title, index, node_id }) => ({
+  const tasks: Step[] = steps.map(({ title, index, node_id }) => ({
     node_id,
     title,
     execution_type: 'human',
@@ -35,15 +36,16 @@ export function addChecklistTemplate(store: RowStore, { organizationId, ownerId 
         : [
             {
               id: randomUUID(),
-              from_node_id: steps[index - 1]?.node_id,
+              from_node_id: steps[index - 1]?.node_id ?? '',
               outcome_key: 'completed',
               required: true,
             },
           ],
   }));
-  const definition = { schema_version: 1, settings: {}, tasks };
-  const hash = sha256(JSON.stringify(definition));
   const branchId = randomUUID();
+  const container = { id: branchId, organization_id: organizationId };
+  const definition = settleSteps(store, container, ownerId, { schema_version: 1, settings: {}, tasks });
+  const hash = sha256(JSON.stringify(definition));
   store.save('library_branches', {
     id: branchId,
     organization_id: organizationId,

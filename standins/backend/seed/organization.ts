@@ -6,6 +6,8 @@ import type { Accounts } from '../sign-in/accounts.ts';
 import type { Database } from '../store/database.ts';
 import { RowStore } from '../store/rows.ts';
 import { addChecklistTemplate, addOpening } from './cafe-openings.ts';
+import { addLibrary } from './library.ts';
+import { addProjects } from './projects.ts';
 import { addSupplier, addSupplierTemplate } from './supplier-board.ts';
 import { OPENINGS, PEOPLE, PROJECTS, type Person, type Project, SUPPLIERS, TASKS } from './work.ts';
 
@@ -107,6 +109,8 @@ export function seedOrganization(
   };
   addChecklistTemplate(store, cafes);
   for (const opening of OPENINGS) addOpening(store, cafes, opening);
+  addLibrary(store, { organizationId, idOf, projects });
+  addProjects(store, { organizationId, idOf, projects, now });
   return members.map(({ person: _person, ...member }) => member);
 }
 

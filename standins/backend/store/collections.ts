@@ -1,3 +1,5 @@
+import { AUTOMATION_COLUMNS } from './automation-columns.ts';
+
 // Every kind of row with its columns and their first values: the select lists, the row types and the payloads of the
 // change feed all follow from here.
 
@@ -248,6 +250,7 @@ export const COLLECTIONS = {
 
   library_branches: {
     ...identified,
+    project_id: optional<string>(),
     component_type: 'workflow_template' as 'skill' | 'task_template' | 'workflow_template',
     branch_kind: 'standard' as 'built_in' | 'personal' | 'standard' | 'workflow_scoped',
     lineage_root_id: '',
@@ -266,6 +269,7 @@ export const COLLECTIONS = {
 
   workflow_templates: {
     ...identified,
+    project_id: optional<string>(),
     library_branch_id: '',
     owner_id: '',
     title: '',
@@ -316,6 +320,8 @@ export const COLLECTIONS = {
     ignored_at: optional<string>(),
     revoked_at: optional<string>(),
   },
+
+  template_automations: { ...identified, ...AUTOMATION_COLUMNS },
 
   integration_connections: {
     ...identified,

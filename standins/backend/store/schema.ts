@@ -1,3 +1,5 @@
+import { PROJECT_FOLDERS } from '../projects/schema.ts';
+import { STORAGE } from '../storage/schema.ts';
 import { COLLECTIONS, FEED_COLLECTIONS } from './collections.ts';
 
 const FED = FEED_COLLECTIONS.map((name) => `'${name}'`).join(',');
@@ -124,7 +126,7 @@ CREATE INDEX events_by_workflow ON workflow_events (workflow_id, sequence);
 CREATE TABLE feed_horizons (organization_id TEXT PRIMARY KEY, revision INTEGER NOT NULL) STRICT;
 CREATE TABLE settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;`;
 
-export const SCHEMA = [ROWS, SIGN_IN, COMMANDS].join('\n');
+export const SCHEMA = [ROWS, SIGN_IN, COMMANDS, STORAGE, PROJECT_FOLDERS].join('\n');
 
 /** Changes with the tables and with the form of the rows in them. */
 export const SHAPE = SCHEMA + JSON.stringify(COLLECTIONS);

@@ -1,5 +1,6 @@
 import type { Collection } from '../store/collections.ts';
 import type { Database } from '../store/database.ts';
+import { seesBranch as branch } from './library-sight.ts';
 
 /** What a member belongs to. The lists are JSON texts, ready to be bound. */
 export interface Sight {
@@ -41,9 +42,6 @@ const task = (alias: string) =>
   `${among(`${alias}.project_id`, 'projects')} OR ${among(`${alias}.workflow_id`, 'workflows')} OR ` +
   mine(alias, 'owner_id', 'reviewer_id', 'sharing_sender_id', 'sharing_recipient_id');
 
-const branch = (alias: string) =>
-  `${alias}.payload ->> '$.branch_kind' IN ('built_in', 'standard') OR ${mine(alias, 'owner_user_id')}`;
-
 const through =
   (collection: Collection, column: string, rule: (alias: string) => string) => (alias: string) =>
     `EXISTS (SELECT 1 FROM records parent WHERE parent.collection = '${collection}'
@@ -82,6 +80,7 @@ const RULES: Readonly<Record<Collection, (alias: string) => string>> = {
   task_templates: ofBranch,
   skills: ofBranch,
   library_shares: (alias) => mine(alias, 'shared_by_user_id', 'recipient_user_id'),
+  template_automations: (alias) => `${inProject(alias)} OR ${mine(alias, 'owner_id')}`,
   integration_connections: (alias) =>
     `${alias}.payload ->> '$.owner_user_id' IS NULL OR ${mine(alias, 'owner_user_id')}`,
 };

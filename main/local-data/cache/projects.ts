@@ -1,0 +1,162 @@
+import { assertUuid } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
+import {
+  currentTaskPredicate,
+  effectivePayload,
+  notFinishedByRetriesPredicate,
+  openWorkflowTaskPredicate,
+  payloadField,
+  productRecordColumns,
+  productRecordJoin,
+} from './fragments.ts';
+import { MAXIMUM_CACHED_PROJECTS, MAXIMUM_CACHED_PROJECT_MEMBERS } from './limits.ts';
+import { productRows } from './reads.ts';
+import type { CacheRecordView } from './records.ts';
+import { activeStorage } from './store.ts';
+import type { CacheStore } from './store.ts';
+
+export interface ProjectQuery {
+  readonly scope: LocalDataScope;
+  readonly actorId: string;
+}
+
+export interface ProjectMemberQuery {
+  readonly scope: LocalDataScope;
+  readonly projectIds: readonly string[];
+}
+
+export interface ProjectCounts {
+  /** Those that are neither archived nor completed. */
+  readonly workflows: number;
+  readonly openTasks: number;
+  /** The open tasks that wait for the member. */
+  readonly needsMe: number;
+}
+
+const field = (name: string) => payloadField('r.payload_json', name);
+const IN_ORGANIZATION = `r.organization_id = @organizationId AND ${field('organization_id')} = @organizationId`;
+
+/** The member's own projects: the Private one first, then the last changed. */
+export function listProjectRecords(
+  store: CacheStore,
+  { scope, actorId }: ProjectQuery,
+): readonly CacheRecordView[] {
+  assertUuid(actorId, 'actorId');
+  const member = (name: string) => payloadField('m.payload_json', name);
+  const records = productRows(
+    store,
+    scope,
+    'projects',
+    `SELECT ${productRecordColumns} FROM ${productRecordJoin()}
+     WHERE r.generation_id = @generationId AND r.collection = 'projects' AND ${IN_ORGANIZATION} AND EXISTS (
+       SELECT 1 FROM cache_records AS m WHERE m.generation_id = r.generation_id
+         AND m.collection = 'project_members' AND m.record_id = r.record_id || ':' || @actorId
+         AND m.organization_id = @organizationId
+         AND ${member('project_id')} = r.record_id AND ${member('user_id')} = @actorId)
+     ORDER BY ${field('kind')} IS NOT 'private', julianday(${field('updated_at')}) DESC, r.record_id LIMIT @limit`,
+    {
+      organizationId: scope.organizationId,
+      actorId: actorId.toLowerCase(),
+      limit: MAXIMUM_CACHED_PROJECTS + 1,
+    },
+  );
+  if (records.length > MAXIMUM_CACHED_PROJECTS) {
+    throw new RangeError('Cached projects exceed their read bound.');
+  }
+  return records;
+}
+
+/** Everybody in these projects, by project and then by when they came. */
+export function listProjectMemberRecords(
+  store: CacheStore,
+  { scope, projectIds }: ProjectMemberQuery,
+): readonly CacheRecordView[] {
+  const ids = checkedIds(projectIds, 'Project member read is too large.');
+  if (ids.length === 0) return [];
+  // A member's record is named by its project and a colon, so the members of a project lie side by side.
+  const records = productRows(
+    store,
+    scope,
+    'project_members',
+    `SELECT ${productRecordColumns} FROM json_each(@ids) AS p CROSS JOIN ${productRecordJoin()}
+     WHERE r.generation_id = @generationId AND r.collection = 'project_members'
+       AND r.record_id >= p.value || ':' AND r.record_id < p.value || ';'
+       AND ${IN_ORGANIZATION} AND ${field('project_id')} = p.value
+     ORDER BY p.value, ${field('created_at')}, r.record_id LIMIT @limit`,
+    {
+      organizationId: scope.organizationId,
+      ids: JSON.stringify(ids),
+      limit: MAXIMUM_CACHED_PROJECT_MEMBERS + 1,
+    },
+  );
+  if (records.length > MAXIMUM_CACHED_PROJECT_MEMBERS) {
+    throw new RangeError('Cached project members exceed their read bound.');
+  }
+  return records;
+}
+
+const TASK = effectivePayload('r', 'o');
+const taskField = (name: string) => payloadField(TASK, name);
+
+const NEEDS_ACTOR = `(${taskField('owner_id')} = @actorId AND ${taskField('status')} IN ('needs_input', 'error')
+  OR ${taskField('status')} = 'needs_review' AND (${taskField('owner_id')} = @actorId
+    OR ${taskField('execution_type')} = 'agent_review' AND ${taskField('reviewer_id')} = @actorId))`;
+
+/** Every project asked for is in the answer. */
+export function projectCounts(
+  store: CacheStore,
+  { scope, actorId, projectIds }: ProjectQuery & ProjectMemberQuery,
+): ReadonlyMap<string, ProjectCounts> {
+  assertUuid(actorId, 'actorId');
+  const ids = checkedIds(projectIds, 'Project count read is too large.');
+  const counts = new Map(
+    ids.map((id): [string, ProjectCounts] => [id, { workflows: 0, openTasks: 0, needsMe: 0 }]),
+  );
+  const active = ids.length === 0 ? null : activeStorage(store, scope);
+  if (active === null) return counts;
+  const parameters = {
+    storageId: active.storageId,
+    organizationId: scope.organizationId,
+    ids: JSON.stringify(ids),
+  };
+  const count = (projectId: string, changes: Partial<ProjectCounts>) => {
+    const before = counts.get(projectId);
+    if (before) counts.set(projectId, { ...before, ...changes });
+  };
+  const workflows = store.connection.all(
+    `SELECT ${field('project_id')} AS project_id, COUNT(*) AS workflows FROM cache_records AS r
+     WHERE r.generation_id = @storageId AND r.collection = 'workflows' AND ${IN_ORGANIZATION}
+       AND ${field('archived_at')} IS NULL AND ${field('completed_at')} IS NULL
+       AND ${field('project_id')} IN (SELECT value FROM json_each(@ids))
+     GROUP BY ${field('project_id')}`,
+    parameters,
+  );
+  for (const row of workflows) {
+    count(expectSqliteString(row, 'project_id'), { workflows: expectSqliteNumber(row, 'workflows') });
+  }
+  const tasks = store.connection.all(
+    `SELECT ${taskField('project_id')} AS project_id, COUNT(*) AS open_tasks, SUM(${NEEDS_ACTOR} IS TRUE) AS needs_me
+     FROM ${productRecordJoin()}
+     WHERE r.generation_id = @storageId AND r.collection = 'tasks' AND r.organization_id = @organizationId
+       AND ${taskField('organization_id')} = @organizationId
+       AND ${taskField('deleted_at')} IS NULL AND ${taskField('archived_at')} IS NULL
+       AND ${taskField('status')} NOT IN ('completed', 'cancelled')
+       AND ${taskField('project_id')} IN (SELECT value FROM json_each(@ids))
+       AND ${notFinishedByRetriesPredicate(TASK)} AND ${currentTaskPredicate(TASK)}
+       AND ${openWorkflowTaskPredicate(TASK)}
+     GROUP BY ${taskField('project_id')}`,
+    { ...parameters, actorId: actorId.toLowerCase() },
+  );
+  for (const row of tasks) {
+    const openTasks = expectSqliteNumber(row, 'open_tasks');
+    count(expectSqliteString(row, 'project_id'), { openTasks, needsMe: expectSqliteNumber(row, 'needs_me') });
+  }
+  return counts;
+}
+
+function checkedIds(projectIds: readonly string[], tooMany: string): readonly string[] {
+  if (projectIds.length > MAXIMUM_CACHED_PROJECTS) throw new RangeError(tooMany);
+  for (const id of projectIds) assertUuid(id, 'projectId');
+  return [...new Set(projectIds.map((id) => id.toLowerCase()))];
+}

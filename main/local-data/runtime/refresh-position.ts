@@ -1,0 +1,127 @@
+import type { KnownFeedPosition } from '../../cloud/cache-protocol.ts';
+import { isOpaqueId } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
+import type { DeviceStateCodec, SqliteDeviceStateRepository } from '../device/state-store.ts';
+import type { CacheRefreshResult } from '../refresh/request.ts';
+
+interface Place<Value> {
+  readonly namespace: string;
+  readonly key: string;
+  readonly codec: DeviceStateCodec<Value & { readonly generationId: string }>;
+}
+
+const FEED: Place<KnownFeedPosition> = {
+  namespace: 'cache-feed',
+  key: 'position',
+  codec: {
+    schemaVersion: 1,
+    encode: ({ revision, fingerprints, generationId }) => ({ revision, ...fingerprints, generationId }),
+    decode(value, schemaVersion) {
+      if (schemaVersion === 1 && isPlainRecord(value)) {
+        const { revision, organization, library, generationId } = value;
+        if (
+          isWholeNumberWithin(revision, 0, Infinity) &&
+          isDigest(organization) &&
+          isDigest(library) &&
+          isOpaqueId(generationId)
+        ) {
+          return { revision, fingerprints: { organization, library }, generationId };
+        }
+      }
+      throw new TypeError('Invalid cache feed position');
+    },
+  },
+};
+
+const BASE_SNAPSHOT: Place<{ readonly snapshot: string }> = {
+  namespace: 'cache-refresh',
+  key: 'base-snapshot',
+  codec: {
+    schemaVersion: 1,
+    encode: ({ snapshot, generationId }) => ({ snapshot, generationId }),
+    decode(value, schemaVersion) {
+      if (schemaVersion === 1 && isPlainRecord(value)) {
+        const { snapshot, generationId } = value;
+        if (isOpaqueId(snapshot) && isOpaqueId(generationId)) return { snapshot, generationId };
+      }
+      throw new TypeError('Invalid cache base snapshot');
+    },
+  },
+};
+
+/**
+ * Where a scope's published generation stands in the cloud's history: in the change feed, or at a snapshot of an older
+ * protocol. It is kept beside that generation and counts for no other.
+ */
+export class RefreshPositionStore {
+  readonly #state: SqliteDeviceStateRepository;
+  readonly #scope: { readonly kind: 'organization'; readonly scope: LocalDataScope };
+
+  constructor(state: SqliteDeviceStateRepository, scope: LocalDataScope) {
+    this.#state = state;
+    this.#scope = { kind: 'organization', scope };
+  }
+
+  /** Null when there is none for this generation; then the next refresh reads everything. */
+  feed(generationId: string | null): KnownFeedPosition | null {
+    const stored = this.#read(FEED, generationId);
+    return stored === null ? null : { revision: stored.revision, fingerprints: stored.fingerprints };
+  }
+
+  baseSnapshot(generationId: string | null): string | null {
+    return this.#read(BASE_SNAPSHOT, generationId)?.snapshot ?? null;
+  }
+
+  /** Keeps the position of the protocol that ran, and lets go of the other one's. */
+  store(
+    { feedState, snapshotToken, generationId }: CacheRefreshResult,
+    { keepsSnapshot, updatedAt }: { readonly keepsSnapshot: boolean; readonly updatedAt: string },
+  ): void {
+    if (feedState !== undefined) {
+      this.#write(FEED, { ...feedState, generationId }, updatedAt);
+      this.#delete(BASE_SNAPSHOT);
+      return;
+    }
+    if (snapshotToken !== undefined && keepsSnapshot) {
+      this.#write(BASE_SNAPSHOT, { snapshot: snapshotToken, generationId }, updatedAt);
+    } else this.#delete(BASE_SNAPSHOT);
+    this.#delete(FEED);
+  }
+
+  forget(): void {
+    this.#delete(FEED);
+    this.#delete(BASE_SNAPSHOT);
+  }
+
+  #read<Value>({ codec, ...address }: Place<Value>, generationId: string | null) {
+    try {
+      const stored = this.#state.get({ scope: this.#scope, ...address, codec })?.value;
+      return stored?.generationId === generationId ? stored : null;
+    } catch {
+      this.#delete(address);
+      return null;
+    }
+  }
+
+  #write<Value>(
+    place: Place<Value>,
+    value: Value & { readonly generationId: string },
+    updatedAt: string,
+  ): void {
+    this.#state.set({ scope: this.#scope, ...place, value, updatedAt });
+  }
+
+  #delete({ namespace, key }: Pick<Place<never>, 'namespace' | 'key'>): void {
+    try {
+      this.#state.delete(this.#scope, namespace, key);
+    } catch {
+      // It names the generation that it belongs to, so that an old one does no harm.
+    }
+  }
+}
+
+function isDigest(value: unknown): value is string {
+  return typeof value === 'string' && SHA256_HEX_PATTERN.test(value);
+}

@@ -1,0 +1,34 @@
+import type { SqliteConnection } from './connection.ts';
+
+const SQLITE_CORRUPT = 11;
+const SQLITE_FULL = 13;
+const SQLITE_NOTADB = 26;
+
+class DamagedDatabaseError extends Error {
+  override readonly name = 'DamagedDatabaseError';
+}
+
+/** Reads the whole file: for small databases, where damage must show before something is stored on top of it. */
+export function requireSoundDatabase(connection: SqliteConnection): void {
+  const found = connection.get('PRAGMA quick_check(1)')?.['quick_check'];
+  if (found !== 'ok') throw new DamagedDatabaseError(`The database is damaged: ${String(found)}`);
+}
+
+/** True when the file is no database any more, or not a whole one. */
+export function isDamagedDatabase(error: unknown): boolean {
+  if (error instanceof DamagedDatabaseError) return true;
+  const code = engineCode(error);
+  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB;
+}
+
+/** True when the disk has no room, whether the engine or the file system says so. */
+export function isStorageFull(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const { code } = error as NodeJS.ErrnoException;
+  return engineCode(error) === SQLITE_FULL || code === 'ENOSPC' || code === 'EDQUOT';
+}
+
+/** The engine's primary code; the rest of the number tells details. */
+function engineCode(error: unknown): number | null {
+  return error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : null;
+}

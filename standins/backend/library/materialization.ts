@@ -1,0 +1,230 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { boardMembers, setWorkflowRole } from '../boards/access.ts';
+import { boardOf } from '../boards/branches.ts';
+import { fillIn, launch } from '../boards/launch.ts';
+import { rewriteCard } from '../boards/progress.ts';
+import { refuse } from '../http/errors.ts';
+import { type Context, assertMember, command, uuid } from '../procedures/procedure.ts';
+import {
+  assertColleague,
+  descriptionText,
+  dueDate,
+  moment,
+  titleText,
+} from '../procedures/task-definition.ts';
+import type { TaskRow, WorkflowRow } from '../store/collections.ts';
+import {
+  type Branch,
+  type TaskTemplate,
+  type WorkflowTemplate,
+  findBranch,
+  findTemplate,
+} from './branches.ts';
+import type { WorkflowDefinition } from './steps.ts';
+
+const order = {
+  command_key: uuid,
+  expected_template_content_hash: z.string(),
+  expected_template_revision: z.int().min(1),
+  target_organization_id: uuid,
+  target_template_id: uuid,
+  variable_values: z.record(z.string(), z.string()).exactOptional(),
+};
+type Order = z.output<z.ZodObject<typeof order>>;
+
+const taskOrder = {
+  ...order,
+  target_workflow_id: z.null(),
+  task_canvas_position: z.strictObject({ x: z.number(), y: z.number() }),
+  task_due_on: dueDate,
+  task_owner_id: uuid,
+  task_reviewer_id: uuid.nullable(),
+  task_scheduled_for: moment,
+  task_title: titleText,
+};
+
+const workflowOrder = {
+  ...order,
+  node_assignments: z
+    .array(z.strictObject({ node_id: z.string(), owner_id: uuid, reviewer_id: uuid.nullable() }))
+    .max(200),
+  workflow_description: descriptionText,
+  workflow_settings: z.record(z.string(), z.json()),
+  workflow_title: titleText,
+};
+
+function findOrdered<Type extends 'task_template' | 'workflow_template'>(
+  context: Context,
+  type: Type,
+  input: Order,
+) {
+  assertMember(context, input.target_organization_id);
+  const template = findTemplate(context, type, input.target_template_id);
+  const isSeen =
+    template.revision === input.expected_template_revision &&
+    template.content_hash === input.expected_template_content_hash;
+  if (!isSeen) throw refuse.stale('The template changed. Look at it again.');
+  return { template, branch: findBranch(context, template.library_branch_id) };
+}
+
+/** Without a project named, the work is the member's own. */
+function writableProject({ store, caller }: Context, organizationId: string, projectId?: string): string {
+  const own = { organization_id: organizationId, kind: 'private', created_by: caller.id };
+  const id = projectId ?? store.list('projects', own).at(0)?.id;
+  const role = store.find('project_members', `${id}:${caller.id}`)?.role;
+  if (!id || !role || role === 'viewer') throw refuse.notAllowed('project_not_writable');
+  return id;
+}
+
+const lineageOf = (branch: Branch, template: TaskTemplate | WorkflowTemplate) => ({
+  source_library_branch_id: branch.id,
+  source_lineage_root_id: branch.lineage_root_id,
+  source_revision: template.revision,
+  source_content_hash: template.content_hash,
+});
+
+function makeTask(
+  context: Context,
+  input: z.output<z.ZodObject<typeof taskOrder>>,
+  projectId?: string,
+): TaskRow {
+  const { store, caller } = context;
+  const organizationId = input.target_organization_id;
+  const { template, branch } = findOrdered(context, 'task_template', input);
+  for (const person of [input.task_owner_id, input.task_reviewer_id]) {
+    if (person !== null) assertColleague(context, organizationId, person);
+  }
+  const { variable_values: values = {} } = input;
+  return store.save('tasks', {
+    ...lineageOf(branch, template),
+    id: randomUUID(),
+    organization_id: organizationId,
+    project_id: writableProject(context, organizationId, projectId),
+    title: fillIn(input.task_title, values) ?? input.task_title,
+    description: fillIn(template.description, values),
+    instructions: fillIn(template.instructions, values),
+    execution_type: template.execution_type,
+    priority: template.priority,
+    agent_configuration: template.agent_configuration,
+    guide_storage_reference: template.guide_storage_reference,
+    owner_id: input.task_owner_id,
+    reviewer_id: input.task_reviewer_id,
+    created_by: caller.id,
+    due_on: input.task_due_on,
+    scheduled_for: input.task_scheduled_for,
+    canvas_position: input.task_canvas_position,
+  });
+}
+
+function makeWorkflow(
+  context: Context,
+  input: z.output<z.ZodObject<typeof workflowOrder>>,
+  projectId?: string,
+): WorkflowRow {
+  const { store } = context;
+  const organizationId = input.target_organization_id;
+  const { template, branch } = findOrdered(context, 'workflow_template', input);
+  const { variable_values: variables = {}, node_assignments: assignments, workflow_title: title } = input;
+  const project = writableProject(context, organizationId, projectId);
+  if (boardOf(template)) {
+    const { workflowId } = launch(context, organizationId, {
+      action: 'create',
+      templateId: template.id,
+      expectedRevision: template.revision,
+      expectedContentHash: template.content_hash,
+      projectId: project,
+      title,
+      data: {},
+      assignments,
+      variables,
+    } as never);
+    return store.find('workflows', workflowId) ?? gone();
+  }
+  const workflowId = randomUUID();
+  const members = boardMembers(context, branch.id, project);
+  for (const [userId, role] of Object.entries(members)) {
+    setWorkflowRole(context, organizationId, workflowId, userId, role);
+  }
+  store.save('workflows', {
+    ...lineageOf(branch, template),
+    id: workflowId,
+    organization_id: organizationId,
+    project_id: project,
+    title,
+    description: input.workflow_description,
+    settings: input.workflow_settings,
+  });
+  addSteps(context, { organizationId, projectId: project, workflowId }, template, input);
+  rewriteCard(store, workflowId);
+  return store.find('workflows', workflowId) ?? gone();
+}
+
+function addSteps(
+  context: Context,
+  place: { readonly organizationId: string; readonly projectId: string; readonly workflowId: string },
+  template: WorkflowTemplate,
+  {
+    node_assignments: assignments,
+    variable_values: values = {},
+  }: z.output<z.ZodObject<typeof workflowOrder>>,
+): void {
+  const { store, caller } = context;
+  const { tasks } = template.definition as WorkflowDefinition;
+  const people = new Map(assignments.map((assignment) => [assignment.node_id, assignment]));
+  const ids = new Map(tasks.map(({ node_id: node }) => [node, randomUUID()]));
+  for (const task of tasks) {
+    const assignment = people.get(task.node_id);
+    if (!assignment) throw refuse.argument('A step has nobody to do it.');
+    const { owner_id, reviewer_id } = assignment;
+    for (const person of [owner_id, reviewer_id]) {
+      if (person !== null) assertColleague(context, place.organizationId, person);
+    }
+    const inputs = task.input_connections.map(({ from_node_id: from, ...connection }) => ({
+      ...connection,
+      from_task_id: ids.get(from) ?? '',
+    }));
+    store.save('tasks', {
+      id: ids.get(task.node_id) ?? randomUUID(),
+      organization_id: place.organizationId,
+      project_id: place.projectId,
+      workflow_id: place.workflowId,
+      title: fillIn(task.title, values) ?? task.title,
+      description: fillIn(task.description ?? null, values),
+      instructions: fillIn(task.instructions ?? null, values),
+      execution_type: task.execution_type,
+      priority: task.priority,
+      agent_configuration: task.agent_configuration ?? null,
+      guide_storage_reference: task.guide_storage_reference ?? null,
+      canvas_position: task.canvas_position,
+      input_connections: inputs,
+      status: inputs.some(({ required }) => required) ? 'blocked' : 'not_started',
+      owner_id,
+      reviewer_id,
+      created_by: caller.id,
+    });
+  }
+}
+
+function gone(): never {
+  throw refuse.notFound('workflow_not_found');
+}
+
+const inProject = { target_project_id: uuid };
+
+export const MATERIALIZATION_PROCEDURES = {
+  materialize_task_template: command('command_key', taskOrder, (context, input) => makeTask(context, input)),
+  materialize_task_template_in_project: command(
+    'command_key',
+    { ...taskOrder, ...inProject },
+    (context, { target_project_id: projectId, ...input }) => makeTask(context, input, projectId),
+  ),
+  materialize_workflow_template: command('command_key', workflowOrder, (context, input) =>
+    makeWorkflow(context, input),
+  ),
+  materialize_workflow_template_in_project: command(
+    'command_key',
+    { ...workflowOrder, ...inProject },
+    (context, { target_project_id: projectId, ...input }) => makeWorkflow(context, input, projectId),
+  ),
+};

@@ -1,0 +1,128 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { refuse } from '../http/errors.ts';
+import { type Context, command, procedure, uuid } from '../procedures/procedure.ts';
+import type { RowOf } from '../store/collections.ts';
+import type { RowStore } from '../store/rows.ts';
+import { WORKING_ROLES, membersOf, nameOf } from './people.ts';
+import { assertMay, findProject, roleRefusal } from './rights.ts';
+
+type Automation = RowOf<'template_automations'>;
+
+const copiesOf = (store: RowStore, id: string) => store.list('template_automations', { copy_of: id });
+
+/** An automation as the members of its project see it. */
+function automationReply(context: Context, automation: Automation, editable: boolean) {
+  const { store, caller } = context;
+  const copies = automation.run_mode === 'each_member' ? copiesOf(store, automation.id) : [];
+  const own = copies.find(({ owner_id: owner }) => owner === caller.id);
+  return {
+    id: automation.id,
+    projectId: automation.project_id,
+    templateBranchId: automation.template_branch_id,
+    templateKind: automation.template_kind,
+    templateSnapshot: null,
+    title: automation.title,
+    ownerId: automation.owner_id,
+    ownerName: nameOf(context, automation.owner_id),
+    reviewerId: automation.reviewer_id,
+    revision: automation.revision,
+    active: automation.active,
+    schedule: automation.schedule,
+    timeZone: automation.time_zone,
+    anchorDate: automation.anchor_date,
+    effectiveAt: automation.created_at,
+    nextRunAt: automation.next_run_at,
+    dueAfterDays: automation.due_after_days,
+    dueDayKind: automation.due_day_kind,
+    editable,
+    runMode: automation.run_mode,
+    ownCopy: own ? { id: own.id, revision: own.revision, paused: !own.active } : null,
+    runnerApprovals: {
+      runners: (copies.length > 0 ? copies : [automation]).map(
+        ({ owner_id: userId, runner_state: state }) => ({
+          userId,
+          name: nameOf(context, userId),
+          state,
+          automatic: false,
+        }),
+      ),
+    },
+  };
+}
+
+/** Gives everybody who works in the project a copy of what each of them runs, and takes back the others. */
+export function settleCopies(
+  { store, caller }: { readonly store: RowStore; readonly caller: { readonly id: string } },
+  projectId: string,
+): void {
+  const runners = membersOf({ store }, projectId)
+    .filter(({ role }) => WORKING_ROLES.has(role))
+    .map(({ user_id: id }) => id);
+  for (const automation of store.list('template_automations', { project_id: projectId })) {
+    if (automation.copy_of !== null) continue;
+    const wanted = new Set(automation.run_mode === 'each_member' ? runners : []);
+    for (const { id, owner_id: owner } of copiesOf(store, automation.id)) {
+      if (!wanted.delete(owner)) store.remove('template_automations', id);
+    }
+    for (const owner of wanted) {
+      store.save('template_automations', {
+        ...automation,
+        id: randomUUID(),
+        revision: 0,
+        copy_of: automation.id,
+        run_mode: 'one_person',
+        owner_id: owner,
+        runner_state: owner === caller.id ? 'approved' : 'waiting',
+      });
+    }
+  }
+}
+
+export const PROJECT_AUTOMATION_PROCEDURES = {
+  list_project_template_automations_v4: procedure({ target_project_id: uuid }, (context, input) => {
+    const project = findProject(context, input.target_project_id);
+    const editable = roleRefusal(context, project, 'automations') === null;
+    return context.store
+      .list('template_automations', { project_id: project.id })
+      .filter(({ copy_of: original }) => original === null)
+      .map((automation) => automationReply(context, automation, editable));
+  }),
+
+  set_template_automation_runner: command(
+    'command_key',
+    {
+      target_automation_id: uuid,
+      expected_revision: z.int().min(1),
+      mode: z.enum(['one_person', 'each_member']),
+      runner_id: uuid.nullable(),
+      command_key: uuid,
+    },
+    (context, input) => {
+      const { store, caller } = context;
+      const automation = store.find('template_automations', input.target_automation_id);
+      if (!automation?.project_id || automation.copy_of !== null) {
+        throw refuse.notAllowed('automation_access_denied');
+      }
+      const project = findProject(context, automation.project_id);
+      assertMay(context, project, 'automation_runner');
+      if (automation.revision !== input.expected_revision) throw refuse.stale();
+      const { runner_id: runner, mode } = input;
+      if ((mode === 'one_person') !== (runner !== null)) throw refuse.argument('invalid_automation_runner');
+      const role = runner && store.find('project_members', `${project.id}:${runner}`)?.role;
+      if (runner !== null && !(role && WORKING_ROLES.has(role))) {
+        throw refuse.argument('automation_runner_requires_project_member');
+      }
+      const changed = store.save('template_automations', {
+        id: automation.id,
+        run_mode: mode,
+        ...(runner !== null && {
+          owner_id: runner,
+          runner_state: runner === caller.id ? 'approved' : 'waiting',
+        }),
+      });
+      settleCopies(context, project.id);
+      return automationReply(context, changed, true);
+    },
+  ),
+};

@@ -1,0 +1,172 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Backend, startBackend } from '../main.ts';
+import { Desktop } from '../testing/desktop.ts';
+
+let backend: Backend;
+let mara: Desktop;
+let henrik: Desktop;
+let organizationId: string;
+beforeAll(async () => {
+  backend = await startBackend();
+  mara = await Desktop.signedIn(backend, 'mara');
+  henrik = await Desktop.signedIn(backend, 'henrik');
+  organizationId = await mara.organizationId();
+});
+afterAll(() => backend.close());
+
+const idOf = (person: string) =>
+  backend.members.find(({ email }) => email.startsWith(`${person}@`))?.id ?? '';
+const project = async (desktop: Desktop, name: string) => {
+  const [row] = await desktop.rows('projects', {
+    select: 'id,revision,kind',
+    name: `eq.${name}`,
+    limit: '1',
+  });
+  return row;
+};
+const target = async (desktop: Desktop, name: string) => {
+  const { id, revision } = await project(desktop, name);
+  return { target_project_id: id, expected_revision: revision, command_key: randomUUID() };
+};
+const refusal = async (call: Promise<unknown>) =>
+  call.then(
+    () => 'accepted',
+    ({ message }: Error) => /"message":"(\w+)"/.exec(message)?.[1],
+  );
+const newProject = (name: string, owner: string) => ({
+  project_name: name,
+  project_icon: 'box',
+  project_memory: true,
+  project_brief: '',
+  project_workspace: {
+    id: 'folder',
+    label: name,
+    owner_id: idOf(owner),
+    device_id: 'device',
+    shared_id: randomUUID(),
+  },
+});
+
+test('who is taken out of a project leaves nothing there that needs them', async () => {
+  const place = await target(mara, 'Supplier onboarding');
+  const member = { ...place, member_user_id: idOf('priya'), member_role: null };
+  const remove = (handover: object | null) =>
+    mara.rpc('set_project_member_command', { ...member, command_key: randomUUID(), handover });
+  expect(await refusal(remove(null))).toBe('project_handover_incomplete');
+  const to = (person: string) => ({ defaultRecipientId: idOf(person), assignments: [] });
+  expect(await refusal(remove(to('priya')))).toBe('project_handover_recipient_invalid');
+  const { tasks } = await mara.rpc('project_handover_preview', {
+    target_project_id: place.target_project_id,
+    member_user_id: idOf('priya'),
+  });
+  const [first, ...others] = tasks;
+  const assignments = [{ kind: 'task', id: first.id, recipientId: idOf('elif') }];
+  const { project: changed } = await remove({ defaultRecipientId: idOf('henrik'), assignments });
+  expect(changed.members.map(({ userId }: { userId: string }) => userId)).not.toContain(idOf('priya'));
+  const column = first.owned ? 'owner_id' : 'reviewer_id';
+  expect(await mara.rows('tasks', { select: column, id: `eq.${first.id}` })).toEqual([
+    { [column]: idOf('elif') },
+  ]);
+  expect(others.length).toBeGreaterThan(0);
+
+  const priya = await Desktop.signedIn(backend, 'priya');
+  const seen = { select: 'organization_id', project_id: `eq.${place.target_project_id}` };
+  for (const table of [
+    'tasks',
+    'workflows',
+    'workflow_templates',
+    'project_members',
+    'template_automations',
+  ]) {
+    expect([table, await priya.rows(table, seen)]).toEqual([table, []]);
+  }
+  const wanted = { select: 'workflow_id', user_id: `eq.${idOf('priya')}` };
+  expect(await mara.rows('workflow_members', wanted)).toEqual([]);
+});
+
+test('a part of a project moves on, and what is archived gives its templates back', async () => {
+  const source = await target(mara, 'Supplier onboarding');
+  const preview = { target_project_id: source.target_project_id };
+  const { templates } = await mara.rpc('project_archive_preview', preview);
+  const [automation] = await mara.rpc('list_project_template_automations_v4', preview);
+  const move = (moved: readonly string[]) =>
+    mara.rpc('move_to_new_project_command', {
+      ...source,
+      command_key: randomUUID(),
+      ...newProject('Reviews', 'mara'),
+      project_members: [],
+      moved_templates: moved,
+      moved_automations: [automation.id],
+    });
+  expect(await refusal(move([randomUUID()]))).toBe('project_move_items_changed');
+  const { project: made } = await move([templates[0].id]);
+  expect(await mara.rpc('project_archive_preview', preview)).toEqual({ templates: [] });
+  const [moved] = await mara.rpc('list_project_template_automations_v4', { target_project_id: made.id });
+  expect(moved).toMatchObject({ id: automation.id, projectId: made.id });
+
+  const archive = (choice: object) =>
+    mara.rpc('archive_project_command', {
+      target_project_id: made.id,
+      expected_revision: made.revision,
+      command_key: randomUUID(),
+      ...choice,
+    });
+  expect(await refusal(archive({}))).toBe('project_templates_choice_required');
+  expect(await archive({ templates: 'move' })).toMatchObject({ project: null });
+  const own = await project(mara, 'Private');
+  const where = { select: 'title', project_id: `eq.${own.id}`, title: 'eq.Yearly supplier review' };
+  expect(await mara.rows('workflow_templates', where)).toHaveLength(1);
+});
+
+test('everybody who works in a project has their copy of what each of them runs', async () => {
+  const place = await target(henrik, 'Roastery move');
+  const list = async (desktop: Desktop) =>
+    (
+      await desktop.rpc('list_project_template_automations_v4', {
+        target_project_id: place.target_project_id,
+      })
+    )[0];
+  const names = (automation: any) => automation.runnerApprovals.runners.map(({ name }: any) => name).sort();
+  expect(names(await list(henrik))).toEqual(['Henrik Sand', 'Jonas Okafor', 'Priya Raman']);
+  const role = { member_user_id: idOf('elif'), member_role: 'collaborator', handover: null };
+  await henrik.rpc('set_project_member_command', { ...place, ...role });
+  const elif = await Desktop.signedIn(backend, 'elif');
+  expect(await list(elif)).toMatchObject({ editable: false, ownCopy: { paused: false } });
+
+  const { id, revision } = await list(henrik);
+  const choose = (runner: string) => ({
+    target_automation_id: id,
+    expected_revision: revision,
+    mode: 'one_person',
+    runner_id: idOf(runner),
+    command_key: randomUUID(),
+  });
+  const viewer = henrik.rpc('set_template_automation_runner', choose('mara'));
+  expect(await refusal(viewer)).toBe('automation_runner_requires_project_member');
+  const one = await henrik.rpc('set_template_automation_runner', choose('elif'));
+  expect([one.ownerName, names(one)]).toEqual(['Elif Demir', ['Elif Demir']]);
+  expect((await list(elif)).ownCopy).toBe(null);
+});
+
+test('people are found by name or address, for an item only those who lack it', async () => {
+  const query = {
+    target_organization_id: organizationId,
+    picker_purpose: 'member_assignment',
+    context_id: null,
+    search_query: 'tom',
+    cursor_user_id: null,
+    expected_policy_version: null,
+  };
+  const search = async (more: object = {}) => {
+    const { items } = await mara.rpc('search_visible_organization_people', { ...query, ...more });
+    return items.map(({ displayName }: { displayName: string }) => displayName).sort();
+  };
+  expect(await search()).toEqual(['Tomás Vidal']);
+  expect(await search({ search_query: 'MÁS' })).toEqual(['Tomás Vidal']);
+  const [workflow] = await mara.rows('workflows', { select: 'id', title: 'eq.Open the café in Majorna' });
+  const invite = { picker_purpose: 'workflow_invite', context_id: workflow.id, search_query: '' };
+  expect(await search(invite)).toEqual(['Elif Demir', 'Henrik Sand', 'Jonas Okafor', 'Priya Raman']);
+  expect(await refusal(search({ ...invite, context_id: randomUUID() }))).toBe('people_context_not_visible');
+  expect(await refusal(search({ expected_policy_version: 7 }))).toBe('people_policy_changed');
+});

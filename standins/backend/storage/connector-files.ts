@@ -1,0 +1,38 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { timestamp } from '../clock.ts';
+import { assertMember, procedure, uuid } from '../procedures/procedure.ts';
+import { Objects } from './objects.ts';
+
+const BUCKET = 'connector-outgoing-files';
+const LARGEST = 150 * 1024 * 1024;
+
+export const CONNECTOR_FILE_PROCEDURES = {
+  reserve_connector_outgoing_file: procedure(
+    {
+      target_organization_id: uuid,
+      target_mcp_server_id: uuid,
+      file_name: z.string().min(1).max(255),
+      file_mime_type: z.string().max(255),
+      file_byte_size: z.int().min(0).max(LARGEST),
+      file_sha256: z.string().regex(/^[0-9a-f]{64}$/),
+    },
+    (context, input) => {
+      const { store, caller, clock } = context;
+      assertMember(context, input.target_organization_id);
+      const id = randomUUID();
+      const reservation = new Objects(store.database, clock).reserve(caller.id, {
+        id,
+        bucket: BUCKET,
+        path: [input.target_organization_id, input.target_mcp_server_id, id].join('/'),
+        file_name: input.file_name,
+        mime_type: input.file_mime_type,
+        byte_size: input.file_byte_size,
+        sha256: input.file_sha256,
+        metadata: null,
+      });
+      const { path: objectPath, expires_at: expiresAt } = reservation;
+      return { fileId: id, bucketId: BUCKET, objectPath, expiresAt: timestamp(expiresAt) };
+    },
+  ),
+};
