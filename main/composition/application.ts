@@ -7,6 +7,7 @@ import { CloudDesktopProductApplication } from '../product/application.ts';
 import { DesktopRuntimeHealthAdapter } from '../product/runtime-health.ts';
 import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
 import { createDesktopCloudComposition, type CloudComposition } from './cloud.ts';
+import { createFileServices } from './files.ts';
 import { keepLocalDataFresh } from './local-data.ts';
 
 export interface ProductionApplicationOptions {
@@ -15,10 +16,13 @@ export interface ProductionApplicationOptions {
   readonly mode: DesktopMode;
   readonly environment: DesktopEnvironment;
   readonly userDataPath: string;
+  readonly downloadsPath: string;
   readonly allowDevelopmentSignIn: boolean;
   readonly desktopAuthCallbackUrl: string;
   readonly browserSignInPresentation: BrowserSignInPresentation;
   readonly secretCipher: SecretsPort;
+  /** Opens an address with the system's browser. */
+  readonly openExternalUrl: (address: string) => Promise<void>;
   readonly startup: {
     readonly snapshot: StartupSnapshot;
     subscribe(listener: () => void): () => void;
@@ -31,20 +35,24 @@ export class ProductionDesktopApplication {
   readonly cloud: CloudComposition;
   readonly product: CloudDesktopProductApplication;
   readonly productDataRefresh: DesktopLocalDataRefreshLifecycle;
+  readonly files: ReturnType<typeof createFileServices>;
   readonly #followSession: () => void;
   #shutdown: Promise<void> | undefined;
 
   private constructor(
     cloud: CloudComposition,
     product: CloudDesktopProductApplication,
+    files: ProductionDesktopApplication['files'],
     record: RecordDiagnostic,
   ) {
     this.cloud = cloud;
+    this.files = files;
     this.product = product;
     this.productDataRefresh = keepLocalDataFresh(cloud.localData, record, () => product.recheckDisplayData());
     // The local copy follows whoever is signed in.
     this.#followSession = cloud.session.subscribe(() => void product.prepareLocalData());
     void product.prepareLocalData();
+    product.startDisplayChecks();
   }
 
   static async create(
@@ -57,14 +65,17 @@ export class ProductionDesktopApplication {
     try {
       await cloud.initialize(signal);
       const { localData, session } = cloud;
+      const files = createFileServices(cloud, options);
       const product = new CloudDesktopProductApplication({
         cloud: cloud.cloud,
         localData,
         session,
         runtime: new DesktopRuntimeHealthAdapter({ appVersion, platform, localData, session, startup }),
+        taskCommentAttachments: files.commentUpload,
+        taskCommentDownloads: files.commentDownloads,
         onOperationDiagnostic: record,
       });
-      return new ProductionDesktopApplication(cloud, product, record);
+      return new ProductionDesktopApplication(cloud, product, files, record);
     } catch (error) {
       await cloud.shutdown().catch(() => undefined);
       throw error;
@@ -79,6 +90,8 @@ export class ProductionDesktopApplication {
   async #stop(): Promise<void> {
     this.#followSession();
     this.productDataRefresh.stop();
+    this.product.stopDisplayChecks();
+    await this.files.dispose().catch(() => undefined);
     await this.cloud.shutdown();
   }
 }

@@ -66,6 +66,13 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
     ...configuration,
     fetch,
     getAccessToken: (signal) => session.waitForAccessToken(signal),
+    onSearchDiagnostic: (event) =>
+      record({
+        component: 'websearch-cloud',
+        code: `search.${event.outcome}`,
+        level: event.outcome === 'failed' ? 'error' : 'info',
+        attributes: { ...event },
+      }),
   });
   const localData = createLocalData(cloud, options);
   const browserSignIn = createBrowserSignIn(options, configuration, cloud, fetch);

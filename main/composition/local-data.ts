@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { CloudSupabaseClient } from '../cloud/client.ts';
 import { emitOperationDiagnostic } from '../cloud/request-diagnostics.ts';
-import { readErrorDetails } from '../contracts/diagnostics/error-details.ts';
+import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import {
   cacheRefreshSource,
@@ -21,7 +21,26 @@ export function createLocalData(
   return new DesktopLocalDataRuntime({
     cacheRoot: path.join(userDataPath, 'collaborative-cache'),
     projectionRoot: path.join(userDataPath, 'agent-projection'),
-    remote: cacheRefreshSource(cloud),
+    remote: cacheRefreshSource(cloud, (from, to) =>
+      emitOperationDiagnostic(record, {
+        level: 'warning',
+        component: 'local-data',
+        code: 'cache-protocol.fallback',
+        attributes: { from, to },
+      }),
+    ),
+    libraryUsageDelivery: cloud.libraryUsage,
+    planUsageDelivery: {
+      recordPlanUsage: (organizationId, events, signal) =>
+        cloud.planProviders.recordUsage(organizationId, events, signal),
+    },
+    onLibraryUsageDeliveryError: (error) =>
+      emitOperationDiagnostic(record, {
+        level: 'info',
+        component: 'local-data',
+        code: 'usage-delivery.postponed',
+        attributes: safeErrorDetails(error),
+      }),
     onRefreshError: (stage, error) => reportRefreshFailure(record, `${stage}-failed`, error),
     onSupersededCacheRemoval: ({ removed, bytes, kept }) => {
       const reasons = [...new Set(kept.map(({ reason }) => reason))];
@@ -60,6 +79,6 @@ function reportRefreshFailure(record: RecordDiagnostic, code: string, error: unk
     level: 'warning',
     component: 'product-data-refresh',
     code,
-    attributes: readErrorDetails(error),
+    attributes: safeErrorDetails(error),
   });
 }

@@ -1,6 +1,8 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
-import type { PeoplePage } from '../../ipc/product-contract/people/people.ts';
+import { canPerformWorkflowAction } from '../../contracts/work-items/permissions.ts';
+import type { DirectoryPage, PeoplePage } from '../../ipc/product-contract/people/people.ts';
+import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import type {
   OrganizationsRepository,
   PeopleResolution,
@@ -8,20 +10,40 @@ import type {
 } from '../../repositories/organizations.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson } from '../people/display-person.ts';
+import type { CloudProductReads } from '../reads/product-reads.ts';
+import { actorOf } from '../workflows/views.ts';
 
 export type PeopleDirectoryPort = Pick<
   OrganizationsRepository,
   'searchVisiblePeople' | 'resolveVisiblePeople'
 >;
 
-/** Finds people for the window's pickers. A page belongs to the member who asked for it. */
+export interface DirectoryOptions {
+  readonly context: CloudProductContext;
+  readonly organizations: PeopleDirectoryPort;
+  readonly workflows: Pick<CollaborationRepository, 'listWorkflows'>;
+  readonly reads: Pick<CloudProductReads, 'workflowMembership'>;
+}
+
+export interface DirectoryQuery {
+  readonly kind: 'members' | 'share_recipients' | 'workflows';
+  readonly search: string;
+  readonly cursor: string | null;
+  readonly limit: number;
+}
+
+/** Finds people and workflows for the window's pickers. A page belongs to the member who asked for it. */
 export class CloudDirectoryService {
   readonly #context: CloudProductContext;
   readonly #organizations: PeopleDirectoryPort;
+  readonly #workflows: DirectoryOptions['workflows'];
+  readonly #reads: DirectoryOptions['reads'];
 
-  constructor(context: CloudProductContext, organizations: PeopleDirectoryPort) {
+  constructor({ context, organizations, workflows, reads }: DirectoryOptions) {
     this.#context = context;
     this.#organizations = organizations;
+    this.#workflows = workflows;
+    this.#reads = reads;
   }
 
   searchPeople(query: PeopleSearch, signal: AbortSignal): Promise<ProductResult<PeoplePage>> {
@@ -35,6 +57,28 @@ export class CloudDirectoryService {
     return this.#page(signal, ({ organizationId }) =>
       this.#organizations.resolveVisiblePeople(organizationId, query, signal),
     );
+  }
+
+  /** The workflows to which the member may add steps. A page may hold none of them and still lead on. */
+  listDirectory({ kind, search, cursor, limit }: DirectoryQuery): Promise<ProductResult<DirectoryPage>> {
+    return this.#context.run(async () => {
+      const active = await this.#context.active();
+      const { organizationId, userId } = active;
+      if (kind !== 'workflows') {
+        throw new ProductBoundaryError('incompatible', 'Update the desktop to search visible people.');
+      }
+      const page = { after: cursor, limit };
+      const { items, nextCursor } = await this.#workflows.listWorkflows(organizationId, 'active', page);
+      const found: { id: string; label: string }[] = [];
+      for (const workflow of items) {
+        if (!workflow.title.toLocaleLowerCase().includes(search.toLocaleLowerCase())) continue;
+        const membership = await this.#reads.workflowMembership(workflow.id, userId);
+        if (canPerformWorkflowAction(workflow, actorOf(active, membership), 'update_structure')) {
+          found.push({ id: workflow.id, label: workflow.title });
+        }
+      }
+      return { organizationId, userId, items: found, nextCursor };
+    });
   }
 
   #page(

@@ -3,7 +3,7 @@ import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import { jsonSize } from '../../contracts/values/text.ts';
 import { DeviceStateDecodeError } from '../../local-data/device-state.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { firstVersionCodec } from '../context/device-codec.ts';
+import { firstVersionCodec, organizationRecord } from '../context/device-codec.ts';
 
 const MAX_NOTIFICATION_IDS = 5000;
 /** What this device stores as one record. */
@@ -38,10 +38,5 @@ export function markRead(context: CloudProductContext, scope: LocalDataScope, id
 }
 
 function readState(scope: LocalDataScope) {
-  return {
-    scope: { kind: 'organization', scope },
-    namespace: 'desktop-product',
-    key: 'notification-read-v1',
-    codec: notificationReadCodec,
-  } as const;
+  return organizationRecord(scope, 'desktop-product', 'notification-read-v1', notificationReadCodec);
 }

@@ -1,3 +1,4 @@
+import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { CacheChangeSummary } from '../../ipc/product-contract/system/cache-changes.ts';
 import type { SqliteLocalCacheRepository } from '../../local-data/cache.ts';
@@ -17,6 +18,8 @@ export interface LocalDataAccess {
   readonly scope: LocalDataScope;
   readonly cache: SqliteLocalCacheRepository;
   readonly deviceState: SqliteDeviceStateRepository;
+  /** The member's own automations, as far as this device keeps them. */
+  readonly automations?: { list(scope: LocalDataScope): readonly TaskRecurrence[] };
 }
 
 /** The tasks and workflows that a command touched. */
@@ -41,7 +44,9 @@ export interface ProductLocalData {
   ): Promise<{ readonly applied: number; readonly covered: boolean } | null>;
   /** Sends the usage that still waits on this device. */
   flushLibraryUsage?(signal: AbortSignal): Promise<unknown>;
+  notifyAutomationChanged(): void;
   notifyPeopleChanged(): void;
+  notifyLibraryUsageChanged(): void;
   purgeOrganization(scope: LocalDataScope): Promise<void>;
   purgeAccount(accountId: string): Promise<void>;
 }

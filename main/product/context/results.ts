@@ -1,9 +1,5 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
-import {
-  readErrorDetails,
-  UNREADABLE_ERROR,
-  type ErrorDetails,
-} from '../../contracts/diagnostics/error-details.ts';
+import { safeErrorDetails } from '../../contracts/diagnostics/error-details.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import {
   AUTH_REQUIRED,
@@ -18,10 +14,11 @@ import {
   type ProductIssue,
   type ProductResult,
 } from '../../contracts/product/result.ts';
+import { roleRefusalSentence } from '../../contracts/product/role-refusal.ts';
 import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
 import { isCancellation, operationFailure } from '../../cloud/operation-failure.ts';
 import { emitOperationDiagnostic } from '../../cloud/request-diagnostics.ts';
-import { roleRefusalMessage } from './role-refusal.ts';
+import { projectRoleRefusal } from '../../repositories/projects.ts';
 
 const CLOUD_FAILURES: Readonly<Record<CloudErrorCode, readonly [ProductIssue, string]>> = {
   unauthenticated: ['auth_expired', AUTH_REQUIRED],
@@ -53,7 +50,7 @@ export async function runProductOperation<Value>(
       level: cancelled ? 'info' : 'error',
       attributes: {
         ...(cancelled ? {} : operationFailure(error)),
-        ...errorDetails(error),
+        ...safeErrorDetails(error),
         ...(cancelled ? { reason: 'cancelled' } : {}),
       },
     });
@@ -68,20 +65,12 @@ export function productResultFromError(error: unknown): ProductFailure {
   const { code, message, retryable } = error;
   if (code === 'failed_precondition' && archiveRecoveryMessages.has(message)) return failure(code, message);
   if (message === 'task_superseded') return failure('failed_precondition', TASK_SUPERSEDED);
-  const refusal = roleRefusalMessage(error);
-  if (refusal !== null) return failure('forbidden', refusal);
+  const refusal = projectRoleRefusal(error);
+  if (refusal) return failure('forbidden', roleRefusalSentence(refusal));
   const [issue, sentence] = CLOUD_FAILURES[code];
   return failure(issue, sentence, retryable);
 }
 
 function failure(issue: ProductIssue, message: string, retryable = false): ProductFailure {
   return { ok: false, issue, message, retryable };
-}
-
-function errorDetails(error: unknown): ErrorDetails {
-  try {
-    return readErrorDetails(error);
-  } catch {
-    return UNREADABLE_ERROR;
-  }
 }

@@ -6,6 +6,7 @@ import type { ProductUiCapabilities } from '../../ipc/product-contract/system/ca
 import type { RuntimeHealth } from '../../ipc/product-contract/system/runtime-health.ts';
 import type { UpdaterView } from '../../ipc/product-contract/system/updater.ts';
 import type { CloudProductContext } from '../context/context.ts';
+import { organizationRecord } from '../context/device-codec.ts';
 import { defaultSettings, settingsCodec } from './settings-codec.ts';
 
 export interface RuntimeHealthSource {
@@ -114,10 +115,5 @@ export class CloudDeviceRuntimeService {
 }
 
 function savedSettings(scope: LocalDataScope) {
-  return {
-    scope: { kind: 'organization', scope },
-    namespace: 'desktop-product',
-    key: 'settings-v1',
-    codec: settingsCodec,
-  } as const;
+  return organizationRecord(scope, 'desktop-product', 'settings-v1', settingsCodec);
 }

@@ -1,15 +1,14 @@
 import type { ProductLocalData } from '../context/local-data.ts';
-import type { PeopleDisplay } from './people.ts';
 
-/** Asks again for names that could not be had while the local data was not current, as soon as it is. */
+/** Asks again for what could not be had while the local data was not current, as soon as it is. */
 export class DisplayChecks {
   readonly #localData: Pick<ProductLocalData, 'subscribe'>;
-  readonly #people: PeopleDisplay;
+  readonly #checks: readonly (() => Promise<void>)[];
   #end: (() => void) | null = null;
 
-  constructor(localData: Pick<ProductLocalData, 'subscribe'>, people: PeopleDisplay) {
+  constructor(localData: Pick<ProductLocalData, 'subscribe'>, checks: readonly (() => Promise<void>)[]) {
     this.#localData = localData;
-    this.#people = people;
+    this.#checks = checks;
   }
 
   start(): void {
@@ -17,7 +16,7 @@ export class DisplayChecks {
     let wasFresh = false;
     this.#end = this.#localData.subscribe(({ phase }) => {
       const isFresh = phase === 'fresh';
-      if (isFresh && !wasFresh) void this.#people.recheckPeople('placeholders').catch(() => undefined);
+      if (isFresh && !wasFresh) for (const check of this.#checks) void check().catch(() => undefined);
       wasFresh = isFresh;
     });
   }

@@ -5,7 +5,7 @@ import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { DesktopSessionController } from '../../cloud/session.ts';
 import type { PersonView } from '../../ipc/product-contract/people/people.ts';
 import { activeAccess } from '../context/active-scope.ts';
-import { firstVersionCodec } from '../context/device-codec.ts';
+import { firstVersionCodec, organizationRecord } from '../context/device-codec.ts';
 import type { LocalDataAccess, ProductLocalData } from '../context/local-data.ts';
 import { displayPerson, unavailablePerson } from './display-person.ts';
 
@@ -246,10 +246,5 @@ function personKey(organizationId: string, userId: string): string {
 }
 
 function savedPeople(scope: LocalDataScope) {
-  return {
-    scope: { kind: 'organization', scope },
-    namespace: 'product-display',
-    key: 'people',
-    codec: peopleDisplayCodec,
-  } as const;
+  return organizationRecord(scope, 'product-display', 'people', peopleDisplayCodec);
 }

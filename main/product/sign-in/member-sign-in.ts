@@ -89,12 +89,13 @@ export class MemberSignIn {
     });
   }
 
-  /** Lets the agent engine start from saved data before a window asks for anything. */
+  /** Opens saved data before a window asks for it. What goes wrong shows once one does. */
   async prepareLocalData(): Promise<void> {
     const { snapshot } = this.#session;
     const { phase, validation, organizations, selectedOrganizationId } = snapshot;
     if (phase !== 'authenticated' || validation !== undefined) return;
-    if (organizations.some(({ id }) => id === selectedOrganizationId)) await this.#activation.open(snapshot);
+    if (!organizations.some(({ id }) => id === selectedOrganizationId)) return;
+    await settles(this.#activation.open(snapshot));
   }
 
   async #loadState(): Promise<AuthState> {

@@ -1,12 +1,8 @@
-import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
-import { isUuid } from '../../contracts/values/identifiers.ts';
+import { taskCommentAttachmentId } from '../../cloud/transfers.ts';
 import type { PersonView } from '../../ipc/product-contract/people/people.ts';
 import type { TaskCommentView } from '../../ipc/product-contract/tasks/comments.ts';
 import type { TaskComment } from '../../repositories/records.ts';
-import { sha256 } from '../../support/digest.ts';
 import { unavailablePerson } from '../people/display-person.ts';
-
-const LONGEST_OBJECT_KEY = 512;
 
 const AGENT_NOTICE =
   /^(?:Ostrel marked this task as needing review after local agent execution\.|Local agent execution failed and the task needs review\.|Local agent execution ended without explicit completion and the task needs review\.)\n/;
@@ -29,14 +25,6 @@ export function mapComment(comment: TaskComment, people: ReadonlyMap<string, Per
     })),
     createdAt,
   };
-}
-
-/** Names an attachment to the window, which never learns where it is stored. */
-export function taskCommentAttachmentId(commentId: string, objectKey: string): string {
-  if (!isUuid(commentId) || objectKey.length > LONGEST_OBJECT_KEY) {
-    throw new ProductBoundaryError('unavailable', 'Comment attachment metadata is invalid.');
-  }
-  return `comment_attachment_${sha256(`${commentId}\0${objectKey}`)}`;
 }
 
 /** Older notices of agents end in lines that were written for support, not for members. */

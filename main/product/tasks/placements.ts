@@ -5,7 +5,7 @@ import type { TaskPlacement } from '../../ipc/product-contract/primitives/index.
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { firstVersionCodec } from '../context/device-codec.ts';
+import { firstVersionCodec, organizationRecord } from '../context/device-codec.ts';
 
 export const MAX_TASK_PLACEMENTS = 200;
 const NAMESPACE = 'task-placement';
@@ -114,10 +114,5 @@ function keys(state: SqliteDeviceStateRepository, scope: LocalDataScope): readon
 }
 
 function savedPlacement(scope: LocalDataScope, taskId: string) {
-  return {
-    scope: { kind: 'organization', scope },
-    namespace: NAMESPACE,
-    key: taskId,
-    codec: taskPlacementCodec,
-  } as const;
+  return organizationRecord(scope, NAMESPACE, taskId, taskPlacementCodec);
 }

@@ -1,4 +1,3 @@
-import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { ACME, MEMBER, sessionFixture } from '../../cloud/testing/session-fixture.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import { CloudDesktopProductApplication, type ProductApplicationOptions } from '../application.ts';
@@ -12,6 +11,7 @@ export interface TestCloud {
   readonly organizations?: Partial<ProductApplicationOptions['cloud']['organizations']>;
   readonly library?: Partial<ProductApplicationOptions['cloud']['library']>;
   readonly productMcp?: Partial<ProductApplicationOptions['cloud']['productMcp']>;
+  readonly projects?: ProductApplicationOptions['cloud']['projects'];
 }
 
 export function productApplication(
@@ -21,9 +21,9 @@ export function productApplication(
   options: Partial<ProductApplicationOptions> = {},
 ): CloudDesktopProductApplication {
   const organizations = { loadProfiles: async () => [], ...cloud.organizations };
-  const { collaboration = {}, library = {}, productMcp = {} } = cloud;
+  const { collaboration = {}, library = {}, productMcp = {}, projects } = cloud;
   return new CloudDesktopProductApplication({
-    cloud: { organizations, collaboration, library, productMcp } as never,
+    cloud: { organizations, collaboration, library, productMcp, projects } as never,
     localData,
     session: session.controller,
     runtime: { load: () => ({}) as never, subscribe: () => () => undefined },
@@ -35,13 +35,13 @@ export function productApplication(
 export async function signedInApplication(
   rows: Rows,
   cloud: TestCloud = {},
-  onOperationDiagnostic?: RecordDiagnostic,
+  options: Partial<ProductApplicationOptions> = {},
 ) {
   const session = sessionFixture({ minutesLeft: 60 });
   await session.controller.restore();
   const localData = new TestLocalData();
   localData.open(SCOPE, rows);
-  const application = productApplication(session, localData, cloud, { onOperationDiagnostic });
+  const application = productApplication(session, localData, cloud, options);
   return { application, localData, session };
 }
 

@@ -119,8 +119,16 @@ export class TestLocalData implements ProductLocalData {
     this.calls.push('deliver usage');
   }
 
+  notifyAutomationChanged(): void {
+    this.calls.push('automations changed');
+  }
+
   notifyPeopleChanged(): void {
     this.calls.push('people changed');
+  }
+
+  notifyLibraryUsageChanged(): void {
+    this.calls.push('library usage changed');
   }
 
   async purgeOrganization({ organizationId }: LocalDataScope): Promise<void> {

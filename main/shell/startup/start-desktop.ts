@@ -153,7 +153,7 @@ function applicationOptions({
   diagnostics,
   startup,
 }: DesktopStart): ProductionApplicationOptions {
-  const { actions, dialogs, host, secrets } = platform;
+  const { actions, dialogs, host, places, secrets } = platform;
   const { environment, identity, mode, userDataPath } = settings;
   return {
     appVersion: host.applicationVersion,
@@ -161,6 +161,7 @@ function applicationOptions({
     mode,
     environment,
     userDataPath,
+    downloadsPath: places.downloads,
     allowDevelopmentSignIn: identity.buildFlavor === 'semilocal',
     desktopAuthCallbackUrl: identity.authCallbackUrl,
     browserSignInPresentation: {
@@ -168,6 +169,7 @@ function applicationOptions({
       presentFallbackLink: (address) => presentDesktopSignInFallback(dialogs, actions, address),
     },
     secretCipher: secrets,
+    openExternalUrl: (address) => actions.openAddress(address),
     startup,
     record: (request) => void diagnostics.recorder.record(request),
   };

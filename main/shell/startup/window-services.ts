@@ -9,7 +9,7 @@ import type { DesktopStart } from './start-desktop.ts';
 /** The shell's own services that the product window reaches over its channels. */
 export function createWindowServices(
   { platform, startup }: DesktopStart,
-  { cloud: { session } }: ProductionDesktopApplication,
+  { cloud: { session }, files }: ProductionDesktopApplication,
 ) {
   const { actions, dialogs, host, permissions } = platform;
   // Nothing draws previews yet.
@@ -18,6 +18,7 @@ export function createWindowServices(
   return {
     preview,
     dialogs,
+    nativeChat: files.nativeChat,
     voice: new LocalVoiceController({
       shutdownSignal: startup.signal,
       prepare: () => Promise.reject(new Error('This build has no speech recognition.')),

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { ACME, BOLT, MEMBER } from '../../cloud/testing/session-fixture.ts';
+import { defaultMemberPreferences } from '../../ipc/product-contract/member/preferences.ts';
+import { SCOPE, signedInApplication, testId } from '../testing/application.ts';
+
+const member = { userId: MEMBER.toUpperCase(), organizationId: ACME };
+
+test('who finishes the onboarding has seen all news, and news seen finishes no onboarding', async () => {
+  const { application } = await signedInApplication({});
+  const item = { ...member, release: 'item-chat' } as const;
+  const map = { ...member, release: 'map-and-monitor' } as const;
+  const complete = { ok: true, value: { complete: true } };
+  const incomplete = { ok: true, value: { complete: false } };
+  expect(await application.completeWhatsNewRelease(item)).toEqual(complete);
+  expect(await application.loadMemberOnboarding(member)).toEqual(incomplete);
+  expect(await application.loadWhatsNewRelease(map)).toEqual(incomplete);
+  expect(await application.completeMemberOnboarding(member)).toEqual(complete);
+  expect(await application.loadMemberOnboarding(member)).toEqual(complete);
+  expect(await application.loadWhatsNewRelease(map)).toEqual(complete);
+});
+
+test('preferences are kept where they belong, and one that cannot be read is as it was first', async () => {
+  const { application, localData } = await signedInApplication({});
+  const viewChat = { size: 'full', open: true, pinned: false } as const;
+  await application.saveMemberPreference(member, { key: 'pinnedProjects', value: [testId(1)] });
+  await application.saveMemberPreference(member, { key: 'viewChat', value: viewChat });
+  await application.saveMemberPreference(member, { key: 'skipTaskRetryExplanation', value: true });
+  const saved = { ...defaultMemberPreferences(), viewChat, skipTaskRetryExplanation: true };
+  expect(await application.loadMemberPreferences(member)).toEqual({
+    ok: true,
+    value: { ...saved, pinnedProjects: [testId(1)] },
+  });
+
+  const records = localData.access?.deviceState;
+  const codec = { schemaVersion: 1, encode: (value: object) => value, decode: (value: object) => value };
+  for (const [kind, key] of [
+    ['organization', 'pinnedProjects'],
+    ['account', 'viewChat'],
+  ]) {
+    const scope = kind === 'account' ? { kind, accountId: MEMBER } : { kind, scope: SCOPE };
+    const address = { scope, namespace: 'desktop-member-preferences', key, codec } as never as object;
+    records?.set({ ...address, value: { size: 'other' }, updatedAt: '2026-05-01T09:00:00.000Z' } as never);
+  }
+  expect(await application.loadMemberPreferences(member)).toEqual({
+    ok: true,
+    value: { ...defaultMemberPreferences(), skipTaskRetryExplanation: true },
+  });
+});
+
+test('a note lies with its workflow until it is blank, and another member is refused', async () => {
+  const { application } = await signedInApplication({});
+  const ids = [testId(1), testId(2), testId(1)];
+  await application.saveItemNote(member, testId(1), 'Ask for the second page.');
+  await application.saveItemNote(member, testId(2), 'Soon gone');
+  await application.saveItemNote(member, testId(2), '   ');
+  const notes = { ok: true, value: { [testId(1)]: 'Ask for the second page.' } };
+  expect(await application.loadItemNotes(member, ids)).toEqual(notes);
+
+  const other = { ...member, organizationId: BOLT };
+  const changed = { ok: false, issue: 'auth_expired', message: 'The active account changed.' };
+  expect(await application.saveItemNote(other, testId(1), '')).toMatchObject(changed);
+  expect(await application.loadMemberOnboarding(other)).toMatchObject(changed);
+  expect(await application.loadItemNotes(member, ids)).toEqual(notes);
+});

@@ -1,0 +1,49 @@
+import { mailCalendarProductError } from '../../contracts/mail/failures.ts';
+import type { MailCalendarInvocation } from '../../contracts/mail/methods.ts';
+import type { MeetingInvocation } from '../../contracts/meetings/methods.ts';
+import { MeetingRecordingError } from '../../contracts/meetings/recording-error.ts';
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import type { ProductResult } from '../../contracts/product/result.ts';
+import type { CloudProductContext } from '../context/context.ts';
+
+type Run<Invocation> = (invocation: Invocation, signal: AbortSignal) => Promise<unknown>;
+
+export interface MailAndMeetingsOptions {
+  readonly context: Pick<CloudProductContext, 'run'>;
+  readonly mailCalendar?: Run<MailCalendarInvocation> | undefined;
+  readonly meetings?: Run<MeetingInvocation> | undefined;
+}
+
+/** Lets the window reach mail, calendars and the meeting recorder as it reaches everything else. */
+export class VuzavEvarMeetingsService {
+  readonly #options: MailAndMeetingsOptions;
+
+  constructor(options: MailAndMeetingsOptions) {
+    this.#options = options;
+  }
+
+  invokeMailCalendar(
+    invocation: MailCalendarInvocation,
+    signal: AbortSignal,
+  ): Promise<ProductResult<unknown>> {
+    const { context, mailCalendar } = this.#options;
+    return context.run(async () => {
+      if (!mailCalendar) throw new ProductBoundaryError('unavailable', 'Email and Calendar are unavailable.');
+      return mailCalendar(invocation, signal).catch((error: unknown) => {
+        throw mailCalendarProductError(error);
+      });
+    });
+  }
+
+  invokeMeetings(invocation: MeetingInvocation, signal: AbortSignal): Promise<ProductResult<unknown>> {
+    const { context, meetings } = this.#options;
+    return context.run(async () => {
+      if (!meetings) throw new ProductBoundaryError('unavailable', 'Meeting recording is unavailable.');
+      return meetings(invocation, signal).catch((error: unknown) => {
+        throw error instanceof MeetingRecordingError
+          ? new ProductBoundaryError('failed_precondition', `meeting_recording:${error.code}`)
+          : error;
+      });
+    });
+  }
+}

@@ -1,0 +1,143 @@
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import type { ProductResult } from '../../contracts/product/result.ts';
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { hiddenFromModelPicker, type ChatModel } from '../../ipc/product-contract/chat/catalog.ts';
+import type { TaskAgentResources } from '../../ipc/product-contract/library/agent-resources.ts';
+import type { LibraryRepository } from '../../repositories/library.ts';
+import type { ActiveMember, CloudProductContext } from '../context/context.ts';
+import { loadLibraryCatalogue } from './catalogue.ts';
+
+type Freshness = 'cached' | 'refresh';
+
+interface IntegrationEntry {
+  readonly id: string;
+  readonly name: string;
+  readonly description: string;
+  readonly serverKey: string;
+  readonly faviconUrl?: string | null;
+  readonly connection: { readonly status: string };
+}
+
+/** What the member's policy lets their agents use. */
+export interface AgentCatalogue {
+  loadCatalog(
+    scope: LocalDataScope,
+    signal: AbortSignal | undefined,
+    freshness: Freshness,
+  ): Promise<{ readonly models: readonly ChatModel[] } | null>;
+  /** The models as they were last loaded. */
+  cachedModelDisplay(scope: LocalDataScope): readonly ChatModel[] | null;
+  loadIntegrationCatalog(
+    scope: LocalDataScope,
+    signal: AbortSignal | undefined,
+    freshness: Freshness,
+  ): Promise<readonly IntegrationEntry[]>;
+  loadDefaultModelId?(scope: LocalDataScope): Promise<string | null>;
+}
+
+type Workspaces = NonNullable<TaskAgentResources['workspaces']>;
+
+export interface AgentResourceOptions {
+  readonly context: CloudProductContext;
+  readonly library: Pick<LibraryRepository, 'listBranches' | 'loadSkills'>;
+  readonly catalogue?: AgentCatalogue | undefined;
+  readonly workspaces?: (() => Promise<Workspaces>) | undefined;
+}
+
+/** What a member may give the agent of a task. One source that fails leaves the others usable. */
+export class CloudTaskAgentResourceService {
+  readonly #options: AgentResourceOptions;
+
+  constructor(options: AgentResourceOptions) {
+    this.#options = options;
+  }
+
+  load({ models }: { readonly models?: 'refresh' } = {}): Promise<ProductResult<TaskAgentResources>> {
+    const { context } = this.#options;
+    return context.run(async () => {
+      const active = await context.active();
+      const resources = await (models === 'refresh' ? this.#refreshModels(active) : this.#resources(active));
+      const { userId, organizationId } = await context.active();
+      if (userId === active.userId && organizationId === active.organizationId) return resources;
+      throw new ProductBoundaryError('auth_expired', 'The active account changed.');
+    });
+  }
+
+  async loadSkills({ organizationId }: ActiveMember): Promise<TaskAgentResources['skills']> {
+    const { library } = this.#options;
+    const label = 'Skill catalog';
+    const skills = await loadLibraryCatalogue(library, organizationId, {
+      componentType: 'skill',
+      label,
+      offers(branch) {
+        if (
+          branch.componentType === 'skill' &&
+          (branch.organizationId ?? organizationId) === organizationId
+        ) {
+          return branch.deletedAt === null;
+        }
+        throw new ProductBoundaryError('unavailable', `${label} is inconsistent.`);
+      },
+      load: (branchIds) => library.loadSkills(organizationId, branchIds),
+      matches: (skill, branch) => skill.organizationId === branch.organizationId,
+    });
+    return skills
+      .filter(({ detail }) => detail.status === 'ready')
+      .map(({ branch, detail }) => ({
+        libraryBranchId: branch.id,
+        lineageRootId: branch.lineageRootId,
+        revision: branch.revision,
+        contentHash: branch.contentHash,
+        storageObjectPath: detail.storageObjectPath,
+        displayName: detail.displayName,
+        description: detail.description,
+        slug: detail.slug,
+        branchKind: branch.branchKind as TaskAgentResources['skills'][number]['branchKind'],
+        token: `/${detail.slug}`,
+      }));
+  }
+
+  async #refreshModels({ scope }: ActiveMember): Promise<TaskAgentResources> {
+    const { catalogue } = this.#options;
+    const fresh = await catalogue?.loadCatalog(scope, undefined, 'refresh');
+    if (!fresh) throw new ProductBoundaryError('unavailable', 'Model catalogue is unavailable.', true);
+    const models = shownModels(fresh.models);
+    const defaultId = (await catalogue?.loadDefaultModelId?.(scope).catch(() => null)) ?? null;
+    const defaultModelId = models.some(({ id }) => id === defaultId) ? defaultId : null;
+    return { skills: [], connectors: [], models, defaultModelId };
+  }
+
+  async #resources(active: ActiveMember): Promise<TaskAgentResources> {
+    const { catalogue, workspaces } = this.#options;
+    const { scope } = active;
+    const [skills, integrations, folders] = await Promise.allSettled([
+      this.loadSkills(active),
+      catalogue?.loadIntegrationCatalog(scope, undefined, 'cached') ??
+        Promise.reject(new Error('No catalogue')),
+      workspaces?.() ?? [],
+    ]);
+    return {
+      models: shownModels(catalogue?.cachedModelDisplay(scope) ?? []),
+      workspaces: folders.status === 'fulfilled' ? folders.value : [],
+      skills: skills.status === 'fulfilled' ? skills.value : [],
+      skillsUnavailable: skills.status === 'rejected',
+      connectorsUnavailable: integrations.status === 'rejected',
+      connectors: integrations.status === 'fulfilled' ? integrations.value.flatMap(shownConnector) : [],
+    };
+  }
+}
+
+function shownModels(models: readonly ChatModel[]): NonNullable<TaskAgentResources['models']> {
+  return models
+    .filter((model) => !hiddenFromModelPicker(model))
+    .map(({ id, label, providerKey }) => ({ id, label, ...(providerKey !== undefined && { providerKey }) }));
+}
+
+function shownConnector(entry: IntegrationEntry): TaskAgentResources['connectors'] {
+  const { id, name, description, serverKey, connection, faviconUrl } = entry;
+  const { status } = connection;
+  if (status !== 'available' && status !== 'connected') return [];
+  return [
+    { id, label: name, description, status, token: `@${serverKey}`, ...(faviconUrl && { faviconUrl }) },
+  ];
+}

@@ -1,0 +1,60 @@
+import { canDeleteLibraryBranch, canEditLibraryBranch } from '../../contracts/work-items/library.ts';
+import { isPlainRecord } from '../../contracts/values/records.ts';
+import { mirrorProjectEntry } from '../../local-data/records.ts';
+import type { ActiveMember, CloudProductContext } from '../context/context.ts';
+import type { ProductLibraryBranch } from '../reads/product-reads.ts';
+
+const RULES = { edit: canEditLibraryBranch, delete: canDeleteLibraryBranch };
+const COLLECTIONS = { task_template: 'task_templates', workflow_template: 'workflow_templates' } as const;
+
+/** What a member may do with a Library item. A template filed in a shared project is in the hands of its managers. */
+export class LibraryRights {
+  readonly #context: CloudProductContext;
+
+  constructor(context: CloudProductContext) {
+    this.#context = context;
+  }
+
+  /** `branches` holds what the item lies in. The project is looked up unless it is known. */
+  may(
+    action: keyof typeof RULES,
+    branch: ProductLibraryBranch,
+    { userId, membership }: ActiveMember,
+    branches: ReadonlyMap<string, ProductLibraryBranch>,
+    projectId?: string | null,
+  ): boolean {
+    const actor = { actorUserId: userId, organizationMembership: membership };
+    return this.#managedInProject(branch, projectId) ?? RULES[action](branch, actor, branches);
+  }
+
+  /** Null when no shared project has a say in it. */
+  #managedInProject(branch: ProductLibraryBranch, known?: string | null): boolean | null {
+    if (branch.branchKind !== 'personal' || branch.componentType === 'skill') return null;
+    const projectId = known === undefined ? this.#projectOf(branch.id, branch.componentType) : known;
+    const project = projectId === null ? null : this.#project(projectId);
+    return project?.kind === 'shared' ? branch.deletedAt === null && project.role === 'manager' : null;
+  }
+
+  #project(projectId: string) {
+    return this.#context.read(`project:${projectId}`, () =>
+      orNull(() => mirrorProjectEntry(this.#context.readableLocalAccess(), projectId)),
+    );
+  }
+
+  #projectOf(branchId: string, componentType: keyof typeof COLLECTIONS): string | null {
+    return orNull(() => {
+      const [record] = this.#context.pages.cacheLibraryContent(COLLECTIONS[componentType], [branchId]);
+      const projectId = isPlainRecord(record?.payload) ? record.payload['project_id'] : null;
+      return typeof projectId === 'string' ? projectId : null;
+    });
+  }
+}
+
+/** Without a readable local copy no project is known. */
+function orNull<Value>(read: () => Value): Value | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,171 @@
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { CLOUD_PAGE_LIMIT } from '../../contracts/product/limits.ts';
+import { productUnavailable, type ProductResult } from '../../contracts/product/result.ts';
+import type { LibraryBranchView, LibraryPage } from '../../ipc/product-contract/library/branches.ts';
+import type { LibraryCommand, LibraryMutationValue } from '../../ipc/product-contract/library/commands.ts';
+import type { LibrarySharesPage, LibraryShareView } from '../../ipc/product-contract/library/shares.ts';
+import type { LocalSkillDiscovery } from '../../ipc/product-contract/library/skill-discovery.ts';
+import type { CursorPageRequest, Page } from '../../ipc/product-contract/primitives/index.ts';
+import { libraryBranchFromCache } from '../../local-data/records.ts';
+import type { ComponentType, LibraryRepository } from '../../repositories/library.ts';
+import type { ActiveMember, CloudProductContext } from '../context/context.ts';
+import { decodeCachedProductCursor, encodeCachedProductCursor } from '../reads/cursors.ts';
+import type { CloudProductReads, ProductLibraryBranch } from '../reads/product-reads.ts';
+import { LibraryCommands } from './commands.ts';
+import { libraryAccessUnavailable } from './readable-branch.ts';
+import { LibraryShares, type ShareDirection } from './shares.ts';
+import type { PrepareSkillPublication, SkillEditor, SkillImporter } from './skill-packages.ts';
+import { SkillCommands } from './skills.ts';
+import type { LibraryUsageDisplay } from './usage-display.ts';
+import { CloudLibraryViewMapper } from './views.ts';
+
+export interface LibraryServiceOptions {
+  readonly context: CloudProductContext;
+  readonly cloud: LibraryRepository;
+  readonly reads: CloudProductReads;
+  readonly usage: LibraryUsageDisplay;
+  readonly importer?: SkillImporter | undefined;
+  readonly editor?: SkillEditor | undefined;
+  readonly prepareSkillPublication?: PrepareSkillPublication | undefined;
+  /** A template's automations may go with it. */
+  readonly onRecurrencesChanged?: (() => void) | undefined;
+}
+
+/** The organization's shelf of skills and templates. */
+export class CloudLibraryService {
+  readonly #context: CloudProductContext;
+  readonly #options: LibraryServiceOptions;
+  readonly #views: CloudLibraryViewMapper;
+  readonly #shares: LibraryShares;
+  readonly #skills: SkillCommands;
+  readonly #commands: LibraryCommands;
+
+  constructor(options: LibraryServiceOptions) {
+    const views = new CloudLibraryViewMapper(options);
+    this.#context = options.context;
+    this.#options = options;
+    this.#views = views;
+    this.#shares = new LibraryShares({ ...options, views });
+    this.#skills = new SkillCommands({ ...options, views });
+    this.#commands = new LibraryCommands({ ...options, views });
+  }
+
+  loadLibraryBranch(branchId: string): Promise<ProductResult<LibraryBranchView>> {
+    return this.#context.runCachedRead(async () => {
+      const { reads } = this.#options;
+      const active = await this.#context.active();
+      const branch = await reads.libraryBranch(branchId);
+      if (!branch) throw new ProductBoundaryError('not_found', 'This library item is no longer available.');
+      return this.#views.branch(branch, active, { branches: await reads.libraryBranches(branch) });
+    });
+  }
+
+  listLibrary(page: CursorPageRequest, componentType?: ComponentType): Promise<ProductResult<LibraryPage>> {
+    return this.#context.runCachedRead(async () => {
+      const active = await this.#context.active();
+      const generation = this.#generation();
+      const { items, nextCursor } = await this.#branches(active, page, componentType ?? null);
+      const views = await this.#cards(active, items);
+      if (this.#generation() === generation) return { items: views, nextCursor };
+      throw new ProductBoundaryError('stale', 'Library data changed. Reload the list.', true);
+    });
+  }
+
+  async listLibraryShares(direction: ShareDirection): Promise<ProductResult<readonly LibraryShareView[]>> {
+    const page = await this.listLibrarySharesPage(direction, { cursor: null, limit: CLOUD_PAGE_LIMIT });
+    return page.ok ? { ok: true, value: page.value.items } : page;
+  }
+
+  listLibrarySharesPage(
+    direction: ShareDirection,
+    page: CursorPageRequest,
+  ): Promise<ProductResult<LibrarySharesPage>> {
+    return this.#context.runCachedRead(() => this.#shares.page(direction, page));
+  }
+
+  listLibraryShareRecipients(): Promise<ProductResult<never>> {
+    return this.#context.run(async () => {
+      throw new ProductBoundaryError('incompatible', 'Use the visible people picker.');
+    });
+  }
+
+  discoverLibrarySkills(chooseDirectory: boolean): Promise<ProductResult<LocalSkillDiscovery>> {
+    return this.#context.run(async () => {
+      const { scope } = await this.#context.active();
+      const { importer } = this.#options;
+      if (importer) return importer.discoverSkills(scope, chooseDirectory);
+      throw new ProductBoundaryError('unavailable', 'Native skill discovery is unavailable.');
+    });
+  }
+
+  async importLibrarySkill(selectionId?: string): Promise<ProductResult<LibraryBranchView>> {
+    if (!this.#options.importer) return productUnavailable('Native skill import is not configured.');
+    return this.#context.run(() => this.#skills.import(selectionId));
+  }
+
+  async executeLibrary(command: LibraryCommand): Promise<ProductResult<LibraryMutationValue>> {
+    if (command.kind === 'load_skill_package' || command.kind === 'update_skill_file') {
+      if (!this.#options.editor) {
+        return productUnavailable('Native skill package editing is not configured.');
+      }
+      return this.#context.run(() => this.#skills.open(command));
+    }
+    if (command.kind === 'create' && command.componentType === 'skill') {
+      return this.#context.run(() => this.#skills.create(command));
+    }
+    return this.#context.run(() => this.#commands.execute(command));
+  }
+
+  async #branches(
+    { organizationId }: ActiveMember,
+    { cursor, limit }: CursorPageRequest,
+    componentType: ComponentType | null,
+  ): Promise<Page<ProductLibraryBranch>> {
+    if (!this.#context.cachedRead()) {
+      return this.#options.cloud.listBranches(organizationId, componentType, { after: cursor, limit });
+    }
+    const after = decodeCachedProductCursor(cursor);
+    const { records, nextCursor } = this.#context.pages.cacheLibraryPage({ componentType, after, limit });
+    const items = records.map(libraryBranchFromCache);
+    if (items.some((branch) => (branch.organizationId ?? organizationId) !== organizationId)) {
+      throw libraryAccessUnavailable();
+    }
+    return { items, nextCursor: encodeCachedProductCursor(nextCursor) };
+  }
+
+  /** However many cards there are, they cost the same few reads. */
+  async #cards(
+    active: ActiveMember,
+    page: readonly ProductLibraryBranch[],
+  ): Promise<readonly LibraryBranchView[]> {
+    const ids = page.map(({ id }) => id);
+    const owners = page.map(({ ownerUserId }) => ownerUserId).filter((id) => id !== null);
+    const foreign = page.filter(
+      ({ branchKind, ownerUserId }) => branchKind === 'personal' && ownerUserId !== active.userId,
+    );
+    const [counts, received, details] = await Promise.all([
+      this.#options.usage.load(active.scope, ids, this.#context.canRefreshDisplayData()),
+      this.#shares
+        .received(
+          active,
+          foreign.map(({ id }) => id),
+        )
+        .catch(() => new Set<string>()),
+      this.#views.details(active, page),
+      this.#context.people.loadPeople(active.organizationId, owners),
+    ]);
+    const branches = new Map(page.map((branch) => [branch.id, branch]));
+    const views: LibraryBranchView[] = [];
+    for (const branch of page) {
+      const usages = counts.get(branch.id) ?? null;
+      const receivedShare = received.has(branch.id);
+      views.push(await this.#views.branch(branch, active, { branches, usages, receivedShare, details }));
+    }
+    return views;
+  }
+
+  /** Names the state of the local copy that a list is built from. */
+  #generation(): string | null {
+    return this.#context.cachedRead() ? this.#context.cacheGenerationKey() : null;
+  }
+}

@@ -1,0 +1,179 @@
+import { isCloudTransportUnavailable } from '../../cloud/errors.ts';
+import type { LibraryBranchView } from '../../ipc/product-contract/library/branches.ts';
+import type { LibraryShareView } from '../../ipc/product-contract/library/shares.ts';
+import type { CachedLibraryShare } from '../../local-data/records.ts';
+import type { LibraryRepository, LibraryShare } from '../../repositories/library.ts';
+import type { ActiveMember, CloudProductContext } from '../context/context.ts';
+import { displayPerson, unavailablePerson } from '../people/display-person.ts';
+import type { CloudProductReads, ProductLibraryBranch } from '../reads/product-reads.ts';
+import { loadLibraryDetails, type LibraryDetail, type LibraryDetails } from './details.ts';
+import { LibraryRights } from './rights.ts';
+import type { SkillPackageView } from './skill-packages.ts';
+import type { LibraryUsageDisplay } from './usage-display.ts';
+
+/** Whose the items are that every organization has. */
+const PRODUCT_NAME = 'Ostrel';
+
+export type ProductLibraryShare = LibraryShare | CachedLibraryShare;
+
+export interface LibraryViewOptions {
+  readonly context: CloudProductContext;
+  readonly cloud: LibraryRepository;
+  readonly reads: CloudProductReads;
+  readonly usage: LibraryUsageDisplay;
+}
+
+export interface BranchSurroundings {
+  /** What the item lies in, or the page that it is on. */
+  readonly branches: ReadonlyMap<string, ProductLibraryBranch>;
+  readonly usages?: number | null;
+  /** The member has it through a share. */
+  readonly receivedShare?: boolean;
+  /** Read for this item alone unless given. */
+  readonly details?: LibraryDetails;
+}
+
+/** Library items and shares as the window shows them, with what the member may do. */
+export class CloudLibraryViewMapper {
+  readonly #options: LibraryViewOptions;
+  readonly #rights: LibraryRights;
+
+  constructor(options: LibraryViewOptions) {
+    this.#options = options;
+    this.#rights = new LibraryRights(options.context);
+  }
+
+  details(active: ActiveMember, branches: readonly ProductLibraryBranch[]): Promise<LibraryDetails> {
+    const { context, cloud } = this.#options;
+    return loadLibraryDetails(context, cloud, active, branches);
+  }
+
+  async branch(
+    branch: ProductLibraryBranch,
+    active: ActiveMember,
+    { branches, usages = null, receivedShare = false, details }: BranchSurroundings,
+  ): Promise<LibraryBranchView> {
+    const detail = (details ?? (await this.details(active, [branch]))).get(branch.id);
+    const { title, description } = detail ?? (await this.#options.reads.libraryContent(branch));
+    return {
+      id: branch.id,
+      title,
+      description,
+      componentType: branch.componentType,
+      branchKind: receivedShare ? 'shared' : (branch.branchKind as LibraryBranchView['branchKind']),
+      ownerName: await this.#ownerName(branch, active),
+      revision: branch.revision,
+      contentHash: branch.contentHash,
+      lineageRootId: branch.lineageRootId,
+      parentBranchId: branch.parentBranchId,
+      parentRevisionAtFork: branch.parentRevisionAtFork,
+      createdAt: branch.createdAt,
+      updatedAt: branch.updatedAt,
+      usages,
+      files: [],
+      diagnostics: [],
+      allowedActions: this.#allowedActions(branch, active, branches, detail),
+      ...(detail?.entityIcon && { entityIcon: detail.entityIcon }),
+      ...(detail && detail.connectorIds.length > 0 && { connectorIds: detail.connectorIds }),
+      ...(detail?.skillMetadata && { skillMetadata: detail.skillMetadata }),
+    };
+  }
+
+  /** A skill with the files of its package. */
+  async editableSkill(
+    branch: ProductLibraryBranch,
+    active: ActiveMember,
+    branches: BranchSurroundings['branches'],
+    { files, diagnostics }: SkillPackageView,
+    editable: boolean,
+  ): Promise<LibraryBranchView> {
+    const view = await this.branch(branch, active, {
+      branches,
+      usages: await this.usage(active, branch.id),
+    });
+    const mayEdit = editable && view.allowedActions.has('edit');
+    return {
+      ...view,
+      files: files.map((file) => ({ ...file, editable: mayEdit && file.editable })),
+      diagnostics: [...diagnostics],
+    };
+  }
+
+  async usage({ scope }: ActiveMember, branchId: string): Promise<number | null> {
+    const { usage, context } = this.#options;
+    const counts = await usage.load(scope, [branchId], context.canRefreshDisplayData());
+    return counts.get(branchId) ?? null;
+  }
+
+  async shares(active: ActiveMember, shares: readonly ProductLibraryShare[]): Promise<LibraryShareView[]> {
+    const { userId, organizationId, userName } = active;
+    const ids = shares.flatMap(({ sharedByUserId, recipientUserId }) => [sharedByUserId, recipientUserId]);
+    const others = ids.filter((id) => id !== userId);
+    const people = await this.#options.context.people.loadPeople(organizationId, others);
+    const person = (id: string) =>
+      id === userId ? displayPerson(id, userName) : (people.get(id) ?? unavailablePerson(id));
+    return Promise.all(
+      shares.map(async (share) => {
+        const copiedBranchId = share.copiedBranchId ?? null;
+        const branchId = (share.recipientUserId === userId ? copiedBranchId : null) ?? share.branchId;
+        const { title, componentType } = await this.#sharedItem(branchId, share);
+        return {
+          id: share.id,
+          branchId,
+          copiedBranchId,
+          ...(componentType && { sharedComponentType: componentType }),
+          title,
+          sender: person(share.sharedByUserId),
+          recipient: person(share.recipientUserId),
+          status: share.status,
+          revision: share.revision,
+          createdAt: share.createdAt,
+          expiresAt: share.expiresAt,
+        };
+      }),
+    );
+  }
+
+  /** As it is called now, or as it was shared while the member cannot see it. */
+  async #sharedItem(branchId: string, { sharedTitle, sharedComponentType }: ProductLibraryShare) {
+    const { reads } = this.#options;
+    const branch = await reads.libraryBranch(branchId).catch((error: unknown) => {
+      if (isCloudTransportUnavailable(error)) return null;
+      throw error;
+    });
+    if (!branch) {
+      return { title: sharedTitle ?? 'Unavailable library item', componentType: sharedComponentType };
+    }
+    return { title: (await reads.libraryContent(branch)).title, componentType: branch.componentType };
+  }
+
+  async #ownerName(branch: ProductLibraryBranch, active: ActiveMember): Promise<string> {
+    const { ownerUserId, ownerOrganizationId } = branch;
+    if (ownerUserId !== null) {
+      return (await this.#options.context.people.loadPerson(active.organizationId, ownerUserId)).name;
+    }
+    return ownerOrganizationId === null ? PRODUCT_NAME : active.organizationName;
+  }
+
+  #allowedActions(
+    branch: ProductLibraryBranch,
+    active: ActiveMember,
+    branches: BranchSurroundings['branches'],
+    detail: LibraryDetail | undefined,
+  ): LibraryBranchView['allowedActions'] {
+    const isReadable = branch.deletedAt === null;
+    const mayEdit = this.#rights.may('edit', branch, active, branches, detail?.projectId);
+    const { role } = active.membership;
+    const allowed = {
+      fork: isReadable,
+      materialize: isReadable && detail?.materializable === true,
+      edit: mayEdit,
+      delete: this.#rights.may('delete', branch, active, branches, detail?.projectId),
+      share: mayEdit && branch.branchKind === 'personal',
+      standardize:
+        mayEdit && branch.branchKind !== 'standard' && (role === 'administrator' || role === 'owner'),
+    };
+    const actions = Object.keys(allowed) as (keyof typeof allowed)[];
+    return new Set(actions.filter((action) => allowed[action]));
+  }
+}

@@ -1,0 +1,153 @@
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import type { ProjectView } from '../../ipc/product-contract/projects/views.ts';
+import type { ProjectCounts } from '../../local-data/cache.ts';
+import { mirrorProjectEntry, readMirrorProjects, type ProjectEntry } from '../../local-data/records.ts';
+import type { ProjectCommandResult, ProjectsRepository } from '../../repositories/projects.ts';
+import type { ActiveMember, CloudProductContext } from '../context/context.ts';
+import { taskExecutionDevice } from '../device/execution-device.ts';
+import type { ProjectFolders } from './folders.ts';
+import { foldersUnavailable, projectGone } from './refusals.ts';
+import {
+  EMPTY_COUNTS,
+  assertOwnProject,
+  namedPerson,
+  projectView,
+  type ProjectMembership,
+  type ProjectRecord,
+} from './views.ts';
+
+export interface ProjectAccessOptions {
+  readonly context: CloudProductContext;
+  readonly cloud: ProjectsRepository | null;
+  /** Asked at each use, since a device may gain or lose its folders. */
+  readonly folders: () => ProjectFolders | null;
+}
+
+export interface ProjectOnDevice {
+  readonly active: ActiveMember;
+  readonly project: ProjectEntry;
+  readonly folders: ProjectFolders;
+}
+
+export interface CommittedProject {
+  /** Whether the answer waits until the local copy shows the change. */
+  readonly awaitStore: boolean;
+  /** What the command set and its answer leaves out. */
+  readonly set?: { readonly icon: string; readonly memoryEnabled: boolean };
+}
+
+/** What all project operations share: the checks before they begin, and the project as they answer it. */
+export class ProjectAccess {
+  readonly context: CloudProductContext;
+  readonly #options: ProjectAccessOptions;
+
+  constructor(options: ProjectAccessOptions) {
+    this.context = options.context;
+    this.#options = options;
+  }
+
+  get cloud(): ProjectsRepository {
+    const { cloud } = this.#options;
+    if (cloud) return cloud;
+    throw new ProductBoundaryError('unavailable', 'Projects are unavailable in this build.');
+  }
+
+  get folders(): ProjectFolders {
+    const folders = this.#options.folders();
+    if (folders) return folders;
+    throw foldersUnavailable();
+  }
+
+  async onDevice(projectId: string): Promise<ProjectOnDevice> {
+    const active = await this.context.active();
+    const { folders } = this;
+    const project = mirrorProjectEntry(this.context.readableLocalAccess(), projectId);
+    if (project?.organizationId !== active.organizationId) throw projectGone(true);
+    return { active, project, folders };
+  }
+
+  /** For operations that name a project by its id alone. */
+  async inOrganization(projectId: string): Promise<ActiveMember> {
+    const active = await this.context.active();
+    const { organizationId } = active;
+    if (this.mirrored(projectId)?.organizationId === organizationId) return active;
+    if (await this.cloud.loadProject(organizationId, projectId)) return active;
+    throw projectGone();
+  }
+
+  /** What this device is called in the records of projects. */
+  deviceId({ scope }: ActiveMember): string {
+    const { context } = this;
+    return taskExecutionDevice({ scope, deviceState: context.deviceState(scope) }, context.now());
+  }
+
+  /** Null also while the local copy cannot be read. */
+  mirrored(projectId: string): ProjectEntry | null {
+    return whileReadable(() => mirrorProjectEntry(this.context.readableLocalAccess(), projectId), null);
+  }
+
+  /** To be asked after a long wait, before anything is sent in the member's name. */
+  async assertSameMember({ userId, organizationId }: ActiveMember): Promise<void> {
+    const now = await this.context.active();
+    if (now.userId === userId && now.organizationId === organizationId) return;
+    throw new ProductBoundaryError('auth_expired', 'The active account changed. Reload the item.');
+  }
+
+  /** A project that was read, with the names of its members. */
+  async detail(project: ProjectRecord, members: readonly ProjectMembership[]): Promise<ProjectView> {
+    const active = await this.context.active();
+    const { organizationId } = active;
+    const people = await this.context.people.loadPeople(
+      organizationId,
+      members.map(({ userId }) => userId),
+    );
+    const view = projectView(project, members, people, active);
+    if (!view) throw projectGone();
+    return { ...view, counts: this.#counts(project.id, active) };
+  }
+
+  /** The project as a command left it, or null when the member is no longer in it. */
+  async committed(
+    project: NonNullable<ProjectCommandResult['project']>,
+    { awaitStore, set }: CommittedProject,
+  ): Promise<ProjectView | null> {
+    const active = await this.context.active();
+    assertOwnProject(project, active.organizationId);
+    const { id, revision } = project;
+    await this.context.refreshAfterMutation({ resource: 'project', id, revision }, undefined, { awaitStore });
+    const known = set ?? this.#mirroredRecord(id);
+    const people = new Map(project.members.map(({ userId, name }) => [userId, namedPerson(userId, name)]));
+    const record = {
+      ...project,
+      icon: project.icon ?? known?.icon ?? null,
+      memoryEnabled: project.memoryEnabled ?? known?.memoryEnabled ?? null,
+    };
+    const view = projectView(record, project.members, people, active);
+    return view && { ...view, counts: this.#counts(id, active) };
+  }
+
+  #mirroredRecord(projectId: string): ProjectRecord | undefined {
+    try {
+      return readMirrorProjects(this.context.readableLocalAccess(), [projectId]).projects[0];
+    } catch {
+      return undefined;
+    }
+  }
+
+  #counts(projectId: string, { userId }: ActiveMember): ProjectCounts {
+    return whileReadable(() => {
+      const { cache, scope } = this.context.readableLocalAccess();
+      const counts = cache.projectCounts({ scope, actorId: userId, projectIds: [projectId] });
+      return counts.get(projectId.toLowerCase()) ?? EMPTY_COUNTS;
+    }, EMPTY_COUNTS);
+  }
+}
+
+function whileReadable<Value>(read: () => Value, otherwise: Value): Value {
+  try {
+    return read();
+  } catch (error) {
+    if (error instanceof ProductBoundaryError) return otherwise;
+    throw error;
+  }
+}

@@ -1,0 +1,172 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test, vi } from 'vitest';
+import { CloudSupabaseError } from '../../cloud/errors.ts';
+import { ACME, MEMBER } from '../../cloud/testing/session-fixture.ts';
+import type { ProjectsRepository } from '../../repositories/projects.ts';
+import { UPDATED } from '../testing/local-data.ts';
+import { signedInApplication, testId } from '../testing/application.ts';
+import type { ProjectFolders } from './folders.ts';
+
+const workspace = {
+  id: 'source',
+  label: 'Launch',
+  owner_id: MEMBER,
+  device_id: 'device-1',
+  shared_id: 'shared-1',
+};
+const row = {
+  id: testId(1),
+  organization_id: ACME,
+  kind: 'shared',
+  name: 'Launch',
+  workspace,
+  created_by: MEMBER,
+  revision: 1,
+  created_at: UPDATED,
+  updated_at: UPDATED,
+};
+const rows = {
+  projects: [row],
+  project_members: [
+    {
+      id: `${testId(1)}:${MEMBER}`,
+      organization_id: ACME,
+      project_id: testId(1),
+      user_id: MEMBER,
+      role: 'manager',
+      created_at: UPDATED,
+    },
+  ],
+};
+const made = {
+  id: testId(2),
+  organizationId: ACME,
+  createdBy: MEMBER,
+  kind: 'shared',
+  name: 'Posters',
+  brief: '',
+  workspace: { ...workspace, id: 'destination' },
+  revision: 1,
+  createdAt: UPDATED,
+  updatedAt: UPDATED,
+  members: [{ userId: MEMBER, role: 'manager', name: 'Ann' }],
+};
+const command = {
+  kind: 'move',
+  projectId: testId(1),
+  expectedRevision: 1,
+  name: 'Posters',
+  icon: 'folder',
+  memoryEnabled: true,
+  brief: '',
+  workspace: { kind: 'existing_folder', workspaceHandleId: 'destination' },
+  members: [],
+  entries: ['posters'],
+  templates: [testId(7)],
+  automations: [testId(8)],
+} as const;
+
+/** Two folders of which one belongs to a project. What was copied stays in `copied` until it is removed. */
+async function fixture(moveToNewProject: () => Promise<unknown>) {
+  const copied = new Set<string>();
+  const remember = vi.fn(async () => undefined);
+  let clashes = 0;
+  const folders = {
+    folderHandle: async ({ workspace: folder }) => folder?.id ?? null,
+    checkMoveDestination: async () => ({
+      folderName: 'Posters',
+      existingItems: copied.size,
+      clashes: [...copied],
+      clashCount: copied.size + clashes,
+    }),
+    copyForMove: async (_project, destination, entries, { onProgress }) => {
+      onProgress(0, 1);
+      for (const name of entries) copied.add(name);
+      onProgress(1, 1);
+      return { destination, created: entries };
+    },
+    removeMoveCopy: async ({ created }) => created.forEach((name) => copied.delete(name)),
+    prepareShared: async () => ({ ...workspace, id: 'destination' }),
+    copyMoveMemory: remember,
+  } as Partial<ProjectFolders> as ProjectFolders;
+  const send = vi.fn(moveToNewProject);
+  const projects = {
+    listAutomations: async () => [{ id: testId(8), templateBranchId: testId(9) }],
+    moveToNewProject: send,
+  } as unknown as ProjectsRepository;
+  const { application } = await signedInApplication(rows, { projects }, { projectFolders: () => folders });
+  const progress: unknown[] = [];
+  application.subscribeProjectMoveProgress((step) => progress.push(step));
+  const move = (moveId: string, more: object = {}) =>
+    application.executeProject({ ...command, moveId, ...more } as never);
+  return { application, copied, move, progress, remember, send, clash: () => (clashes = 1) };
+}
+
+const result = { project: made, replayed: false, auditEventId: null };
+const lost = () => new CloudSupabaseError('unavailable', 'x', { cause: new TypeError('fetch failed') });
+
+test('files go first, then the project, then its memory', async () => {
+  const { move, progress, copied, remember, send } = await fixture(async () => result);
+  const moveId = randomUUID();
+  expect(await move(moveId)).toMatchObject({ ok: true, value: { id: testId(2), role: 'manager' } });
+  expect(progress).toEqual([0, 1].map((count) => ({ moveId, copied: count, total: 1 })));
+  expect(send).toHaveBeenCalledWith(
+    expect.objectContaining({ idempotencyKey: moveId, projectId: testId(1) }),
+  );
+  expect([...copied]).toEqual(['posters']);
+  expect(remember).toHaveBeenCalledWith(expect.anything(), expect.anything(), testId(2), 'all');
+});
+
+test.each([
+  [
+    'the folder of a project',
+    { workspace: { ...command.workspace, workspaceHandleId: 'source' } },
+    'already another',
+  ],
+  ['a folder that holds such a file', {}, 'Some files already exist'],
+])('%s is no place to move to', async (_, more, message) => {
+  const { move, send, copied, clash } = await fixture(async () => result);
+  clash();
+  expect(await move(randomUUID(), more)).toMatchObject({
+    issue: 'failed_precondition',
+    message: expect.stringContaining(message),
+  });
+  expect([send.mock.calls.length, copied.size]).toEqual([0, 0]);
+});
+
+test.each([
+  ['refused', new CloudSupabaseError('stale_revision', 'project_move_items_changed'), 'conflict', false],
+  ['unanswered', lost(), 'offline', true],
+  [
+    'answered with nonsense',
+    new CloudSupabaseError('unavailable', 'Project data is malformed.'),
+    'offline',
+    true,
+  ],
+  ['met by an expired sign-in', new CloudSupabaseError('unauthenticated', 'x'), 'auth_expired', true],
+])(
+  'a move whose command is %s keeps its files only if the project may exist',
+  async (_, error, issue, keeps) => {
+    const { move, copied, send } = await fixture(() => Promise.reject(error));
+    const moveId = randomUUID();
+    expect(await move(moveId)).toMatchObject({ ok: false, issue });
+    expect(copied.size > 0).toBe(keeps);
+    send.mockImplementation(async () => result);
+    expect(await move(moveId)).toMatchObject({ ok: true });
+    expect(copied.size).toBe(1);
+  },
+);
+
+test('a cancelled repeat leaves the files, which the project may need', async () => {
+  const { application, move, copied, send } = await fixture(() => Promise.reject(lost()));
+  const moveId = randomUUID();
+  await move(moveId);
+  send.mockImplementation(async () => {
+    await application.cancelProjectMove(moveId);
+    throw lost();
+  });
+  expect(await move(moveId)).toMatchObject({ ok: false });
+  expect([...copied]).toEqual(['posters']);
+  // Nothing is kept of it any more, so the folder is checked anew.
+  expect(await move(moveId)).toMatchObject({ message: expect.stringContaining('Some files already exist') });
+});

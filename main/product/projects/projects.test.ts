@@ -1,0 +1,189 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startBackend, type Backend } from '../../../standins/backend/main.ts';
+import type { ProjectView } from '../../ipc/product-contract/projects/views.ts';
+import { PLAIN_TASK, signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
+import type { ProjectFolders } from './folders.ts';
+
+let backend: Backend;
+let folder: string;
+beforeAll(async () => {
+  backend = await startBackend();
+  folder = await mkdtemp(path.join(tmpdir(), 'projects-'));
+});
+afterAll(async () => {
+  await backend.close();
+  await rm(folder, { recursive: true });
+});
+
+const idOf = (person: string): string =>
+  backend.members.find(({ email }) => email.startsWith(`${person}@`))?.id ?? '';
+const named = async ({ ask }: TestDesktop, name: string): Promise<ProjectView> => {
+  const { value } = await ask('projects.list', {});
+  return value.find((project: ProjectView) => project.name === name);
+};
+
+/** A device on which every folder can be shared. */
+const foldersOf = (person: string) => () =>
+  ({
+    prepareShared: async ({ projectName, source }) => ({
+      id: source.workspaceHandleId,
+      label: projectName,
+      owner_id: idOf(person),
+      device_id: 'device-1',
+      shared_id: 'shared-1',
+    }),
+    removeMemory: async () => undefined,
+  }) as Partial<ProjectFolders> as ProjectFolders;
+
+const settings = {
+  name: ' Cold brew ',
+  icon: 'cup-soda',
+  memoryEnabled: true,
+  brief: 'Cans for the summer.',
+};
+const create = {
+  kind: 'create',
+  ...settings,
+  workspace: { kind: 'existing_folder', workspaceHandleId: 'workspace-handle-of-the-folder' },
+};
+
+/** Whether any file of a member's copy still holds the text. */
+async function isOnDisk(person: string, text: string): Promise<boolean> {
+  const root = path.join(folder, person);
+  const entries = await readdir(root, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile());
+  const contents = await Promise.all(files.map((file) => readFile(path.join(file.parentPath, file.name))));
+  return contents.some((content) => content.includes(text));
+}
+
+test('a project is begun, changed, shared and left, and its data leaves with the member', async () => {
+  const tomas = await signedInDesktop(backend, folder, 'tomas', { projectFolders: foldersOf('tomas') });
+  const elif = await signedInDesktop(backend, folder, 'elif');
+  await Promise.all([tomas.refresh(), elif.refresh()]);
+  const execute = (desktop: TestDesktop, command: object, id = randomUUID()) =>
+    desktop.ask('projects.execute', { command }, id);
+
+  const commandId = randomUUID();
+  const members = [{ userId: idOf('elif'), role: 'editor' }];
+  const created = await execute(tomas, { ...create, members }, commandId);
+  expect(created).toMatchObject({
+    ok: true,
+    value: {
+      name: 'Cold brew',
+      icon: 'cup-soda',
+      role: 'manager',
+      workspace: { label: 'Cold brew', sharedId: 'shared-1' },
+      members: [{ name: 'Tomás Vidal' }, { name: 'Elif Demir', role: 'editor' }],
+    },
+  });
+  expect((await execute(tomas, { ...create, members }, commandId)).value.id).toBe(created.value.id);
+  expect(
+    await execute(tomas, { ...create, members: [{ userId: idOf('tomas'), role: 'editor' }] }),
+  ).toMatchObject({
+    issue: 'invalid_argument',
+    message: "You are the project's first manager already.",
+  });
+  const { id: projectId } = created.value;
+  const updated = await execute(tomas, {
+    kind: 'update',
+    projectId,
+    expectedRevision: 1,
+    ...settings,
+    memoryEnabled: false,
+  });
+  expect(updated).toMatchObject({ ok: true, value: { memoryEnabled: false, revision: 2 } });
+  expect(
+    await execute(tomas, { kind: 'archive', projectId, expectedRevision: 1, templates: null }),
+  ).toMatchObject({
+    issue: 'conflict',
+  });
+
+  // Loaded from the cloud, since her copy does not have it yet.
+  expect(await elif.ask('projects.load', { projectId })).toMatchObject({ value: { role: 'editor' } });
+  const task = { ...PLAIN_TASK, projectId, title: 'Taste the zanzibar recipe' };
+  const taskId = (await elif.ask('tasks.execute', { command: task }, randomUUID())).value.id;
+  await elif.refresh();
+  expect(await named(elif, 'Cold brew')).toMatchObject({ counts: { openTasks: 1 } });
+  expect(await isOnDisk('elif', 'Cans for the summer')).toBe(true);
+
+  const leave = { kind: 'leave', projectId, expectedRevision: 2 };
+  expect(await execute(elif, { ...leave, handover: null })).toMatchObject({
+    issue: 'failed_precondition',
+    message: "Choose who takes over this member's tasks, reviews and automations first.",
+  });
+  expect(await elif.ask('projects.handoverPreview', { projectId, userId: idOf('elif') })).toMatchObject({
+    value: { tasks: [{ id: taskId, owned: true, status: 'not_started' }], automations: [] },
+  });
+  const handover = { defaultRecipientId: idOf('tomas'), assignments: [] };
+  expect(await execute(elif, { ...leave, handover })).toEqual({ ok: true, value: null });
+  expect(await named(elif, 'Cold brew')).toBeUndefined();
+  expect(await elif.ask('projects.load', { projectId })).toMatchObject({ issue: 'not_found' });
+  expect(await elif.ask('tasks.load', { taskId })).toMatchObject({ ok: false });
+  await tomas.refresh();
+  expect(await tomas.ask('tasks.load', { taskId })).toMatchObject({
+    value: { owner: { name: 'Tomás Vidal' } },
+  });
+  expect(await isOnDisk('elif', 'Cans for the summer')).toBe(false);
+  expect(await isOnDisk('elif', 'zanzibar')).toBe(false);
+
+  expect(await execute(tomas, { ...leave, expectedRevision: 3, handover: null })).toMatchObject({
+    message: 'A project needs at least one manager.',
+  });
+  const archive = { kind: 'archive', projectId, expectedRevision: 3, templates: null };
+  expect(await execute(tomas, archive)).toEqual({ ok: true, value: null });
+  await tomas.refresh();
+  expect(await named(tomas, 'Cold brew')).toBeUndefined();
+  await tomas.close();
+  await elif.close();
+});
+
+test('without the network projects are read from this device, and commands ask for it', async () => {
+  const mara = await signedInDesktop(backend, folder, 'mara');
+  await mara.refresh();
+  const online = await mara.ask('projects.list', {});
+  const { id: projectId, revision } = await named(mara, 'Supplier onboarding');
+  const map = await mara.ask('projects.build', { projectId });
+  expect(map.value).toMatchObject({
+    workflows: [{ title: 'Supplier onboarding', saved: true }],
+    automations: [{ title: 'Weekly stock check', editable: true, task: { title: 'Weekly stock check' } }],
+  });
+  mara.network.fetch = () => Promise.reject(new TypeError('fetch failed'));
+  expect(await mara.ask('projects.list', {})).toEqual(online);
+  expect(await mara.ask('projects.load', { projectId })).toMatchObject({ ok: true });
+  expect(await mara.ask('projects.build', { projectId })).toEqual(map);
+  expect(await mara.ask('projects.automations', { projectId })).toEqual({ ok: true, value: [] });
+  const update = { kind: 'update', projectId, expectedRevision: revision, ...settings };
+  expect(await mara.ask('projects.execute', { command: update }, randomUUID())).toMatchObject({
+    issue: 'offline',
+    retryable: true,
+  });
+  await mara.close();
+});
+
+test('without folders on this device, what needs one says so', async () => {
+  const mara = await signedInDesktop(backend, folder, 'mara');
+  await mara.refresh();
+  const { id: projectId } = await named(mara, 'Supplier onboarding');
+  const refusal = {
+    ok: false,
+    issue: 'workspace_unavailable',
+    message: 'Project folders are unavailable on this device.',
+    retryable: true,
+  };
+  const command = { ...create, members: [] };
+  expect(await mara.ask('projects.execute', { command }, randomUUID())).toEqual(refusal);
+  for (const [operation, more] of Object.entries({
+    'projects.folderLink': {},
+    'projects.movePreview': {},
+    'projects.files': { path: [] },
+    'projects.searchFiles': { query: 'lease' },
+    'projects.openFile': { path: ['lease.pdf'] },
+  })) {
+    expect(await mara.ask(operation, { projectId, ...more })).toEqual(refusal);
+  }
+  await mara.close();
+});

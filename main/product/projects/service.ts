@@ -1,0 +1,270 @@
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import type { ProductResult } from '../../contracts/product/result.ts';
+import type { Listener } from '../../contracts/values/listeners.ts';
+import type {
+  ProjectHandoverPreview,
+  ProjectWorkspaceLinks,
+} from '../../ipc/product-contract/projects/members.ts';
+import type { ProjectMoveProgress } from '../../ipc/product-contract/projects/moves.ts';
+import type { ProjectUpgradeReport } from '../../ipc/product-contract/projects/upgrade-report.ts';
+import type {
+  ProjectArchivePreview,
+  ProjectMutationValue,
+  ProjectView,
+} from '../../ipc/product-contract/projects/views.ts';
+import { readMirrorProjects } from '../../local-data/records.ts';
+import type { CollaborationRepository } from '../../repositories/collaboration.ts';
+import type { ProjectsRepository } from '../../repositories/projects.ts';
+import type { CloudProductContext } from '../context/context.ts';
+import { publicTaskStatus } from '../tasks/status.ts';
+import { ProjectAccess } from './access.ts';
+import { ProjectBuild } from './build/service.ts';
+import { ProjectCommands, type ProjectCommand } from './commands.ts';
+import type { ProjectFolders } from './folders.ts';
+import { ProjectMoves } from './moves.ts';
+import { explained, projectGone } from './refusals.ts';
+import { EMPTY_COUNTS, byProjectOrder, namedPerson, projectView } from './views.ts';
+
+export interface ProjectServiceOptions {
+  readonly context: CloudProductContext;
+  readonly cloud: ProjectsRepository | null;
+  readonly folders: () => ProjectFolders | null;
+  readonly checks: Pick<CollaborationRepository, 'listAutomationChecks'>;
+  readonly automationRevision?: (() => number) | undefined;
+  readonly onAutomationsChanged?: (() => void) | undefined;
+}
+
+type Path = readonly string[];
+
+/** The member's projects: who is in them, what runs in them, and their folders on this device. */
+export class CloudProjectService {
+  readonly #context: CloudProductContext;
+  readonly #access: ProjectAccess;
+  readonly #commands: ProjectCommands;
+  readonly #moves: ProjectMoves;
+  readonly #build: ProjectBuild;
+
+  constructor(options: ProjectServiceOptions) {
+    const { context, checks, automationRevision, onAutomationsChanged = () => undefined } = options;
+    const access = new ProjectAccess(options);
+    this.#context = context;
+    this.#access = access;
+    this.#commands = new ProjectCommands({ access, onAutomationsChanged });
+    this.#moves = new ProjectMoves(access);
+    this.#build = new ProjectBuild({ access, checks, automationRevision, onAutomationsChanged });
+  }
+
+  listProjects(): Promise<ProductResult<readonly ProjectView[]>> {
+    return this.#context.runCachedRead(async () => {
+      const active = await this.#context.active();
+      const access = this.#context.readableLocalAccess();
+      const { scope, cache } = access;
+      const { projects, members } = readMirrorProjects(access);
+      const projectIds = projects.map(({ id }) => id);
+      const counts = cache.projectCounts({ scope, actorId: active.userId, projectIds });
+      const everybody = [...members.values()].flat().map(({ userId }) => userId);
+      const people = await this.#context.people.loadPeople(active.organizationId, everybody);
+      return projects
+        .flatMap((project) => {
+          const view = projectView(project, members.get(project.id) ?? [], people, active);
+          return view ? [{ ...view, counts: counts.get(view.id.toLowerCase()) ?? EMPTY_COUNTS }] : [];
+        })
+        .toSorted(byProjectOrder);
+    });
+  }
+
+  /** A project that the local copy does not hold yet is read from the cloud. */
+  async loadProject(projectId: string): Promise<ProductResult<ProjectView>> {
+    const saved = await this.#context.runCachedRead(async () => {
+      const { projects, members } = readMirrorProjects(this.#context.readableLocalAccess(), [projectId]);
+      const [project] = projects;
+      return project ? this.#access.detail(project, members.get(project.id) ?? []) : null;
+    });
+    if (!saved.ok) return saved;
+    if (saved.value) return { ok: true, value: saved.value };
+    return this.#context.run(async () => {
+      const { organizationId } = await this.#context.active();
+      const found = await this.#access.cloud.loadProject(organizationId, projectId);
+      if (!found) throw projectGone();
+      return this.#access.detail(found.project, found.members);
+    });
+  }
+
+  executeProject(command: ProjectCommand): Promise<ProductResult<ProjectMutationValue>> {
+    return this.#context.run(() => {
+      switch (command.kind) {
+        case 'create':
+          return this.#commands.create(command);
+        case 'link_folder':
+          return this.#commands.linkFolder(command);
+        case 'move':
+          return this.#moves.move(command);
+        default:
+          return this.#commands.change(command);
+      }
+    });
+  }
+
+  /** For the device, which shares the folders that it recorded before folders were shared. */
+  shareProjectFolder(projectId: string): Promise<ProductResult<null>> {
+    return this.#context.run(() => this.#commands.shareFolder(projectId));
+  }
+
+  loadProjectFolderLink(projectId: string) {
+    return this.#context.run(() => this.#commands.folderLink(projectId));
+  }
+
+  previewProjectHandover(projectId: string, userId: string): Promise<ProductResult<ProjectHandoverPreview>> {
+    return this.#context.run(async () => {
+      await this.#access.inOrganization(projectId);
+      const { tasks, automations } = await explained(this.#access.cloud.previewHandover(projectId, userId));
+      return {
+        automations,
+        tasks: tasks.map((task) => ({
+          ...task,
+          status: task.status === 'sharing' ? 'not_started' : publicTaskStatus(task.status),
+        })),
+      };
+    });
+  }
+
+  previewProjectArchive(projectId: string): Promise<ProductResult<ProjectArchivePreview>> {
+    return this.#context.run(async () => {
+      await this.#access.inOrganization(projectId);
+      const { templates } = await explained(this.#access.cloud.previewArchive(projectId));
+      return { templates: templates.map(({ id, title, ownerName }) => ({ id, title, ownerName })) };
+    });
+  }
+
+  listProjectWorkspaceLinks(projectId: string): Promise<ProductResult<ProjectWorkspaceLinks>> {
+    return this.#context.run(async () => {
+      await this.#access.inOrganization(projectId);
+      const links = await explained(this.#access.cloud.listWorkspaceLinks(projectId));
+      return links.map(({ userId, name, role, linkedAt }) => ({
+        member: namedPerson(userId, name),
+        role,
+        linkedAt,
+      }));
+    });
+  }
+
+  /** What became of the member's work when projects came. */
+  loadProjectUpgradeReport(): Promise<ProductResult<ProjectUpgradeReport>> {
+    return this.#context.run(async () => {
+      const active = await this.#context.active();
+      const report = await explained(this.#access.cloud.loadUpgradeReport(active.organizationId));
+      if (!report) return null;
+      const here = this.#access.deviceId(active);
+      const persons = (people: readonly { readonly userId: string; readonly name: string }[]) =>
+        people.map(({ userId, name }) => namedPerson(userId, name));
+      return {
+        ...report,
+        projects: report.projects.map(({ ownDeviceIds, members, ...project }) => ({
+          ...project,
+          ownDevices: ownDeviceIds.length,
+          onThisDevice: ownDeviceIds.includes(here),
+          members: persons(members),
+        })),
+        attention: report.attention.map((item) => ({ ...item, removed: persons(item.removed) })),
+      };
+    });
+  }
+
+  previewProjectMove(projectId: string) {
+    return this.#context.run(() => this.#moves.preview(projectId));
+  }
+
+  checkProjectMoveDestination(projectId: string, workspaceHandleId: string, entries: readonly string[]) {
+    return this.#context.run(() => this.#moves.checkDestination(projectId, workspaceHandleId, entries));
+  }
+
+  cancelProjectMove(moveId: string): Promise<ProductResult<null>> {
+    return this.#context.run(async () => {
+      this.#moves.cancel(moveId);
+      return null;
+    });
+  }
+
+  trashMovedOriginals(projectId: string, entries: readonly string[]): Promise<ProductResult<null>> {
+    return this.#context.run(async () => {
+      await this.#moves.trashOriginals(projectId, entries);
+      return null;
+    });
+  }
+
+  subscribeProjectMoveProgress(listener: Listener<ProjectMoveProgress>): () => void {
+    return this.#moves.subscribe(listener);
+  }
+
+  listProjectAutomations(projectId: string) {
+    return this.#context.run(() => this.#build.automations(projectId));
+  }
+
+  /** With `fresh` no answer of the cloud serves for longer than a minute. */
+  loadBuildOverview(projectId: string, fresh = false) {
+    return this.#context.run(() => this.#build.overview(projectId, fresh));
+  }
+
+  setBuildList(projectId: string, expectedRevision: number, workflowFamilies: readonly string[]) {
+    return this.#context.run(() => this.#build.setList(projectId, expectedRevision, workflowFamilies));
+  }
+
+  setAutomationRunner(projectId: string, choice: Parameters<ProjectBuild['setRunner']>[1]) {
+    return this.#context.run(() => this.#build.setRunner(projectId, choice));
+  }
+
+  listProjectFiles(projectId: string, path: Path = []) {
+    return this.#context.run(async () => {
+      const { project, folders } = await this.#access.onDevice(projectId);
+      return ofProject(await folders.files(project, path), projectId, 'listing');
+    });
+  }
+
+  searchProjectFiles(projectId: string, query: string) {
+    return this.#context.run(async () => {
+      const { project, folders } = await this.#access.onDevice(projectId);
+      return ofProject(await folders.search(project, query), projectId, 'search');
+    });
+  }
+
+  openProjectFile(projectId: string, path: Path): Promise<ProductResult<null>> {
+    return this.#onFile('open', projectId, path);
+  }
+
+  revealProjectFile(projectId: string, path: Path): Promise<ProductResult<null>> {
+    return this.#onFile('reveal', projectId, path);
+  }
+
+  copyProjectFilePath(projectId: string, path: Path): Promise<ProductResult<null>> {
+    return this.#onFile('copyPath', projectId, path);
+  }
+
+  /** Stays within the main process; the window never learns where files lie. */
+  projectFileLocation(projectId: string, path: Path): Promise<ProductResult<string>> {
+    return this.#context.run(async () => {
+      const { project, folders } = await this.#access.onDevice(projectId);
+      return folders.fileLocation(project, path);
+    });
+  }
+
+  #onFile(
+    action: 'open' | 'reveal' | 'copyPath',
+    projectId: string,
+    path: Path,
+  ): Promise<ProductResult<null>> {
+    return this.#context.run(async () => {
+      const { project, folders } = await this.#access.onDevice(projectId);
+      await folders[action](project, path);
+      return null;
+    });
+  }
+}
+
+function ofProject<View extends { readonly projectId: string }>(
+  view: View,
+  projectId: string,
+  what: 'listing' | 'search',
+): View {
+  if (view.projectId === projectId) return view;
+  throw new ProductBoundaryError('unavailable', `The project folder ${what} is invalid.`);
+}

@@ -1,0 +1,79 @@
+import type { TaskAttachmentImage } from '../../contracts/product/comment-image.ts';
+import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
+import type { ProductResult } from '../../contracts/product/result.ts';
+import type { DesktopSessionController, DesktopSessionSnapshot } from '../../cloud/session.ts';
+import type { DownloadResult } from '../../cloud/transfers.ts';
+import type { TaskAttachmentDownloadInput } from '../../ipc/product-contract/tasks/comments.ts';
+
+export interface TaskAttachmentDownloads {
+  download(
+    selection: TaskAttachmentDownloadInput,
+    signal: AbortSignal,
+  ): Promise<ProductResult<DownloadResult>>;
+  preview(
+    selection: TaskAttachmentDownloadInput,
+    signal: AbortSignal,
+  ): Promise<ProductResult<TaskAttachmentImage>>;
+}
+
+type MemberSession = Pick<DesktopSessionController, 'snapshot' | 'subscribe'>;
+
+const UNAVAILABLE = {
+  ok: false,
+  issue: 'unavailable',
+  message: PRODUCT_DATA_UNAVAILABLE,
+  retryable: false,
+} as const;
+
+/** Shows and saves the files of comments, for as long as the member who asked is signed in. */
+export class CloudTaskAttachmentService {
+  readonly #downloads: TaskAttachmentDownloads | null;
+  readonly #session: MemberSession;
+
+  constructor(downloads: TaskAttachmentDownloads | null, session: MemberSession) {
+    this.#downloads = downloads;
+    this.#session = session;
+  }
+
+  async previewTaskAttachment(
+    selection: TaskAttachmentDownloadInput,
+    signal: AbortSignal,
+  ): Promise<ProductResult<TaskAttachmentImage>> {
+    const downloads = this.#downloads;
+    if (!downloads) return UNAVAILABLE;
+    return this.#whileSignedIn(signal, (lifetime) => downloads.preview(selection, lifetime));
+  }
+
+  async downloadTaskAttachment(
+    selection: TaskAttachmentDownloadInput,
+    signal: AbortSignal,
+  ): Promise<ProductResult<DownloadResult>> {
+    const downloads = this.#downloads;
+    if (!downloads) return UNAVAILABLE;
+    return this.#whileSignedIn(signal, (lifetime) => downloads.download(selection, lifetime));
+  }
+
+  async #whileSignedIn<Result>(
+    signal: AbortSignal,
+    run: (lifetime: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
+    const before = this.#session.snapshot;
+    const signedIn = new AbortController();
+    const unsubscribe = this.#session.subscribe((now) => {
+      if (!isSameMember(before, now)) signedIn.abort();
+    });
+    try {
+      return await run(AbortSignal.any([signal, signedIn.signal]));
+    } finally {
+      unsubscribe();
+    }
+  }
+}
+
+function isSameMember(before: DesktopSessionSnapshot, now: DesktopSessionSnapshot): boolean {
+  return (
+    (now.phase === 'authenticated' || now.phase === 'refreshing') &&
+    now.user?.id === before.user?.id &&
+    now.selectedOrganizationId === before.selectedOrganizationId
+  );
+}

@@ -1,0 +1,84 @@
+import { canonicalJson } from '../../cloud/canonical-json.ts';
+import type {
+  TemplateBranchPin,
+  WorkflowTemplateEditorView,
+  WorkflowTemplateNodeDraft,
+} from '../../ipc/product-contract/templates/editors.ts';
+import { WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
+import { sha256 } from '../../support/digest.ts';
+
+/** What a member wrote, as one text: two versions with the same text differ in nothing that is worth saving. */
+export function workflowTemplateContent(template: WorkflowTemplateEditorView): string {
+  const { title, description, settings, nodes, connections } = template;
+  const content = {
+    title: title.trim(),
+    description: description.trim(),
+    settings,
+    nodes: nodes.map((node) => ({ ...node, title: node.title.trim() })),
+    connections,
+  };
+  return canonicalJson(content, WORKFLOW_DRAFTS.limits).json;
+}
+
+export function contentDigest(template: WorkflowTemplateEditorView): string {
+  return sha256(workflowTemplateContent(template));
+}
+
+export function hasSameContent(left: WorkflowTemplateEditorView, right: WorkflowTemplateEditorView): boolean {
+  if (left === right) return true;
+  // Most edits change a text, and then the long one of the whole template need not be written.
+  const isSameText =
+    left.description.trim() === right.description.trim() &&
+    left.nodes.length === right.nodes.length &&
+    left.nodes.every(({ title, instructions }, index) => {
+      const other = right.nodes[index];
+      return title.trim() === other?.title.trim() && instructions === other.instructions;
+    });
+  return isSameText && workflowTemplateContent(left) === workflowTemplateContent(right);
+}
+
+export type PinnedNode = Pick<WorkflowTemplateNodeDraft, 'id' | 'taskBranch'>;
+
+/**
+ * Saving gives steps new pins. A step that was edited on meanwhile takes over the new pin, unless the member has
+ * chosen another one since.
+ */
+export function rebaseWorkflowTemplateNodePins(
+  local: readonly WorkflowTemplateNodeDraft[],
+  submitted: readonly PinnedNode[],
+  committed: readonly PinnedNode[],
+): readonly WorkflowTemplateNodeDraft[] {
+  const pins = (nodes: readonly PinnedNode[]) => new Map(nodes.map(({ id, taskBranch }) => [id, taskBranch]));
+  const before = pins(submitted);
+  const after = pins(committed);
+  return local.map((node) => {
+    const sent = before.get(node.id);
+    const saved = after.get(node.id);
+    if (sent === undefined || saved === undefined || !samePin(node.taskBranch, sent)) return node;
+    return { ...node, taskBranch: saved };
+  });
+}
+
+/** The draft as saving it leaves it: each step is pinned to the version that it was given. */
+export function asSaved(
+  draft: WorkflowTemplateEditorView,
+  saved: WorkflowTemplateEditorView,
+): WorkflowTemplateEditorView {
+  const pins = new Map(saved.nodes.map(({ id, taskBranch }) => [id, taskBranch]));
+  const nodes = draft.nodes.map((node) => {
+    const given = pins.get(node.id) ?? null;
+    const isOfFamily = (node.taskBranch?.lineageRootId ?? given?.lineageRootId) === given?.lineageRootId;
+    return given && isOfFamily ? { ...node, taskBranch: given } : node;
+  });
+  return { ...draft, nodes };
+}
+
+function samePin(left: TemplateBranchPin | null, right: TemplateBranchPin | null): boolean {
+  if (left === null || right === null) return left === right;
+  return (
+    left.libraryBranchId === right.libraryBranchId &&
+    left.lineageRootId === right.lineageRootId &&
+    left.revision === right.revision &&
+    left.contentHash === right.contentHash
+  );
+}

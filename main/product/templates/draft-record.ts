@@ -1,0 +1,105 @@
+import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
+import {
+  MOST_TEMPLATE_TASKS,
+  parseTemplateBranchPin,
+  type WorkflowTemplateEditorView,
+} from '../../ipc/product-contract/templates/editors.ts';
+import {
+  parseKeptLocalDraft,
+  type LocalTemplateEdit,
+} from '../../ipc/product-contract/templates/local-draft.ts';
+import type { JsonValue } from '../../contracts/values/json.ts';
+import type { DeviceStateCodec } from '../../local-data/device-state.ts';
+import { contentDigest, type PinnedNode } from './draft-content.ts';
+
+/** The last save that reached the cloud: by it a window that still edits the version before finds its way. */
+export interface DraftAcknowledgement {
+  readonly submittedRevision: number;
+  readonly submittedContentHash: string;
+  readonly submittedDigest: string;
+  readonly submittedNodes: readonly PinnedNode[];
+  readonly committedRevision: number;
+  readonly committedContentHash: string;
+}
+
+export interface LocalDraftRecord extends LocalTemplateEdit {
+  readonly acknowledgement?: DraftAcknowledgement;
+}
+
+const VERSION = 3;
+const NODE_ID_PATTERN = /^[0-9a-f-]{36}$/;
+
+export const localDraftCodec: DeviceStateCodec<LocalDraftRecord> = {
+  schemaVersion: VERSION,
+  encode(value) {
+    // What could not be read back would lock the member out of the template.
+    decodeRecord(value, VERSION);
+    return value as unknown as JsonValue;
+  },
+  decode: decodeRecord,
+};
+
+function decodeRecord(value: unknown, schemaVersion: number): LocalDraftRecord {
+  if (![1, 2, VERSION].includes(schemaVersion) || !isPlainRecord(value)) {
+    throw new TypeError('Unsupported local workflow template draft.');
+  }
+  const { base, draft, recoveryRevision, requiresSaveRetry, acknowledgement } = value;
+  const edit = parseKeptLocalDraft({
+    base,
+    draft,
+    ...(schemaVersion === VERSION && {
+      ...(recoveryRevision !== undefined && { recoveryRevision }),
+      ...(requiresSaveRetry !== undefined && { requiresSaveRetry }),
+    }),
+  });
+  if (schemaVersion === 1 || acknowledgement === undefined) return edit;
+  return { ...edit, acknowledgement: parseAcknowledgement(acknowledgement) };
+}
+
+export function parseAcknowledgement(value: unknown): DraftAcknowledgement {
+  const given = isPlainRecord(value) ? value : {};
+  const { submittedRevision, committedRevision, submittedNodes } = given;
+  const digests = ['submittedContentHash', 'submittedDigest', 'committedContentHash'].map(
+    (key) => given[key],
+  );
+  const isValid =
+    isWholeNumberWithin(submittedRevision, 1, Infinity) &&
+    isWholeNumberWithin(committedRevision, submittedRevision, Infinity) &&
+    digests.every((digest) => typeof digest === 'string' && SHA256_HEX_PATTERN.test(digest)) &&
+    Array.isArray(submittedNodes) &&
+    submittedNodes.length <= MOST_TEMPLATE_TASKS;
+  if (!isValid) throw new TypeError('Invalid workflow draft acknowledgement.');
+  const [submittedContentHash, submittedDigest, committedContentHash] = digests as [string, string, string];
+  return {
+    submittedRevision,
+    submittedContentHash,
+    submittedDigest,
+    submittedNodes: submittedNodes.map(parseNode),
+    committedRevision,
+    committedContentHash,
+  };
+}
+
+function parseNode(value: unknown): PinnedNode {
+  const { id, taskBranch = null } = isPlainRecord(value) ? value : {};
+  if (typeof id !== 'string' || !NODE_ID_PATTERN.test(id)) throw new TypeError('Invalid acknowledged node.');
+  return { id, taskBranch: taskBranch === null ? null : parseTemplateBranchPin(taskBranch) };
+}
+
+export function acknowledgementOf(
+  submitted: WorkflowTemplateEditorView,
+  committed: WorkflowTemplateEditorView,
+): DraftAcknowledgement {
+  return {
+    submittedRevision: submitted.revision,
+    submittedContentHash: submitted.contentHash,
+    submittedDigest: contentDigest(submitted),
+    // Steps named otherwise could not be read back. They keep their pins.
+    submittedNodes: submitted.nodes
+      .filter(({ id }) => NODE_ID_PATTERN.test(id))
+      .map(({ id, taskBranch }) => ({ id, taskBranch })),
+    committedRevision: committed.revision,
+    committedContentHash: committed.contentHash,
+  };
+}

@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest';
+import type { WorkflowTemplateEditorView } from '../../ipc/product-contract/templates/editors.ts';
+import { SqliteDeviceStateRepository, WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
+import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';
+import { SqliteConnection } from '../../local-data/sqlite.ts';
+import { SCOPE, testId } from '../testing/application.ts';
+import { UPDATED } from '../testing/local-data.ts';
+import { localDraftCodec } from './draft-record.ts';
+import { WorkflowTemplateLocalDrafts } from './local-drafts.ts';
+
+const hash = (revision: number) => String(revision).repeat(64).slice(0, 64);
+const pin = (revision: number) => ({
+  libraryBranchId: testId(1),
+  lineageRootId: testId(1),
+  revision,
+  contentHash: hash(revision),
+});
+
+/** The template at a revision, whose one step is pinned to the same revision. */
+function view(
+  revision: number,
+  changes: Partial<WorkflowTemplateEditorView> = {},
+): WorkflowTemplateEditorView {
+  const step = {
+    id: testId(7),
+    title: 'Roast',
+    defaultOwnerId: null,
+    description: '',
+    instructions: '',
+    execution: 'user',
+    priority: 'medium',
+    agentConfiguration: null,
+    guideStorageReference: null,
+    taskBranch: pin(revision),
+    position: { x: 0, y: 0 },
+  } as const;
+  return {
+    templateId: testId(2),
+    branchId: testId(3),
+    title: 'Blend',
+    description: '',
+    settings: {},
+    nodes: [step],
+    connections: [],
+    revision,
+    contentHash: hash(revision),
+    editable: true,
+    ...changes,
+  };
+}
+
+function fixture() {
+  const connection = SqliteConnection.open(':memory:');
+  applyLocalDataMigrations(connection);
+  const state = new SqliteDeviceStateRepository(connection);
+  const drafts = new WorkflowTemplateLocalDrafts(state, SCOPE, () => UPDATED);
+  return { state, drafts, stored: () => drafts.load(testId(3)) };
+}
+
+const CONFLICT = 'The local recovery draft changed. Reload the latest saved template.';
+
+test('each write of a window must know the one before', () => {
+  const { drafts, stored } = fixture();
+  const state = { base: view(1), draft: view(1, { title: '' }) };
+  drafts.save(state);
+  expect(() => drafts.save(state)).toThrow(CONFLICT);
+  drafts.markPending(view(1));
+  // Neither loading nor saving counts as a window's write.
+  drafts.remember(view(1));
+  drafts.save({ ...state, recoveryRevision: 1 });
+  expect(stored()).toMatchObject({ recoveryRevision: 2, requiresSaveRetry: true, draft: { title: '' } });
+});
+
+test.each<[string, (drafts: WorkflowTemplateLocalDrafts) => void, number]>([
+  ['an untouched copy', () => undefined, 2],
+  ['unsaved edits', (drafts) => drafts.save({ base: view(1), draft: view(1, { title: 'Mine' }) }), 1],
+  ['a save under way', (drafts) => drafts.markPending(view(1)), 1],
+  ['a newer copy', (drafts) => drafts.remember(view(3)), 3],
+  [
+    'edits that are only spaces',
+    (drafts) => drafts.save({ base: view(1), draft: view(1, { title: ' Blend ' }) }),
+    2,
+  ],
+])('loading revision 2 over %s', (_, before, revision) => {
+  const { drafts, stored } = fixture();
+  drafts.remember(view(1));
+  before(drafts);
+  drafts.remember(view(2));
+  expect(stored()?.base.revision).toBe(revision);
+});
+
+test('edits made while a save ran go on from what was saved, with its pins', () => {
+  const { drafts, stored } = fixture();
+  const sent = view(1, { title: 'Sent' });
+  drafts.save({ base: view(1), draft: sent });
+  drafts.markPending(sent);
+  drafts.save({ base: view(1), draft: view(1, { title: 'Later' }), recoveryRevision: 1 });
+  drafts.acknowledge(sent, view(2, { title: 'Sent' }));
+  const later = view(2, { title: 'Later' });
+  expect(stored()).toEqual({ base: view(2, { title: 'Sent' }), draft: later, recoveryRevision: 2 });
+
+  // Another window still works on the version before.
+  const behind = { base: view(1), recoveryRevision: 2 };
+  expect(() => drafts.save({ ...behind, draft: view(1) })).toThrow(CONFLICT);
+  drafts.save({ ...behind, draft: view(1, { title: 'Other' }) });
+  expect(stored()?.draft).toEqual(view(2, { title: 'Other' }));
+  drafts.save({ ...behind, draft: sent, recoveryRevision: 3 });
+  expect(stored()?.draft).toEqual(view(2, { title: 'Sent' }));
+
+  // Two versions behind, nothing tells how to get here.
+  drafts.acknowledge(view(2), view(3));
+  expect(() => drafts.save({ ...behind, draft: sent, recoveryRevision: 4 })).toThrow(CONFLICT);
+});
+
+test('drafts of earlier builds are read, and of later ones left alone', () => {
+  const { state, drafts, stored } = fixture();
+  const write = (schemaVersion: number) =>
+    state.set({
+      scope: { kind: 'organization', scope: SCOPE },
+      namespace: WORKFLOW_DRAFTS.namespace,
+      key: testId(3),
+      codec: { ...localDraftCodec, schemaVersion },
+      value: { base: view(1), draft: view(1) },
+      updatedAt: UPDATED,
+    });
+  write(1);
+  expect(stored()).toEqual({ base: view(1), draft: view(1), recoveryRevision: 0 });
+  write(4);
+  expect(() => drafts.remember(view(2))).toThrow();
+});

@@ -1,0 +1,153 @@
+import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { WorkflowTemplateEditorView } from '../../ipc/product-contract/templates/editors.ts';
+import type { LocalTemplateEdit } from '../../ipc/product-contract/templates/local-draft.ts';
+import { WORKFLOW_DRAFTS, type SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+import { contentDigest, hasSameContent, rebaseWorkflowTemplateNodePins } from './draft-content.ts';
+import { acknowledgementOf, localDraftCodec, type LocalDraftRecord } from './draft-record.ts';
+
+type View = WorkflowTemplateEditorView;
+type Version = Pick<View, 'revision' | 'contentHash'>;
+
+export class WorkflowTemplateRecoveryConflict extends Error {
+  override readonly name = 'WorkflowTemplateRecoveryConflict';
+
+  constructor() {
+    super('The local recovery draft changed. Reload the latest saved template.');
+  }
+}
+
+/**
+ * The unsaved edits of workflow templates, kept on this device through a crash, a closed window and a lost answer. The
+ * window writes its working copy here; saving to the cloud marks it before, and settles it after.
+ */
+export class WorkflowTemplateLocalDrafts {
+  readonly #state: SqliteDeviceStateRepository;
+  readonly #scope: LocalDataScope;
+  readonly #now: () => string;
+
+  constructor(state: SqliteDeviceStateRepository, scope: LocalDataScope, now: () => string) {
+    this.#state = state;
+    this.#scope = scope;
+    this.#now = now;
+  }
+
+  load(branchId: string): LocalTemplateEdit | null {
+    const record = this.#read(branchId);
+    if (!record) return null;
+    const { base, draft, recoveryRevision = 0, requiresSaveRetry } = record;
+    return { base, draft, recoveryRevision, ...(requiresSaveRetry && { requiresSaveRetry }) };
+  }
+
+  /** Refuses a window that has not seen the last write, unless its edits can be carried over. */
+  save(state: LocalTemplateEdit): void {
+    this.#state.transaction(() => {
+      const stored = this.#read(state.base.branchId);
+      const recoveryRevision = stored?.recoveryRevision ?? 0;
+      if ((state.recoveryRevision ?? 0) !== recoveryRevision) throw new WorkflowTemplateRecoveryConflict();
+      const isBehind = stored !== null && state.base.revision < stored.base.revision;
+      const { base, draft, requiresSaveRetry } = isBehind ? carriedOver(state, stored) : state;
+      const isPending =
+        requiresSaveRetry === true ||
+        (stored?.requiresSaveRetry === true && base.revision <= stored.base.revision);
+      this.#write({
+        base,
+        draft,
+        recoveryRevision: recoveryRevision + 1,
+        ...(stored?.acknowledgement && { acknowledgement: stored.acknowledgement }),
+        ...(isPending && { requiresSaveRetry: true }),
+      });
+    });
+  }
+
+  /** Whether a save of this version went to the cloud and was never answered. */
+  isPending(draft: View): boolean {
+    const stored = this.#read(draft.branchId);
+    return stored?.requiresSaveRetry === true && isVersion(stored.base, draft);
+  }
+
+  /** Before a save goes to the cloud: should its answer be lost, the next start knows to send it again. */
+  markPending(draft: View): void {
+    this.#state.transaction(() => {
+      const stored = this.#read(draft.branchId);
+      if (stored && isVersion(stored.base, draft)) this.#write({ ...stored, requiresSaveRetry: true });
+    });
+  }
+
+  /** After a template was loaded. What the member has not saved yet stays. */
+  remember(view: View): void {
+    this.#state.transaction(() => {
+      const stored = this.#read(view.branchId);
+      const hasWork =
+        stored !== null &&
+        (stored.requiresSaveRetry === true ||
+          stored.base.revision > view.revision ||
+          !hasSameContent(stored.base, stored.draft));
+      if (hasWork) return;
+      const acknowledgement = stored && isVersion(stored.base, view) ? stored.acknowledgement : undefined;
+      this.#write({
+        base: view,
+        draft: view,
+        recoveryRevision: stored?.recoveryRevision ?? 0,
+        ...(acknowledgement && { acknowledgement }),
+      });
+    });
+  }
+
+  /** After a save has reached the cloud. Edits made while it ran go on from the saved version. */
+  acknowledge(submitted: View, committed: View): void {
+    this.#state.transaction(() => {
+      const stored = this.#read(submitted.branchId);
+      if (!stored || !isVersion(stored.base, submitted)) return;
+      this.#write({
+        base: committed,
+        draft: hasSameContent(stored.draft, submitted)
+          ? committed
+          : movedOnto(committed, stored.draft, submitted.nodes),
+        recoveryRevision: stored.recoveryRevision ?? 0,
+        acknowledgement: acknowledgementOf(submitted, committed),
+      });
+    });
+  }
+
+  #read(branchId: string): LocalDraftRecord | null {
+    return this.#state.get({ ...this.#address(branchId), codec: localDraftCodec })?.value ?? null;
+  }
+
+  #write(value: LocalDraftRecord): void {
+    const address = this.#address(value.base.branchId);
+    this.#state.set({ ...address, codec: localDraftCodec, value, updatedAt: this.#now() });
+  }
+
+  #address(branchId: string) {
+    const scope = { kind: 'organization', scope: this.#scope } as const;
+    return { scope, namespace: WORKFLOW_DRAFTS.namespace, key: branchId };
+  }
+}
+
+/** The edits of a window that has not heard of the last save, moved onto what was saved. */
+function carriedOver(state: LocalTemplateEdit, stored: LocalDraftRecord): LocalTemplateEdit {
+  const { base, acknowledgement: last } = stored;
+  const isNextVersion =
+    last !== undefined &&
+    last.committedRevision === base.revision &&
+    last.committedContentHash === base.contentHash &&
+    last.submittedRevision === state.base.revision &&
+    last.submittedContentHash === state.base.contentHash;
+  if (!isNextVersion || hasSameContent(state.base, state.draft)) throw new WorkflowTemplateRecoveryConflict();
+  const isSaved = contentDigest(state.draft) === last.submittedDigest;
+  return { base, draft: isSaved ? base : movedOnto(base, state.draft, last.submittedNodes) };
+}
+
+function movedOnto(base: View, draft: View, submitted: Parameters<typeof rebaseWorkflowTemplateNodePins>[1]) {
+  const { revision, contentHash } = base;
+  return {
+    ...draft,
+    revision,
+    contentHash,
+    nodes: rebaseWorkflowTemplateNodePins(draft.nodes, submitted, base.nodes),
+  };
+}
+
+function isVersion(left: Version, right: Version): boolean {
+  return left.revision === right.revision && left.contentHash === right.contentHash;
+}

@@ -1,0 +1,212 @@
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
+import type { ProductResult } from '../../contracts/product/result.ts';
+import type { TaskTemplateOption } from '../../ipc/product-contract/tasks/queries.ts';
+import type {
+  TaskTemplateEditorView,
+  WorkflowTemplateEditorView,
+} from '../../ipc/product-contract/templates/editors.ts';
+import type {
+  LocalTemplateEdit,
+  WorkflowTemplateLocalDraft,
+} from '../../ipc/product-contract/templates/local-draft.ts';
+import type {
+  TaskTemplateMaterializationInput,
+  TemplateMaterializationContext,
+  TemplateMaterializationResult,
+  WorkflowTemplateMaterializationInput,
+} from '../../ipc/product-contract/templates/materialization.ts';
+import type { LibraryRepository } from '../../repositories/library.ts';
+import type { ActiveMember, CloudProductContext } from '../context/context.ts';
+import { displayPerson } from '../people/display-person.ts';
+import type { CloudProductReads } from '../reads/product-reads.ts';
+import { workflowTemplateDefinition } from './definition.ts';
+import { asSaved, hasSameContent } from './draft-content.ts';
+import { WorkflowTemplateLocalDrafts, WorkflowTemplateRecoveryConflict } from './local-drafts.ts';
+import { TemplateMaterialization } from './materialization.ts';
+import {
+  TASK_TEMPLATE,
+  TemplateSources,
+  WORKFLOW_TEMPLATE,
+  assertConsistent,
+  assertStandalone,
+  isSameVersion,
+  templateConflict,
+} from './sources.ts';
+import { loadTaskTemplateOptions } from './task-template-options.ts';
+import { taskTemplateView, workflowTemplateView } from './views.ts';
+
+export interface TemplateServiceOptions {
+  readonly context: CloudProductContext;
+  readonly cloud: LibraryRepository;
+  readonly reads: CloudProductReads;
+}
+
+/** The editors of task and workflow templates, and what is made from them. */
+export class CloudTemplateService {
+  readonly #context: CloudProductContext;
+  readonly #cloud: LibraryRepository;
+  readonly #sources: TemplateSources;
+  readonly #materialization: TemplateMaterialization;
+
+  constructor({ context, cloud, reads }: TemplateServiceOptions) {
+    this.#context = context;
+    this.#cloud = cloud;
+    this.#sources = new TemplateSources(context, cloud, reads);
+    this.#materialization = new TemplateMaterialization(context, cloud, this.#sources);
+  }
+
+  listTaskTemplates(): Promise<ProductResult<readonly TaskTemplateOption[]>> {
+    return this.#run((active) => loadTaskTemplateOptions(this.#context, this.#cloud, active));
+  }
+
+  loadTaskTemplateEditor(branchId: string): Promise<ProductResult<TaskTemplateEditorView>> {
+    return this.#run(async (active) => {
+      const { branch, template } = await this.#sources.consistent(TASK_TEMPLATE, branchId, active);
+      return taskTemplateView(template, await this.#sources.mayEdit(branch, active));
+    });
+  }
+
+  saveTaskTemplateEditor(draft: TaskTemplateEditorView): Promise<ProductResult<TaskTemplateEditorView>> {
+    return this.#run(async (active) => {
+      const { branch, template } = await this.#sources.current(TASK_TEMPLATE, draft, active);
+      await this.#sources.assertEditable(branch, active);
+      if (!isSameVersion(branch, draft) || !isSameVersion(template, draft)) {
+        throw templateConflict(TASK_TEMPLATE.changed);
+      }
+      const saved = await this.#cloud.updateTaskTemplate({
+        templateId: template.id,
+        expectedRevision: template.revision,
+        title: draft.title.trim(),
+        description: draft.description,
+        instructions: draft.instructions,
+        executionType: draft.execution,
+        priority: draft.priority,
+        agentConfiguration: draft.agentConfiguration,
+        guideStorageReference: draft.guideStorageReference,
+      });
+      await this.#committed(branch.id, saved.revision);
+      const after = await this.#cloud.loadBranch(active.organizationId, branch.id);
+      if (!after) throw new ProductBoundaryError('unavailable', PRODUCT_DATA_UNAVAILABLE);
+      assertConsistent({ branch: after, template: saved });
+      return taskTemplateView(saved, await this.#sources.mayEdit(after, active));
+    });
+  }
+
+  loadWorkflowTemplateEditor(
+    branchId: string,
+    selection?: 'default',
+  ): Promise<ProductResult<WorkflowTemplateEditorView>> {
+    return this.#run(async (active) => {
+      const chosenId = selection === 'default' ? await this.#defaultBranch(branchId, active) : branchId;
+      const { branch, template } = await this.#sources.consistent(WORKFLOW_TEMPLATE, chosenId, active);
+      if (selection === 'default') assertStandalone(branch);
+      const view = workflowTemplateView(template, await this.#sources.mayEdit(branch, active));
+      this.#localDrafts(active).remember(view);
+      return view;
+    });
+  }
+
+  saveWorkflowTemplateEditor(
+    draft: WorkflowTemplateEditorView,
+  ): Promise<ProductResult<WorkflowTemplateEditorView>> {
+    return this.#run(async (active) => {
+      const { branch, template } = await this.#sources.current(WORKFLOW_TEMPLATE, draft, active);
+      await this.#sources.assertEditable(branch, active);
+      const isConsistent = isSameVersion(template, branch);
+      const current = workflowTemplateView(template, true);
+      const drafts = this.#localDrafts(active);
+      // A save whose answer was lost has pinned the steps already, which the member's draft cannot know.
+      const isRetry = !isSameVersion(current, draft) && drafts.isPending(draft);
+      if (isConsistent && hasSameContent(current, isRetry ? asSaved(draft, current) : draft)) {
+        drafts.acknowledge(draft, current);
+        return current;
+      }
+      if (!isConsistent || !isSameVersion(template, draft)) throw templateConflict(WORKFLOW_TEMPLATE.changed);
+      drafts.markPending(draft);
+      const saved = await this.#cloud.saveWorkflowTemplateDraft({
+        templateId: template.id,
+        expectedTemplateRevision: template.revision,
+        expectedTemplateContentHash: template.contentHash,
+        title: draft.title.trim(),
+        description: draft.description,
+        definition: workflowTemplateDefinition(draft),
+        idempotencyKey: this.#context.idempotencyKey(),
+      });
+      // First of all: whatever fails from here on, the member learns that the template is saved.
+      await this.#committed(branch.id, saved.revision);
+      const view = workflowTemplateView(saved, true);
+      drafts.acknowledge(draft, view);
+      return view;
+    });
+  }
+
+  loadWorkflowTemplateLocalDraft(
+    branchId: string,
+    expectedScope: string,
+  ): Promise<ProductResult<WorkflowTemplateLocalDraft>> {
+    return this.#run(async (active) => this.#expectedDrafts(active, expectedScope).load(branchId));
+  }
+
+  saveWorkflowTemplateLocalDraft(
+    state: LocalTemplateEdit,
+    expectedScope: string,
+  ): Promise<ProductResult<null>> {
+    return this.#run(async (active) => {
+      try {
+        this.#expectedDrafts(active, expectedScope).save(state);
+        return null;
+      } catch (error) {
+        if (!(error instanceof WorkflowTemplateRecoveryConflict)) throw error;
+        throw new ProductBoundaryError('conflict', error.message);
+      }
+    });
+  }
+
+  /** The window has its own pickers for people and workflows. */
+  loadTemplateMaterializationContext(): Promise<ProductResult<TemplateMaterializationContext>> {
+    return this.#run(async ({ userId, userName }) => ({
+      currentUser: displayPerson(userId, userName),
+      organizationMembers: [],
+      targetWorkflows: [],
+    }));
+  }
+
+  materializeTaskTemplate(
+    input: TaskTemplateMaterializationInput,
+  ): Promise<ProductResult<TemplateMaterializationResult>> {
+    return this.#context.run(() => this.#materialization.makeTask(input));
+  }
+
+  materializeWorkflowTemplate(
+    input: WorkflowTemplateMaterializationInput,
+  ): Promise<ProductResult<TemplateMaterializationResult>> {
+    return this.#context.run(() => this.#materialization.makeWorkflow(input));
+  }
+
+  #run<Value>(operation: (active: ActiveMember) => Promise<Value>): Promise<ProductResult<Value>> {
+    return this.#context.run(async () => operation(await this.#context.active()));
+  }
+
+  #committed(branchId: string, revision: number): Promise<void> {
+    return this.#context.refreshAfterMutation({ resource: 'library', id: branchId, revision });
+  }
+
+  async #defaultBranch(branchId: string, { organizationId }: ActiveMember): Promise<string> {
+    const branch = await this.#cloud.resolveDefaultWorkflowTemplateBranch(organizationId, branchId);
+    if (branch) return branch.id;
+    throw new ProductBoundaryError('forbidden', 'No accessible workflow template is available.');
+  }
+
+  #localDrafts({ scope }: ActiveMember): WorkflowTemplateLocalDrafts {
+    return new WorkflowTemplateLocalDrafts(this.#context.deviceState(scope), scope, () =>
+      this.#context.now(),
+    );
+  }
+
+  #expectedDrafts(active: ActiveMember, expectedScope: string): WorkflowTemplateLocalDrafts {
+    const { accountId, organizationId } = active.scope;
+    if (expectedScope === `${accountId}:${organizationId}`) return this.#localDrafts(active);
+    throw new ProductBoundaryError('auth_expired', 'The active account changed. Reload the item.');
+  }
+}
