@@ -5,6 +5,9 @@ import { settlePlain } from '../data/outcome.ts';
 
 export type Account = Extract<AuthState, { readonly kind: 'ready' }>;
 
+/** A member whose network comes back need not press anything. */
+const RETRY_MS = 10_000;
+
 interface AccountAccess {
   readonly state: AuthState;
   /** Asks anew where the member stands, after anything that may have changed it. */
@@ -47,6 +50,12 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
   useEffect(() => {
     void reload();
   }, [reload, authentication]);
+  const unreachable = state.kind === 'unavailable';
+  useEffect(() => {
+    if (!unreachable) return;
+    const timer = setInterval(() => void reload(), RETRY_MS);
+    return () => clearInterval(timer);
+  }, [unreachable, reload]);
   return (
     <AccountContext value={useMemo(() => ({ state, reload }), [state, reload])}>{children}</AccountContext>
   );

@@ -1,12 +1,13 @@
 import { createContext, use, useCallback, useMemo, useState, type ReactNode } from 'react';
 
 /** The areas that the navigation leads to. Later ones join here and in `views.ts`. */
-export type ViewId = 'home' | 'pending' | 'tasks';
+export type ViewId = 'home' | 'pending' | 'tasks' | 'monitor' | 'workflows';
 
 export interface Route {
   readonly view: ViewId;
   /** The item whose panel is open beside the view. */
   readonly taskId?: string;
+  readonly workflowId?: string;
 }
 
 interface Navigation {

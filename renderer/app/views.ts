@@ -1,4 +1,4 @@
-import { House, Inbox, ListChecks, type LucideIcon } from 'lucide-react';
+import { House, Inbox, LayoutDashboard, ListChecks, Workflow, type LucideIcon } from 'lucide-react';
 import { lazy, type ComponentType } from 'react';
 import type { PlainTextKey } from '../i18n/texts.ts';
 import type { ViewId } from './route.tsx';
@@ -37,6 +37,23 @@ export const VIEW_GROUPS: readonly ViewGroup[] = [
         icon: ListChecks,
         label: 'shell.tasks',
         component: lazy(() => import('../views/tasks/tasks.tsx')),
+      },
+    ],
+  },
+  {
+    id: 'project',
+    views: [
+      {
+        id: 'monitor',
+        icon: LayoutDashboard,
+        label: 'navigation.monitor',
+        component: lazy(() => import('../views/boards/monitor.tsx')),
+      },
+      {
+        id: 'workflows',
+        icon: Workflow,
+        label: 'workflows.title',
+        component: lazy(() => import('../views/workflows/workflows.tsx')),
       },
     ],
   },

@@ -9,6 +9,20 @@ const SOURCES: Partial<Readonly<Record<ProductOperationName, readonly string[]>>
   'tasks.comments': ['task_comments'],
   'tasks.retryRemaining': ['tasks'],
   'tasks.eligibleMembers': ['project_members', 'workflow_members'],
+  'workflows.list': ['workflows', 'workflow_members', 'tasks'],
+  'workflows.listTasks': ['tasks'],
+  'workflows.load': ['workflows', 'workflow_members', 'workflow_board_instances', 'tasks'],
+  'workflows.history': ['workflow_board_instances'],
+};
+
+/** One operation reads all of a board; what its requests rest on differs. */
+const BOARD_SOURCES: Readonly<Record<string, readonly string[]>> = {
+  pipeline: ['workflow_cards', 'workflow_templates'],
+  'pipeline.page': ['workflow_cards', 'workflow_board_instances', 'tasks'],
+  context: ['workflow_board_instances', 'workflow_members', 'tasks'],
+  'template.status': ['workflow_templates'],
+  access: ['workflow_members'],
+  catalogue: ['workflow_templates'],
 };
 
 /** Whether a change of the local copy may show in a reading. When in doubt it may. */
@@ -17,11 +31,16 @@ export function mayShow(
   operation: ProductOperationName,
   payload: unknown,
 ): boolean {
-  const taskId = (payload as { readonly taskId?: unknown }).taskId;
-  return (SOURCES[operation] ?? []).some((name) => {
+  const { taskId, workflowId, action } = payload as Readonly<Record<string, unknown>>;
+  const sources = operation === 'workflowBoards.request' ? BOARD_SOURCES[String(action)] : SOURCES[operation];
+  return (sources ?? []).some((name) => {
     const change = Object.hasOwn(changes.collections, name) ? changes.collections[name] : undefined;
     if (!change) return false;
-    if (!change.complete || typeof taskId !== 'string' || name === 'workflows') return true;
+    if (!change.complete) return true;
+    if (typeof workflowId === 'string') {
+      return change.records.some((record) => record.id === workflowId || record.workflowId === workflowId);
+    }
+    if (typeof taskId !== 'string' || name === 'workflows') return true;
     return change.records.some((record) => record.id === taskId || record.taskId === taskId);
   });
 }

@@ -70,6 +70,14 @@ export class Readings {
     if (entry) await this.#read(entry);
   }
 
+  /** Reads everything of one operation that shows; it is there when the promise ends. */
+  async reloadAll(name: ReadingName): Promise<void> {
+    const shown = [...this.#entries.values()].filter(
+      (entry) => entry.name === name && entry.listeners.size > 0,
+    );
+    await Promise.all(shown.map((entry) => this.#read(entry)));
+  }
+
   /** Puts in what a command answered, before the local copy tells of it. */
   put<Name extends ReadingName>(name: Name, payload: ProductPayload<Name>, value: ValueOf<Name>): void {
     const entry = this.#entries.get(keyOf(name, payload));

@@ -1,4 +1,4 @@
-import { Menu as MenuIcon } from 'lucide-react';
+import { ArrowLeft, Menu as MenuIcon } from 'lucide-react';
 import { createContext, use, type CSSProperties, type ReactNode } from 'react';
 import { useKeptState } from '../data/kept.tsx';
 import { useTexts } from '../i18n/context.tsx';
@@ -12,6 +12,8 @@ export const HiddenNavigationContext = createContext({ waiting: 0, open: () => {
 
 interface ViewFrameProps {
   readonly title: string;
+  /** Leads back from one thing to the list that it was opened from. */
+  readonly onBack?: () => void;
   /** Stands beside the title: where one is, or a switcher of scopes. */
   readonly beside?: ReactNode;
   /** Search and at most two actions. */
@@ -24,11 +26,17 @@ interface ViewFrameProps {
 }
 
 /** The top bar on the sky and the sheet on the ground: what all views but Home look like. */
-export function ViewFrame({ title, beside, actions, strip, detail, children }: ViewFrameProps) {
+export function ViewFrame({ title, onBack, beside, actions, strip, detail, children }: ViewFrameProps) {
+  const { t } = useTexts();
   return (
     <>
       <header className={css.bar} data-region>
         <OpenNavigation />
+        {onBack && (
+          <IconButton small label={t('common.back')} onClick={onBack}>
+            <ArrowLeft size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+        )}
         <h1 className={css.title}>{title}</h1>
         {beside}
         <div className={css.actions}>{actions}</div>

@@ -25,14 +25,16 @@ interface MenuProps {
   readonly button: ReactElement;
   readonly label: string;
   readonly placement?: NonNullable<MenuStoreProps['placement']>;
+  /** For a button in something small that cuts off what does not fit. */
+  readonly portal?: boolean;
   readonly children: ReactNode;
 }
 
-export function Menu({ button, label, placement = 'bottom-start', children }: MenuProps) {
+export function Menu({ button, label, placement = 'bottom-start', portal = false, children }: MenuProps) {
   return (
     <MenuProvider placement={placement}>
       <MenuButton render={button} />
-      <Popup gutter={4} aria-label={label} className={css.menu} unmountOnHide>
+      <Popup gutter={4} portal={portal} aria-label={label} className={css.menu} unmountOnHide>
         {children}
       </Popup>
     </MenuProvider>
@@ -41,6 +43,8 @@ export function Menu({ button, label, placement = 'bottom-start', children }: Me
 
 interface MenuItemProps {
   readonly icon?: LucideIcon;
+  /** Stands in place of an icon, for a mark with a colour of its own. */
+  readonly mark?: ReactNode;
   /** Ends or removes something; such items come last, after a line. */
   readonly critical?: boolean;
   readonly off?: boolean;
@@ -50,7 +54,7 @@ interface MenuItemProps {
   readonly children: ReactNode;
 }
 
-export function MenuItem({ icon: Icon, critical, off, chosen, onSelect, children }: MenuItemProps) {
+export function MenuItem({ icon: Icon, mark, critical, off, chosen, onSelect, children }: MenuItemProps) {
   return (
     <Item
       className={classes(css.item, critical && css.critical)}
@@ -59,7 +63,7 @@ export function MenuItem({ icon: Icon, critical, off, chosen, onSelect, children
       {...(chosen !== undefined && { role: 'menuitemcheckbox', 'aria-checked': chosen })}
       onClick={onSelect}
     >
-      {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden="true" />}
+      {Icon ? <Icon size={16} strokeWidth={1.75} aria-hidden="true" /> : mark}
       <span>{children}</span>
       {chosen && <Check size={14} strokeWidth={2} aria-hidden="true" className={css.chosen} />}
     </Item>

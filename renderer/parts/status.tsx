@@ -63,11 +63,17 @@ function Toned({ entry: [Icon, tone], size }: { readonly entry: [LucideIcon, Ton
   return <Icon size={size} strokeWidth={1.75} color={`var(--${tone})`} aria-hidden="true" />;
 }
 
-function CircleProgress({ size }: { readonly size: number }) {
+export function CircleProgress({
+  size,
+  color = 'var(--info)',
+}: {
+  readonly size: number;
+  readonly color?: string;
+}) {
   return (
     <svg viewBox="0 0 24 24" width={size} height={size} aria-hidden="true">
-      <circle cx="12" cy="12" r="10" fill="none" stroke="var(--info)" strokeWidth={1.75} />
-      <path d="M12 6a6 6 0 0 1 0 12Z" fill="var(--info)" />
+      <circle cx="12" cy="12" r="10" fill="none" stroke={color} strokeWidth={1.75} />
+      <path d="M12 6a6 6 0 0 1 0 12Z" fill={color} />
     </svg>
   );
 }

@@ -1,6 +1,7 @@
 import type { Texts } from '../i18n/texts.ts';
 
 const DAY = 86_400_000;
+const HALF_A_YEAR = 183;
 
 /** A day as due dates are written: "2026-10-14", by the clock of this computer. */
 export function localDay(date: Date): string {
@@ -19,7 +20,7 @@ export function addDays(day: string, count: number): string {
   return localDay(date);
 }
 
-/** Names the days around today, and the year where it is another one. */
+/** Names the days around today, and the year of those that are far away. */
 export function dayText(day: string, now: Date, { t, date }: Pick<Texts, 't' | 'date'>): string {
   const start = startOfDay(day);
   // A day with a change of the clock is an hour longer or shorter.
@@ -27,5 +28,10 @@ export function dayText(day: string, now: Date, { t, date }: Pick<Texts, 't' | '
   if (distance === 0) return t('common.today');
   if (distance === -1) return t('common.yesterday');
   if (distance === 1) return t('common.tomorrow');
-  return date(start, start.getFullYear() === now.getFullYear() ? 'day' : 'dayWithYear');
+  return date(start, Math.abs(distance) < HALF_A_YEAR ? 'day' : 'dayWithYear');
+}
+
+/** The day and the time, as short as they can be. */
+export function momentText(moment: Date, now: Date, texts: Pick<Texts, 't' | 'date'>): string {
+  return `${dayText(localDay(moment), now, texts)}, ${texts.date(moment, 'time')}`;
 }

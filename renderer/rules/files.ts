@@ -21,3 +21,14 @@ export function visualColumnWidth(line: string): number {
   for (const character of line) columns += character === '\t' ? TAB_WIDTH - (columns % TAB_WIDTH) : 1;
   return columns;
 }
+
+const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte'] as const;
+
+export function fileSizeText(bytes: number, region: string): string {
+  const power = Math.min(Math.floor(Math.log10(Math.max(bytes, 1)) / 3), UNITS.length - 1);
+  return new Intl.NumberFormat(region, {
+    style: 'unit',
+    unit: UNITS[power] ?? 'byte',
+    maximumFractionDigits: power > 1 ? 1 : 0,
+  }).format(bytes / 1000 ** power);
+}

@@ -6,9 +6,12 @@ import { settings } from './settings.ts';
 import { home } from './home.ts';
 import { pending } from './pending.ts';
 import { tasks } from './tasks.ts';
+import { attachments } from './attachments.ts';
 import { navigation } from './navigation.ts';
 import { chats } from './chats.ts';
 import { automations } from './automations.ts';
+import { boards } from './boards.ts';
+import { workflows } from './workflows.ts';
 import { workflowFlow } from './workflow-flow.ts';
 
 /** The English texts, one module for each area of the window. Every other language follows their shape. */
@@ -21,8 +24,11 @@ export const en = {
   home,
   pending,
   tasks,
+  attachments,
   navigation,
   chats,
   automations,
+  boards,
+  workflows,
   workflowFlow,
 } as const;

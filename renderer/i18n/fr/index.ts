@@ -8,9 +8,12 @@ import { settings } from './settings.ts';
 import { home } from './home.ts';
 import { pending } from './pending.ts';
 import { tasks } from './tasks.ts';
+import { attachments } from './attachments.ts';
 import { navigation } from './navigation.ts';
 import { chats } from './chats.ts';
 import { automations } from './automations.ts';
+import { boards } from './boards.ts';
+import { workflows } from './workflows.ts';
 import { workflowFlow } from './workflow-flow.ts';
 
 export const fr: Translation<typeof en> = {
@@ -22,8 +25,11 @@ export const fr: Translation<typeof en> = {
   home,
   pending,
   tasks,
+  attachments,
   navigation,
   chats,
   automations,
+  boards,
+  workflows,
   workflowFlow,
 };

@@ -24,16 +24,20 @@ export function Meetings({ now, meetings }: MeetingsProps) {
   const first = Math.max(0, Math.min(position - 2, meetings.length - SHOWN));
   const shown = meetings.slice(first, first + SHOWN);
   const hidden = meetings.length - shown.length;
-  const later = meetings.length - position - 1;
   return (
     <section className={css.meetings} aria-label={t('home.day')}>
       <ul>
         {shown.map((meeting) => (
-          <Meeting key={meeting.id} meeting={meeting} now={now} next={meeting === next} />
+          <Meeting
+            key={meeting.id}
+            meeting={meeting}
+            now={now}
+            next={meeting === next}
+            later={meetings.length - position - 1}
+          />
         ))}
       </ul>
       {hidden > 0 && <p className={css.hidden}>{t('home.moreMeetings', { count: hidden })}</p>}
-      {later > 0 && <p className={css.later}>{t('home.moreMeetings', { count: later })}</p>}
     </section>
   );
 }
@@ -42,9 +46,11 @@ interface MeetingProps {
   readonly meeting: HomeMeeting;
   readonly now: Date;
   readonly next: boolean;
+  /** How many come after the next one. */
+  readonly later: number;
 }
 
-function Meeting({ meeting: { title, startsAt, endsAt, url }, now, next }: MeetingProps) {
+function Meeting({ meeting: { title, startsAt, endsAt, url }, now, next, later }: MeetingProps) {
   const { t, date } = useTexts();
   const minutes = Math.ceil((Date.parse(startsAt) - now.getTime()) / MINUTE);
   const over = Date.parse(endsAt) <= now.getTime();
@@ -60,17 +66,16 @@ function Meeting({ meeting: { title, startsAt, endsAt, url }, now, next }: Meeti
           </span>
         )}
       </p>
-      <div>
-        <span className={css.meetingTitle} title={title}>
-          {title}
-        </span>
-        {next && url && (
-          <Button small look="filled" onClick={() => window.open(url, '_blank', 'noopener')}>
-            <Video size={14} strokeWidth={2} aria-hidden="true" />
-            {t('home.join')}
-          </Button>
-        )}
-      </div>
+      <span className={css.meetingTitle} title={title}>
+        {title}
+      </span>
+      {next && later > 0 && <span className={css.later}>{t('home.moreMeetings', { count: later })}</span>}
+      {next && url && (
+        <Button small look="filled" onClick={() => window.open(url, '_blank', 'noopener')}>
+          <Video size={14} strokeWidth={2} aria-hidden="true" />
+          {t('home.join')}
+        </Button>
+      )}
     </li>
   );
 }

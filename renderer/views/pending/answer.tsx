@@ -9,11 +9,11 @@ interface AnswerProps {
   readonly onOpen: (task: Task) => void;
 }
 
-/** Answers in the row where one click is enough, else opens the task. */
+/** Answers in the row where the title says enough to decide, else opens the task. */
 export function Answer({ task, onOpen }: AnswerProps) {
   const { t } = useTexts();
   const steps = useTaskSteps();
-  const run = (kind: 'accept_share' | 'decline_share' | 'complete') =>
+  const run = (kind: 'accept_share' | 'decline_share') =>
     void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
   if (may(task, 'accept_share')) {
     return (
@@ -30,13 +30,6 @@ export function Answer({ task, onOpen }: AnswerProps) {
           {t('tasks.decline')}
         </CloudButton>
       </>
-    );
-  }
-  if (task.attentionKind === 'review' && may(task, 'complete')) {
-    return (
-      <CloudButton small working={steps.working === 'complete'} onClick={() => run('complete')}>
-        {t('tasks.accept')}
-      </CloudButton>
     );
   }
   const label =

@@ -1,5 +1,5 @@
 import type { Texts } from '../../i18n/texts.ts';
-import { dayText, localDay } from '../../rules/days.ts';
+import { momentText } from '../../rules/days.ts';
 import type { TaskStep } from './commands.ts';
 import { may, statusGroup, type Task } from './task.ts';
 
@@ -77,7 +77,9 @@ export function taskCard(task: Task, reader: Reader): Card | null {
       return {
         tone: 'info',
         title: task.retryAt
-          ? t('tasks.cards.looksAgain', { time: moment(task.retryAt, reader) })
+          ? t('tasks.cards.looksAgain', {
+              time: momentText(new Date(task.retryAt), reader.now, reader.texts),
+            })
           : t('tasks.cards.waiting'),
         text: task.retryReason ?? null,
         steps: able('complete', t('tasks.finish')),
@@ -131,7 +133,11 @@ function openCard(task: Task, reader: Reader, finish: readonly CardStep[]): Card
   const startsAt = task.status === 'not_started' ? (task.intendedLaunchAt ?? task.scheduledFor) : null;
   const steps = [...begin, ...finish];
   if (startsAt && Date.parse(startsAt) > reader.now.getTime()) {
-    return { tone: 'info', title: t('tasks.cards.startsAt', { time: moment(startsAt, reader) }), steps };
+    return {
+      tone: 'info',
+      title: t('tasks.cards.startsAt', { time: momentText(new Date(startsAt), reader.now, reader.texts) }),
+      steps,
+    };
   }
   return steps.length > 0 ? { tone: 'plain', title: t('tasks.nextStep'), steps } : null;
 }
@@ -147,9 +153,4 @@ function doneCard({ skippedAt, skipReason, review }: Task, { texts: { t } }: Rea
     text: comment,
     steps: [],
   };
-}
-
-function moment(time: string, { now, texts }: Reader): string {
-  const date = new Date(time);
-  return `${dayText(localDay(date), now, texts)}, ${texts.date(date, 'time')}`;
 }

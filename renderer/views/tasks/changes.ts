@@ -31,8 +31,8 @@ export type Changes = { readonly [Field in TaskField]?: Change<Field> };
 interface Attempt {
   readonly field: TaskField;
   readonly value: TaskFields[TaskField];
-  /** What the member saw when they chose the new value. */
-  readonly seen: TaskFields[TaskField];
+  /** What the member saw when they chose the new value, or chose themselves just before. */
+  seen: TaskFields[TaskField];
   /** Kept while it is unknown whether the command arrived: the same one is then never carried out twice. */
   sent: { readonly commandId: string; readonly command: TaskCommand } | null;
 }
@@ -60,7 +60,8 @@ export class TaskChanges {
 
   save<Field extends TaskField>(field: Field, value: TaskFields[Field], task: Task): void {
     const seen = fieldOf(task, field);
-    if (value === seen) this.discard(field);
+    // While another value is on its way, the old one is a change too.
+    if (value === seen && this.#changes[field]?.phase !== 'saving') this.discard(field);
     else this.#try({ field, value, seen, sent: null });
   }
 
@@ -89,10 +90,10 @@ export class TaskChanges {
   }
 
   async #send(attempt: Attempt): Promise<void> {
-    const { field, value, seen } = attempt;
+    const { field, value } = attempt;
     const isCurrent = () => this.#attempts.get(field) === attempt;
     for (let conflicts = 0; isCurrent();) {
-      const task = this.#task;
+      const task = this.#task ?? (await this.#loadAnew());
       if (!task) return this.#fail(attempt, 'unavailable');
       attempt.sent ??= { commandId: crypto.randomUUID(), command: commandFor(task, field, value) };
       const { command, commandId } = attempt.sent;
@@ -100,7 +101,9 @@ export class TaskChanges {
       if (outcome.ok || outcome.fault === 'saved') {
         if (outcome.ok) this.#readings.put('tasks.load', { taskId: task.id }, outcome.value as Task);
         else await this.#readings.reload('tasks.load', { taskId: task.id });
-        if (isCurrent()) this.discard(field);
+        const next = this.#attempts.get(field);
+        if (next === attempt) this.discard(field);
+        else if (next) next.seen = value;
         return;
       }
       if (outcome.fault !== 'conflict') {
@@ -112,7 +115,7 @@ export class TaskChanges {
       const current = await this.#loadAnew();
       if (!current || conflicts === MOST_CONFLICTS) return this.#fail(attempt, 'conflict');
       // Another field was changed: both changes can stand.
-      if (fieldOf(current, field) === seen) continue;
+      if (fieldOf(current, field) === attempt.seen) continue;
       if (fieldOf(current, field) === value) this.discard(field);
       else if (isCurrent()) this.#show(field, { value, phase: 'conflict', fault: null });
       return;

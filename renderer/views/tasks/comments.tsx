@@ -1,14 +1,17 @@
 import { Paperclip, SendHorizontal } from 'lucide-react';
-import { useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
 import type { TaskCommentView } from '../../../main/ipc/product-contract/tasks/comments.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';
 import { useNow } from '../../data/now.ts';
+import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../parts/button.tsx';
 import { AgentMark, PersonMark, type PersonMarkProps } from '../../parts/marks.tsx';
-import { dayText, localDay } from '../../rules/days.ts';
+import { useToast } from '../../parts/toasts.tsx';
+import { localDay, momentText } from '../../rules/days.ts';
+import { fileSizeText } from '../../rules/files.ts';
 import { CommentOutbox, type OutgoingComment } from './comment-outbox.ts';
 import { faultText } from './commands.ts';
 import css from './comments.module.css';
@@ -33,6 +36,7 @@ export function useOutbox(taskId: string) {
 export function Comments({ taskId }: { readonly taskId: string }) {
   const { t, numbers } = useTexts();
   const { desktop } = useRuntime();
+  const toast = useToast();
   const { value, fault, reload } = useReading('tasks.comments', { taskId, page: FIRST_PAGE });
   const { outbox, outgoing } = useOutbox(taskId);
   const [earlier, setEarlier] = useState<{
@@ -44,10 +48,14 @@ export function Comments({ taskId }: { readonly taskId: string }) {
   const shown = [...new Map([...newest, ...(earlier?.items ?? [])].map((item) => [item.id, item])).values()];
 
   const readEarlier = async () => {
-    const answer = await desktop.product['tasks.comments']({ taskId, page: { ...FIRST_PAGE, cursor } });
-    if (!answer.ok || !answer.value.ok) return;
-    const { items, nextCursor } = answer.value.value;
-    setEarlier((known) => ({ items: [...(known?.items ?? []), ...items], cursor: nextCursor }));
+    const outcome = await settle(
+      desktop.product['tasks.comments']({ taskId, page: { ...FIRST_PAGE, cursor } }),
+    );
+    if (outcome.ok) {
+      const { items, nextCursor } = outcome.value;
+      // With what shows now: newer comments push the last of those off the first page.
+      setEarlier({ items: [...shown, ...items], cursor: nextCursor });
+    } else toast({ tone: 'critical', text: t('tasks.commentsFailed') });
   };
 
   return (
@@ -83,13 +91,12 @@ export function Comments({ taskId }: { readonly taskId: string }) {
 
 function Comment({ comment }: { readonly comment: TaskCommentView }) {
   const texts = useTexts();
-  const { t, date, numbers } = texts;
+  const { t, date, region } = texts;
   const now = useNow();
   const { author, kind, body, attachments, createdAt, sessionName } = comment;
   const written = new Date(createdAt);
-  const day = localDay(written);
-  const time = date(written, 'time');
-  const when = day === localDay(now) ? time : `${dayText(day, now, texts)}, ${time}`;
+  const isToday = localDay(written) === localDay(now);
+  const when = isToday ? date(written, 'time') : momentText(written, now, texts);
   return (
     <li className={css.comment}>
       {author ? <PersonMark person={author} size={24} /> : <AgentMark size={24} />}
@@ -109,7 +116,7 @@ function Comment({ comment }: { readonly comment: TaskCommentView }) {
               <li key={id}>
                 <Paperclip size={12} strokeWidth={1.75} aria-hidden="true" />
                 <span>{name}</span>
-                <span className={css.quiet}>{fileSize(byteSize, numbers)}</span>
+                <span className={css.quiet}>{fileSizeText(byteSize, region)}</span>
               </li>
             ))}
           </ul>
@@ -130,8 +137,11 @@ function Outgoing({
   const { userId, userName, userInitials } = useAccount();
   const me: PersonMarkProps['person'] = { id: userId, name: userName, initials: userInitials };
   const { id, body, fault } = comment;
+  const place = useRef<HTMLLIElement>(null);
+  // What one has just written, and what became of it, must not end below the field.
+  useEffect(() => place.current?.scrollIntoView({ block: 'nearest' }), [fault]);
   return (
-    <li className={css.comment}>
+    <li ref={place} className={css.comment}>
       <PersonMark person={me} size={24} />
       <div>
         <p className={css.head}>
@@ -165,7 +175,7 @@ export function CommentField({ task }: { readonly task: Task }) {
   };
   if (!may(task, 'comment')) return null;
   return (
-    <div className={css.write}>
+    <div className={css.write} data-dock>
       <textarea
         rows={1}
         aria-label={label}
@@ -187,15 +197,4 @@ export function CommentField({ task }: { readonly task: Task }) {
       )}
     </div>
   );
-}
-
-const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte'] as const;
-
-function fileSize(bytes: number, numbers: Intl.NumberFormat): string {
-  const power = Math.min(Math.floor(Math.log10(Math.max(bytes, 1)) / 3), UNITS.length - 1);
-  return new Intl.NumberFormat(numbers.resolvedOptions().locale, {
-    style: 'unit',
-    unit: UNITS[power] ?? 'byte',
-    maximumFractionDigits: power > 1 ? 1 : 0,
-  }).format(bytes / 1000 ** power);
 }

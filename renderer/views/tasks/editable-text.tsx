@@ -50,7 +50,10 @@ export function EditableText({
     event.currentTarget.blur();
     event.currentTarget.closest<HTMLElement>('[data-panel]')?.focus();
   };
-  if (!editable) return shown === '' ? null : <p className={classes(css.words, className)}>{shown}</p>;
+  // What was typed or could not be saved keeps its field, also when the connection goes meanwhile.
+  if (!editable && typed === null && !change) {
+    return shown === '' ? null : <p className={classes(css.words, className)}>{shown}</p>;
+  }
   return (
     <div>
       <textarea

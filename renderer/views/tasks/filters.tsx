@@ -2,8 +2,8 @@ import { ListFilter, X } from 'lucide-react';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Menu, MenuItem, MenuSection } from '../../parts/menu.tsx';
-import { PRIORITIES } from './properties.tsx';
 import type { Narrowing, Scope } from './scopes.ts';
+import { PRIORITIES } from './task.ts';
 import css from './tasks.module.css';
 
 interface FiltersProps {

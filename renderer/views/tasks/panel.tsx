@@ -1,8 +1,11 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react';
 import {
+  useLayoutEffect,
+  useRef,
   useState,
   useSyncExternalStore,
   type ComponentProps,
+  type FocusEvent,
   type KeyboardEvent,
   type ReactNode,
   type Ref,
@@ -17,7 +20,7 @@ import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { StatusIcon } from '../../parts/status.tsx';
 import { taskStatusGroup } from '../../rules/tasks.ts';
 import { TaskChanges } from './changes.ts';
-import { faultText, useTaskSteps } from './commands.ts';
+import { faultText, useTaskSteps, type TaskSteps } from './commands.ts';
 import { CommentField, Comments } from './comments.tsx';
 import { EditableText } from './editable-text.tsx';
 import css from './panel.module.css';
@@ -41,14 +44,16 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
   const { value, fault, reload } = useReading('tasks.load', { taskId });
   const settled = useDelayed(taskId, 200) === taskId;
   const steps = useTaskSteps();
-  const task = value ?? known;
+  const gone = fault === 'not_found' || fault === 'forbidden';
+  const task = gone ? undefined : (value ?? known);
+  const focus = usePanelFocus();
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     event.preventDefault();
     onClose();
   };
   return (
-    <div ref={ref} tabIndex={-1} data-panel className={css.panel} onKeyDown={onKeyDown}>
+    <div ref={ref} tabIndex={-1} data-panel className={css.panel} onKeyDown={onKeyDown} {...focus}>
       <div className={css.bar}>
         <IconButton small label={t('common.back')} className={css.back} onClick={onClose}>
           <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
@@ -61,7 +66,11 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
       </div>
       {!task ? (
         fault && fault !== 'saved' ? (
-          <Failure title={t('tasks.loadFailed')} text={faultText(t, fault)} onRetry={reload} />
+          <Failure
+            title={t('tasks.loadFailed')}
+            text={faultText(t, fault)}
+            {...(!gone && { onRetry: reload })}
+          />
         ) : (
           <SkeletonRows count={6} />
         )
@@ -72,9 +81,25 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
   );
 }
 
+/** When the control that was used has gone with its task's old state, the focus stays in the panel. */
+function usePanelFocus() {
+  const panel = useRef<HTMLElement | null>(null);
+  useLayoutEffect(() => {
+    if (document.activeElement === document.body) panel.current?.focus();
+  });
+  return {
+    onFocus: (event: FocusEvent<HTMLElement>) => {
+      panel.current = event.currentTarget;
+    },
+    onBlur: ({ relatedTarget }: FocusEvent<HTMLElement>) => {
+      if (relatedTarget && !panel.current?.contains(relatedTarget)) panel.current = null;
+    },
+  };
+}
+
 interface TaskDetailsProps {
   readonly task: Task;
-  readonly steps: ReturnType<typeof useTaskSteps>;
+  readonly steps: TaskSteps;
   readonly settled: boolean;
   readonly onOpen: (taskId: string) => void;
 }

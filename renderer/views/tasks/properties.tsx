@@ -12,14 +12,12 @@ import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { PriorityIcon } from '../../parts/status.tsx';
 import { useToast } from '../../parts/toasts.tsx';
-import { dayText, localDay } from '../../rules/days.ts';
+import { dayText, localDay, momentText } from '../../rules/days.ts';
 import { ChangeNote } from './change-note.tsx';
 import { fieldOf, type Changes, type TaskChanges, type TaskField, type TaskFields } from './changes.ts';
 import { faultText } from './commands.ts';
 import css from './panel.module.css';
-import { isOverdue, may, type Task } from './task.ts';
-
-export const PRIORITIES = ['critical', 'high', 'medium', 'low', 'very_low'] as const;
+import { PRIORITIES, isOverdue, may, type Task } from './task.ts';
 
 interface PropertiesProps {
   readonly task: Task;
@@ -46,9 +44,7 @@ export function Properties({ task, changes, pending }: PropertiesProps) {
   ];
   const day = (value: string | null) => (value === null ? t('tasks.noDate') : dayText(value, now, texts));
   const start = (value: string | null) =>
-    value === null
-      ? t('tasks.anyTime')
-      : `${dayText(localDay(new Date(value)), now, texts)}, ${texts.date(new Date(value), 'time')}`;
+    value === null ? t('tasks.anyTime') : momentText(new Date(value), now, texts);
   const row = (field: TaskField, label: string, theirs: string, children: ReactNode) => (
     <div className={css.property}>
       <dt>{label}</dt>

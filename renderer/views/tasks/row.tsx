@@ -1,4 +1,4 @@
-import { useId, type ReactNode, type Ref } from 'react';
+import { useId, useState, type ReactNode, type Ref } from 'react';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
@@ -13,6 +13,8 @@ interface TaskRowProps {
   readonly open?: boolean;
   /** Stands in the row and answers there; the rest of the row opens the task. */
   readonly action?: ReactNode;
+  /** Takes the place of the facts while the mouse is over the row; the panel has the same for the keyboard. */
+  readonly quick?: (() => ReactNode) | undefined;
   /** Keeps a column for the action, so that all rows line up. */
   readonly roomy?: boolean;
   readonly tabIndex?: number;
@@ -20,15 +22,29 @@ interface TaskRowProps {
   readonly onOpen: () => void;
 }
 
-export function TaskRow({ task, open = false, action, roomy = false, tabIndex, ref, onOpen }: TaskRowProps) {
+export function TaskRow({
+  task,
+  open = false,
+  action,
+  quick,
+  roomy = false,
+  tabIndex,
+  ref,
+  onOpen,
+}: TaskRowProps) {
   const { t } = useTexts();
   const id = useId();
   const workflow = `${id}workflow`;
   const due = `${id}due`;
   const group = statusGroup(task);
+  const [hovered, setHovered] = useState(false);
+  const steps = hovered && quick?.();
   return (
     <div
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
       className={classes(
+        steps && css.quick,
         css.row,
         open && css.open,
         roomy && css.roomy,
@@ -47,7 +63,10 @@ export function TaskRow({ task, open = false, action, roomy = false, tabIndex, r
         onClick={onOpen}
       >
         <span className={css.icon}>
-          <StatusIcon status={group} label={t(`tasks.groups.${group}`)} />
+          <StatusIcon
+            status={group}
+            label={t(task.status === 'cancelled' ? 'tasks.cancelled' : `tasks.groups.${group}`)}
+          />
         </span>
         <span className={css.title} title={task.title}>
           {task.title}
@@ -56,7 +75,7 @@ export function TaskRow({ task, open = false, action, roomy = false, tabIndex, r
       <span id={workflow} className={css.workflow} title={task.workflowTitle ?? undefined}>
         {task.workflowTitle}
       </span>
-      {(action || roomy) && <span className={css.action}>{action}</span>}
+      {(action || steps || roomy) && <span className={css.action}>{steps || action}</span>}
       <span className={css.priority}>
         <PriorityIcon priority={task.priority} label={t(`tasks.priorities.${task.priority}`)} />
       </span>

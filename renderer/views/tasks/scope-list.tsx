@@ -8,6 +8,7 @@ import { localDay } from '../../rules/days.ts';
 import { faultText } from './commands.ts';
 import { TaskList, type TaskListHandle } from './list.tsx';
 import { isNarrowed, sectionQueries, taskGroups, type Narrowing, type Scope } from './scopes.ts';
+import { QuickSteps, canBeQuick } from './quick-steps.tsx';
 import { useTaskSections } from './sections.ts';
 import type { useTaskPanel } from './use-task-panel.tsx';
 
@@ -72,6 +73,7 @@ export function ScopeList({ scope, narrowing, list, panel, onClear, onNew }: Sco
       onOpen={panel.open}
       onEnter={panel.enter}
       onEscape={panel.close}
+      quick={(task) => canBeQuick(task) && <QuickSteps task={task} />}
     />
   );
 }

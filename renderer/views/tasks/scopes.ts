@@ -1,6 +1,6 @@
 import type { TaskListFilters } from '../../../main/ipc/product-contract/tasks/queries.ts';
 import type { StatusGroup } from '../../parts/status.tsx';
-import type { TaskGroup } from './list.tsx';
+import type { TaskGroup } from './list-items.ts';
 import type { SectionQuery, SectionState } from './sections.ts';
 import { statusGroup, type Task } from './task.ts';
 

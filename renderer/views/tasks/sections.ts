@@ -6,6 +6,9 @@ import type { Fault } from '../../data/outcome.ts';
 import type { Readings } from '../../data/readings.ts';
 import type { Task } from './task.ts';
 
+/** Whoever reads on wants to see much; the first page is there to answer at once. */
+const LATER_PAGE = 100;
+
 /** One part of a list, read page by page. */
 export interface SectionQuery {
   readonly id: string;
@@ -96,7 +99,7 @@ export class TaskSections {
     let loading = false;
     let fault: SectionState['fault'] = null;
     for (let page = 0; page < this.#pagesOf(id); page += 1) {
-      const request: TaskListQuery = { ...query, cursor };
+      const request: TaskListQuery = { ...query, cursor, limit: page === 0 ? query.limit : LATER_PAGE };
       const key = JSON.stringify(request);
       wanted.add(key);
       if (!this.#watched.has(key)) {

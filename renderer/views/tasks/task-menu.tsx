@@ -1,13 +1,4 @@
-import {
-  Archive,
-  ArchiveRestore,
-  ArrowDownToLine,
-  ArrowUpToLine,
-  CircleX,
-  Ellipsis,
-  RotateCcw,
-  Undo2,
-} from 'lucide-react';
+import { Archive, ArrowDownToLine, ArrowUpToLine, CircleX, Ellipsis, RotateCcw, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import type { CascadeReopenPreview } from '../../../main/ipc/product-contract/tasks/commands.ts';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
@@ -88,15 +79,6 @@ export function TaskMenu({ task, steps }: { readonly task: Task; readonly steps:
               {t('tasks.reopen')}
             </MenuItem>
           )
-        )}
-        {may(task, 'restore') && (
-          <MenuItem
-            icon={ArchiveRestore}
-            off={offline}
-            onSelect={() => void steps.runAndTell({ kind: 'restore', ...target })}
-          >
-            {t('tasks.restore')}
-          </MenuItem>
         )}
         {(may(task, 'archive') || may(task, 'cancel')) && <MenuLine />}
         {may(task, 'archive') && (

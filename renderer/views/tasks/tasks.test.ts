@@ -64,6 +64,24 @@ test('changes made in one go are saved one after the other, each on top of the l
   expect(parts.state.task).toMatchObject({ title: 'Order lids', priority: 'high', revision: 3 });
 });
 
+test('the value of before can be chosen again while another is on its way', async () => {
+  const parts = cloud();
+  const changes = await openTask(parts);
+  const arrival = Promise.withResolvers<void>();
+  const execute = parts.execute.getMockImplementation()!;
+  parts.execute.mockImplementationOnce(async (...input) => {
+    const answered = await execute(...input);
+    await arrival.promise;
+    return answered;
+  });
+  changes.save('title', 'Order lids', TASK);
+  await vi.waitFor(() => expect(parts.state.task.title).toBe('Order lids'));
+  changes.save('title', TASK.title, TASK);
+  arrival.resolve();
+  await vi.waitFor(() => expect(changes.get()).toEqual({}));
+  expect(parts.state.task.title).toBe(TASK.title);
+});
+
 test('a change that may have arrived is sent again as the same command', async () => {
   const parts = cloud();
   const changes = await openTask(parts);

@@ -1,0 +1,17 @@
+const MOST_FRAMES = 30;
+
+let wanted: object | null = null;
+
+/** Focuses something that is only being drawn, such as a row that has just been scrolled to. The last wish counts. */
+export function focusSoon(find: () => HTMLElement | null | undefined): void {
+  const wish = {};
+  wanted = wish;
+  const attempt = (frame: number) => {
+    if (wanted !== wish) return;
+    const element = find();
+    element?.focus({ preventScroll: true });
+    if ((element && document.activeElement === element) || frame === MOST_FRAMES) return;
+    requestAnimationFrame(() => attempt(frame + 1));
+  };
+  attempt(0);
+}

@@ -1,0 +1,162 @@
+import { Plus } from 'lucide-react';
+import { useId, useImperativeHandle, useMemo, type ComponentProps, type Ref } from 'react';
+import { Virtualizer } from 'virtua';
+import { usePages } from '../../data/pages.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { IconButton, LinkButton } from '../../parts/button.tsx';
+import { classes } from '../../parts/classes.ts';
+import { ReadOn } from '../../parts/read-on.tsx';
+import { StageIcon } from '../../parts/stage.tsx';
+import { useVirtualFocus } from '../../parts/virtual-focus.ts';
+import { stageLook } from '../../rules/board.ts';
+import type { BoardShape } from './board.tsx';
+import css from './board.module.css';
+import { BoardCard } from './card.tsx';
+import { cardsInStage, type Moves } from './moves.ts';
+import { newItemText } from './names.ts';
+import { CARDS, type BoardFilter } from './requests.ts';
+
+export interface ColumnHandle {
+  /** The card at a place, or the nearest one; false for an empty stage. */
+  readonly focusAt: (index: number) => boolean;
+  readonly focusCard: (workflowId: string) => boolean;
+}
+
+/** Counts say "more" with one above this. */
+const MOST_COUNTED = 50;
+
+interface ColumnProps extends Pick<ComponentProps<typeof BoardCard>, 'onOpen' | 'onMove' | 'onGrab'> {
+  readonly board: BoardShape;
+  readonly stage: BoardShape['states'][number];
+  readonly filter: BoardFilter;
+  readonly moves: Moves;
+  /** The one that a narrow window shows. */
+  readonly current: boolean;
+  readonly openId: string | undefined;
+  /** Starts an item; only the first stage offers it. */
+  readonly onNew: (() => void) | undefined;
+  readonly ref: Ref<ColumnHandle>;
+}
+
+/** One stage. Only the cards in sight are drawn, and further ones are read when their place comes into sight. */
+export function Column({
+  board,
+  stage,
+  filter,
+  moves,
+  current,
+  openId,
+  onNew,
+  ref,
+  ...actions
+}: ColumnProps) {
+  const texts = useTexts();
+  const { t } = texts;
+  const id = useId();
+  const { items, more, first, fault, readMore } = usePages(CARDS, { ...filter, stateId: stage.id });
+  const cards = cardsInStage(stage.id, items, moves);
+  const ids = useMemo(() => cards.map(({ workflowId }) => workflowId), [cards]);
+  const { list, virtual, active, focusAt, onFocus } = useVirtualFocus(ids);
+  useImperativeHandle(
+    ref,
+    () => ({
+      focusAt,
+      focusCard: (workflowId) => ids.includes(workflowId) && focusAt(ids.indexOf(workflowId)),
+    }),
+    [ids, focusAt],
+  );
+
+  const isUnused = Object.values(board.counts).every((count) => count === 0) && moves.size === 0;
+  const showsAdding = onNew && isUnused && filter.search === '' && !filter.mine;
+  return (
+    <section
+      aria-labelledby={id}
+      data-stage={stage.id}
+      className={classes(css.column, current && css.current)}
+    >
+      <header className={css.stage}>
+        <StageIcon look={stageLook(stage, board)} />
+        <h2 id={id} title={stage.name}>
+          {stage.name}
+        </h2>
+        <Count
+          counted={filter.mine ? null : (board.counts[stage.id] ?? null)}
+          listed={cards.length}
+          more={more}
+        />
+        {onNew && (
+          <IconButton small label={newItemText(texts, board.entity.name)} onClick={onNew}>
+            <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+        )}
+      </header>
+      <div ref={list} className={css.cards} onFocus={onFocus}>
+        {first && cards.length === 0 ? (
+          fault ? (
+            <p className={css.note} role="alert">
+              {t('boards.cardsFailed')} <LinkButton onClick={readMore}>{t('common.retry')}</LinkButton>
+            </p>
+          ) : (
+            <CardSkeletons />
+          )
+        ) : (
+          <Virtualizer ref={virtual} as="ul" item="li" itemSize={126} keepMounted={[active]}>
+            {cards.map((card, index) => (
+              <div key={card.workflowId} data-key={card.workflowId} data-place={index} className={css.slot}>
+                <BoardCard
+                  {...actions}
+                  card={card}
+                  board={board}
+                  stateId={stage.id}
+                  open={card.workflowId === openId}
+                  moving={moves.has(card.workflowId)}
+                  tabIndex={index === active ? 0 : -1}
+                />
+              </div>
+            ))}
+          </Virtualizer>
+        )}
+        {more && !first && (
+          <ReadOn failed={fault !== null} text={t('boards.cardsFailed')} onMore={readMore} />
+        )}
+        {showsAdding && (
+          <button type="button" className={css.add} onClick={onNew}>
+            <Plus size={14} strokeWidth={2} aria-hidden="true" />
+            {t('boards.addFirst')}
+          </button>
+        )}
+      </div>
+    </section>
+  );
+}
+
+interface CountProps {
+  /** By the board; it has no figure for the member's own items. */
+  readonly counted: number | null;
+  readonly listed: number;
+  readonly more: boolean;
+}
+
+function Count({ counted, listed, more }: CountProps) {
+  const { numbers } = useTexts();
+  const isWhole = !more || (counted !== null && counted <= MOST_COUNTED);
+  const count = more ? Math.max(listed, Math.min(counted ?? 0, MOST_COUNTED)) : listed;
+  return (
+    <span className={css.count}>
+      {numbers.format(count)}
+      {!isWhole && '+'}
+    </span>
+  );
+}
+
+function CardSkeletons() {
+  const { t } = useTexts();
+  return (
+    <div role="status" className={css.skeletons}>
+      <span className="visually-hidden">{t('common.loading')}</span>
+      {[0, 1, 2].map((index) => (
+        <div key={index} aria-hidden="true" className={css.skeleton} />
+      ))}
+    </div>
+  );
+}

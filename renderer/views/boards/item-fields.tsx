@@ -1,0 +1,60 @@
+import { useId, useSyncExternalStore } from 'react';
+import type { WorkflowBoardContext } from '../../../main/contracts/boards/responses.ts';
+import { useIsOffline, useRuntime } from '../../data/context.tsx';
+import { useKept } from '../../data/kept.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { LinkButton } from '../../parts/button.tsx';
+import { boardFaultText } from './faults.ts';
+import { ItemChanges } from './item-changes.ts';
+import css from './item.module.css';
+import { ValueField } from './value-field.tsx';
+import { valueText } from './values.ts';
+
+/** What is known of an item. Each value is saved by itself, as soon as its field is left. */
+export function ItemFields({ item }: { readonly item: WorkflowBoardContext }) {
+  const texts = useTexts();
+  const { t } = texts;
+  const id = useId();
+  const { desktop, readings } = useRuntime();
+  const { workflowId } = item;
+  const changes = useKept(`item:${workflowId}`, () => new ItemChanges(workflowId, desktop.product, readings));
+  const pending = useSyncExternalStore(changes.subscribe, changes.get);
+  const editable = !useIsOffline() && item.editable;
+  return (
+    <dl className={css.fields}>
+      {item.definition.entity.fields.map((field) => {
+        const change = pending[field.id];
+        const value = change ? change.value : item.data[field.id];
+        return (
+          <div key={field.id}>
+            <dt>
+              <label htmlFor={id + field.id}>{field.name}</label>
+            </dt>
+            <dd>
+              {editable ? (
+                <ValueField
+                  inPanel
+                  field={field}
+                  id={id + field.id}
+                  value={value}
+                  onChange={(next) => changes.save(field.id, next)}
+                />
+              ) : (
+                <span className={css.value}>{valueText(value, field, texts) || t('boards.noValue')}</span>
+              )}
+              {change?.fault && (
+                <p role="alert" className={css.fault}>
+                  {boardFaultText(t, change.fault)}
+                  <LinkButton onClick={() => changes.save(field.id, change.value)}>
+                    {t('common.retry')}
+                  </LinkButton>
+                  <LinkButton onClick={() => changes.discard(field.id)}>{t('boards.discard')}</LinkButton>
+                </p>
+              )}
+            </dd>
+          </div>
+        );
+      })}
+    </dl>
+  );
+}

@@ -1,0 +1,169 @@
+import { ChevronLeft, X } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import type { WorkflowBoardContext } from '../../../main/contracts/boards/responses.ts';
+import { useAccount } from '../../app/account.tsx';
+import { useReading } from '../../data/context.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, IconButton } from '../../parts/button.tsx';
+import { classes } from '../../parts/classes.ts';
+import { Pill, StatusIcon } from '../../parts/status.tsx';
+import { StageIcon } from '../../parts/stage.tsx';
+import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import { stageLook } from '../../rules/board.ts';
+import { StepList } from '../workflows/step-list.tsx';
+import { nextStep, stepGroup, type Step, type Workflow } from '../workflows/steps.ts';
+import { WorkflowMenu } from '../workflows/workflow-menu.tsx';
+import { boardFaultText } from './faults.ts';
+import { ItemHistory } from './history.tsx';
+import { ItemFields } from './item-fields.tsx';
+import css from './item.module.css';
+import { ItemNote } from './note.tsx';
+import { itemRequest, type Card } from './requests.ts';
+
+interface ItemPanelProps {
+  readonly workflowId: string;
+  /** What the board has of the item, shown until all of it has been read. */
+  readonly known: Card | undefined;
+  readonly onTask: (taskId: string) => void;
+  readonly onClose: () => void;
+}
+
+/** Everything about one item of a board. */
+export function ItemPanel({ workflowId, known, onTask, onClose }: ItemPanelProps) {
+  const { t } = useTexts();
+  const board = useReading('workflowBoards.request', itemRequest(workflowId));
+  const work = useReading('workflows.load', { workflowId });
+  const item = board.value?.context;
+  const workflow = work.value;
+  const fault = board.fault ?? work.fault;
+  return (
+    <div className={css.item}>
+      <div className={css.bar}>
+        <IconButton small label={t('common.back')} className={css.back} onClick={onClose}>
+          <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+        <p>{(item?.definition.entity ?? known?.entity)?.name}</p>
+        {workflow && <WorkflowMenu workflow={workflow} />}
+        <IconButton small label={t('common.close')} className={css.close} onClick={onClose}>
+          <X size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+      </div>
+      <h2 className={css.title}>{workflow?.title ?? known?.title}</h2>
+      {item && workflow ? (
+        <ItemDetails item={item} workflow={workflow} onTask={onTask} />
+      ) : fault && fault !== 'saved' ? (
+        <Failure
+          title={t('boards.itemFailed')}
+          text={boardFaultText(t, fault)}
+          onRetry={() => {
+            board.reload();
+            work.reload();
+          }}
+        />
+      ) : (
+        <SkeletonRows count={6} />
+      )}
+    </div>
+  );
+}
+
+interface ItemDetailsProps {
+  readonly item: WorkflowBoardContext;
+  readonly workflow: Workflow;
+  readonly onTask: (taskId: string) => void;
+}
+
+function ItemDetails({ item, workflow, onTask }: ItemDetailsProps) {
+  const { t } = useTexts();
+  const { definition, stateId, taskIds } = item;
+  const stage = definition.states.find(({ id }) => id === stateId);
+  const next = workflow.completedAt || workflow.archivedAt ? null : nextStep(workflow);
+  const nodes = new Map(workflow.nodes.map((node) => [node.id, node]));
+  const stages = definition.states.map((state) => ({
+    state,
+    steps: definition.nodes.flatMap((node): readonly Step[] => {
+      const step = node.stateId === state.id ? nodes.get(taskIds[node.id] ?? '') : undefined;
+      return step ? [step] : [];
+    }),
+  }));
+  return (
+    <>
+      <p className={css.stage}>
+        {stage && (
+          <>
+            <StageIcon look={stageLook(stage, definition)} />
+            {stage.name}
+          </>
+        )}
+        {workflow.archivedAt ? (
+          <Pill>{t('workflows.archived')}</Pill>
+        ) : (
+          workflow.completedAt && <Pill tone="success">{t('boards.finished')}</Pill>
+        )}
+      </p>
+      {next && <NextStep step={next} onOpen={() => onTask(next.id)} />}
+      <ItemFields item={item} />
+      <Section label={t('workflows.tasks')}>
+        {stages.map(
+          ({ state, steps }) =>
+            steps.length > 0 && (
+              <div key={state.id} className={css.group}>
+                <h4>{state.name}</h4>
+                <StepList steps={steps} onOpen={onTask} />
+              </div>
+            ),
+        )}
+      </Section>
+      <Section label={t('boards.note')}>
+        <ItemNote workflowId={workflow.id} />
+      </Section>
+      <LateSection label={t('boards.history')}>
+        <ItemHistory workflowId={workflow.id} />
+      </LateSection>
+    </>
+  );
+}
+
+function NextStep({ step, onOpen }: { readonly step: Step; readonly onOpen: () => void }) {
+  const { t } = useTexts();
+  const { userId } = useAccount();
+  const group = stepGroup(step);
+  const person = step.attentionKind === 'review' ? (step.reviewer ?? step.owner) : step.owner;
+  const mine = person.id === userId;
+  const label = t(`tasks.groups.${group}`);
+  return (
+    <section
+      aria-label={t('tasks.nextStep')}
+      className={classes(css.next, group === 'needs_someone' && mine && css.waiting)}
+    >
+      <StatusIcon status={group} label={label} />
+      <div>
+        <h3>{step.title}</h3>
+        <p>{mine ? label : t('boards.with', { state: label, name: person.name })}</p>
+      </div>
+      <Button small look={mine ? 'filled' : 'outlined'} onClick={onOpen}>
+        {t('boards.openTask')}
+      </Button>
+    </section>
+  );
+}
+
+function Section({ label, children }: { readonly label: string; readonly children: ReactNode }) {
+  return (
+    <section className={css.section}>
+      <h3>{label}</h3>
+      {children}
+    </section>
+  );
+}
+
+/** Asks for its content only once somebody wants to see it. */
+function LateSection({ label, children }: { readonly label: string; readonly children: ReactNode }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <details className={css.section} onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
+      <summary>{label}</summary>
+      {open && children}
+    </details>
+  );
+}

@@ -1,0 +1,163 @@
+import { Plus, Users } from 'lucide-react';
+import { useState } from 'react';
+import { OfflineNotice } from '../../app/offline.tsx';
+import { useNavigation } from '../../app/route.tsx';
+import { useIsOffline } from '../../data/context.tsx';
+import { useDelayed } from '../../data/delayed.ts';
+import { useKeptState } from '../../data/kept.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, IconButton } from '../../parts/button.tsx';
+import { Switcher } from '../../parts/choices.tsx';
+import { Drawer } from '../../parts/drawer.tsx';
+import { SearchField } from '../../parts/field.tsx';
+import { focusSoon } from '../../parts/focus.ts';
+import { ViewFrame } from '../../parts/frame.tsx';
+import { Select } from '../../parts/menu.tsx';
+import { EntityIcon } from '../../parts/stage.tsx';
+import { Empty, Failure } from '../../parts/states.tsx';
+import { TaskPanel } from '../tasks/panel.tsx';
+import { Board, ColumnSkeletons } from './board.tsx';
+import css from './board.module.css';
+import { useBoardChoices } from './choices.ts';
+import { boardFaultText } from './faults.ts';
+import { ItemPanel } from './item.tsx';
+import { BoardMembers } from './members.tsx';
+import { newItemText } from './names.ts';
+import { NewItem } from './new-item.tsx';
+import type { Card } from './requests.ts';
+
+/** The items of one workflow, stage by stage. */
+export default function Monitor() {
+  const texts = useTexts();
+  const { t } = texts;
+  const { route, go } = useNavigation();
+  const offline = useIsOffline();
+  const { choices, read, fault, reload } = useBoardChoices();
+  const [chosen, choose] = useKeptState<string | null>('monitor-board', () => null);
+  const [mine, setMine] = useKeptState('monitor-mine', () => false);
+  const [typed, setTyped] = useState('');
+  const search = useDelayed(typed.trim(), 200);
+  const [layer, setLayer] = useState<'new' | 'members' | null>(null);
+  const [known, setKnown] = useState<Card>();
+  const board = choices.find(({ branchId }) => branchId === chosen) ?? choices[0];
+  const { workflowId, taskId } = route;
+  const newItem = newItemText(texts, board?.entity);
+
+  const close = () => {
+    go({ view: 'monitor' });
+    focusSoon(() => document.querySelector<HTMLElement>(`[data-card="${workflowId}"] [data-row]`));
+  };
+  return (
+    <ViewFrame
+      title={t('navigation.monitor')}
+      beside={
+        board && (
+          <div className={css.chosen}>
+            <Select
+              look="quiet"
+              label={t('boards.board')}
+              value={board.branchId}
+              options={choices.map(({ branchId, title, icon }) => ({
+                value: branchId,
+                label: title,
+                icon: <EntityIcon icon={icon} />,
+              }))}
+              onChange={(branchId) => {
+                choose(branchId);
+                setTyped('');
+                go({ view: 'monitor' });
+              }}
+            />
+          </div>
+        )
+      }
+      actions={
+        board && (
+          <>
+            <Switcher
+              label={t('boards.whose')}
+              value={mine ? 'mine' : 'all'}
+              options={[
+                { value: 'all', label: t('boards.all') },
+                { value: 'mine', label: t('boards.mine') },
+              ]}
+              onChange={(value) => setMine(value === 'mine')}
+            />
+            <SearchField
+              label={t('boards.search')}
+              className={css.search}
+              maxLength={240}
+              value={typed}
+              onChange={(event) => setTyped(event.currentTarget.value)}
+            />
+            {board.used && (
+              <IconButton
+                small
+                look="outlined"
+                label={t('boards.members')}
+                onClick={() => setLayer('members')}
+              >
+                <Users size={14} strokeWidth={1.75} aria-hidden="true" />
+              </IconButton>
+            )}
+            <Button small off={offline} aria-label={newItem} onClick={() => setLayer('new')}>
+              <Plus size={14} strokeWidth={2} aria-hidden="true" />
+              <span className={css.words}>{newItem}</span>
+            </Button>
+          </>
+        )
+      }
+      strip={<OfflineNotice />}
+    >
+      {board ? (
+        <div className={css.view}>
+          <Board
+            key={board.branchId}
+            filter={{ branchId: board.branchId, search, mine }}
+            openId={workflowId}
+            onOpen={(card) => {
+              setKnown(card);
+              go({ view: 'monitor', workflowId: card.workflowId });
+            }}
+            onNew={() => setLayer('new')}
+          />
+          {workflowId !== undefined && (
+            <Drawer content={taskId ?? workflowId} label={known?.title ?? t('boards.item')} onClose={close}>
+              {taskId === undefined ? (
+                <ItemPanel
+                  key={workflowId}
+                  workflowId={workflowId}
+                  known={known?.workflowId === workflowId ? known : undefined}
+                  onTask={(id) => go({ view: 'monitor', workflowId, taskId: id })}
+                  onClose={close}
+                />
+              ) : (
+                <TaskPanel
+                  taskId={taskId}
+                  onOpen={(id) => go({ view: 'monitor', workflowId, taskId: id })}
+                  onClose={() => go({ view: 'monitor', workflowId })}
+                />
+              )}
+            </Drawer>
+          )}
+        </div>
+      ) : fault ? (
+        <Failure title={t('boards.boardsFailed')} text={boardFaultText(t, fault)} onRetry={reload} />
+      ) : read ? (
+        <Empty title={t('boards.empty')} text={t('boards.emptyText')} />
+      ) : (
+        <ColumnSkeletons />
+      )}
+      {layer === 'new' && board && (
+        <NewItem
+          branchId={board.branchId}
+          onCreated={(id) => go({ view: 'monitor', workflowId: id })}
+          onClose={() => setLayer(null)}
+        />
+      )}
+      {layer === 'members' && board && (
+        <BoardMembers branchId={board.branchId} onClose={() => setLayer(null)} />
+      )}
+    </ViewFrame>
+  );
+}

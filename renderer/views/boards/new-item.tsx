@@ -1,0 +1,234 @@
+import { useId, useState, type FormEvent } from 'react';
+import type { WorkflowEntityData } from '../../../main/contracts/boards/definition.ts';
+import { templateVariables } from '../../../main/ipc/product-contract/templates/variables.ts';
+import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
+import { useKeptState } from '../../data/kept.tsx';
+import { settle, type Fault } from '../../data/outcome.ts';
+import type { ValueOf } from '../../data/readings.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { TextField } from '../../parts/field.tsx';
+import { Select } from '../../parts/menu.tsx';
+import { SkeletonRows } from '../../parts/states.tsx';
+import { useToast } from '../../parts/toasts.tsx';
+import { boardFaultText } from './faults.ts';
+import css from './fields.module.css';
+import { newItemText } from './names.ts';
+import { boardRequest } from './requests.ts';
+import { ValueField } from './value-field.tsx';
+import { missingFields, type Field } from './values.ts';
+
+interface Draft {
+  /** The identity of this item until it exists: sent twice, it is started once. */
+  readonly id: string;
+  readonly title: string;
+  readonly data: WorkflowEntityData;
+  readonly variables: Readonly<Record<string, string>>;
+  readonly projectId: string | null;
+}
+
+const emptyDraft = (): Draft => ({
+  id: crypto.randomUUID(),
+  title: '',
+  data: {},
+  variables: {},
+  projectId: null,
+});
+
+interface NewItemProps {
+  readonly branchId: string;
+  readonly onCreated: (workflowId: string) => void;
+  readonly onClose: () => void;
+}
+
+/** Asks for what an item needs to begin. */
+export function NewItem({ branchId, onCreated, onClose }: NewItemProps) {
+  const texts = useTexts();
+  const { t } = texts;
+  const template = useReading('library.workflowTemplate.load', { branchId });
+  // Items that start now get the fields that the template has now.
+  const used = useReading('workflowBoards.request', {
+    ...boardRequest({ branchId, search: '', mine: false }),
+    includeEntityDefinition: true,
+  });
+  const unused = useReading('workflowBoards.request', { action: 'template.status', branchId });
+  const projects = useReading('projects.list', {});
+  const running = useReading('workflows.list', { lifecycle: 'active', page: { cursor: null, limit: 100 } });
+  const entity = used.value?.pipeline?.definition.entity ?? unused.value?.boardCompatibility?.entity;
+  const writable = (projects.value ?? []).filter(({ role }) => role !== 'viewer');
+  const neighbour = running.value?.items.find(({ id }) => id === used.value?.pipeline?.workflowId);
+  const fault = template.fault ?? (entity ? null : unused.fault);
+  const ready = template.value && entity && used.value && (projects.value ?? projects.fault);
+  return (
+    <Dialog title={newItemText(texts, entity?.name)} width={520} onClose={onClose}>
+      {ready ? (
+        <ItemForm
+          template={template.value}
+          fields={entity.fields}
+          projects={writable}
+          usualProject={neighbour?.projectId ?? writable[0]?.id ?? null}
+          onCreated={onCreated}
+          onClose={onClose}
+        />
+      ) : fault ? (
+        <>
+          <DialogText>{boardFaultText(t, fault)}</DialogText>
+          <DialogActions>
+            <Button onClick={onClose}>{t('common.close')}</Button>
+            <Button
+              look="filled"
+              onClick={() => {
+                template.reload();
+                unused.reload();
+              }}
+            >
+              {t('common.retry')}
+            </Button>
+          </DialogActions>
+        </>
+      ) : (
+        <SkeletonRows count={4} />
+      )}
+    </Dialog>
+  );
+}
+
+interface ItemFormProps extends Omit<NewItemProps, 'branchId'> {
+  readonly template: ValueOf<'library.workflowTemplate.load'>;
+  readonly fields: readonly Field[];
+  readonly projects: ValueOf<'projects.list'>;
+  readonly usualProject: string | null;
+}
+
+function ItemForm({ template, fields, projects, usualProject, onCreated, onClose }: ItemFormProps) {
+  const { t } = useTexts();
+  const { desktop, readings } = useRuntime();
+  const toast = useToast();
+  const offline = useIsOffline();
+  const id = useId();
+  const { templateId, branchId, revision, contentHash } = template;
+  const [draft, setDraft] = useKeptState(`new-item:${branchId}`, emptyDraft);
+  const [sent, setSent] = useState(false);
+  const [working, setWorking] = useState(false);
+  const [fault, setFault] = useState<Fault | null>(null);
+  const change = (changed: Partial<Draft>) => setDraft({ ...draft, ...changed });
+  const variables = templateVariables(
+    ...template.nodes.flatMap(({ title, description, instructions }) => [title, description, instructions]),
+  );
+  // A switch that nobody touched says no.
+  const switches = fields.filter(({ type, required }) => required && type === 'boolean');
+  const data = { ...Object.fromEntries(switches.map((field) => [field.id, false])), ...draft.data };
+  const missing = new Set(missingFields(fields, data).map((field) => field.id));
+  const missingVariables = variables.filter((variable) => !draft.variables[variable.id]?.trim());
+  const projectId = draft.projectId ?? usualProject;
+
+  const start = async (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault();
+    if (working || offline) return;
+    setSent(true);
+    const form = event.currentTarget;
+    if (draft.title.trim() === '' || missing.size + missingVariables.length > 0 || firstFault(form)) {
+      requestAnimationFrame(() => firstFault(form)?.focus());
+      return;
+    }
+    setWorking(true);
+    const outcome = await settle(
+      desktop.product['workflowBoards.request'](
+        {
+          action: 'launch',
+          templateId,
+          expectedRevision: revision,
+          expectedContentHash: contentHash,
+          title: draft.title.trim(),
+          data: Object.fromEntries(Object.entries(data).filter(([, value]) => value !== null)),
+          variables: draft.variables,
+          ...(projectId !== null && { projectId }),
+        },
+        draft.id,
+      ),
+    );
+    setWorking(false);
+    if (!outcome.ok && outcome.fault !== 'saved') {
+      setFault(outcome.fault);
+      // The template may have changed since the form was opened.
+      if (outcome.fault === 'conflict') void readings.reload('library.workflowTemplate.load', { branchId });
+      return;
+    }
+    setDraft(emptyDraft());
+    onClose();
+    void readings.reloadAll('workflowBoards.request');
+    const { context, identity } = outcome.ok ? outcome.value : { context: null };
+    if (identity?.matchedExisting) toast({ tone: 'info', text: t('boards.alreadyThere') });
+    if (context) onCreated(context.workflowId);
+  };
+
+  return (
+    <form className={css.form} noValidate onSubmit={(event) => void start(event)}>
+      <TextField
+        autoFocus
+        required
+        label={t('boards.title')}
+        maxLength={240}
+        value={draft.title}
+        fault={sent && draft.title.trim() === '' ? t('boards.needed') : null}
+        onChange={(event) => change({ title: event.currentTarget.value })}
+      />
+      {fields.map((field) => (
+        <div key={field.id} className={css.field}>
+          <label htmlFor={id + field.id}>
+            {field.required ? field.name : t('boards.optional', { field: field.name })}
+          </label>
+          <ValueField
+            field={field}
+            id={id + field.id}
+            value={data[field.id]}
+            missing={sent && missing.has(field.id)}
+            onChange={(value) => change({ data: { ...draft.data, [field.id]: value } })}
+          />
+        </div>
+      ))}
+      {variables.map((variable) => (
+        <TextField
+          key={variable.id}
+          required
+          label={variable.label}
+          maxLength={32_768}
+          value={draft.variables[variable.id] ?? ''}
+          fault={sent && missingVariables.includes(variable) ? t('boards.needed') : null}
+          onChange={(event) =>
+            change({ variables: { ...draft.variables, [variable.id]: event.currentTarget.value } })
+          }
+        />
+      ))}
+      {projects.length > 1 && projectId !== null && (
+        <div className={css.field}>
+          <label>{t('boards.project')}</label>
+          <Select
+            label={t('boards.project')}
+            value={projectId}
+            options={projects.map((project) => ({ value: project.id, label: project.name }))}
+            onChange={(chosen) => change({ projectId: chosen })}
+          />
+        </div>
+      )}
+      {fault && (
+        <p role="alert" className={css.fault}>
+          {boardFaultText(t, fault)}
+        </p>
+      )}
+      <DialogActions>
+        <Button look="quiet" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button type="submit" look="filled" off={offline} working={working}>
+          {t('boards.start')}
+        </Button>
+      </DialogActions>
+    </form>
+  );
+}
+
+function firstFault(form: HTMLFormElement): HTMLElement | null {
+  return form.querySelector<HTMLElement>('[aria-invalid="true"]');
+}

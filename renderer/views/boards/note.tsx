@@ -1,0 +1,49 @@
+import { useState } from 'react';
+import { MAX_ITEM_NOTE_LENGTH } from '../../../main/ipc/product-contract/member/item-notes.ts';
+import { useAccount } from '../../app/account.tsx';
+import { useReading, useRuntime } from '../../data/context.tsx';
+import { settle } from '../../data/outcome.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { LinkButton } from '../../parts/button.tsx';
+import css from './item.module.css';
+
+/** A text beside an item that only the member sees. It is saved when the field is left. */
+export function ItemNote({ workflowId }: { readonly workflowId: string }) {
+  const { t } = useTexts();
+  const { desktop, readings } = useRuntime();
+  const { userId, organizationId } = useAccount();
+  const scope = { userId, organizationId };
+  const request = { scope, workflowIds: [workflowId] };
+  const { value: notes } = useReading('itemNotes.load', request);
+  const [typed, setTyped] = useState<string | null>(null);
+  const [failed, setFailed] = useState(false);
+  if (!notes) return null;
+  const note = notes[workflowId] ?? '';
+  const keep = async () => {
+    if (typed === null || typed === note) return;
+    const outcome = await settle(desktop.product['itemNotes.save']({ scope, workflowId, text: typed }));
+    setFailed(!outcome.ok);
+    if (!outcome.ok) return;
+    readings.put('itemNotes.load', request, typed.trim() === '' ? {} : { [workflowId]: typed });
+    setTyped((current) => (current === typed ? null : current));
+  };
+  return (
+    <>
+      <textarea
+        rows={2}
+        aria-label={t('boards.note')}
+        placeholder={t('boards.notePlaceholder')}
+        maxLength={MAX_ITEM_NOTE_LENGTH}
+        value={typed ?? note}
+        className={css.note}
+        onChange={(event) => setTyped(event.currentTarget.value)}
+        onBlur={() => void keep()}
+      />
+      {failed && (
+        <p role="alert" className={css.fault}>
+          {t('boards.noteFailed')} <LinkButton onClick={() => void keep()}>{t('common.retry')}</LinkButton>
+        </p>
+      )}
+    </>
+  );
+}

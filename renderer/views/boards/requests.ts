@@ -1,0 +1,51 @@
+import type { WorkflowPipelinePageCard } from '../../../main/contracts/boards/cards.ts';
+import type { WorkflowBoardRequest } from '../../../main/contracts/boards/requests.ts';
+import type { PageSource } from '../../data/pages.ts';
+
+export type Card = WorkflowPipelinePageCard;
+type Request<Action extends WorkflowBoardRequest['action']> = Extract<
+  WorkflowBoardRequest,
+  { readonly action: Action }
+>;
+
+const PAGE = 50;
+
+export interface BoardFilter {
+  readonly branchId: string;
+  readonly search: string;
+  /** Only what the member works on. */
+  readonly mine: boolean;
+}
+
+export const boardRequest = ({ branchId, search }: BoardFilter): Request<'pipeline'> => ({
+  action: 'pipeline',
+  branchId,
+  query: search,
+  archived: false,
+  lifecycle: 'active',
+  includeCompleted: true,
+});
+
+export const itemRequest = (workflowId: string): Request<'context'> => ({
+  action: 'context',
+  workflowId,
+  taskId: null,
+});
+
+/** The cards of one stage, however many there are. */
+export const CARDS: PageSource<'workflowBoards.request', BoardFilter & { readonly stateId: string }, Card> = {
+  name: 'workflowBoards.request',
+  request: ({ branchId, search, mine, stateId }, after) => ({
+    action: 'pipeline.page',
+    branchId,
+    stateId,
+    query: search,
+    lifecycle: 'active',
+    includeTaskRunState: true,
+    ...(mine && { mine }),
+    after,
+    limit: PAGE,
+  }),
+  read: ({ page }) => ({ items: page?.cards ?? [], nextCursor: page?.nextCursor ?? null }),
+  idOf: ({ workflowId }) => workflowId,
+};

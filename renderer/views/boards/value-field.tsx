@@ -1,0 +1,125 @@
+import { CalendarDays } from 'lucide-react';
+import { useState, type KeyboardEvent } from 'react';
+import type { WorkflowEntityValue } from '../../../main/contracts/boards/definition.ts';
+import { useNow } from '../../data/now.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Switch } from '../../parts/choices.tsx';
+import { classes } from '../../parts/classes.ts';
+import { DayPicker } from '../../parts/day-picker.tsx';
+import { dayText } from '../../rules/days.ts';
+import css from './fields.module.css';
+import { isBlank, readTyped, typedText, type Field } from './values.ts';
+
+interface ValueFieldProps {
+  readonly field: Field;
+  readonly value: WorkflowEntityValue | undefined;
+  readonly id: string;
+  /** In a panel the field shows only when somebody comes near. */
+  readonly inPanel?: boolean;
+  /** Says that the value is missing although it is needed. */
+  readonly missing?: boolean;
+  readonly onChange: (value: WorkflowEntityValue) => void;
+}
+
+/** One value of an item, as its kind is best given. What cannot be read stays in the field with a sentence below. */
+export function ValueField({
+  field,
+  value,
+  id,
+  inPanel = false,
+  missing = false,
+  onChange,
+}: ValueFieldProps) {
+  const texts = useTexts();
+  const { t } = texts;
+  const now = useNow();
+  const [typed, setTyped] = useState<string | null>(null);
+  const { name, type, required } = field;
+  if (type === 'boolean') {
+    return <Switch label={name} on={value === true} onChange={onChange} />;
+  }
+  if (type === 'date') {
+    const day = isBlank(value) ? null : String(value);
+    return (
+      <DayPicker
+        label={name}
+        value={day}
+        none={t('boards.removeDate')}
+        button={
+          <Button
+            id={id}
+            aria-invalid={missing || undefined}
+            aria-label={`${name}: ${day ? dayText(day, now, texts) : t('boards.noDate')}`}
+            look={inPanel ? 'quiet' : 'outlined'}
+            className={inPanel ? css.day : undefined}
+          >
+            {!inPanel && <CalendarDays size={14} strokeWidth={1.75} aria-hidden="true" />}
+            {day ? dayText(day, now, texts) : t('boards.noDate')}
+          </Button>
+        }
+        onChoose={onChange}
+      />
+    );
+  }
+
+  const shown = typed ?? typedText(value, texts);
+  const reading = typed === null ? null : readTyped(typed, field, texts);
+  const needed = missing || (inPanel && required && typed !== null && typed.trim() === '');
+  const fault = needed
+    ? t('boards.needed')
+    : reading && !reading.ok
+      ? t(`boards.typed.${reading.fault}`)
+      : null;
+  const leave = () => {
+    if (!reading?.ok || needed) return;
+    setTyped(null);
+    if (typed !== typedText(value, texts)) onChange(reading.value);
+  };
+  const oneLine = type !== 'list' && type !== 'text';
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (event.nativeEvent.isComposing || !inPanel) return;
+    if (event.key === 'Escape') {
+      // The next Escape closes the panel.
+      event.stopPropagation();
+      event.preventDefault();
+      setTyped(null);
+      event.currentTarget.blur();
+      event.currentTarget.closest<HTMLElement>('[data-region]')?.focus();
+    } else if (event.key === 'Enter' && (oneLine || event.ctrlKey || event.metaKey)) {
+      event.preventDefault();
+      leave();
+    }
+  };
+  return (
+    <>
+      <textarea
+        id={id}
+        rows={1}
+        aria-invalid={fault !== null || undefined}
+        aria-describedby={fault === null ? undefined : `${id}-fault`}
+        aria-required={required || undefined}
+        placeholder={inPanel ? t('boards.noValue') : type === 'list' ? t('boards.onePerLine') : undefined}
+        inputMode={type === 'number' ? 'decimal' : type === 'email' || type === 'url' ? type : undefined}
+        maxLength={32_768}
+        value={shown}
+        className={classes(css.input, inPanel && css.inPanel)}
+        onChange={(event) => {
+          const { value: text } = event.currentTarget;
+          const next = oneLine ? text.replaceAll('\n', '') : text;
+          setTyped(next);
+          // A form asks for the values when it is sent.
+          const read = readTyped(next, field, texts);
+          if (!inPanel) onChange(read.ok ? read.value : null);
+        }}
+        onBlur={inPanel ? leave : undefined}
+        onKeyDown={onKeyDown}
+      />
+      {fault !== null && (
+        <p id={`${id}-fault`} className={css.fault}>
+          {fault}
+        </p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,95 @@
+import type { DesktopApi } from '../../../bridge/desktop-api.ts';
+import type { NativeAttachmentSelection } from '../../../main/ipc/records/attachments.ts';
+import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
+
+const MOST_FILES = 20;
+const LARGEST_FILE = 50 * 1024 * 1024;
+
+type AttachmentHandle = NativeAttachmentSelection['attachmentHandleId'];
+
+/** A file that the member wants to send along. It has a handle once the runtime has taken it. */
+export interface ChosenFile {
+  readonly key: string;
+  readonly name: string;
+  readonly byteSize: number;
+  readonly handle: AttachmentHandle | null;
+}
+
+export type ChoiceFault =
+  | { readonly kind: 'tooMany' | 'addFailed' }
+  | { readonly kind: 'tooLarge'; readonly name: string };
+
+/** The files of a comment that is still being written. */
+export class ChosenFiles {
+  readonly #files: Pick<DesktopApi['files'], 'attach' | 'release'>;
+  readonly #organizationId: NativeOrganizationId;
+  readonly #listeners = new ListenerSet<null>();
+  #chosen: readonly ChosenFile[] = [];
+
+  constructor(files: Pick<DesktopApi['files'], 'attach' | 'release'>, organizationId: string) {
+    this.#files = files;
+    this.#organizationId = organizationId as NativeOrganizationId;
+  }
+
+  readonly get = (): readonly ChosenFile[] => this.#chosen;
+  readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
+
+  /** Answers why not everything could be added, or null. */
+  async add(files: readonly File[]): Promise<ChoiceFault | null> {
+    if (this.#chosen.length + files.length > MOST_FILES) return { kind: 'tooMany' };
+    const large = files.find(({ size }) => size > LARGEST_FILE);
+    if (large) return { kind: 'tooLarge', name: large.name };
+    const added = files.map((file) => ({ file, key: crypto.randomUUID() }));
+    this.#show([
+      ...this.#chosen,
+      ...added.map(({ file, key }) => ({ key, name: file.name, byteSize: file.size, handle: null })),
+    ]);
+    const results = await Promise.all(added.map(({ file, key }) => this.#attach(file, key)));
+    return results.every(Boolean) ? null : { kind: 'addFailed' };
+  }
+
+  remove(key: string): void {
+    this.release(this.#chosen.filter((file) => file.key === key));
+    this.#show(this.#chosen.filter((file) => file.key !== key));
+  }
+
+  /** Hands the files over to whoever sends them. */
+  take(): readonly ChosenFile[] {
+    const chosen = this.#chosen;
+    this.#show([]);
+    return chosen;
+  }
+
+  putBack(files: readonly ChosenFile[]): void {
+    this.#show([...files, ...this.#chosen]);
+  }
+
+  /** Nobody needs these any more. */
+  release(files: readonly ChosenFile[]): void {
+    const attachmentHandleIds = files.flatMap(({ handle }) => handle ?? []);
+    if (attachmentHandleIds.length === 0) return;
+    void this.#files.release({ organizationId: this.#organizationId, attachmentHandleIds });
+  }
+
+  async #attach(file: File, key: string): Promise<boolean> {
+    const answer = await this.#files.attach(this.#organizationId, [file]);
+    const [selection] = answer.ok ? answer.value : [];
+    const handle = selection?.attachmentHandleId ?? null;
+    const isWanted = this.#chosen.some((chosen) => chosen.key === key);
+    if (!isWanted && handle !== null) this.release([{ key, name: file.name, byteSize: file.size, handle }]);
+    this.#show(
+      this.#chosen.flatMap((chosen) => {
+        if (chosen.key !== key) return chosen;
+        return handle === null ? [] : { ...chosen, handle };
+      }),
+    );
+    return !isWanted || handle !== null;
+  }
+
+  #show(chosen: readonly ChosenFile[]): void {
+    this.#chosen = chosen;
+    this.#listeners.notify(null);
+  }
+}
+
+type NativeOrganizationId = Parameters<DesktopApi['files']['release']>[0]['organizationId'];

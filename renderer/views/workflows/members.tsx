@@ -1,0 +1,140 @@
+import { X } from 'lucide-react';
+import { useState } from 'react';
+import type { WorkflowMember } from '../../../main/ipc/product-contract/workflows/views.ts';
+import { useAccount } from '../../app/account.tsx';
+import { useIsOffline, useReading } from '../../data/context.tsx';
+import { useDelayed } from '../../data/delayed.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, IconButton } from '../../parts/button.tsx';
+import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { SearchField } from '../../parts/field.tsx';
+import { PersonMark } from '../../parts/marks.tsx';
+import { Select } from '../../parts/menu.tsx';
+import { SkeletonRows } from '../../parts/states.tsx';
+import css from './members.module.css';
+
+export type Role = WorkflowMember['role'];
+type Member = Pick<WorkflowMember, 'id' | 'name' | 'initials' | 'role'>;
+
+const ROLES = ['manager', 'editor', 'collaborator', 'viewer'] as const satisfies readonly Role[];
+
+interface MembersDialogProps {
+  readonly title: string;
+  /** Undefined while they are being read. */
+  readonly members: readonly Member[] | undefined;
+  readonly mayManage: boolean;
+  readonly fault: string | null;
+  /** Without a role the member goes. Answers why not, else null. */
+  readonly onChange: (userId: string, before: Role | null, role: Role | null) => Promise<string | null>;
+  readonly onClose: () => void;
+}
+
+/** Who works together on something, and who else may join. */
+export function MembersDialog({ title, members, mayManage, fault, onChange, onClose }: MembersDialogProps) {
+  const { t } = useTexts();
+  const { userId } = useAccount();
+  const offline = useIsOffline();
+  const [changing, setChanging] = useState<string | null>(null);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const editable = mayManage && !offline;
+  const change = async (id: string, before: Role | null, role: Role | null) => {
+    if (changing !== null) return;
+    setChanging(id);
+    setRefusal(await onChange(id, before, role));
+    setChanging(null);
+  };
+  const problem = refusal ?? (members ? null : fault);
+  return (
+    <Dialog title={title} width={480} onClose={onClose}>
+      {members ? (
+        <ul className={css.members}>
+          {members.map((member) => (
+            <li key={member.id} aria-busy={changing === member.id}>
+              <PersonMark person={member} size={28} />
+              <span>
+                {member.name}
+                {member.id === userId && <small>{t('workflows.you')}</small>}
+              </span>
+              {editable ? (
+                <>
+                  <Select
+                    look="quiet"
+                    label={t('workflows.roleOf', { name: member.name })}
+                    value={member.role}
+                    options={ROLES.map((role) => ({ value: role, label: t(`workflows.roles.${role}`) }))}
+                    onChange={(role) => void change(member.id, member.role, role)}
+                  />
+                  <IconButton
+                    small
+                    label={t('workflows.removeMember', { name: member.name })}
+                    onClick={() => void change(member.id, member.role, null)}
+                  >
+                    <X size={14} strokeWidth={1.75} aria-hidden="true" />
+                  </IconButton>
+                </>
+              ) : (
+                <span className={css.role}>{t(`workflows.roles.${member.role}`)}</span>
+              )}
+            </li>
+          ))}
+        </ul>
+      ) : (
+        !problem && <SkeletonRows count={4} />
+      )}
+      {problem && (
+        <p role="alert" className={css.fault}>
+          {problem}
+        </p>
+      )}
+      {editable && members && (
+        <AddMember
+          known={new Set(members.map(({ id }) => id))}
+          onAdd={(id) => void change(id, null, 'editor')}
+        />
+      )}
+      <DialogActions>
+        <Button autoFocus onClick={onClose}>
+          {t('common.close')}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}
+
+interface AddMemberProps {
+  readonly known: ReadonlySet<string>;
+  readonly onAdd: (userId: string) => void;
+}
+
+function AddMember({ known, onAdd }: AddMemberProps) {
+  const { t } = useTexts();
+  const [requestId] = useState(() => crypto.randomUUID());
+  const [typed, setTyped] = useState('');
+  const search = useDelayed(typed.trim(), 200);
+  const { value } = useReading('people.search', {
+    requestId,
+    query: { purpose: 'member_assignment', contextId: null, search, cursor: null },
+  });
+  const found = (value?.items ?? []).filter(({ id }) => !known.has(id));
+  return (
+    <div className={css.add}>
+      <SearchField
+        label={t('workflows.addMember')}
+        maxLength={120}
+        value={typed}
+        onChange={(event) => setTyped(event.currentTarget.value)}
+      />
+      <ul className={css.found}>
+        {found.map((person) => (
+          <li key={person.id}>
+            <button type="button" onClick={() => onAdd(person.id)}>
+              <PersonMark person={person} />
+              {person.name}
+            </button>
+          </li>
+        ))}
+      </ul>
+      {value && found.length === 0 && <p className={css.role}>{t('workflows.nobodyToAdd')}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,106 @@
+import { Archive, ArchiveRestore, CircleCheck, Ellipsis, Users } from 'lucide-react';
+import { useState } from 'react';
+import { useIsOffline, useRuntime } from '../../data/context.tsx';
+import { settle } from '../../data/outcome.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { IconButton } from '../../parts/button.tsx';
+import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { useToast } from '../../parts/toasts.tsx';
+import { boardFaultText } from '../boards/faults.ts';
+import { MembersDialog, type Role } from './members.tsx';
+import type { Workflow } from './steps.ts';
+
+type Ending = 'complete' | 'archive' | 'restore';
+type Target = Pick<Workflow, 'id' | 'revision'>;
+
+/** Ends a workflow or takes it up again, and says so when that was refused. */
+export function useWorkflowEnding() {
+  const { t } = useTexts();
+  const { desktop, readings } = useRuntime();
+  const toast = useToast();
+  return async (ending: Ending, { id: workflowId, revision: expectedRevision }: Target) => {
+    const outcome = await settle(
+      desktop.product[`workflows.${ending}`]({ workflowId, expectedRevision }, crypto.randomUUID()),
+    );
+    if (!outcome.ok && outcome.fault !== 'saved') {
+      toast({ tone: 'critical', text: boardFaultText(t, outcome.fault) });
+    }
+    await Promise.all([
+      readings.reloadAll('workflows.list'),
+      readings.reloadAll('workflows.load'),
+      readings.reloadAll('workflowBoards.request'),
+    ]);
+  };
+}
+
+/** What is done to a workflow now and then. What ends it comes last. */
+export function WorkflowMenu({ workflow }: { readonly workflow: Workflow }) {
+  const { t } = useTexts();
+  const offline = useIsOffline();
+  const end = useWorkflowEnding();
+  const [showsMembers, setShowsMembers] = useState(false);
+  const may = (action: Workflow['allowedActions'][number]) => workflow.allowedActions.includes(action);
+  return (
+    <>
+      <Menu
+        label={t('common.more')}
+        placement="bottom-end"
+        button={
+          <IconButton small label={t('common.more')}>
+            <Ellipsis size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+        }
+      >
+        <MenuItem icon={Users} onSelect={() => setShowsMembers(true)}>
+          {t('workflows.members')}
+        </MenuItem>
+        {may('restore') && (
+          <MenuItem icon={ArchiveRestore} off={offline} onSelect={() => void end('restore', workflow)}>
+            {t('workflows.restore')}
+          </MenuItem>
+        )}
+        {(may('complete') || may('archive')) && <MenuLine />}
+        {may('complete') && (
+          <MenuItem icon={CircleCheck} off={offline} onSelect={() => void end('complete', workflow)}>
+            {t('workflows.complete')}
+          </MenuItem>
+        )}
+        {may('archive') && (
+          <MenuItem icon={Archive} off={offline} onSelect={() => void end('archive', workflow)}>
+            {t('workflows.archive')}
+          </MenuItem>
+        )}
+      </Menu>
+      {showsMembers && <WorkflowMembers workflow={workflow} onClose={() => setShowsMembers(false)} />}
+    </>
+  );
+}
+
+function WorkflowMembers({
+  workflow,
+  onClose,
+}: {
+  readonly workflow: Workflow;
+  readonly onClose: () => void;
+}) {
+  const { t } = useTexts();
+  const { desktop, readings } = useRuntime();
+  const { id: workflowId, revision: expectedRevision } = workflow;
+  const change = async (memberUserId: string, _before: Role | null, role: Role | null) => {
+    const command = { kind: 'replace_member', workflowId, expectedRevision, memberUserId, role } as const;
+    const outcome = await settle(desktop.product['workflows.execute']({ command }, crypto.randomUUID()));
+    if (outcome.ok) readings.put('workflows.load', { workflowId }, outcome.value);
+    else await readings.reload('workflows.load', { workflowId });
+    return outcome.ok || outcome.fault === 'saved' ? null : boardFaultText(t, outcome.fault);
+  };
+  return (
+    <MembersDialog
+      title={t('workflows.members')}
+      members={workflow.members}
+      mayManage={workflow.allowedActions.includes('manage_members')}
+      fault={null}
+      onChange={change}
+      onClose={onClose}
+    />
+  );
+}
