@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Desktop } from './testing/desktop.ts';
+
+// One member's first hours, in the order in which they happen: each step starts from what the one before left.
+
+const PATIENCE = { timeout: 10_000 };
+const PICKUP = /Choose the pickup day/;
+
+let mara: Desktop;
+
+beforeAll(async () => {
+  mara = await Desktop.create();
+  await mara.start();
+});
+afterAll(() => mara.dispose());
+
+async function write(comment: string): Promise<void> {
+  await mara.page.click('textbox', 'Write a comment');
+  await mara.page.type(comment);
+  await mara.page.press('Enter');
+}
+
+/** How often the backend was asked to carry out this procedure, and how many commands that were. */
+async function commands(procedure: string): Promise<{ readonly calls: number; readonly keys: number }> {
+  const calls = (await mara.control.calls()).filter(({ path }) => path.endsWith(`/${procedure}`));
+  return { calls: calls.length, keys: new Set(calls.map(({ key }) => key)).size };
+}
+
+test('a member signs in and finds the work of the day', async () => {
+  await mara.signInWithPassword('mara');
+  await mara.page.find('heading', 'Choose an organization');
+  await mara.chooseOrganization();
+  await mara.page.find('heading', /, Mara$/);
+  await mara.page.find('button', /Pay the import duty/);
+  await mara.page.click('button', 'Dismiss');
+});
+
+test('a task is answered with a comment', async () => {
+  await mara.page.click('button', 'Tasks');
+  await mara.page.click('button', PICKUP);
+  await write('The forwarder has confirmed Thursday.');
+  await mara.page.find('StaticText', 'The forwarder has confirmed Thursday.');
+  await expect.poll(() => commands('finalize_task_comment'), PATIENCE).toEqual({ calls: 1, keys: 1 });
+});
+
+test('a comment whose answer got lost is sent again, and saved once', async () => {
+  await mara.control.reset();
+  await mara.control.fail({
+    path: '/rest/v1/rpc/finalize_task_comment',
+    action: { kind: 'close', when: 'after' },
+  });
+  await write('Booked for nine.');
+  await mara.page.click('button', 'Try again');
+  await expect.poll(() => commands('finalize_task_comment'), PATIENCE).toEqual({ calls: 2, keys: 1 });
+  await expect.poll(() => mara.page.findAll('button', 'Try again'), PATIENCE).toEqual([]);
+  expect(await mara.page.findAll('StaticText', 'Booked for nine.')).toHaveLength(1);
+});
+
+test('without a network the work stays in sight, and what could not be sent is not lost', async () => {
+  await mara.loseNetwork();
+  await write('I will call them.');
+  await mara.page.find('StaticText', /You are offline/);
+  await mara.page.find('button', /Pay the import duty/);
+  await mara.control.reset();
+  await mara.page.click('button', 'Try again');
+  await expect.poll(() => commands('finalize_task_comment'), PATIENCE).toEqual({ calls: 1, keys: 1 });
+});
+
+test('a second start brings the first window to the front', async () => {
+  expect(await mara.startAgain()).toBe(0);
+});
+
+test('after a kill and a start without a network, the work is back as soon as the network is', async () => {
+  await mara.kill();
+  await mara.loseNetwork();
+  await mara.start();
+  await mara.page.find('heading', 'Ostrel cannot be reached');
+  await mara.control.reset();
+  await mara.page.find('button', /Pay the import duty/);
+});
+
+test('whoever signs out leaves nothing behind, and no secret was ever written down', async () => {
+  const { page, backend } = mara;
+  // What the search must find as long as the member is there.
+  expect(await mara.filesWith('Pay the import duty')).not.toEqual([]);
+  await page.click('button', /Mara Lindqvist/);
+  await page.click('menuitem', 'Sign out');
+  await page.find('button', 'Sign in');
+  expect(await mara.filesWith('Pay the import duty')).toEqual([]);
+  expect(await mara.filesWith(backend.password ?? '', 'eyJ', 'code_verifier')).toEqual([]);
+});

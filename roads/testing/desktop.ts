@@ -1,0 +1,161 @@
+// The whole system as a member has it: backend, runtime and window, each test with a data folder of its own.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import process from 'node:process';
+import { askInstance } from '../../platform/host/local-socket.ts';
+import { driveInstance, driveOutsidePage, type PageDriver } from '../../platform/testing/driver.ts';
+import { BackendControl } from '../../standins/backend/control/listener.ts';
+import { type Backend, startBackend } from '../../standins/backend/main.ts';
+import { buildDevelopment, MAIN_ENTRY } from '../../tooling/build.ts';
+import { ROOT } from '../../tooling/tool.ts';
+
+const WINDOW_PATIENCE_MS = 30_000;
+
+/** What members do with the runtime, and what can happen to it. */
+export class Desktop {
+  readonly backend: Backend;
+  readonly control: BackendControl;
+  readonly dataFolder: string;
+  readonly page: PageDriver;
+  readonly #closings: (() => Promise<unknown>)[] = [];
+  #runtime: ChildProcess | null = null;
+  #output = '';
+
+  private constructor(backend: Backend, dataFolder: string) {
+    this.backend = backend;
+    if (!backend.control) throw new Error('This backend takes no orders.');
+    this.control = new BackendControl(backend.control);
+    this.dataFolder = dataFolder;
+    this.page = driveInstance(dataFolder);
+  }
+
+  /** Runs at a backend of its own, or at that of a colleague. */
+  static async create(colleague?: Desktop): Promise<Desktop> {
+    await buildDevelopment();
+    const backend = colleague?.backend ?? (await startBackend({ control: true }));
+    const desktop = new Desktop(backend, await mkdtemp(path.join(tmpdir(), 'ostrel-road-')));
+    if (!colleague) desktop.#closings.push(() => backend.close());
+    return desktop;
+  }
+
+  /** Everything that the runtime has said so far. */
+  get output(): string {
+    return this.#output;
+  }
+
+  async start(): Promise<void> {
+    const runtime = this.#spawn();
+    this.#runtime = runtime;
+    const deadline = performance.now() + WINDOW_PATIENCE_MS;
+    while (!(await this.#hasWindow())) {
+      if (runtime.exitCode !== null || performance.now() > deadline) {
+        throw new Error(`No window opened. The runtime said:\n${this.#output}`);
+      }
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+    await this.page.setSize(1280, 800);
+  }
+
+  /** A member starts the runtime although it runs. Answers how the second one ended. */
+  async startAgain(): Promise<number | null> {
+    const second = this.#spawn();
+    await once(second, 'exit');
+    return second.exitCode;
+  }
+
+  async kill(): Promise<void> {
+    await this.#end('SIGKILL');
+  }
+
+  async quit(): Promise<void> {
+    await this.#end('SIGTERM');
+  }
+
+  /** Until the control is reset. */
+  async loseNetwork(): Promise<void> {
+    await this.control.fail({ path: '*', times: 1_000_000, action: { kind: 'close', when: 'before' } });
+  }
+
+  async signInWithPassword(person: string): Promise<void> {
+    await this.page.find('button', 'Sign in');
+    await this.page.type(this.#emailOf(person));
+    await this.page.press('Tab');
+    await this.page.type(this.backend.password ?? '');
+    await this.page.press('Enter');
+  }
+
+  /** The pages of the member's own browser, in which a sign-in goes on. */
+  get outsidePage(): PageDriver {
+    return driveOutsidePage(this.dataFolder);
+  }
+
+  async chooseOrganization(name: RegExp = /Northfold/): Promise<void> {
+    await this.page.click('button', name);
+    await this.page.find('navigation', 'Navigation');
+  }
+
+  /** The files below the data folder that hold the text, in whatever encoding of it a search would find. */
+  async filesWith(...texts: readonly string[]): Promise<readonly string[]> {
+    const entries = await readdir(this.dataFolder, { recursive: true, withFileTypes: true });
+    const found: string[] = [];
+    for (const entry of entries.filter((candidate) => candidate.isFile())) {
+      const file = path.join(entry.parentPath, entry.name);
+      const content = await readFile(file).catch(() => Buffer.alloc(0));
+      if (texts.some((text) => content.includes(text) || content.includes(Buffer.from(text, 'utf16le')))) {
+        found.push(path.relative(this.dataFolder, file));
+      }
+    }
+    return found;
+  }
+
+  async dispose(): Promise<void> {
+    await this.quit();
+    for (const close of this.#closings) await close();
+    await rm(this.dataFolder, { recursive: true, force: true, maxRetries: 3 });
+  }
+
+  #emailOf(person: string): string {
+    const member = this.backend.members.find(({ email }) => email.startsWith(`${person}@`));
+    if (!member) throw new Error(`Nobody is called ${person}.`);
+    return member.email;
+  }
+
+  #spawn(): ChildProcess {
+    const { origin, publishableKey, clientId } = this.backend;
+    const runtime = spawn(process.execPath, [path.join(ROOT, MAIN_ENTRY)], {
+      cwd: ROOT,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        ...process.env,
+        OSTREL_DEVELOPMENT_TEST_USER_DATA_PATH: this.dataFolder,
+        SUPABASE_URL: origin,
+        SUPABASE_PUBLISHABLE_KEY: publishableKey,
+        OSTREL_DESKTOP_OAUTH_CLIENT_ID: clientId,
+      },
+    });
+    for (const stream of [runtime.stdout, runtime.stderr]) {
+      stream.setEncoding('utf8').on('data', (text: string) => (this.#output += text));
+    }
+    return runtime;
+  }
+
+  async #hasWindow(): Promise<boolean> {
+    try {
+      const windows = (await askInstance(this.dataFolder, { command: 'windows' })) as { visible: boolean }[];
+      return windows.some(({ visible }) => visible) && (await this.page.findAll('main')).length > 0;
+    } catch {
+      return false;
+    }
+  }
+
+  async #end(signal: NodeJS.Signals): Promise<void> {
+    const runtime = this.#runtime;
+    this.#runtime = null;
+    if (!runtime || runtime.exitCode !== null || runtime.signalCode !== null) return;
+    runtime.kill(signal);
+    await once(runtime, 'exit');
+  }
+}
