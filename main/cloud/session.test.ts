@@ -78,6 +78,23 @@ test('a validation ends with its last caller, and its refresh goes on for the ne
   expect(auth.refreshSession).toHaveBeenCalledTimes(1);
 });
 
+test('tokens that are on their way when the runtime quits serve its next start', async () => {
+  const { auth, cloudSession, controller, store, time } = sessionFixture({ minutesLeft: 4 });
+  const answer = Promise.withResolvers<ReturnType<typeof cloudSession>>();
+  auth.refreshSession.mockReturnValue(answer.promise);
+  const start = new AbortController();
+  const restored = controller.restore(start.signal).catch(() => undefined);
+  await settle();
+  start.abort();
+  await restored;
+  const finished = controller.finishRenewal();
+  await time.advance(1000);
+  answer.resolve(cloudSession());
+  await finished;
+  controller.shutdown();
+  expect(store.stored).toMatchObject({ refreshToken: 'refresh-token-1', selectedOrganizationId: ACME });
+});
+
 test.each([
   ['never left this computer', outage({ requestNotSent: true, status: null }), 2],
   ['came too often', new CloudSupabaseError('rate_limited', 'x', { status: 429 }), 2],

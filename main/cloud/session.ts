@@ -42,6 +42,8 @@ export type {
   SessionPhase,
 } from './session/snapshot.ts';
 
+const RENEWAL_PATIENCE_MS = 3000;
+
 /**
  * The one owner of the member's sign-in on this computer: it restores, confirms and renews the session, publishes where
  * it stands, and hands every call to the backend its token. Operations that change the session run one at a time.
@@ -82,6 +84,13 @@ export class DesktopSessionController {
 
   waitForAccessToken(signal?: AbortSignal): Promise<string | null> {
     return this.#tokens.waitForAccessToken(signal);
+  }
+
+  /** Waits a little for tokens that are on their way. Without them the next start would find the stored ones spent. */
+  async finishRenewal(): Promise<void> {
+    if (!this.#core.exchange.inFlight) return;
+    const deadline = this.#core.deadline(undefined, RENEWAL_PATIENCE_MS);
+    await this.#validation.request(deadline).catch(() => undefined);
   }
 
   /** Ends all work for good; the stored session stays for the next start. */

@@ -65,7 +65,9 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
   const cloud = new CloudSupabaseClient({
     ...configuration,
     fetch,
+    memberSurface: true,
     getAccessToken: (signal) => session.waitForAccessToken(signal),
+    libraryUsageOutbox: { enqueueLibraryUsageFacts: (facts) => localData.enqueueLibraryUsageFacts(facts) },
     onSearchDiagnostic: (event) =>
       record({
         component: 'websearch-cloud',
@@ -91,6 +93,7 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
       await session.restore(signal);
     },
     async shutdown() {
+      await session.finishRenewal();
       session.shutdown();
       await localData.shutdown();
     },

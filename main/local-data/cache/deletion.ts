@@ -14,7 +14,7 @@ export interface CleanupRetiredGenerations {
 }
 
 /** A generation can hold hundreds of megabytes: deleted at once it would stop everything else for seconds. */
-const RECORDS_PER_SLICE = 1_000;
+const RECORDS_PER_SLICE = 50;
 
 /** Deletes what a refresh has staged, if it still is unfinished. */
 export async function abandonGeneration(

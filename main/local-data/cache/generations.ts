@@ -7,6 +7,7 @@ import type { SqliteRow } from '../sqlite/connection.ts';
 import { expectNullableSqliteString, expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
 import { isComplete, publicCheckpoint, readCheckpoints } from './checkpoints.ts';
 import { mergeDelta } from './merge.ts';
+import { carryOverlays } from './overlays.ts';
 import type { CacheGeneration, GenerationMode } from './records.ts';
 import { activeStorage } from './store.ts';
 import type { BuildingGeneration, CacheStore } from './store.ts';
@@ -111,6 +112,7 @@ export function activateGeneration(store: CacheStore, input: ActivateGeneration)
     }
     requireCollections(store, generationId, new Map(expected));
     if (building.isDelta) mergeDelta(store, building, receiptFence);
+    else if (active !== null) carryOverlays(store, active.storageId, generationId);
     // The database allows one active generation, so the old one leaves first.
     connection.run(
       `UPDATE cache_generations SET state = 'retired', retired_at = @activatedAt

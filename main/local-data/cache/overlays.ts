@@ -125,6 +125,26 @@ export function acceptAuthoritativeRecord(store: CacheStore, input: AcceptAuthor
   });
 }
 
+/** Keeps local changes on the records that a new generation holds too, as conflicts where it has a newer version. */
+export function carryOverlays({ connection }: CacheStore, fromId: string, toId: string): void {
+  connection.run(
+    `UPDATE cache_optimistic_overlays AS overlay SET generation_id = @toId
+     WHERE generation_id = @fromId AND EXISTS (
+       SELECT 1 FROM cache_records AS record WHERE record.generation_id = @toId
+         AND record.collection = overlay.collection AND record.record_id = overlay.record_id
+     )`,
+    { fromId, toId },
+  );
+  // Looked up from the few overlays: a join would begin with the many records.
+  const revision = `(SELECT revision FROM cache_records AS record WHERE record.generation_id = @toId
+    AND record.collection = overlay.collection AND record.record_id = overlay.record_id)`;
+  connection.run(
+    `UPDATE cache_optimistic_overlays AS overlay SET state = 'conflict', conflict_remote_revision = ${revision}
+     WHERE generation_id = @toId AND expected_revision < ${revision}`,
+    { toId },
+  );
+}
+
 /** Local changes whose answer nobody waits for any more. */
 export function clearUnconfirmedOverlays(store: CacheStore, scope: LocalDataScope): number {
   const active = activeStorage(store, scope);

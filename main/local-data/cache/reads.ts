@@ -66,6 +66,21 @@ export function listAuthoritativeRecords(
   return pageOf(rows, request.limit, (row) => authoritativeRecord(store, row, request.collection));
 }
 
+/** The published identifiers of a collection, at most so many. */
+export function listRecordIds(
+  store: CacheStore,
+  { scope, collection, limit }: Pick<RecordPageRequest, 'scope' | 'collection' | 'limit'>,
+): readonly string[] {
+  assertCollection(collection);
+  return store.connection
+    .all(
+      `SELECT record_id FROM cache_records WHERE generation_id = @storageId AND collection = @collection
+       LIMIT @limit`,
+      { storageId: activeStorage(store, scope)?.storageId ?? null, collection, limit },
+    )
+    .map((row) => expectSqliteString(row, 'record_id'));
+}
+
 /** Identifiers without a record are absent from the answer. */
 export function recordsByIds(
   store: CacheStore,

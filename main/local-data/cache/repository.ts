@@ -33,7 +33,7 @@ import { applyPage, replaceScopeMarkerCheckpoints } from './pages.ts';
 import type { ScopeMarkers, SnapshotPage } from './pages.ts';
 import { listProjectMemberRecords, listProjectRecords, projectCounts } from './projects.ts';
 import type { ProjectCounts, ProjectMemberQuery, ProjectQuery } from './projects.ts';
-import { getRecord, listAuthoritativeRecords, listRecords, recordsByIds } from './reads.ts';
+import { getRecord, listAuthoritativeRecords, listRecordIds, listRecords, recordsByIds } from './reads.ts';
 import type { AuthoritativePageRequest, RecordBatchRequest, RecordPageRequest } from './reads.ts';
 import { applyReceipt, pruneReceiptOrphans, receiptFence, receiptOrphans } from './receipts.ts';
 import type { CacheReceipt, PruneReceiptOrphans, ReceiptOrphans, ReceiptResult } from './receipts.ts';
@@ -153,6 +153,12 @@ export class SqliteLocalCacheRepository {
 
   listRecords(request: RecordPageRequest): CacheRecordPage {
     return listRecords(this.#store, normalized(request));
+  }
+
+  listRecordIds(
+    request: Scoped & { readonly collection: string; readonly limit: number },
+  ): readonly string[] {
+    return listRecordIds(this.#store, normalized(request));
   }
 
   listAuthoritativeRecords(request: AuthoritativePageRequest): CacheRecordPage<AuthoritativeRecord> {

@@ -1,13 +1,17 @@
 import type { CacheRecord, FeedEntry } from '../../cloud/cache-protocol.ts';
 import { canonicalJson } from '../../cloud/canonical-json.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import type { WorkflowAccessChangeSet } from '../../ipc/product-contract/system/cache-changes.ts';
+import type { AuthoritativeRecord, CacheRecordPage } from '../cache/records.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 
 const WATCHED = ['workflows', 'tasks', 'workflow_members', 'managed_configurations'] as const;
 type Watched = (typeof WATCHED)[number];
+/** Where the content matters too, and not only whether the record is there. */
+const COMPARED = ['workflow_members', 'managed_configurations'] as const satisfies readonly Watched[];
+const PRESENT = true;
 
 const PAGE_SIZE = 200;
 const MAX_INVENTORY_RECORDS = 10_000;
@@ -93,27 +97,33 @@ export class WorkflowAccessChanges {
     return this.#cache.getRecord(this.#scope, collection, id)?.payload ?? null;
   }
 
+  #addPayloads(generationId: string, collection: Watched, records: Map<string, JsonValue | null>): void {
+    for (let after: CacheCursor | null = null, more = true; more;) {
+      const page: CacheRecordPage<AuthoritativeRecord> = this.#cache.listAuthoritativeRecords({
+        scope: this.#scope,
+        generationId,
+        collection,
+        after,
+        limit: PAGE_SIZE,
+      });
+      for (const { id, payload } of page.records) records.set(id, payload);
+      after = page.nextCursor;
+      more = after !== null;
+    }
+  }
+
   /** Null when there is nothing to count, or too much. */
   #inventory(generationId: string | null): Inventory | null {
     if (generationId === null) return null;
     const inventory = emptyInventory();
     try {
+      const limit = MAX_INVENTORY_RECORDS + 1;
       for (const collection of WATCHED) {
-        const records = inventory[collection];
-        for (let after = null, more = true; more;) {
-          const page = this.#cache.listAuthoritativeRecords({
-            scope: this.#scope,
-            generationId,
-            collection,
-            after,
-            limit: PAGE_SIZE,
-          });
-          for (const { id, payload } of page.records) records.set(id, payload);
-          if (records.size > MAX_INVENTORY_RECORDS) return null;
-          after = page.nextCursor;
-          more = after !== null;
-        }
+        const ids = this.#cache.listRecordIds({ scope: this.#scope, collection, limit });
+        if (ids.length === limit) return null;
+        for (const id of ids) inventory[collection].set(id, PRESENT);
       }
+      for (const collection of COMPARED) this.#addPayloads(generationId, collection, inventory[collection]);
       return inventory;
     } catch {
       return null;

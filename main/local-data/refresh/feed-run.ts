@@ -96,7 +96,9 @@ export class CacheFeedRefresh {
     throwIfCancelled(signal);
     if (head.status === 'current') return this.#alreadyCurrent(receiptFence);
 
-    const initial = this.#known === null ? null : this.#initial;
+    // Whoever reads everything again builds beside the published data: taking its place is a moment's work, while
+    // sorting it into the old rows would hold everything else up.
+    const initial = this.#known === null || isWholeResync(head, this.#initial) ? null : this.#initial;
     const mode = initial === null ? 'bootstrap' : 'delta';
     const expectedActiveGenerationId = this.#initial?.id ?? null;
     this.#cache.beginGeneration({ scope, generationId, mode, expectedActiveGenerationId, createdAt });
@@ -104,7 +106,7 @@ export class CacheFeedRefresh {
     this.#started = true;
 
     const attempt = new FeedAttempt(head, revisionsOf(initial), this.#limits.maximumRecordsPerRefresh);
-    const since = attempt.rebuildsAll ? head.headRevision : (this.#known?.revision ?? head.headRevision);
+    const since = initial === null ? head.headRevision : (this.#known?.revision ?? head.headRevision);
     for (const collection of head.resyncCollections) await this.#resync(attempt, collection);
     let revision = await this.#follow(attempt, since);
 
@@ -262,8 +264,6 @@ export class CacheFeedRefresh {
 class FeedAttempt {
   readonly head: FeedHead;
   readonly revisions: Map<string, number>;
-  /** Then no older change can matter. */
-  readonly rebuildsAll: boolean;
   readonly #maximumRecords: number;
   #records = 0;
 
@@ -271,9 +271,6 @@ class FeedAttempt {
     this.head = head;
     this.revisions = revisions;
     this.#maximumRecords = maximumRecords;
-    const resync: readonly string[] = head.resyncCollections;
-    this.rebuildsAll =
-      head.status === 'resync' && [...revisions.keys()].every((collection) => resync.includes(collection));
   }
 
   get records(): number {
@@ -304,6 +301,11 @@ class FeedAttempt {
       [...this.revisions].toSorted(([left], [right]) => compareCodeUnits(left, right)),
     );
   }
+}
+
+function isWholeResync({ resyncCollections }: FeedHead, generation: CacheGeneration | null): boolean {
+  const resync: readonly string[] = resyncCollections;
+  return generation?.checkpoints.every(({ collection }) => resync.includes(collection)) ?? true;
 }
 
 function restartOf(error: unknown, isDelta: boolean): { readonly full: boolean } | null {

@@ -5,10 +5,12 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { CacheFixture } from '../testing/cache-fixture.ts';
 import { ModelCloud } from '../testing/model-cloud.ts';
+import { PROTOCOLS, servedBy } from '../testing/protocols.ts';
 import { SeededRandom } from '../testing/random.ts';
 import { CacheRefreshCoordinator } from './coordinator.ts';
 import { CacheRefreshError, DEFAULT_CACHE_REFRESH_LIMITS } from './request.ts';
-import type { CacheFeedReads } from './source.ts';
+import { wrapReads } from './source.ts';
+import type { CacheFeedReads, CacheRefreshProtocol, CacheRefreshSource } from './source.ts';
 
 const COLLECTIONS = ['tasks', 'workflows', 'skills'] as const satisfies readonly CacheCollection[];
 const IDS = Array.from({ length: 9 }, (_, index) => `record-${index}`);
@@ -19,7 +21,9 @@ class RandomDevice {
   readonly cache: SqliteLocalCacheRepository;
   readonly #random: SeededRandom;
   readonly #coordinator: CacheRefreshCoordinator;
+  readonly #protocol: CacheRefreshProtocol;
   #position: KnownFeedPosition | null = null;
+  #snapshot: string | null = null;
   #receipts: (() => void)[] = [];
   /** Receipts whose answer is still on its way. */
   readonly #late: (() => void)[] = [];
@@ -28,7 +32,8 @@ class RandomDevice {
   /** Nothing changes or fails while the device catches up for a comparison. */
   quiet = false;
 
-  constructor(seed: number) {
+  constructor(seed: number, protocol: CacheRefreshProtocol) {
+    this.#protocol = protocol;
     this.#random = new SeededRandom(seed);
     this.cache = new CacheFixture().cache;
     const limits = { ...DEFAULT_CACHE_REFRESH_LIMITS, pageSize: 2 };
@@ -51,8 +56,10 @@ class RandomDevice {
         createdAt: new Date().toISOString(),
         signal: new AbortController().signal,
         feedState: this.#position,
+        baseSnapshotToken: this.#snapshot,
       });
       this.#position = result.feedState ?? null;
+      this.#snapshot = result.snapshotToken ?? null;
       // What came by receipt after the head was read may be missing from what was built.
       if (result.refreshed) for (const apply of this.#receipts) apply();
     } catch (error) {
@@ -62,29 +69,23 @@ class RandomDevice {
     expect(this.cache.buildingGenerationId(scope)).toBeNull();
   }
 
-  #disturbed(): CacheFeedReads {
+  #disturbed(): CacheRefreshSource {
     const disturb = () => {
       if (this.quiet) return;
       if (this.#random.chance(3)) this.#change();
       if (this.#random.chance(3)) this.#late.shift()?.();
       if (this.#random.chance(40)) throw new CloudSupabaseError('unavailable', 'The network went away.');
     };
-    return {
-      checkFeedHead: async (scope, known) => {
-        this.#receipts = [];
-        const head = await this.cloud.checkFeedHead(scope, known);
+    return wrapReads(servedBy(this.#protocol, this.cloud), async (read, signal, call) => {
+      if (read !== 'checkFeedHead' && read !== 'checkRevisions') {
         disturb();
-        return head;
-      },
-      readFeedBootstrap: async (input) => {
-        disturb();
-        return this.cloud.readFeedBootstrap(input);
-      },
-      readFeedPage: async (input) => {
-        disturb();
-        return this.cloud.readFeedPage(input);
-      },
-    };
+        return call(signal);
+      }
+      this.#receipts = [];
+      const head = await call(signal);
+      disturb();
+      return head;
+    });
   }
 
   #change(): void {
@@ -159,10 +160,13 @@ class RandomDevice {
 }
 
 // In the last two a receipt comes late, with a record that the refresh under way has staged already.
-test.each([...Array.from({ length: 12 }, (_, seed) => seed), 72, 88])(
-  'the device ends with exactly what the cloud has, whatever came between (seed %d)',
-  async (seed) => {
-    const device = new RandomDevice(seed);
+const seeds = [...Array.from({ length: 12 }, (_, seed) => seed), 72, 88];
+const runs = seeds.flatMap((seed) => PROTOCOLS.map((protocol) => ({ seed, protocol })));
+
+test.each(runs)(
+  'over $protocol the device ends with exactly what the cloud has, whatever came between (seed $seed)',
+  async ({ seed, protocol }) => {
+    const device = new RandomDevice(seed, protocol);
     for (let round = 0; round < 8; round += 1) {
       for (let step = 0; step < 12; step += 1) await device.act();
       device.quiet = true;

@@ -26,4 +26,6 @@ export interface ActiveScope {
   /** When the cloud asked to be checked again, whatever a head check would say. */
   recheckAt: number | null;
   olderFilesRemoved: boolean;
+  /** The database, until its first load is on the disk for good. */
+  firstLoadFile: string | null;
 }

@@ -1,11 +1,13 @@
 import type { JsonLimits } from '../../cloud/canonical-json.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { beginFirstLoad, isFirstLoadUnfinished } from '../cache/first-load.ts';
 import { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { SqliteDeviceStateRepository } from '../device/state-store.ts';
 import type { DeviceStateCodec } from '../device/state-store.ts';
 import { WORKFLOW_DRAFTS } from '../device/workflow-drafts.ts';
 import { CURRENT_LOCAL_DATA_SCHEMA_VERSION, applyLocalDataMigrations } from '../schema/cache-migrations.ts';
 import { organizationDirectories, prepareOrganizationCacheLocation } from '../scope/folders.ts';
+import { removeDatabase } from '../scope/set-aside.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import type { ActiveScope } from './active-scope.ts';
 import { preserveDeviceState, promoteOlderCache } from './cache-files.ts';
@@ -51,7 +53,7 @@ export async function openScope(
   const schemaVersion = CURRENT_LOCAL_DATA_SCHEMA_VERSION;
   const location = await prepareOrganizationCacheLocation({ root, scope, schemaVersion });
   await promoteOlderCache(services, location);
-  const connection = services.openConnection(location.databasePath);
+  const connection = await openCacheDatabase(services, location.databasePath);
   try {
     applyLocalDataMigrations(connection);
     const cache = new SqliteLocalCacheRepository(connection);
@@ -64,6 +66,8 @@ export async function openScope(
       cacheState.set({ ...address, value: true, updatedAt: services.timestamp() });
     }
     cache.clearUnconfirmedOverlays(scope);
+    const isFirstLoad = cache.activeGeneration(scope) === null;
+    if (isFirstLoad) beginFirstLoad(connection);
     const deviceState = new SqliteDeviceStateRepository(durable, undefined, NAMESPACE_LIMITS);
     return {
       scope,
@@ -74,9 +78,26 @@ export async function openScope(
       closing,
       recheckAt: null,
       olderFilesRemoved: false,
+      firstLoadFile: isFirstLoad ? location.databasePath : null,
     };
   } catch (error) {
     connection.close();
     throw error;
   }
+}
+
+async function openCacheDatabase(
+  { openConnection }: RuntimeServices,
+  file: string,
+): Promise<SqliteConnection> {
+  const connection = openConnection(file);
+  try {
+    if (!isFirstLoadUnfinished(connection)) return connection;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+  connection.close();
+  await removeDatabase(file);
+  return openConnection(file);
 }

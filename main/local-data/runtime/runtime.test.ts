@@ -1,12 +1,15 @@
-import { appendFile, mkdir, mkdtemp, open, readdir, rm, writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { appendFile, mkdir, mkdtemp, open, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
+import type { AuthoritativeRecord } from '../cache/records.ts';
 import { organizationDirectories } from '../scope/folders.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
 import { ModelCloud } from '../testing/model-cloud.ts';
 import { noteAddress } from '../testing/notes.ts';
+import { libraryUse } from '../testing/usage.ts';
 import { DesktopLocalDataRuntime } from './runtime.ts';
 import type { DesktopLocalDataRuntimeOptions } from './runtime.ts';
 
@@ -270,4 +273,115 @@ test('an older cache file seeds the new one, and goes after the first refresh', 
   await third.activate(cloud.scope, signal);
   await third.refresh(signal, { afterCurrent: true });
   expect(removals).toMatchObject([{ removed: expect.arrayContaining(['cache-v5.sqlite3']), kept: [] }]);
+});
+
+test('agents get files of exactly the published data, written anew only when it changed', async () => {
+  const collections = [
+    {
+      collection: 'tasks',
+      format: ({ id, organizationId, revision, updatedAt, payload }: AuthoritativeRecord) => {
+        const title = String((payload as { title?: string }).title);
+        const place = { id, objectType: 'task', organizationId, revision, updatedAt };
+        return { ...place, title, metadata: {}, sections: [] };
+      },
+    },
+  ];
+  const runtime = start({ projectionMode: 'files', projectionCollections: collections });
+  const first = await runtime.activate(cloud.scope, signal);
+  expect(first.projection?.entries).toMatchObject([{ id: 'one', revision: 1 }]);
+  const again = await runtime.refresh(signal);
+  expect(again.projection).toEqual(first.projection);
+  cloud.save('tasks', 'one', { title: 'Two' });
+  await runtime.applyReceipt({ taskIds: ['one'], workflowIds: [] }, signal);
+  const changed = await runtime.refresh(signal);
+  expect(changed.projection?.entries).toMatchObject([{ id: 'one', revision: 2 }]);
+  await runtime.purgeOrganization(cloud.scope);
+  expect(await readdir(path.join(folder, 'projection', 'accounts'), { recursive: true })).toHaveLength(2);
+});
+
+test('usage that waits is delivered before an organization leaves this device', async () => {
+  const delivered: unknown[] = [];
+  const runtime = start({
+    libraryUsageDelivery: {
+      ingestLibraryUsageEvents: async (events) => {
+        delivered.push(...events);
+        return events.map(({ runtimeEventId }) => ({ runtimeEventId, status: 'inserted' }));
+      },
+    },
+  });
+  const event = libraryUse(cloud.scope, randomUUID());
+  await expect(runtime.enqueueLibraryUsageFact(event)).rejects.toMatchObject({ code: 'not_active' });
+  await runtime.activate(cloud.scope, signal);
+  await runtime.enqueueLibraryUsageFact(event);
+  await runtime.purgeOrganization(cloud.scope);
+  expect(delivered).toEqual([event]);
+});
+
+test.each([
+  [
+    'device state',
+    () => path.join(folder, 'cache', 'durable', 'device-state.sqlite3'),
+    'local_schema_migrations',
+  ],
+  [
+    'usage',
+    () => path.join(scopeFolder(), 'library-usage-outbox.sqlite3'),
+    'library_usage_outbox_schema_migrations',
+  ],
+])('%s of a newer build is left as it is, and the member is told to update', async (_, file, table) => {
+  const first = start();
+  await first.activate(cloud.scope, signal);
+  await first.shutdown();
+  const connection = SqliteConnection.open(file());
+  connection.exec(`INSERT INTO ${table} VALUES (99, 'later', 'x', '')`);
+  connection.close();
+  const before = await readFile(file());
+
+  const second = start();
+  await expect(second.activate(cloud.scope, signal)).rejects.toThrow('Update to open it.');
+  expect(second.snapshot).toMatchObject({ phase: 'empty', errorCode: 'update_required' });
+  expect(await readFile(file())).toEqual(before);
+  await second.purgeAccount(cloud.scope.accountId);
+});
+
+test('device state that is damaged makes room, and gives back what can still be read', async () => {
+  const first = start();
+  await first.activate(cloud.scope, signal);
+  const address = noteAddress('one');
+  first.access?.deviceState.set({ ...address, value: 'kept', updatedAt: new Date().toISOString() });
+  await first.shutdown();
+  const state = path.join(folder, 'cache', 'durable', 'device-state.sqlite3');
+  const connection = SqliteConnection.open(state);
+  const table = connection.get(`SELECT rootpage FROM sqlite_schema WHERE name = 'cache_records'`);
+  connection.close();
+  const file = await open(state, 'r+');
+  await file.write(Buffer.alloc(4096, 7), 0, 4096, (Number(table?.['rootpage']) - 1) * 4096);
+  await file.close();
+
+  const second = start();
+  await second.activate(cloud.scope, signal);
+  expect(second.access?.deviceState.get(address)?.value).toBe('kept');
+});
+
+test('a full disk keeps the saved data readable and says what is wrong', async () => {
+  const runtime = start({
+    openConnection: (file) => {
+      const connection = SqliteConnection.open(file);
+      if (file.endsWith('cache-v6.sqlite3')) connections.push(connection);
+      return connection;
+    },
+  });
+  const connections: SqliteConnection[] = [];
+  await runtime.activate(cloud.scope, signal);
+  const [cache] = connections;
+  const pages = Number(cache?.get('PRAGMA page_count')?.['page_count']);
+  cache?.exec(`PRAGMA max_page_count = ${pages}`);
+  for (let index = 0; index < 50; index += 1)
+    cloud.save('tasks', `new-${index}`, { text: 'x'.repeat(9_000) });
+  expect(await runtime.refresh(signal)).toMatchObject({ phase: 'stale', errorCode: 'storage_full' });
+  expect(task(runtime, 'one')).toEqual({ title: 'One' });
+
+  cache?.exec('PRAGMA max_page_count = 1000000');
+  expect(await runtime.refresh(signal)).toMatchObject({ phase: 'fresh' });
+  expect(task(runtime, 'new-49')).toBeDefined();
 });

@@ -14,6 +14,7 @@ import { openDurableDeviceState } from '../device/durable.ts';
 import type { ProjectionCollection } from '../projection/documents.ts';
 import { AgentProjection } from '../projection/publisher.ts';
 import { boundedRefreshSource } from '../refresh/deadlines.ts';
+import { endFirstLoad } from '../cache/first-load.ts';
 import type { CacheRefreshSource } from '../refresh/source.ts';
 import { CURRENT_LOCAL_DATA_SCHEMA_VERSION } from '../schema/cache-migrations.ts';
 import { ForeignSchemaError } from '../schema/runner.ts';
@@ -348,9 +349,17 @@ export class DesktopLocalDataRuntime {
   }
 
   /** After the answer: a replaced generation can take seconds to delete. */
-  async #cleanUp({ access: { cache, scope }, closing }: ActiveScope): Promise<void> {
-    if (closing.aborted) return;
+  async #cleanUp(active: ActiveScope): Promise<void> {
+    const { access, closing, connection, firstLoadFile } = active;
+    const { cache, scope } = access;
+    if (this.#active !== active) return;
     try {
+      // Also when the scope is about to be closed: the next start must not load everything once more.
+      if (firstLoadFile !== null && cache.activeGeneration(scope) !== null) {
+        await endFirstLoad(connection, firstLoadFile);
+        active.firstLoadFile = null;
+      }
+      if (closing.aborted) return;
       await cache.cleanupRetiredGenerations({
         scope,
         retainGenerationIds: new Set(),

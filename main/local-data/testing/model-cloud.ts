@@ -2,12 +2,15 @@ import { randomUUID } from 'node:crypto';
 import {
   CACHE_FEED_V6_COLLECTIONS,
   CACHE_FEED_V6_LIBRARY_COLLECTIONS,
+  RemoteCacheBaseUnavailableError,
   RemoteCacheFeedCursorExpiredError,
 } from '../../cloud/cache-protocol.ts';
 import type {
   CacheCollection,
   CacheReceipt,
   CacheRecord,
+  DiffPage,
+  DiffPageInput,
   FeedBootstrapInput,
   FeedBootstrapPage,
   FeedEntry,
@@ -16,22 +19,29 @@ import type {
   FeedPageInput,
   KnownFeedPosition,
   ReceiptTargets,
+  RevisionManifest,
+  SnapshotHead,
+  SnapshotPage,
+  SnapshotPageInput,
 } from '../../cloud/cache-protocol.ts';
+import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { compareCacheCursors } from '../../contracts/values/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';
-import type { CacheFeedReads } from '../refresh/source.ts';
+import type { CacheDifferenceReads, CacheFeedReads, CacheSnapshotReads } from '../refresh/source.ts';
 import { cacheRemovalKey } from '../schema/removal-key.ts';
 
-/** An organization's data in plain maps, served as the change feed and as receipts. */
-export class ModelCloud implements CacheFeedReads {
+/** An organization's data in plain maps, served as the change feed, as snapshots and as receipts. */
+export class ModelCloud implements CacheFeedReads, CacheSnapshotReads, CacheDifferenceReads {
   readonly scope: LocalDataScope;
   readonly records = new Map<string, CacheRecord>();
   /** The last change of every record that ever was. */
   readonly #log = new Map<string, FeedEntry>();
   #revision = 0;
   #horizon = 0;
+  readonly #snapshots = new Map<string, Snapshot>();
   /** Two clouds never show the same view, so that a device notices when one took another's place. */
   #fingerprints = { organization: sha256(randomUUID()), library: sha256(randomUUID()) };
 
@@ -66,9 +76,70 @@ export class ModelCloud implements CacheFeedReads {
     this.#fingerprints = { ...this.#fingerprints, [part]: sha256(randomUUID()) };
   }
 
-  /** Lets go of old positions. */
+  /** Lets go of old positions and snapshots. */
   raiseHorizon(): void {
     this.#horizon = this.#revision;
+    this.#snapshots.clear();
+  }
+
+  async checkRevisions(scope: LocalDataScope): Promise<RevisionManifest> {
+    await Promise.resolve();
+    const snapshotToken = randomUUID();
+    const records = new Map(this.records);
+    this.#snapshots.set(snapshotToken, { records, revision: this.#revision });
+    const revisions = new Map(CACHE_FEED_V6_COLLECTIONS.map((name): [string, number] => [name, 1]));
+    for (const { collection, revision } of this.#log.values()) {
+      revisions.set(collection, Math.max(revision + 1, revisions.get(collection) ?? 0));
+    }
+    const content = [...records.keys()].toSorted(compareCodeUnits).join();
+    const marker = `scope_marker_${sha256(content + this.#fingerprints.organization).slice(0, 32)}`;
+    const { contractVersion } = this.#envelope(scope);
+    const collectionRevisions = Object.fromEntries(revisions.set(marker, 1));
+    return { contractVersion, scope, snapshotToken, collectionRevisions };
+  }
+
+  async readPage(input: SnapshotPageInput): Promise<SnapshotPage> {
+    await Promise.resolve();
+    const { scope, snapshotToken, collection, targetRemoteRevision, after, limit } = input;
+    const records = this.#snapshots.get(snapshotToken)?.records;
+    if (records === undefined) throw new CloudSupabaseError('not_found', 'The snapshot is gone.');
+    const page = pageOf(inCursorOrder(records, collection), after, limit);
+    const { contractVersion } = this.#envelope(scope);
+    const place = { contractVersion, scope, snapshotToken, collection, targetRemoteRevision };
+    return { ...place, ...page, tombstones: [] };
+  }
+
+  async readDiffPage(input: DiffPageInput): Promise<DiffPage> {
+    await Promise.resolve();
+    const { scope, snapshotToken, baseSnapshotToken, collection, targetRemoteRevision, limit } = input;
+    const target = this.#snapshot(snapshotToken).records;
+    const base = this.#snapshot(baseSnapshotToken).records;
+    const changed = inCursorOrder(target, collection).filter(
+      (record) => base.get(`${collection}/${record.id}`) !== record,
+    );
+    const gone = inCursorOrder(base, collection)
+      .map(({ id }) => id)
+      .filter((id) => !target.has(`${collection}/${id}`) && (input.removedAfter ?? '') < id)
+      .toSorted(compareCodeUnits);
+    const { records, nextCursor, done } = pageOf(input.skipRecords ? [] : changed, input.after, limit);
+    const removedIds = input.skipRemovals ? [] : gone.slice(0, limit);
+    return {
+      contractVersion: 1,
+      ...{ scope, snapshotToken, baseSnapshotToken, collection, targetRemoteRevision },
+      ...{ records, nextCursor, removedIds },
+      nextRemovedAfter: removedIds.at(-1) ?? null,
+      recordsDone: done,
+      removalsDone: input.skipRemovals === true || gone.length <= limit,
+    };
+  }
+
+  async checkHead(scope: LocalDataScope, snapshotToken: string): Promise<SnapshotHead> {
+    await Promise.resolve();
+    const known = this.#snapshots.get(snapshotToken);
+    const status =
+      known === undefined ? 'unknown' : known.revision === this.#revision ? 'current' : 'changed';
+    const recheckAfterMs = known === undefined ? null : 60_000;
+    return { contractVersion: 1, scope, snapshotToken, status, recheckAfterMs };
   }
 
   async checkFeedHead(scope: LocalDataScope, known: KnownFeedPosition | null): Promise<FeedHead> {
@@ -155,6 +226,12 @@ export class ModelCloud implements CacheFeedReads {
 
   readonly #removedAt = new Map<string, number>();
 
+  #snapshot(token: string): Snapshot {
+    const snapshot = this.#snapshots.get(token);
+    if (snapshot === undefined) throw new RemoteCacheBaseUnavailableError();
+    return snapshot;
+  }
+
   #lastRevision(address: string): number {
     return this.records.get(address)?.revision ?? this.#removedAt.get(address) ?? 0;
   }
@@ -162,6 +239,29 @@ export class ModelCloud implements CacheFeedReads {
   #envelope(scope: LocalDataScope) {
     return { contractVersion: 1, scope, fingerprints: this.#fingerprints } as const;
   }
+}
+
+interface Snapshot {
+  readonly records: ReadonlyMap<string, CacheRecord>;
+  readonly revision: number;
+}
+
+function inCursorOrder(
+  records: ReadonlyMap<string, CacheRecord>,
+  collection: string,
+): readonly CacheRecord[] {
+  return [...records]
+    .filter(([address]) => address.startsWith(`${collection}/`))
+    .map(([, record]) => record)
+    .toSorted(compareCacheCursors);
+}
+
+function pageOf(records: readonly CacheRecord[], after: CacheCursor | null, limit: number) {
+  const rest = records.filter((record) => after === null || compareCacheCursors(record, after) > 0);
+  const page = rest.slice(0, limit);
+  const last = page.at(-1);
+  const nextCursor = last === undefined ? null : { id: last.id, updatedAt: last.updatedAt };
+  return { records: page, nextCursor, done: rest.length <= limit };
 }
 
 type Position = Pick<FeedEntry, 'revision' | 'key'> & { readonly collection: string };

@@ -162,8 +162,10 @@ function isActivation({ componentType, eventType }: LibraryUsageEvent): boolean 
 }
 
 /** What stays the same when an activation is reported again. */
-function skillIdentity({ projectId: _, ...event }: LibraryUsageEvent): string {
-  return canonicalJson({ ...event, occurredAt: null }, EVENT_LIMITS).json;
+function skillIdentity(event: LibraryUsageEvent): string {
+  const identity: Record<string, unknown> = { ...event, occurredAt: null };
+  delete identity['projectId'];
+  return canonicalJson(identity, EVENT_LIMITS).json;
 }
 
 function identityOfStored(payload: string): string {

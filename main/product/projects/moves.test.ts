@@ -4,7 +4,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { ACME, MEMBER } from '../../cloud/testing/session-fixture.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';
 import { UPDATED } from '../testing/local-data.ts';
-import { signedInApplication, testId } from '../testing/application.ts';
+import { projectRows, signedInApplication, testId } from '../testing/application.ts';
 import type { ProjectFolders } from './folders.ts';
 
 const workspace = {
@@ -14,30 +14,7 @@ const workspace = {
   device_id: 'device-1',
   shared_id: 'shared-1',
 };
-const row = {
-  id: testId(1),
-  organization_id: ACME,
-  kind: 'shared',
-  name: 'Launch',
-  workspace,
-  created_by: MEMBER,
-  revision: 1,
-  created_at: UPDATED,
-  updated_at: UPDATED,
-};
-const rows = {
-  projects: [row],
-  project_members: [
-    {
-      id: `${testId(1)}:${MEMBER}`,
-      organization_id: ACME,
-      project_id: testId(1),
-      user_id: MEMBER,
-      role: 'manager',
-      created_at: UPDATED,
-    },
-  ],
-};
+const rows = projectRows(1, { kind: 'shared', name: 'Launch', workspace });
 const made = {
   id: testId(2),
   organizationId: ACME,

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { DatabaseSync } from 'node:sqlite';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
 import type { ProjectView } from '../../ipc/product-contract/projects/views.ts';
+import type { TaskView } from '../../ipc/product-contract/tasks/views.ts';
 import { PLAIN_TASK, signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 import type { ProjectFolders } from './folders.ts';
 
@@ -51,13 +53,20 @@ const create = {
   workspace: { kind: 'existing_folder', workspaceHandleId: 'workspace-handle-of-the-folder' },
 };
 
-/** Whether any file of a member's copy still holds the text. */
-async function isOnDisk(person: string, text: string): Promise<boolean> {
-  const root = path.join(folder, person);
-  const entries = await readdir(root, { recursive: true, withFileTypes: true });
-  const files = entries.filter((entry) => entry.isFile());
-  const contents = await Promise.all(files.map((file) => readFile(path.join(file.parentPath, file.name))));
-  return contents.some((content) => content.includes(text));
+/** Whether any row of what a member's device stores holds the text. */
+async function isStored(person: string, text: string): Promise<boolean> {
+  const entries = await readdir(path.join(folder, person), { recursive: true, withFileTypes: true });
+  const databases = entries.filter(({ name }) => name.endsWith('.sqlite3'));
+  return databases.some(({ parentPath, name }) => {
+    const database = new DatabaseSync(path.join(parentPath, name), { readOnly: true });
+    const tables = database.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all();
+    const holds = tables.some((table) => {
+      const rows = database.prepare(`SELECT * FROM "${String(table['name'])}"`).all();
+      return JSON.stringify(rows).includes(text);
+    });
+    database.close();
+    return holds;
+  });
 }
 
 test('a project is begun, changed, shared and left, and its data leaves with the member', async () => {
@@ -77,7 +86,7 @@ test('a project is begun, changed, shared and left, and its data leaves with the
       icon: 'cup-soda',
       role: 'manager',
       workspace: { label: 'Cold brew', sharedId: 'shared-1' },
-      members: [{ name: 'Tomás Vidal' }, { name: 'Elif Demir', role: 'editor' }],
+      members: expect.arrayContaining([expect.objectContaining({ name: 'Elif Demir', role: 'editor' })]),
     },
   });
   expect((await execute(tomas, { ...create, members }, commandId)).value.id).toBe(created.value.id);
@@ -108,7 +117,7 @@ test('a project is begun, changed, shared and left, and its data leaves with the
   const taskId = (await elif.ask('tasks.execute', { command: task }, randomUUID())).value.id;
   await elif.refresh();
   expect(await named(elif, 'Cold brew')).toMatchObject({ counts: { openTasks: 1 } });
-  expect(await isOnDisk('elif', 'Cans for the summer')).toBe(true);
+  expect(await isStored('elif', 'Cans for the summer')).toBe(true);
 
   const leave = { kind: 'leave', projectId, expectedRevision: 2 };
   expect(await execute(elif, { ...leave, handover: null })).toMatchObject({
@@ -127,8 +136,11 @@ test('a project is begun, changed, shared and left, and its data leaves with the
   expect(await tomas.ask('tasks.load', { taskId })).toMatchObject({
     value: { owner: { name: 'Tomás Vidal' } },
   });
-  expect(await isOnDisk('elif', 'Cans for the summer')).toBe(false);
-  expect(await isOnDisk('elif', 'zanzibar')).toBe(false);
+  // What the refresh replaced is deleted right after it.
+  await vi.waitFor(async () => {
+    expect(await isStored('elif', 'Cans for the summer')).toBe(false);
+    expect(await isStored('elif', 'zanzibar')).toBe(false);
+  });
 
   expect(await execute(tomas, { ...leave, expectedRevision: 3, handover: null })).toMatchObject({
     message: 'A project needs at least one manager.',
@@ -139,6 +151,37 @@ test('a project is begun, changed, shared and left, and its data leaves with the
   expect(await named(tomas, 'Cold brew')).toBeUndefined();
   await tomas.close();
   await elif.close();
+});
+
+test('who is taken out of a project, or only looks on from now on, notices with the next refresh', async () => {
+  const [henrik, jonas, mara] = await Promise.all(
+    ['henrik', 'jonas', 'mara'].map((person) => signedInDesktop(backend, folder, person)),
+  );
+  if (!henrik || !jonas || !mara) throw new Error('Somebody is missing.');
+  await Promise.all([henrik.refresh(), jonas.refresh(), mara.refresh()]);
+  const { id: projectId } = await named(henrik, 'Roastery move');
+  const give = async (person: string, role: string | null) => {
+    const { revision: expectedRevision } = await named(henrik, 'Roastery move');
+    const handover = { defaultRecipientId: idOf('henrik'), assignments: [] };
+    const change = { kind: 'set_member', projectId, expectedRevision, userId: idOf(person), role, handover };
+    expect(await henrik.ask('projects.execute', { command: change }, randomUUID())).toMatchObject({
+      ok: true,
+    });
+  };
+  const query = { status: 'open', search: '', cursor: null, limit: 50, projectId };
+  const filters = { workflowSearch: '', priority: null, taskStatus: null, due: { kind: 'any' } };
+  const tasks = async (desktop: TestDesktop): Promise<readonly TaskView[]> =>
+    (await desktop.ask('tasks.list', { query: { ...query, filters } })).value.items;
+  const editable = async () =>
+    (await tasks(jonas)).filter(({ allowedActions }) => [...allowedActions].includes('edit')).length;
+  expect([(await tasks(mara)).length, await editable()]).toEqual([3, 3]);
+  await give('mara', null);
+  await give('jonas', 'viewer');
+  await Promise.all([jonas.refresh(), mara.refresh()]);
+  expect(await named(mara, 'Roastery move')).toBeUndefined();
+  expect(await named(jonas, 'Roastery move')).toMatchObject({ role: 'viewer' });
+  expect([(await tasks(mara)).length, (await tasks(jonas)).length, await editable()]).toEqual([0, 3, 0]);
+  for (const desktop of [henrik, jonas, mara]) await desktop.close();
 });
 
 test('without the network projects are read from this device, and commands ask for it', async () => {

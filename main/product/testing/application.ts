@@ -69,6 +69,16 @@ export function taskRow(number: number, columns: Partial<Row> = {}): Row {
   };
 }
 
+/** A project that the member manages. */
+export function projectRows(number: number, columns: Partial<Row> = {}) {
+  const id = testId(number);
+  const common = { organization_id: ACME, created_at: UPDATED, updated_at: UPDATED, revision: 1 };
+  return {
+    projects: [{ id, kind: 'private', name: 'Private', created_by: MEMBER, ...common, ...columns }],
+    project_members: [{ id: `${id}:${MEMBER}`, project_id: id, user_id: MEMBER, role: 'manager', ...common }],
+  } satisfies Rows;
+}
+
 export function workflowRow(number: number, columns: Partial<Row> = {}): Row {
   return {
     id: testId(number),

@@ -12,7 +12,7 @@ import {
   type ProfileRecord,
 } from '../mappers/organization.ts';
 import { MEMBERSHIP_COLUMNS, ORGANIZATION_COLUMNS, PROFILE_COLUMNS } from '../shared/columns.ts';
-import { readPage, type PageRequest } from '../shared/paging.ts';
+import { assertPageLimit, decodeCursor, readPage, type PageRequest } from '../shared/paging.ts';
 import { equals, readOne } from '../shared/reads.ts';
 
 const PendingInvitationsSchema = z
@@ -44,6 +44,9 @@ export async function bootstrapCurrentUser(
   page: PageRequest = { limit: 100 },
   signal?: AbortSignal,
 ): Promise<CurrentUser> {
+  // Both reads start at once, so a bad page has to be found before either.
+  assertPageLimit(page.limit);
+  decodeCursor(page.after);
   const [profile, memberships] = await Promise.all([
     loadProfile(transport, userId, signal),
     readPage(

@@ -92,7 +92,7 @@ export async function setAutomationRunner(
     target_automation_id: checkedId(input.automationId, 'Automation'),
     expected_revision: checkedRevision(input.expectedRevision, 'Project revision'),
     mode: runMode,
-    runner_id: runnerId && checkedId(runnerId, 'Runner'),
+    runner_id: runnerId === null ? null : checkedId(runnerId, 'Runner'),
     command_key: input.idempotencyKey,
   };
   const reply = asRow(

@@ -335,7 +335,8 @@ function checkedHandover(handover: ProjectHandover | null): ProjectHandover | nu
   });
   const { defaultRecipientId } = handover;
   return {
-    defaultRecipientId: defaultRecipientId && checkedId(defaultRecipientId, 'Handover recipient'),
+    defaultRecipientId:
+      defaultRecipientId === null ? null : checkedId(defaultRecipientId, 'Handover recipient'),
     assignments,
   };
 }

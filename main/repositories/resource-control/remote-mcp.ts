@@ -101,8 +101,9 @@ export const discoverRemoteMcp = edgeOperation({
       if (authentication !== 'oauth' || oauthResource === null) {
         return authentication !== 'oauth' && oauthResource === null;
       }
-      const { href, origin } = new URL(endpoint);
-      return oauthResource === origin || new URL(oauthResource).href === href;
+      // This rule is also asked about addresses that their own rule has refused.
+      const found = URL.parse(endpoint);
+      return oauthResource === found?.origin || URL.parse(oauthResource)?.href === found?.href;
     }),
   answers: (reply, command) => {
     const asked = new URL(command.endpoint);

@@ -86,6 +86,7 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
     state.endRefreshSignals = null;
     state.endUpdaterStatus?.();
     state.endUpdaterStatus = null;
+    await state.applicationStart;
     await state.application?.shutdown();
     state.application = null;
   });

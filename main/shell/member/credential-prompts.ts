@@ -76,7 +76,8 @@ export class LocalConnectorCredentialPrompts {
     try {
       await this.#saves.get(id)?.(credential);
     } finally {
-      this.#saving = null;
+      // Withdrawn while it was saved, it may have made way for the next one.
+      if (this.#saving === id) this.#saving = null;
     }
     open.settle(true);
   }

@@ -111,6 +111,8 @@ export function createMemberPreferences({ userDataPath }: RunSettings): MemberPr
 export type Diagnostics = ReturnType<typeof createDiagnostics>;
 
 export function createDiagnostics(platform: Platform, { userDataPath }: RunSettings) {
+  // Whoever read the output may go first, and that must not end the runtime.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
   const file = (name: string) => path.join(userDataPath, 'logs', name);
   const timeline = createBoundedDiagnosticFileSink({
     filePath: file('diagnostics.jsonl'),

@@ -16,6 +16,8 @@ export class ProcessState {
   tray: RuntimeTrayController | null = null;
   windowManager: PrimaryWindowManager | null = null;
   application: ProductionDesktopApplication | null = null;
+  /** Settles when the application stands, or when what was begun of it has ended again. */
+  applicationStart: Promise<unknown> | null = null;
   updater: DesktopUpdater | null = null;
   presence: PowerMonitorPresence | null = null;
   /** Made when it is first wanted. */

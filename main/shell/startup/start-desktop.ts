@@ -1,3 +1,4 @@
+import path from 'node:path';
 import process from 'node:process';
 import {
   ProductionDesktopApplication,
@@ -46,6 +47,7 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   await platform.life.ready();
   start.shutdown.register('interface-health', interfaceHealth.start());
   await loadLocale(start);
+  if (process.env['OSTREL_QA_PERFORMANCE'] === '1') await measurePerformance(start);
   startup.markShellReady();
   stage('shell-ready');
   identify(start);
@@ -60,7 +62,9 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   stage('tray-active');
 
   state.presence = new PowerMonitorPresence(platform.power);
-  const application = await ProductionDesktopApplication.create(applicationOptions(start), startup.signal);
+  const starting = ProductionDesktopApplication.create(applicationOptions(start), startup.signal);
+  state.applicationStart = starting.catch(() => undefined);
+  const application = await starting;
   state.application = application;
   const firstUnheard = recorder.supportHistory().totalEvents;
   followApplication(start, application);
@@ -186,6 +190,13 @@ async function loadLocale({ preferences, diagnostics }: DesktopStart): Promise<v
       attributes: diagnosticErrorDetails(error),
     });
   }
+}
+
+/** Only for test runs, so nobody else loads its code. */
+async function measurePerformance({ settings, shutdown, startup }: DesktopStart): Promise<void> {
+  const { startPerformanceMonitor } = await import('../diagnostics/performance-monitor.ts');
+  const folder = path.join(settings.userDataPath, 'qa-performance');
+  shutdown.register('qa-performance', await startPerformanceMonitor(folder, startup));
 }
 
 function identify({ platform, settings }: DesktopStart): void {

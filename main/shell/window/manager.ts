@@ -245,7 +245,8 @@ export class PrimaryWindowManager {
       if (this.#recovery === recovery) this.#recovery = null;
       if (this.#window === window) this.#window = null;
       for (const remove of removals) remove();
-      this.#previousDetached = previewService?.detach() ?? Promise.resolve();
+      // The next window waits for this, whether it went well or not.
+      this.#previousDetached = (previewService?.detach() ?? Promise.resolve()).catch(() => undefined);
     });
   }
 

@@ -1,6 +1,7 @@
 import { BOARD_PROCEDURES } from '../boards/request.ts';
 import { SEARCH_PROCEDURES } from '../boards/search.ts';
 import { FEED_PROCEDURES } from '../feed/procedures.ts';
+import { SNAPSHOT_PROCEDURES } from '../feed/snapshots.ts';
 import { type Call, type Reply, emptyReply, jsonBody, jsonReply } from '../http/calls.ts';
 import { refuse } from '../http/errors.ts';
 import { ATTACHMENT_PROCEDURES } from '../storage/comment-attachments.ts';
@@ -9,6 +10,7 @@ import { LIBRARY_PROCEDURES } from '../library/procedures.ts';
 import { COMMENT_PROCEDURES } from './comments.ts';
 import { INVITATION_PROCEDURES } from './invitations.ts';
 import { PEOPLE_PROCEDURES } from './people.ts';
+import { PLAN_USAGE_PROCEDURES } from './plan-usage.ts';
 import { PROJECT_PROCEDURES } from '../projects/commands.ts';
 import { ORGANIZATION_PROCEDURES } from './organizations.ts';
 import type { Context, Procedure } from './procedure.ts';
@@ -21,6 +23,8 @@ const PROCEDURES: ReadonlyMap<string, Procedure> = new Map(
   Object.entries({
     ...ORGANIZATION_PROCEDURES,
     ...FEED_PROCEDURES,
+    ...SNAPSHOT_PROCEDURES,
+    ...PLAN_USAGE_PROCEDURES,
     ...TASK_DEFINITION_PROCEDURES,
     ...TASK_PROCEDURES,
     ...TASK_SHARING_PROCEDURES,

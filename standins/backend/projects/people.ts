@@ -39,7 +39,7 @@ export function setRole(
   });
 }
 
-/** The answer to a command. The icon and the memory switch stay out of it, as they have since before projects had them. */
+/** The answer to a command. The desktop knows the icon and the memory switch that it set, so they stay out of it. */
 export function projectReply(context: Pick<Context, 'store' | 'caller'>, projectId: string) {
   const project = context.store.find('projects', projectId);
   const members = membersOf(context, projectId);

@@ -1,3 +1,4 @@
+import { PLAN_USAGE, SNAPSHOTS } from '../feed/schema.ts';
 import { PROJECT_FOLDERS } from '../projects/schema.ts';
 import { STORAGE } from '../storage/schema.ts';
 import { COLLECTIONS, FEED_COLLECTIONS } from './collections.ts';
@@ -126,7 +127,7 @@ CREATE INDEX events_by_workflow ON workflow_events (workflow_id, sequence);
 CREATE TABLE feed_horizons (organization_id TEXT PRIMARY KEY, revision INTEGER NOT NULL) STRICT;
 CREATE TABLE settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;`;
 
-export const SCHEMA = [ROWS, SIGN_IN, COMMANDS, STORAGE, PROJECT_FOLDERS].join('\n');
+export const SCHEMA = [ROWS, SNAPSHOTS, SIGN_IN, COMMANDS, STORAGE, PROJECT_FOLDERS, PLAN_USAGE].join('\n');
 
 /** Changes with the tables and with the form of the rows in them. */
 export const SHAPE = SCHEMA + JSON.stringify(COLLECTIONS);

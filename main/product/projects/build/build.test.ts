@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { ACME, MEMBER } from '../../../cloud/testing/session-fixture.ts';
 import type { ProjectAutomation } from '../../../repositories/projects.ts';
-import { SCOPE, taskRow, testId, workflowRow } from '../../testing/application.ts';
+import { SCOPE, projectRows, taskRow, testId, workflowRow } from '../../testing/application.ts';
 import { TestLocalData, UPDATED, type Row } from '../../testing/local-data.ts';
 import { KeptReads } from './kept-reads.ts';
 import { composeBuildOverview } from './overview.ts';
@@ -102,29 +102,7 @@ function overview(automations: readonly ProjectAutomation[] = [], checks: readon
   const older = items(400, 1, 21, TODO);
   const finished = items(500, 12, 20, DONE, { completed_at: UPDATED });
   const access = new TestLocalData().open(SCOPE, {
-    projects: [
-      {
-        id: PROJECT,
-        organization_id: ACME,
-        kind: 'private',
-        name: 'Private',
-        created_by: MEMBER,
-        revision: 4,
-        created_at: UPDATED,
-        updated_at: UPDATED,
-        build_workflow_families: [MISSING, testId(20)],
-      },
-    ],
-    project_members: [
-      {
-        id: `${PROJECT}:${MEMBER}`,
-        organization_id: ACME,
-        project_id: PROJECT,
-        user_id: MEMBER,
-        role: 'manager',
-        created_at: UPDATED,
-      },
-    ],
+    ...projectRows(1, { revision: 4, build_workflow_families: [MISSING, testId(20)] }),
     library_branches: [
       branch(20, 'workflow_template'),
       branch(21, 'workflow_template', {

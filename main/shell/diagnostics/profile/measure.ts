@@ -146,7 +146,7 @@ class ProfileWalk {
           way: [...way, entry.name.toLowerCase()],
         };
         if (entry.isDirectory()) {
-          if (!(await lstat(place.file)).isDirectory()) continue;
+          if (!(await lstat(place.file).catch(() => null))?.isDirectory()) continue;
           this.#countFolder(place.way);
           folders.push(place);
         } else if (entry.isFile()) {

@@ -1,0 +1,30 @@
+import { open } from 'node:fs/promises';
+import type { SqliteConnection } from '../sqlite/connection.ts';
+
+// Until a first load has ended, its file holds nothing that the cloud would not send again. It is then written without
+// waiting for the disk, which takes half the time, and made durable as a whole. A file in which that is not noted yet
+// may be torn after a power cut, and is thrown away.
+
+const UNFINISHED = 1;
+
+export function isFirstLoadUnfinished(connection: SqliteConnection): boolean {
+  return connection.get('PRAGMA user_version')?.['user_version'] === UNFINISHED;
+}
+
+export function beginFirstLoad(connection: SqliteConnection): void {
+  // The note must be on the disk before anything that it speaks of.
+  connection.exec(
+    `PRAGMA user_version = ${UNFINISHED}; PRAGMA wal_checkpoint(TRUNCATE); PRAGMA synchronous = OFF`,
+  );
+}
+
+export async function endFirstLoad(connection: SqliteConnection, file: string): Promise<void> {
+  // Off the main thread: by the time of the checkpoint hardly anything is left to wait for.
+  const handle = await open(file, 'r+');
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+  connection.exec(`PRAGMA synchronous = NORMAL; PRAGMA wal_checkpoint(TRUNCATE); PRAGMA user_version = 0`);
+}

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { MailCalendarError } from '../../contracts/mail/failures.ts';
+import { MeetingRecordingError } from '../../contracts/meetings/recording-error.ts';
+import { runProductOperation } from '../context/results.ts';
+import { VuzavEvarMeetingsService } from './mail-and-meetings.ts';
+
+const context = { run: runProductOperation };
+const signal = new AbortController().signal;
+
+test('failures of mail and meetings reach the window in words that it can show', async () => {
+  const absent = new VuzavEvarMeetingsService({ context });
+  expect(await absent.invokeMailCalendar({} as never, signal)).toMatchObject({
+    issue: 'unavailable',
+    message: 'Email and Calendar are unavailable.',
+  });
+  const fail = (error: Error) => async () => {
+    throw error;
+  };
+  const failing = new VuzavEvarMeetingsService({
+    context,
+    mailCalendar: fail(new MailCalendarError('busy', 'The mailbox is busy.')),
+    meetings: fail(new MeetingRecordingError('no_video_link')),
+  });
+  expect(await failing.invokeMailCalendar({} as never, signal)).toMatchObject({
+    issue: 'conflict',
+    message: 'The mailbox is busy.',
+    retryable: true,
+  });
+  expect(await failing.invokeMeetings({} as never, signal)).toMatchObject({
+    issue: 'failed_precondition',
+    message: 'meeting_recording:no_video_link',
+  });
+});

@@ -1,0 +1,83 @@
+import { expect, test, vi } from 'vitest';
+import { ACME, MEMBER } from '../../cloud/testing/session-fixture.ts';
+import type { ProjectsRepository } from '../../repositories/projects.ts';
+import { projectRows, signedInApplication, testId } from '../testing/application.ts';
+import { UPDATED } from '../testing/local-data.ts';
+import type { ProjectFolders } from './folders.ts';
+
+const recorded = { id: 'recorded', label: 'Launch', owner_id: MEMBER, device_id: 'another-device' };
+const prepared = { ...recorded, id: 'chosen', shared_id: 'shared-1' };
+
+async function fixture(workspace: object | null) {
+  const kind = workspace ? 'shared' : 'private';
+  const prepareShared = vi.fn<ProjectFolders['prepareShared']>(async ({ source }) => ({
+    ...prepared,
+    id: source.workspaceHandleId,
+  }));
+  const folders = {
+    prepareShared,
+    linkedHere: async () => false,
+    folderSuggestions: async () =>
+      Array.from({ length: 6 }, (_, index) => ({ workspaceHandleId: `folder-${index}`, match: 'same_name' })),
+  } as unknown as ProjectFolders;
+  const project = {
+    id: testId(1),
+    organizationId: ACME,
+    kind: 'shared',
+    name: 'Launch',
+    brief: '',
+    workspace: prepared,
+    createdBy: MEMBER,
+    revision: 2,
+    createdAt: UPDATED,
+    updatedAt: UPDATED,
+    members: [{ userId: MEMBER, role: 'manager', name: ' ' }],
+  };
+  const send = vi.fn(async (_input: object) => ({ project, replayed: false, auditEventId: null }));
+  const projects = { linkProjectFolder: send, shareProjectFolder: send } as unknown as ProjectsRepository;
+  const rows = projectRows(1, { kind, workspace: workspace as never });
+  const { application } = await signedInApplication(rows, { projects }, { projectFolders: () => folders });
+  const link = () =>
+    application.executeProject({
+      kind: 'link_folder',
+      projectId: testId(1),
+      expectedRevision: 1,
+      workspace: { kind: 'existing_folder', workspaceHandleId: 'chosen' },
+    } as never);
+  return { application, link, prepareShared, send };
+}
+
+test('the owner of a folder that another device recorded links it here', async () => {
+  const { application, link, prepareShared, send } = await fixture(recorded);
+  const found = await application.loadProjectFolderLink(testId(1));
+  expect(found).toMatchObject({ value: { recordedHere: false, suggestions: { length: 5 } } });
+  expect(await link()).toMatchObject({
+    value: { workspace: { sharedId: 'shared-1' }, members: [{ name: 'Member', initials: '?' }] },
+  });
+  // A folder chosen now is named after the one that it stands for.
+  expect(prepareShared).toHaveBeenCalledWith(expect.objectContaining({ projectName: 'Launch' }));
+  expect(send).toHaveBeenCalledWith(expect.objectContaining({ expectedRevision: 1, sharedId: 'shared-1' }));
+});
+
+test.each([
+  ['of the Private project', null, "This project's folder is already on this computer.", 'forbidden'],
+  [
+    "of somebody else's",
+    { ...recorded, owner_id: testId(5) },
+    "Only the folder's owner can link it on this computer.",
+    'forbidden',
+  ],
+  [
+    'that is shared',
+    { ...recorded, shared_id: 'shared-1' },
+    "This project's folder is already shared. Locate it from the project's Files page.",
+    undefined,
+  ],
+])('a folder %s is neither linked nor shared again', async (_, workspace, message, shareIssue) => {
+  const { application, link, prepareShared } = await fixture(workspace);
+  expect(await application.loadProjectFolderLink(testId(1))).toEqual({ ok: true, value: null });
+  expect(await link()).toMatchObject({ ok: false, message });
+  const shared = await application.shareProjectFolder(testId(1));
+  expect(shared.ok ? undefined : shared.issue).toBe(shareIssue);
+  expect(prepareShared).not.toHaveBeenCalled();
+});
