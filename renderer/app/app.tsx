@@ -1,4 +1,4 @@
-import { useCallback } from 'react';
+import { use, useCallback } from 'react';
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
 import type { DesktopLocale } from '../../main/contracts/desktop/locales.ts';
 import { RuntimeProvider } from '../data/context.tsx';
@@ -10,36 +10,52 @@ import { SignIn, type SignInState } from '../views/sign-in/sign-in.tsx';
 import { FirstStart } from '../views/start/first-start.tsx';
 import { AccountProvider, accountOf, useAccountAccess } from './account.tsx';
 import { Boundary } from './boundary.tsx';
+import { ReportsContext, type WindowReports } from './reports.tsx';
 import { NavigationProvider } from './route.tsx';
 import { DefaultAppearance, SettingsProvider } from './settings.tsx';
 import { Shell } from './shell.tsx';
+import { UpdatesProvider } from './updates.tsx';
+import { VersionGate } from './version-gate.tsx';
 
-export function App({ desktop, texts }: { readonly desktop: DesktopApi; readonly texts: Texts }) {
+interface AppProps {
+  readonly desktop: DesktopApi;
+  readonly reports: WindowReports;
+  readonly texts: Texts;
+}
+
+export function App({ desktop, reports, texts }: AppProps) {
   const keepLanguage = useCallback(
     (locale: DesktopLocale) => void desktop.saveLocalePreference(locale).catch(() => undefined),
     [desktop],
   );
   return (
     <TextsProvider initial={texts} onChoose={keepLanguage}>
-      <RuntimeProvider desktop={desktop}>
-        <AccountProvider>
-          <Door />
-        </AccountProvider>
-      </RuntimeProvider>
+      <ReportsContext value={reports}>
+        <RuntimeProvider desktop={desktop}>
+          <UpdatesProvider>
+            <AccountProvider>
+              <Door />
+            </AccountProvider>
+          </UpdatesProvider>
+        </RuntimeProvider>
+      </ReportsContext>
     </TextsProvider>
   );
 }
 
 /** Start, sign-in or the signed-in window: where the member stands decides. */
 function Door() {
+  const reports = use(ReportsContext);
   const { state } = useAccountAccess();
   const account = accountOf(state);
+  const onError = (error: unknown) => reports?.error('boundary', error);
   if (!account) {
     return (
       <DefaultAppearance>
-        <Boundary>
+        <Boundary onError={onError}>
           {state.kind === 'loading' ? <FirstStart /> : <SignIn state={state as SignInState} />}
         </Boundary>
+        <VersionGate />
       </DefaultAppearance>
     );
   }
@@ -48,12 +64,13 @@ function Door() {
       <ToastProvider>
         <KeptProvider>
           <NavigationProvider>
-            <Boundary>
+            <Boundary onError={onError}>
               <Shell />
             </Boundary>
           </NavigationProvider>
         </KeptProvider>
       </ToastProvider>
+      <VersionGate />
     </SettingsProvider>
   );
 }

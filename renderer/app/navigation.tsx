@@ -1,13 +1,17 @@
-import { Building2, Check, ChevronsUpDown, LogOut, PanelLeft, Settings } from 'lucide-react';
+import { Building2, Check, ChevronsUpDown, Gift, LogOut, PanelLeft, RefreshCw, Settings } from 'lucide-react';
 import { useTexts } from '../i18n/context.tsx';
 import { IconButton } from '../parts/button.tsx';
 import { classes } from '../parts/classes.ts';
 import { Hint } from '../parts/hint.tsx';
 import { Attention, PersonMark, ProductMark } from '../parts/marks.tsx';
 import { Menu, MenuItem, MenuLine, MenuSection } from '../parts/menu.tsx';
+import { ProjectIcon } from '../parts/project-icon.tsx';
+import { Notifications } from '../views/notifications/notifications.tsx';
 import { useAccount } from './account.tsx';
+import { useCurrentProject } from './current-project.ts';
 import { useNavigation } from './route.tsx';
 import css from './shell.module.css';
+import { useUpdateSteps } from './update-steps.ts';
 import { VIEW_GROUPS, type View } from './views.ts';
 
 interface NavigationProps {
@@ -18,6 +22,7 @@ interface NavigationProps {
   readonly onFold: () => void;
   readonly onChoose: () => void;
   readonly onSettings: () => void;
+  readonly onNews: () => void;
   readonly onSignOut: () => void;
   readonly onOrganization: (organizationId: string) => void;
 }
@@ -45,6 +50,7 @@ export function Navigation(props: NavigationProps) {
       <div className={css.groups}>
         {VIEW_GROUPS.map(({ id, views }) => (
           <div key={id}>
+            {id === 'project' && <ProjectSwitcher />}
             {id === 'organization' && <p className={css.groupName}>{organizationName}</p>}
             <ul>
               {views.map((view) => (
@@ -61,7 +67,10 @@ export function Navigation(props: NavigationProps) {
           </div>
         ))}
       </div>
-      <MemberMenu {...props} />
+      <div className={css.foot}>
+        <MemberMenu {...props} />
+        <Notifications onChoose={onChoose} />
+      </div>
     </nav>
   );
 }
@@ -103,7 +112,38 @@ function NavigationItem({ view, folded, waiting, onChoose }: NavigationItemProps
   );
 }
 
-function MemberMenu({ onSettings, onSignOut, onOrganization }: NavigationProps) {
+/** Whose map, people and settings the views below it show. */
+function ProjectSwitcher() {
+  const { t } = useTexts();
+  const { projects, project, choose } = useCurrentProject();
+  if (!project) return null;
+  return (
+    <Menu
+      label={t('projects.current')}
+      portal
+      button={
+        <button type="button" className={css.project} title={project.name}>
+          <ProjectIcon project={project} size={14} />
+          <span>{project.name}</span>
+          <ChevronsUpDown size={14} strokeWidth={1.75} aria-hidden="true" />
+        </button>
+      }
+    >
+      {projects.map((one) => (
+        <MenuItem
+          key={one.id}
+          mark={<ProjectIcon project={one} />}
+          chosen={one.id === project.id}
+          onSelect={() => choose(one.id)}
+        >
+          {one.name}
+        </MenuItem>
+      ))}
+    </Menu>
+  );
+}
+
+function MemberMenu({ onSettings, onNews, onSignOut, onOrganization }: NavigationProps) {
   const { t } = useTexts();
   const {
     userId,
@@ -114,42 +154,49 @@ function MemberMenu({ onSettings, onSignOut, onOrganization }: NavigationProps) 
     organizations = [],
   } = useAccount();
   const others = organizations.filter(({ id }) => id !== organizationId);
+  const update = useUpdateSteps();
   return (
-    <div className={css.foot}>
-      <Menu
-        label={t('shell.memberMenu')}
-        placement="top-start"
-        button={
-          <button type="button" className={css.member}>
-            <PersonMark person={{ id: userId, name: userName, initials: userInitials }} size={28} />
-            <span className={css.memberText}>
-              <span>{userName}</span>
-              <span>{organizationName}</span>
-            </span>
-            <ChevronsUpDown size={14} strokeWidth={1.75} aria-hidden="true" />
-          </button>
-        }
-      >
-        <MenuItem icon={Settings} onSelect={onSettings}>
-          {t('shell.settings')}
+    <Menu
+      label={t('shell.memberMenu')}
+      placement="top-start"
+      button={
+        <button type="button" className={css.member}>
+          <PersonMark person={{ id: userId, name: userName, initials: userInitials }} size={28} />
+          <span className={css.memberText}>
+            <span>{userName}</span>
+            <span>{organizationName}</span>
+          </span>
+          <ChevronsUpDown size={14} strokeWidth={1.75} aria-hidden="true" />
+        </button>
+      }
+    >
+      <MenuItem icon={Settings} onSelect={onSettings}>
+        {t('shell.settings')}
+      </MenuItem>
+      <MenuItem icon={Gift} onSelect={onNews}>
+        {t('brief.news')}
+      </MenuItem>
+      {update && (
+        <MenuItem icon={RefreshCw} off={update.busy} onSelect={update.run}>
+          {update.label}
         </MenuItem>
-        {others.length > 0 && (
-          <MenuSection label={t('shell.organizations')}>
-            <MenuItem icon={Check} off onSelect={() => undefined}>
-              {organizationName}
+      )}
+      {others.length > 0 && (
+        <MenuSection label={t('shell.organizations')}>
+          <MenuItem icon={Check} off onSelect={() => undefined}>
+            {organizationName}
+          </MenuItem>
+          {others.map(({ id, name }) => (
+            <MenuItem key={id} icon={Building2} onSelect={() => onOrganization(id)}>
+              {name}
             </MenuItem>
-            {others.map(({ id, name }) => (
-              <MenuItem key={id} icon={Building2} onSelect={() => onOrganization(id)}>
-                {name}
-              </MenuItem>
-            ))}
-          </MenuSection>
-        )}
-        <MenuLine />
-        <MenuItem icon={LogOut} onSelect={onSignOut}>
-          {t('shell.signOut')}
-        </MenuItem>
-      </Menu>
-    </div>
+          ))}
+        </MenuSection>
+      )}
+      <MenuLine />
+      <MenuItem icon={LogOut} onSelect={onSignOut}>
+        {t('shell.signOut')}
+      </MenuItem>
+    </Menu>
   );
 }

@@ -1,13 +1,28 @@
 import { createContext, use, useCallback, useMemo, useState, type ReactNode } from 'react';
+import { ReportsContext } from './reports.tsx';
 
 /** The areas that the navigation leads to. Later ones join here and in `views.ts`. */
-export type ViewId = 'home' | 'pending' | 'tasks' | 'monitor' | 'workflows';
+export type ViewId =
+  | 'home'
+  | 'pending'
+  | 'tasks'
+  | 'monitor'
+  | 'workflows'
+  | 'map'
+  | 'collaborators'
+  | 'project-settings'
+  | 'projects'
+  | 'library'
+  | 'templates'
+  | 'workflow-templates';
 
 export interface Route {
   readonly view: ViewId;
   /** The item whose panel is open beside the view. */
   readonly taskId?: string;
   readonly workflowId?: string;
+  /** The project that was opened from the list of all. */
+  readonly projectId?: string;
 }
 
 interface Navigation {
@@ -20,8 +35,16 @@ const NavigationContext = createContext<Navigation>({ route: { view: 'home' }, g
 export const useNavigation = () => use(NavigationContext);
 
 export function NavigationProvider({ children }: { readonly children: ReactNode }) {
+  const reports = use(ReportsContext);
   const [route, setRoute] = useState<Route>({ view: 'home' });
-  const go = useCallback((next: Route) => setRoute(next), []);
+  const go = useCallback(
+    (next: Route) =>
+      setRoute((current) => {
+        if (current.view !== next.view) reports?.navigation('requested', next.view);
+        return next;
+      }),
+    [reports],
+  );
   return (
     <NavigationContext value={useMemo(() => ({ route, go }), [route, go])}>{children}</NavigationContext>
   );

@@ -1,4 +1,4 @@
-import { Suspense, useCallback, useEffect, useRef, useState, type CSSProperties } from 'react';
+import { Suspense, use, useCallback, useEffect, useRef, useState, type CSSProperties } from 'react';
 import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 import { useTexts } from '../i18n/context.tsx';
@@ -6,15 +6,18 @@ import { classes } from '../parts/classes.ts';
 import { HiddenNavigationContext } from '../parts/frame.tsx';
 import { SkeletonRows } from '../parts/states.tsx';
 import { useToast } from '../parts/toasts.tsx';
+import { Briefs, useBriefs } from '../views/brief/briefs.tsx';
 import { useWaitingCount } from '../views/pending/waiting.ts';
 import { SettingsDialog } from '../views/settings/settings.tsx';
 import { useAccountAccess } from './account.tsx';
 import { Boundary } from './boundary.tsx';
 import { Navigation } from './navigation.tsx';
-import { useNavigation } from './route.tsx';
+import { ReportsContext } from './reports.tsx';
+import { useNavigation, type ViewId } from './route.tsx';
 import { useSettings } from './settings.tsx';
 import css from './shell.module.css';
 import { useRegionKeys } from './region-keys.ts';
+import { useUpdateNotice } from './update-steps.ts';
 import { findView } from './views.ts';
 
 /** The signed-in window: the navigation, the chosen view and what lies over both. */
@@ -29,7 +32,10 @@ export function Shell() {
   const [navigationOpen, setNavigationOpen] = useState(false);
   const [settingsOpen, setSettingsOpen] = useState(false);
   const waiting = useWaitingCount();
+  const reports = use(ReportsContext);
+  const briefs = useBriefs();
   useRegionKeys();
+  useUpdateNotice();
 
   const setupMissing = state.kind === 'ai_setup_required';
   const told = useRef(false);
@@ -70,19 +76,29 @@ export function Shell() {
         onFold={() => setFolded(!folded)}
         onChoose={() => setNavigationOpen(false)}
         onSettings={() => setSettingsOpen(true)}
+        onNews={() => briefs.open('news')}
         onSignOut={() => void leave('auth.signOut')}
         onOrganization={(id) => void leave('auth.selectOrganization', id)}
       />
       <main id="content" className={css.main} tabIndex={-1}>
         <HiddenNavigationContext value={{ waiting, open: () => setNavigationOpen(true) }}>
-          <Boundary key={route.view}>
+          <Boundary key={route.view} onError={(error) => reports?.error('boundary', error)}>
             <Suspense fallback={<SkeletonRows count={8} />}>
               <View />
+              <Visible view={route.view} />
             </Suspense>
           </Boundary>
         </HiddenNavigationContext>
       </main>
       {settingsOpen && <SettingsDialog onClose={() => setSettingsOpen(false)} />}
+      <Briefs {...briefs} />
     </div>
   );
+}
+
+/** Comes in together with the view that it stands beside. */
+function Visible({ view }: { readonly view: ViewId }) {
+  const reports = use(ReportsContext);
+  useEffect(() => reports?.navigation('view-visible', view), [reports, view]);
+  return null;
 }

@@ -1,4 +1,18 @@
-import { House, Inbox, LayoutDashboard, ListChecks, Workflow, type LucideIcon } from 'lucide-react';
+import {
+  Folders,
+  House,
+  Inbox,
+  LayoutDashboard,
+  LayoutTemplate,
+  LibraryBig,
+  ListChecks,
+  Route,
+  Settings2,
+  SquareCheck,
+  Users,
+  Workflow,
+  type LucideIcon,
+} from 'lucide-react';
 import { lazy, type ComponentType } from 'react';
 import type { PlainTextKey } from '../i18n/texts.ts';
 import type { ViewId } from './route.tsx';
@@ -44,6 +58,12 @@ export const VIEW_GROUPS: readonly ViewGroup[] = [
     id: 'project',
     views: [
       {
+        id: 'map',
+        icon: Route,
+        label: 'navigation.map',
+        component: lazy(() => import('../views/projects/map.tsx')),
+      },
+      {
         id: 'monitor',
         icon: LayoutDashboard,
         label: 'navigation.monitor',
@@ -55,12 +75,58 @@ export const VIEW_GROUPS: readonly ViewGroup[] = [
         label: 'workflows.title',
         component: lazy(() => import('../views/workflows/workflows.tsx')),
       },
+      {
+        id: 'collaborators',
+        icon: Users,
+        label: 'people.title',
+        component: lazy(() => import('../views/people/collaborators.tsx')),
+      },
+      {
+        id: 'project-settings',
+        icon: Settings2,
+        label: 'projects.settings.title',
+        component: lazy(() => import('../views/projects/settings.tsx')),
+      },
+    ],
+  },
+  {
+    id: 'organization',
+    views: [
+      {
+        id: 'projects',
+        icon: Folders,
+        label: 'projects.title',
+        component: lazy(() => import('../views/projects/projects.tsx')),
+      },
+      {
+        id: 'library',
+        icon: LibraryBig,
+        label: 'library.title',
+        component: lazy(() => import('../views/library/library.tsx')),
+      },
+      {
+        id: 'templates',
+        icon: SquareCheck,
+        label: 'library.kinds.task_template',
+        component: lazy(() => import('../views/library/task-templates.tsx')),
+      },
+      {
+        id: 'workflow-templates',
+        icon: LayoutTemplate,
+        label: 'library.kinds.workflow_template',
+        component: lazy(() => import('../views/library/workflow-templates.tsx')),
+      },
     ],
   },
 ];
 
 export function findView(id: ViewId): View {
-  const view = VIEW_GROUPS.flatMap(({ views }) => views).find((candidate) => candidate.id === id);
+  const view = viewNamed(id);
   if (!view) throw new Error(`There is no view "${id}".`);
   return view;
+}
+
+/** For a name that comes from elsewhere and may mean a view that this window lacks. */
+export function viewNamed(name: string | null): View | undefined {
+  return VIEW_GROUPS.flatMap(({ views }) => views).find(({ id }) => id === name);
 }

@@ -10,9 +10,19 @@ const SOURCES: Partial<Readonly<Record<ProductOperationName, readonly string[]>>
   'tasks.retryRemaining': ['tasks'],
   'tasks.eligibleMembers': ['project_members', 'workflow_members'],
   'workflows.list': ['workflows', 'workflow_members', 'tasks'],
-  'workflows.listTasks': ['tasks'],
   'workflows.load': ['workflows', 'workflow_members', 'workflow_board_instances', 'tasks'],
   'workflows.history': ['workflow_board_instances'],
+  'library.list': ['library_branches', 'library_shares', 'task_templates', 'workflow_templates', 'skills'],
+  'library.load': ['library_branches', 'task_templates', 'workflow_templates', 'skills'],
+  'library.sharesPage': ['library_shares'],
+  'library.taskTemplate.load': ['library_branches', 'task_templates'],
+  'library.workflowTemplate.load': ['library_branches', 'workflow_templates'],
+  'projects.list': ['projects', 'project_members', 'tasks', 'workflows'],
+  'projects.load': ['projects', 'project_members', 'tasks', 'workflows'],
+  'projects.workspaceLinks': ['projects', 'project_members'],
+  'projects.automations': ['projects', 'project_members'],
+  'projects.build': ['projects', 'workflow_cards', 'workflow_board_instances', 'workflow_templates', 'tasks'],
+  'notifications.list': ['projects', 'project_members', 'library_branches'],
 };
 
 /** One operation reads all of a board; what its requests rest on differs. */

@@ -35,8 +35,11 @@ export const DialogText = ({ children }: { readonly children: ReactNode }) => (
   <p className={css.text}>{children}</p>
 );
 
+/** One of them leaves the dialog. The mark says so, or a hidden button in English would be added for it. */
 export const DialogActions = ({ children }: { readonly children: ReactNode }) => (
-  <div className={css.actions}>{children}</div>
+  <div className={css.actions} data-dialog-dismiss>
+    {children}
+  </div>
 );
 
 interface ConfirmationProps {

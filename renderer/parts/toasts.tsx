@@ -29,6 +29,7 @@ const ToastContext = createContext<(toast: Toast) => void>(() => undefined);
 export const useToast = () => use(ToastContext);
 
 export function ToastProvider({ children }: { readonly children: ReactNode }) {
+  const { t } = useTexts();
   const [toasts, setToasts] = useState<readonly (Toast & { readonly id: number })[]>([]);
   const nextId = useRef(0);
   const show = useCallback((toast: Toast) => {
@@ -42,7 +43,7 @@ export function ToastProvider({ children }: { readonly children: ReactNode }) {
   return (
     <ToastContext value={show}>
       {children}
-      <div className={css.region} role="region" aria-live="polite">
+      <div className={css.region} role="region" aria-label={t('shell.notices')} aria-live="polite">
         {toasts
           .map((toast, depth) => <ToastCard key={toast.id} toast={toast} depth={depth} onDismiss={dismiss} />)
           .toReversed()}

@@ -15,6 +15,13 @@ import { automations } from './automations.ts';
 import { boards } from './boards.ts';
 import { workflows } from './workflows.ts';
 import { workflowFlow } from './workflow-flow.ts';
+import { templates } from './templates.ts';
+import { library } from './library.ts';
+import { updates } from './updates.ts';
+import { notifications } from './notifications.ts';
+import { people } from './people.ts';
+import { projects } from './projects.ts';
+import { brief } from './brief.ts';
 
 export const de: Translation<typeof en> = {
   common,
@@ -32,4 +39,11 @@ export const de: Translation<typeof en> = {
   boards,
   workflows,
   workflowFlow,
+  templates,
+  library,
+  updates,
+  notifications,
+  people,
+  projects,
+  brief,
 };

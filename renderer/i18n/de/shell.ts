@@ -11,6 +11,7 @@ export const shell: Translation<typeof source> = {
   pending: 'Wartet auf Sie',
   tasks: 'Aufgaben',
   waiting: { one: '{count} Sache wartet auf Sie', other: '{count} Sachen warten auf Sie' },
+  notices: 'Hinweise',
   memberMenu: 'Ihr Konto',
   settings: 'Einstellungen',
   organizations: 'Organisationen',

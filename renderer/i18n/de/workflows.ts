@@ -39,6 +39,7 @@ export const workflows: Translation<typeof source> = {
   larger: 'Größer',
   usualSize: 'Normale Größe',
   fit: 'Alles zeigen',
+  times: '{limit} ×',
   members: 'Personen',
   you: 'Sie',
   roleOf: 'Rolle von {name}',
@@ -50,5 +51,4 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Jemanden hinzufügen',
   removeMember: '{name} entfernen',
-  nobodyToAdd: 'Sonst wurde niemand gefunden.',
 };

@@ -13,6 +13,13 @@ import { automations } from './automations.ts';
 import { boards } from './boards.ts';
 import { workflows } from './workflows.ts';
 import { workflowFlow } from './workflow-flow.ts';
+import { templates } from './templates.ts';
+import { library } from './library.ts';
+import { updates } from './updates.ts';
+import { notifications } from './notifications.ts';
+import { people } from './people.ts';
+import { projects } from './projects.ts';
+import { brief } from './brief.ts';
 
 /** The English texts, one module for each area of the window. Every other language follows their shape. */
 export const en = {
@@ -31,4 +38,11 @@ export const en = {
   boards,
   workflows,
   workflowFlow,
+  templates,
+  library,
+  updates,
+  notifications,
+  people,
+  projects,
+  brief,
 } as const;

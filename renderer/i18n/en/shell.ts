@@ -8,6 +8,7 @@ export const shell = {
   pending: 'Pending',
   tasks: 'Tasks',
   waiting: { one: '{count} thing waits for you', other: '{count} things wait for you' },
+  notices: 'Notices',
   memberMenu: 'Your account',
   settings: 'Settings',
   organizations: 'Organizations',

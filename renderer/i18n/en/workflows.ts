@@ -36,6 +36,7 @@ export const workflows = {
   larger: 'Larger',
   usualSize: 'Usual size',
   fit: 'Show all of it',
+  times: '{limit} ×',
   members: 'People',
   you: 'you',
   roleOf: 'Role of {name}',
@@ -47,5 +48,4 @@ export const workflows = {
   },
   addMember: 'Add somebody',
   removeMember: 'Remove {name}',
-  nobodyToAdd: 'Nobody else was found.',
 } as const;

@@ -11,6 +11,7 @@ export const shell: Translation<typeof source> = {
   pending: 'Pendiente',
   tasks: 'Tareas',
   waiting: { one: '{count} cosa te espera', other: '{count} cosas te esperan' },
+  notices: 'Avisos',
   memberMenu: 'Tu cuenta',
   settings: 'Ajustes',
   organizations: 'Organizaciones',

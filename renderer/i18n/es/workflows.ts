@@ -39,6 +39,7 @@ export const workflows: Translation<typeof source> = {
   larger: 'Más grande',
   usualSize: 'Tamaño normal',
   fit: 'Mostrar todo',
+  times: '{limit} ×',
   members: 'Personas',
   you: 'tú',
   roleOf: 'Papel de {name}',
@@ -50,5 +51,4 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Añadir a alguien',
   removeMember: 'Quitar a {name}',
-  nobodyToAdd: 'No se encontró a nadie más.',
 };

@@ -11,6 +11,7 @@ export const shell: Translation<typeof source> = {
   pending: 'En attente',
   tasks: 'Tâches',
   waiting: { one: '{count} élément vous attend', other: '{count} éléments vous attendent' },
+  notices: 'Avis',
   memberMenu: 'Votre compte',
   settings: 'Réglages',
   organizations: 'Organisations',

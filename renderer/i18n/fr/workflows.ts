@@ -39,6 +39,7 @@ export const workflows: Translation<typeof source> = {
   larger: 'Plus grand',
   usualSize: 'Taille normale',
   fit: 'Tout afficher',
+  times: '{limit} ×',
   members: 'Membres',
   you: 'vous',
   roleOf: 'Rôle de {name}',
@@ -50,5 +51,4 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Ajouter quelqu’un',
   removeMember: 'Retirer {name}',
-  nobodyToAdd: 'Personne d’autre n’a été trouvé.',
 };

@@ -11,6 +11,7 @@ export const shell: Translation<typeof source> = {
   pending: 'Wacht op jou',
   tasks: 'Taken',
   waiting: { one: '{count} ding wacht op jou', other: '{count} dingen wachten op jou' },
+  notices: 'Meldingen',
   memberMenu: 'Je account',
   settings: 'Instellingen',
   organizations: 'Organisaties',

@@ -39,6 +39,7 @@ export const workflows: Translation<typeof source> = {
   larger: 'Groter',
   usualSize: 'Normale grootte',
   fit: 'Alles tonen',
+  times: '{limit} ×',
   members: 'Mensen',
   you: 'jij',
   roleOf: 'Rol van {name}',
@@ -50,5 +51,4 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Iemand toevoegen',
   removeMember: '{name} verwijderen',
-  nobodyToAdd: 'Verder is niemand gevonden.',
 };

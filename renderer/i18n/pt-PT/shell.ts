@@ -11,6 +11,7 @@ export const shell: Translation<typeof source> = {
   pending: 'Pendente',
   tasks: 'Tarefas',
   waiting: { one: '{count} coisa espera por si', other: '{count} coisas esperam por si' },
+  notices: 'Avisos',
   memberMenu: 'A sua conta',
   settings: 'Definições',
   organizations: 'Organizações',

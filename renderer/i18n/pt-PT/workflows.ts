@@ -39,6 +39,7 @@ export const workflows: Translation<typeof source> = {
   larger: 'Maior',
   usualSize: 'Tamanho normal',
   fit: 'Mostrar tudo',
+  times: '{limit} ×',
   members: 'Pessoas',
   you: 'você',
   roleOf: 'Papel de {name}',
@@ -50,5 +51,4 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Adicionar alguém',
   removeMember: 'Remover {name}',
-  nobodyToAdd: 'Não se encontrou mais ninguém.',
 };

@@ -1,4 +1,12 @@
-import { useCallback, useMemo, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import {
+  useCallback,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
 import type { WorkflowBoardDefinition } from '../../../main/contracts/boards/definition.ts';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';
@@ -12,6 +20,7 @@ import css from './board.module.css';
 import type { BoardCard } from './card.tsx';
 import { dragCard } from './card-drag.ts';
 import { Column, type ColumnHandle } from './column.tsx';
+import { countText } from './count.ts';
 import { boardFaultText } from './faults.ts';
 import { BoardMoves } from './moves.ts';
 import { boardRequest, type BoardFilter, type Card } from './requests.ts';
@@ -29,6 +38,8 @@ interface BoardProps {
   readonly openId: string | undefined;
   readonly onOpen: (card: Card) => void;
   readonly onNew: () => void;
+  /** In a narrow window it stands beside the choice of the stage. */
+  readonly whose: ReactNode;
 }
 
 export function Board(props: BoardProps) {
@@ -90,8 +101,15 @@ export function ColumnSkeletons() {
   );
 }
 
-function Columns({ board, filter, openId, onOpen, onNew }: BoardProps & { readonly board: BoardShape }) {
-  const { t } = useTexts();
+function Columns({
+  board,
+  filter,
+  openId,
+  onOpen,
+  onNew,
+  whose,
+}: BoardProps & { readonly board: BoardShape }) {
+  const { t, numbers } = useTexts();
   const toast = useToast();
   const offline = useIsOffline();
   const { desktop, readings } = useRuntime();
@@ -156,11 +174,15 @@ function Columns({ board, filter, openId, onOpen, onNew }: BoardProps & { readon
           value={current?.id ?? ''}
           options={states.map((state) => ({
             value: state.id,
-            label: state.name,
+            label: t('boards.stageCount', {
+              stage: state.name,
+              count: countText(board.counts[state.id] ?? 0, numbers),
+            }),
             icon: <StageIcon look={stageLook(state, board)} />,
           }))}
           onChange={setShown}
         />
+        {whose}
       </div>
       <div ref={root} className={css.board} onKeyDown={onKeyDown}>
         {states.map((stage, index) => (

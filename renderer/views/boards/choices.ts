@@ -1,5 +1,9 @@
 import type { WorkflowEntityIcon } from '../../../main/contracts/boards/elements.ts';
 import { useReading } from '../../data/context.tsx';
+import { itemRequest } from './requests.ts';
+
+/** Under which the chosen board is kept. */
+export const BOARD_KEY = 'monitor-board';
 
 export interface BoardChoice {
   readonly branchId: string;
@@ -12,10 +16,11 @@ export interface BoardChoice {
 
 const MOST = 50;
 
-/** The boards with items, then the templates whose board nobody has used yet. */
-export function useBoardChoices() {
+/** The boards with items in a project, then the templates whose board nobody has used there yet. */
+export function useBoardChoices(projectId: string | undefined) {
   const used = useReading('workflowBoards.request', {
     action: 'catalogue',
+    ...(projectId !== undefined && { projectId }),
     lifecycle: 'active',
     includeUnassigned: true,
     query: '',
@@ -48,4 +53,22 @@ export function useBoardChoices() {
       templates.reload();
     },
   };
+}
+
+/**
+ * A board that this computer knows by itself: the one of the project's first item. It shows while the cloud still lists
+ * all of them.
+ */
+export function useNearestBoard(projectId: string | undefined): BoardChoice | null {
+  const { value } = useReading('workflows.list', {
+    lifecycle: 'active',
+    page: { cursor: null, limit: 1 },
+    ...(projectId !== undefined && { projectId }),
+  });
+  // Without an item the answer is none.
+  const { value: found } = useReading('workflowBoards.request', itemRequest(value?.items[0]?.id ?? null));
+  const item = found?.context;
+  if (!item) return null;
+  const { name: entity, icon } = item.definition.entity;
+  return { branchId: item.branchId, title: entity, icon, entity, used: true };
 }

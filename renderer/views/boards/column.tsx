@@ -12,6 +12,7 @@ import { stageLook } from '../../rules/board.ts';
 import type { BoardShape } from './board.tsx';
 import css from './board.module.css';
 import { BoardCard } from './card.tsx';
+import { countText } from './count.ts';
 import { cardsInStage, type Moves } from './moves.ts';
 import { newItemText } from './names.ts';
 import { CARDS, type BoardFilter } from './requests.ts';
@@ -22,8 +23,8 @@ export interface ColumnHandle {
   readonly focusCard: (workflowId: string) => boolean;
 }
 
-/** Counts say "more" with one above this. */
-const MOST_COUNTED = 50;
+/** With two facts and the space below it. */
+const CARD_HEIGHT = 122;
 
 interface ColumnProps extends Pick<ComponentProps<typeof BoardCard>, 'onOpen' | 'onMove' | 'onGrab'> {
   readonly board: BoardShape;
@@ -51,7 +52,7 @@ export function Column({
   ...actions
 }: ColumnProps) {
   const texts = useTexts();
-  const { t } = texts;
+  const { t, numbers } = texts;
   const id = useId();
   const { items, more, first, fault, readMore } = usePages(CARDS, { ...filter, stateId: stage.id });
   const cards = cardsInStage(stage.id, items, moves);
@@ -79,11 +80,11 @@ export function Column({
         <h2 id={id} title={stage.name}>
           {stage.name}
         </h2>
-        <Count
-          counted={filter.mine ? null : (board.counts[stage.id] ?? null)}
-          listed={cards.length}
-          more={more}
-        />
+        <span className={css.count}>
+          {first || more
+            ? countText(more ? Infinity : (board.counts[stage.id] ?? 0), numbers)
+            : numbers.format(cards.length)}
+        </span>
         {onNew && (
           <IconButton small label={newItemText(texts, board.entity.name)} onClick={onNew}>
             <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
@@ -100,8 +101,15 @@ export function Column({
             <CardSkeletons />
           )
         ) : (
-          <Virtualizer ref={virtual} as="ul" item="li" itemSize={126} keepMounted={[active]}>
-            {cards.map((card, index) => (
+          <Virtualizer
+            ref={virtual}
+            as="ul"
+            item="li"
+            itemSize={CARD_HEIGHT}
+            keepMounted={[active]}
+            data={cards}
+          >
+            {(card, index) => (
               <div key={card.workflowId} data-key={card.workflowId} data-place={index} className={css.slot}>
                 <BoardCard
                   {...actions}
@@ -113,7 +121,7 @@ export function Column({
                   tabIndex={index === active ? 0 : -1}
                 />
               </div>
-            ))}
+            )}
           </Virtualizer>
         )}
         {more && !first && (
@@ -127,25 +135,6 @@ export function Column({
         )}
       </div>
     </section>
-  );
-}
-
-interface CountProps {
-  /** By the board; it has no figure for the member's own items. */
-  readonly counted: number | null;
-  readonly listed: number;
-  readonly more: boolean;
-}
-
-function Count({ counted, listed, more }: CountProps) {
-  const { numbers } = useTexts();
-  const isWhole = !more || (counted !== null && counted <= MOST_COUNTED);
-  const count = more ? Math.max(listed, Math.min(counted ?? 0, MOST_COUNTED)) : listed;
-  return (
-    <span className={css.count}>
-      {numbers.format(count)}
-      {!isWhole && '+'}
-    </span>
   );
 }
 

@@ -1,5 +1,5 @@
 import { ChevronLeft, X } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useMemo, useState, type ReactNode } from 'react';
 import type { WorkflowBoardContext } from '../../../main/contracts/boards/responses.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading } from '../../data/context.tsx';
@@ -10,6 +10,7 @@ import { Pill, StatusIcon } from '../../parts/status.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { stageLook } from '../../rules/board.ts';
+import { runningFlow, stepsInOrder } from '../workflows/flow.ts';
 import { StepList } from '../workflows/step-list.tsx';
 import { nextStep, stepGroup, type Step, type Workflow } from '../workflows/steps.ts';
 import { WorkflowMenu } from '../workflows/workflow-menu.tsx';
@@ -75,17 +76,13 @@ interface ItemDetailsProps {
 
 function ItemDetails({ item, workflow, onTask }: ItemDetailsProps) {
   const { t } = useTexts();
-  const { definition, stateId, taskIds } = item;
+  const { definition, stateId } = item;
   const stage = definition.states.find(({ id }) => id === stateId);
   const next = workflow.completedAt || workflow.archivedAt ? null : nextStep(workflow);
-  const nodes = new Map(workflow.nodes.map((node) => [node.id, node]));
-  const stages = definition.states.map((state) => ({
-    state,
-    steps: definition.nodes.flatMap((node): readonly Step[] => {
-      const step = node.stateId === state.id ? nodes.get(taskIds[node.id] ?? '') : undefined;
-      return step ? [step] : [];
-    }),
-  }));
+  const steps = useMemo(() => {
+    const running = runningFlow(workflow, item, { end: '', afterFailure: '' });
+    return Map.groupBy(stepsInOrder(running), ({ laneId }) => laneId);
+  }, [item, workflow]);
   return (
     <>
       <p className={css.stage}>
@@ -104,15 +101,17 @@ function ItemDetails({ item, workflow, onTask }: ItemDetailsProps) {
       {next && <NextStep step={next} onOpen={() => onTask(next.id)} />}
       <ItemFields item={item} />
       <Section label={t('workflows.tasks')}>
-        {stages.map(
-          ({ state, steps }) =>
-            steps.length > 0 && (
-              <div key={state.id} className={css.group}>
-                <h4>{state.name}</h4>
-                <StepList steps={steps} onOpen={onTask} />
+        {definition.states.map(({ id, name }) => {
+          const here = steps.get(id);
+          return (
+            here && (
+              <div key={id} className={css.group}>
+                <h4>{name}</h4>
+                <StepList steps={here.map(({ step }) => step)} onOpen={onTask} />
               </div>
-            ),
-        )}
+            )
+          );
+        })}
       </Section>
       <Section label={t('boards.note')}>
         <ItemNote workflowId={workflow.id} />

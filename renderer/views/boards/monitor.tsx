@@ -1,5 +1,6 @@
 import { Plus, Users } from 'lucide-react';
 import { useState } from 'react';
+import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline } from '../../data/context.tsx';
@@ -18,7 +19,7 @@ import { Empty, Failure } from '../../parts/states.tsx';
 import { TaskPanel } from '../tasks/panel.tsx';
 import { Board, ColumnSkeletons } from './board.tsx';
 import css from './board.module.css';
-import { useBoardChoices } from './choices.ts';
+import { BOARD_KEY, useBoardChoices, useNearestBoard } from './choices.ts';
 import { boardFaultText } from './faults.ts';
 import { ItemPanel } from './item.tsx';
 import { BoardMembers } from './members.tsx';
@@ -26,21 +27,33 @@ import { newItemText } from './names.ts';
 import { NewItem } from './new-item.tsx';
 import type { Card } from './requests.ts';
 
-/** The items of one workflow, stage by stage. */
+/** The items that the current project has on one board, stage by stage. */
 export default function Monitor() {
   const texts = useTexts();
   const { t } = texts;
   const { route, go } = useNavigation();
   const offline = useIsOffline();
-  const { choices, read, fault, reload } = useBoardChoices();
-  const [chosen, choose] = useKeptState<string | null>('monitor-board', () => null);
+  const { project, loading } = useCurrentProject();
+  const projectId = project?.id;
+  const { choices, read, fault, reload } = useBoardChoices(projectId);
+  const [chosen, choose] = useKeptState<string | null>(BOARD_KEY, () => null);
   const [mine, setMine] = useKeptState('monitor-mine', () => false);
   const [typed, setTyped] = useState('');
   const search = useDelayed(typed.trim(), 200);
   const [layer, setLayer] = useState<'new' | 'members' | null>(null);
   const [known, setKnown] = useState<Card>();
-  const board = choices.find(({ branchId }) => branchId === chosen) ?? choices[0];
+  const nearest = useNearestBoard(projectId);
+  const board =
+    choices.find(({ branchId }) => branchId === chosen) ??
+    (nearest && (choices.find(({ branchId }) => branchId === nearest.branchId) ?? nearest)) ??
+    choices[0];
   const { workflowId, taskId } = route;
+  const whose = {
+    label: t('boards.whose'),
+    value: mine ? ('mine' as const) : ('all' as const),
+    options: (['all', 'mine'] as const).map((value) => ({ value, label: t(`boards.${value}`) })),
+    onChange: (value: 'all' | 'mine') => setMine(value === 'mine'),
+  };
   const newItem = newItemText(texts, board?.entity);
 
   const close = () => {
@@ -51,7 +64,8 @@ export default function Monitor() {
     <ViewFrame
       title={t('navigation.monitor')}
       beside={
-        board && (
+        board &&
+        choices.length > 0 && (
           <div className={css.chosen}>
             <Select
               look="quiet"
@@ -74,15 +88,9 @@ export default function Monitor() {
       actions={
         board && (
           <>
-            <Switcher
-              label={t('boards.whose')}
-              value={mine ? 'mine' : 'all'}
-              options={[
-                { value: 'all', label: t('boards.all') },
-                { value: 'mine', label: t('boards.mine') },
-              ]}
-              onChange={(value) => setMine(value === 'mine')}
-            />
+            <div className={css.whose}>
+              <Switcher {...whose} />
+            </div>
             <SearchField
               label={t('boards.search')}
               className={css.search}
@@ -112,14 +120,15 @@ export default function Monitor() {
       {board ? (
         <div className={css.view}>
           <Board
-            key={board.branchId}
-            filter={{ branchId: board.branchId, search, mine }}
+            key={`${projectId} ${board.branchId}`}
+            filter={{ projectId, branchId: board.branchId, search, mine }}
             openId={workflowId}
             onOpen={(card) => {
               setKnown(card);
               go({ view: 'monitor', workflowId: card.workflowId });
             }}
             onNew={() => setLayer('new')}
+            whose={<Switcher {...whose} />}
           />
           {workflowId !== undefined && (
             <Drawer content={taskId ?? workflowId} label={known?.title ?? t('boards.item')} onClose={close}>
@@ -143,7 +152,7 @@ export default function Monitor() {
         </div>
       ) : fault ? (
         <Failure title={t('boards.boardsFailed')} text={boardFaultText(t, fault)} onRetry={reload} />
-      ) : read ? (
+      ) : read && !loading ? (
         <Empty title={t('boards.empty')} text={t('boards.emptyText')} />
       ) : (
         <ColumnSkeletons />

@@ -1,6 +1,7 @@
 import { useId, useState, type FormEvent } from 'react';
 import type { WorkflowEntityData } from '../../../main/contracts/boards/definition.ts';
 import { templateVariables } from '../../../main/ipc/product-contract/templates/variables.ts';
+import { useCurrentProject } from '../../app/current-project.ts';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { settle, type Fault } from '../../data/outcome.ts';
@@ -9,7 +10,6 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
 import { TextField } from '../../parts/field.tsx';
-import { Select } from '../../parts/menu.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { boardFaultText } from './faults.ts';
@@ -25,7 +25,6 @@ interface Draft {
   readonly title: string;
   readonly data: WorkflowEntityData;
   readonly variables: Readonly<Record<string, string>>;
-  readonly projectId: string | null;
 }
 
 const emptyDraft = (): Draft => ({
@@ -33,7 +32,6 @@ const emptyDraft = (): Draft => ({
   title: '',
   data: {},
   variables: {},
-  projectId: null,
 });
 
 interface NewItemProps {
@@ -42,32 +40,28 @@ interface NewItemProps {
   readonly onClose: () => void;
 }
 
-/** Asks for what an item needs to begin. */
+/** Asks for what an item needs to begin. It belongs to the current project. */
 export function NewItem({ branchId, onCreated, onClose }: NewItemProps) {
   const texts = useTexts();
   const { t } = texts;
+  const projectId = useCurrentProject().project?.id;
   const template = useReading('library.workflowTemplate.load', { branchId });
   // Items that start now get the fields that the template has now.
   const used = useReading('workflowBoards.request', {
-    ...boardRequest({ branchId, search: '', mine: false }),
+    ...boardRequest({ projectId, branchId, search: '', mine: false }),
     includeEntityDefinition: true,
   });
   const unused = useReading('workflowBoards.request', { action: 'template.status', branchId });
-  const projects = useReading('projects.list', {});
-  const running = useReading('workflows.list', { lifecycle: 'active', page: { cursor: null, limit: 100 } });
   const entity = used.value?.pipeline?.definition.entity ?? unused.value?.boardCompatibility?.entity;
-  const writable = (projects.value ?? []).filter(({ role }) => role !== 'viewer');
-  const neighbour = running.value?.items.find(({ id }) => id === used.value?.pipeline?.workflowId);
   const fault = template.fault ?? (entity ? null : unused.fault);
-  const ready = template.value && entity && used.value && (projects.value ?? projects.fault);
+  const ready = template.value && entity && used.value;
   return (
     <Dialog title={newItemText(texts, entity?.name)} width={520} onClose={onClose}>
       {ready ? (
         <ItemForm
           template={template.value}
           fields={entity.fields}
-          projects={writable}
-          usualProject={neighbour?.projectId ?? writable[0]?.id ?? null}
+          projectId={projectId}
           onCreated={onCreated}
           onClose={onClose}
         />
@@ -95,13 +89,12 @@ export function NewItem({ branchId, onCreated, onClose }: NewItemProps) {
 }
 
 interface ItemFormProps extends Omit<NewItemProps, 'branchId'> {
+  readonly projectId: string | undefined;
   readonly template: ValueOf<'library.workflowTemplate.load'>;
   readonly fields: readonly Field[];
-  readonly projects: ValueOf<'projects.list'>;
-  readonly usualProject: string | null;
 }
 
-function ItemForm({ template, fields, projects, usualProject, onCreated, onClose }: ItemFormProps) {
+function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormProps) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
   const toast = useToast();
@@ -121,7 +114,6 @@ function ItemForm({ template, fields, projects, usualProject, onCreated, onClose
   const data = { ...Object.fromEntries(switches.map((field) => [field.id, false])), ...draft.data };
   const missing = new Set(missingFields(fields, data).map((field) => field.id));
   const missingVariables = variables.filter((variable) => !draft.variables[variable.id]?.trim());
-  const projectId = draft.projectId ?? usualProject;
 
   const start = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
@@ -143,7 +135,7 @@ function ItemForm({ template, fields, projects, usualProject, onCreated, onClose
           title: draft.title.trim(),
           data: Object.fromEntries(Object.entries(data).filter(([, value]) => value !== null)),
           variables: draft.variables,
-          ...(projectId !== null && { projectId }),
+          ...(projectId !== undefined && { projectId }),
         },
         draft.id,
       ),
@@ -201,17 +193,6 @@ function ItemForm({ template, fields, projects, usualProject, onCreated, onClose
           }
         />
       ))}
-      {projects.length > 1 && projectId !== null && (
-        <div className={css.field}>
-          <label>{t('boards.project')}</label>
-          <Select
-            label={t('boards.project')}
-            value={projectId}
-            options={projects.map((project) => ({ value: project.id, label: project.name }))}
-            onChange={(chosen) => change({ projectId: chosen })}
-          />
-        </div>
-      )}
       {fault && (
         <p role="alert" className={css.fault}>
           {boardFaultText(t, fault)}

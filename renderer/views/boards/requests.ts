@@ -11,14 +11,17 @@ type Request<Action extends WorkflowBoardRequest['action']> = Extract<
 const PAGE = 50;
 
 export interface BoardFilter {
+  /** Without one the items of every project count. */
+  readonly projectId?: string | undefined;
   readonly branchId: string;
   readonly search: string;
   /** Only what the member works on. */
   readonly mine: boolean;
 }
 
-export const boardRequest = ({ branchId, search }: BoardFilter): Request<'pipeline'> => ({
+export const boardRequest = ({ projectId, branchId, search }: BoardFilter): Request<'pipeline'> => ({
   action: 'pipeline',
+  ...(projectId !== undefined && { projectId }),
   branchId,
   query: search,
   archived: false,
@@ -26,7 +29,7 @@ export const boardRequest = ({ branchId, search }: BoardFilter): Request<'pipeli
   includeCompleted: true,
 });
 
-export const itemRequest = (workflowId: string): Request<'context'> => ({
+export const itemRequest = (workflowId: string | null): Request<'context'> => ({
   action: 'context',
   workflowId,
   taskId: null,
@@ -35,8 +38,9 @@ export const itemRequest = (workflowId: string): Request<'context'> => ({
 /** The cards of one stage, however many there are. */
 export const CARDS: PageSource<'workflowBoards.request', BoardFilter & { readonly stateId: string }, Card> = {
   name: 'workflowBoards.request',
-  request: ({ branchId, search, mine, stateId }, after) => ({
+  request: ({ projectId, branchId, search, mine, stateId }, after) => ({
     action: 'pipeline.page',
+    ...(projectId !== undefined && { projectId }),
     branchId,
     stateId,
     query: search,

@@ -66,11 +66,8 @@ export function ValueField({
   const shown = typed ?? typedText(value, texts);
   const reading = typed === null ? null : readTyped(typed, field, texts);
   const needed = missing || (inPanel && required && typed !== null && typed.trim() === '');
-  const fault = needed
-    ? t('boards.needed')
-    : reading && !reading.ok
-      ? t(`boards.typed.${reading.fault}`)
-      : null;
+  const unread = reading && !reading.ok ? t(`boards.typed.${reading.fault}`) : null;
+  const fault = unread ?? (needed ? t('boards.needed') : null);
   const leave = () => {
     if (!reading?.ok || needed) return;
     setTyped(null);

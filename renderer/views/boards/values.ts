@@ -86,7 +86,8 @@ function readNumber(text: string, decimal: string): number | null {
   const grouped = new RegExp(`^[-+]?\\d{1,3}(\\${group}\\d{3})+$`);
   if (rest.length > 0 || (isGrouped && !grouped.test(whole))) return null;
   const plain = `${whole.replaceAll(group, '')}${fraction === undefined ? '' : `.${fraction}`}`;
-  return /^[-+]?(\d+\.?\d*|\.\d+)$/.test(plain) ? Number(plain) : null;
+  const value = /^[-+]?(\d+\.?\d*|\.\d+)(e[-+]?\d+)?$/i.test(plain) ? Number(plain) : Infinity;
+  return Number.isFinite(value) ? value : null;
 }
 
 function decimalSign(region: string): string {

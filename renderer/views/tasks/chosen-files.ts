@@ -68,7 +68,9 @@ export class ChosenFiles {
   release(files: readonly ChosenFile[]): void {
     const attachmentHandleIds = files.flatMap(({ handle }) => handle ?? []);
     if (attachmentHandleIds.length === 0) return;
-    void this.#files.release({ organizationId: this.#organizationId, attachmentHandleIds });
+    const request = { organizationId: this.#organizationId, attachmentHandleIds };
+    // While the runtime is shutting down it answers no more, and lets go of everything itself.
+    this.#files.release(request).catch(() => undefined);
   }
 
   async #attach(file: File, key: string): Promise<boolean> {

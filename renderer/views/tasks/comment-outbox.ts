@@ -1,11 +1,13 @@
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
+import type { ChosenFile } from './chosen-files.ts';
 
 /** A comment on its way; its id is also the identity of the command, so that it never arrives twice. */
 export interface OutgoingComment {
   readonly id: string;
   readonly body: string;
+  readonly files: readonly ChosenFile[];
   /** Why it did not arrive, or null while it is being sent. */
   readonly fault: Fault | null;
 }
@@ -20,12 +22,12 @@ export class CommentOutbox {
   readonly #taskId: string;
   readonly #methods: ProductMethods;
   /** Reads the comments again, before the sent one leaves the outbox. */
-  readonly #onSent: () => Promise<void>;
+  readonly #onSent: (comment: OutgoingComment) => Promise<void>;
   readonly #listeners = new ListenerSet<null>();
   #state: OutboxState = { text: '', outgoing: [] };
   #queue: Promise<void> = Promise.resolve();
 
-  constructor(taskId: string, methods: ProductMethods, onSent: () => Promise<void>) {
+  constructor(taskId: string, methods: ProductMethods, onSent: (comment: OutgoingComment) => Promise<void>) {
     this.#taskId = taskId;
     this.#methods = methods;
     this.#onSent = onSent;
@@ -38,10 +40,10 @@ export class CommentOutbox {
     this.#show({ ...this.#state, text });
   }
 
-  send(): void {
+  send(files: readonly ChosenFile[] = []): void {
     const body = this.#state.text.trim();
-    if (body === '') return;
-    const comment = { id: crypto.randomUUID(), body, fault: null };
+    if (body === '' && files.length === 0) return;
+    const comment = { id: crypto.randomUUID(), body, files, fault: null };
     this.#show({ text: '', outgoing: [...this.#state.outgoing, comment] });
     this.#deliver(comment);
   }
@@ -53,24 +55,28 @@ export class CommentOutbox {
     this.#deliver(comment);
   }
 
-  /** Back into the field, to be changed. */
-  takeBack(id: string): void {
+  /** Back into the field, to be changed. Answers the files that went with it. */
+  takeBack(id: string): readonly ChosenFile[] {
     const comment = this.#state.outgoing.find((candidate) => candidate.id === id);
-    if (!comment?.fault) return;
+    if (!comment?.fault) return [];
     this.#update(id, null);
     this.write([comment.body, this.#state.text].filter(Boolean).join('\n\n'));
+    return comment.files;
   }
 
   #deliver(comment: OutgoingComment): void {
     this.#queue = this.#queue.then(async () => {
-      const { id, body } = comment;
-      const command = { kind: 'add_comment', taskId: this.#taskId, body, attachmentHandleIds: [] } as const;
+      const { id, files } = comment;
+      // The backend keeps no comment without words.
+      const body = comment.body || files.map(({ name }) => name).join('\n');
+      const attachmentHandleIds = files.flatMap(({ handle }) => handle ?? []);
+      const command = { kind: 'add_comment', taskId: this.#taskId, body, attachmentHandleIds } as const;
       const outcome = await settle(this.#methods['tasks.execute']({ command }, id));
       if (!outcome.ok && outcome.fault !== 'saved') {
         this.#update(id, { ...comment, fault: outcome.fault });
         return;
       }
-      await this.#onSent();
+      await this.#onSent(comment);
       this.#update(id, null);
     });
   }

@@ -1,4 +1,4 @@
-import { Paperclip, SendHorizontal } from 'lucide-react';
+import { SendHorizontal } from 'lucide-react';
 import { useEffect, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
 import type { TaskCommentView } from '../../../main/ipc/product-contract/tasks/comments.ts';
 import { useAccount } from '../../app/account.tsx';
@@ -11,8 +11,9 @@ import { IconButton, LinkButton } from '../../parts/button.tsx';
 import { AgentMark, PersonMark, type PersonMarkProps } from '../../parts/marks.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { localDay, momentText } from '../../rules/days.ts';
-import { fileSizeText } from '../../rules/files.ts';
+import { AttachButton, ChosenFileList, CommentFiles, useChosenFiles, useKeptFiles } from './attachments.tsx';
 import { CommentOutbox, type OutgoingComment } from './comment-outbox.ts';
+import type { ChosenFiles } from './chosen-files.ts';
 import { faultText } from './commands.ts';
 import css from './comments.module.css';
 import { may, type Task } from './task.ts';
@@ -22,14 +23,16 @@ const LONGEST_COMMENT = 131_072;
 
 export function useOutbox(taskId: string) {
   const { desktop, readings } = useRuntime();
+  const chosen = useKeptFiles(taskId);
   const outbox = useKept(
     `comments:${taskId}`,
     () =>
-      new CommentOutbox(taskId, desktop.product, () =>
-        readings.reload('tasks.comments', { taskId, page: FIRST_PAGE }),
-      ),
+      new CommentOutbox(taskId, desktop.product, ({ files }) => {
+        chosen.release(files);
+        return readings.reload('tasks.comments', { taskId, page: FIRST_PAGE });
+      }),
   );
-  return { outbox, ...useSyncExternalStore(outbox.subscribe, outbox.get) };
+  return { outbox, chosen, ...useSyncExternalStore(outbox.subscribe, outbox.get) };
 }
 
 /** Oldest first, so that the newest stands beside the field. */
@@ -38,7 +41,7 @@ export function Comments({ taskId }: { readonly taskId: string }) {
   const { desktop } = useRuntime();
   const toast = useToast();
   const { value, fault, reload } = useReading('tasks.comments', { taskId, page: FIRST_PAGE });
-  const { outbox, outgoing } = useOutbox(taskId);
+  const { outbox, chosen, outgoing } = useOutbox(taskId);
   const [earlier, setEarlier] = useState<{
     readonly items: readonly TaskCommentView[];
     readonly cursor: string | null;
@@ -79,19 +82,19 @@ export function Comments({ taskId }: { readonly taskId: string }) {
       )}
       <ol>
         {shown.toReversed().map((comment) => (
-          <Comment key={comment.id} comment={comment} />
+          <Comment key={comment.id} taskId={taskId} comment={comment} />
         ))}
         {outgoing.map((comment) => (
-          <Outgoing key={comment.id} comment={comment} outbox={outbox} />
+          <Outgoing key={comment.id} comment={comment} outbox={outbox} chosen={chosen} />
         ))}
       </ol>
     </section>
   );
 }
 
-function Comment({ comment }: { readonly comment: TaskCommentView }) {
+function Comment({ taskId, comment }: { readonly taskId: string; readonly comment: TaskCommentView }) {
   const texts = useTexts();
-  const { t, date, region } = texts;
+  const { t, date } = texts;
   const now = useNow();
   const { author, kind, body, attachments, createdAt, sessionName } = comment;
   const written = new Date(createdAt);
@@ -110,17 +113,7 @@ function Comment({ comment }: { readonly comment: TaskCommentView }) {
           </span>
         </p>
         <p className={css.body}>{body}</p>
-        {attachments.length > 0 && (
-          <ul className={css.files}>
-            {attachments.map(({ id, name, byteSize }) => (
-              <li key={id}>
-                <Paperclip size={12} strokeWidth={1.75} aria-hidden="true" />
-                <span>{name}</span>
-                <span className={css.quiet}>{fileSizeText(byteSize, region)}</span>
-              </li>
-            ))}
-          </ul>
-        )}
+        <CommentFiles taskId={taskId} commentId={comment.id} attachments={attachments} />
       </div>
     </li>
   );
@@ -129,17 +122,22 @@ function Comment({ comment }: { readonly comment: TaskCommentView }) {
 function Outgoing({
   comment,
   outbox,
+  chosen,
 }: {
   readonly comment: OutgoingComment;
   readonly outbox: CommentOutbox;
+  readonly chosen: ChosenFiles;
 }) {
   const { t } = useTexts();
   const { userId, userName, userInitials } = useAccount();
   const me: PersonMarkProps['person'] = { id: userId, name: userName, initials: userInitials };
-  const { id, body, fault } = comment;
+  const { id, body, files, fault } = comment;
+  const isFileFault = fault === 'invalid_argument' && files.length > 0;
   const place = useRef<HTMLLIElement>(null);
   // What one has just written, and what became of it, must not end below the field.
-  useEffect(() => place.current?.scrollIntoView({ block: 'nearest' }), [fault]);
+  useEffect(() => {
+    place.current?.scrollIntoView({ block: 'nearest' });
+  }, [fault]);
   return (
     <li ref={place} className={css.comment}>
       <PersonMark person={me} size={24} />
@@ -149,11 +147,12 @@ function Outgoing({
           {!fault && <span>{t('tasks.sending')}</span>}
         </p>
         <p className={css.body}>{body}</p>
+        <ChosenFileList files={files} />
         {fault && (
           <p className={css.fault} role="alert">
-            {faultText(t, fault)}{' '}
+            {isFileFault ? t('attachments.changed') : faultText(t, fault)}{' '}
             <LinkButton onClick={() => outbox.retry(id)}>{t('common.retry')}</LinkButton>
-            <LinkButton onClick={() => outbox.takeBack(id)}>{t('tasks.change')}</LinkButton>
+            <LinkButton onClick={() => chosen.putBack(outbox.takeBack(id))}>{t('tasks.change')}</LinkButton>
           </p>
         )}
       </div>
@@ -166,16 +165,22 @@ export function CommentField({ task }: { readonly task: Task }) {
   const { t } = useTexts();
   const offline = useIsOffline();
   const { outbox, text } = useOutbox(task.id);
+  const { chosen, files, add, target, isAdding } = useChosenFiles(task.id);
   const label = t('tasks.writeComment');
-  const empty = text.trim() === '';
+  const empty = text.trim() === '' && files.length === 0;
+  const send = () => {
+    if (!offline && !isAdding) outbox.send(chosen.take());
+  };
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    if (!offline) outbox.send();
+    send();
   };
   if (!may(task, 'comment')) return null;
   return (
-    <div className={css.write} data-dock>
+    <div className={css.write} data-dock {...target}>
+      <ChosenFileList files={files} onRemove={(key) => chosen.remove(key)} />
+      <AttachButton add={add} off={offline} />
       <textarea
         rows={1}
         aria-label={label}
@@ -188,9 +193,9 @@ export function CommentField({ task }: { readonly task: Task }) {
       {!empty && (
         <IconButton
           small
-          off={offline}
+          off={offline || isAdding}
           label={t(offline ? 'tasks.needsCloud' : 'tasks.send')}
-          onClick={() => outbox.send()}
+          onClick={send}
         >
           <SendHorizontal size={16} strokeWidth={1.75} aria-hidden="true" />
         </IconButton>

@@ -5,6 +5,7 @@ import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
 import { AgentMark } from '../../parts/marks.tsx';
+import { WaysOut, useWaysOut } from '../boards/ways-out.tsx';
 import { taskCard, type Card, type CardStep } from './card.ts';
 import { CloudButton } from './cloud-button.tsx';
 import type { TaskSteps } from './commands.ts';
@@ -17,11 +18,13 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
   const { userId } = useAccount();
   const agentsReady = useAccountAccess().state.kind !== 'ai_setup_required';
   const [reviewing, setReviewing] = useState(false);
+  const ways = useWaysOut(task);
   const card = taskCard(task, { userId, agentsReady, now: useNow(), texts });
   if (!card) return null;
+  const target = { taskId: task.id, expectedRevision: task.revision };
   const run = ({ kind }: CardStep) => {
     if (kind === 'open_review') setReviewing(true);
-    else void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
+    else void steps.runAndTell({ kind, ...target });
   };
   return (
     <section className={classes(css.card, css[card.tone])} aria-label={card.title}>
@@ -34,17 +37,27 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
       {card.text && <p>{card.text}</p>}
       {card.steps.length > 0 && (
         <div className={css.steps}>
-          {card.steps.map((step, index) => (
-            <CloudButton
-              key={step.kind}
-              small
-              look={index === 0 ? 'filled' : 'outlined'}
-              working={steps.working === step.kind}
-              onClick={() => run(step)}
-            >
-              {step.label}
-            </CloudButton>
-          ))}
+          {card.steps.map((step, index) =>
+            step.kind === 'complete' && ways?.length !== 0 ? (
+              // Who finishes a deciding task says how the work goes on.
+              <WaysOut
+                key={step.kind}
+                ways={ways}
+                working={steps.working === step.kind}
+                onChoose={(outputId) => void steps.runAndTell({ kind: 'complete', ...target, outputId })}
+              />
+            ) : (
+              <CloudButton
+                key={step.kind}
+                small
+                look={index === 0 ? 'filled' : 'outlined'}
+                working={steps.working === step.kind}
+                onClick={() => run(step)}
+              >
+                {step.label}
+              </CloudButton>
+            ),
+          )}
         </div>
       )}
       {reviewing && <ReviewDialog task={task} steps={steps} onClose={() => setReviewing(false)} />}

@@ -3,43 +3,47 @@ import { useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'r
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
-import { PersonMark } from '../../parts/marks.tsx';
-import { StatusIcon } from '../../parts/status.tsx';
 import css from './canvas.module.css';
 import type { Drawn, DrawnFlow } from './flow.ts';
-import { edgePath, layoutFlow, neighbourOf, type Place } from './layout.ts';
-import { stepGroup, type Step } from './steps.ts';
+import { edgePath, layoutFlow, neighbourOf, type FlowLayout, type Place } from './layout.ts';
 
 const ZOOMS = [0.5, 0.67, 0.8, 1, 1.25, 1.5];
 const HEAD = 42;
+/** The lanes reach down to it. */
+const SCROLL_BAR = 10;
+
+/** What a task of the drawing says about itself. */
+export interface TaskFace {
+  readonly name: string;
+  /** The second line. */
+  readonly state: ReactNode;
+  readonly className?: string | undefined;
+}
 
 interface FlowCanvasProps {
   readonly label: string;
   readonly flow: DrawnFlow;
+  readonly face: (nodeId: string) => TaskFace;
   /** The heads of the lanes; a drawing with one lane has none. */
-  readonly heads?: ReadonlyMap<string, ReactNode>;
-  readonly openId: string | undefined;
-  readonly onOpen: (taskId: string) => void;
+  readonly heads: ReadonlyMap<string, ReactNode> | null;
+  readonly openId: string | null;
+  readonly onOpen: (nodeId: string) => void;
+  /** Beside the controls of the size. */
+  readonly tools?: ReactNode;
 }
 
-/** The tasks of a workflow as they follow each other. Arrow keys go from one to the next. */
-export function FlowCanvas({ label, flow, heads, openId, onOpen }: FlowCanvasProps) {
-  const { t, numbers } = useTexts();
+/** Tasks as they follow each other. Arrow keys go from one to the next. */
+export function FlowCanvas({ label, flow, face, heads, openId, onOpen, tools }: FlowCanvasProps) {
   const layout = useMemo(() => layoutFlow(flow), [flow]);
   const [zoom, setZoom] = useState(1);
   const [chosen, setChosen] = useState<string | null>(null);
   const area = useRef<HTMLDivElement>(null);
-  const tasks = flow.nodes.filter(({ kind }) => kind === 'task');
-  const active = tasks.find(({ id }) => id === chosen) ?? tasks[0];
+  const tasks = useMemo(() => flow.nodes.filter(({ kind }) => kind === 'task'), [flow]);
+  const active = [chosen, openId].find((id) => tasks.some((task) => task.id === id)) ?? tasks[0]?.id;
   const top = heads ? HEAD : 0;
-  const width = layout.width;
+  const { width } = layout;
   const height = layout.height + top;
-  const percent = new Intl.NumberFormat(numbers.resolvedOptions().locale, { style: 'percent' });
 
-  const step = (by: number) => {
-    const next = by > 0 ? ZOOMS.find((one) => one > zoom + 0.01) : ZOOMS.findLast((one) => one < zoom - 0.01);
-    if (next !== undefined) setZoom(next);
-  };
   const fit = () => {
     if (!area.current) return;
     const { clientWidth, clientHeight } = area.current;
@@ -48,145 +52,149 @@ export function FlowCanvas({ label, flow, heads, openId, onOpen }: FlowCanvasPro
   const onKeyDown = (event: KeyboardEvent) => {
     const from = (event.target as HTMLElement).closest<HTMLElement>('[data-node]')?.dataset['node'];
     if (from === undefined || event.ctrlKey || event.metaKey || event.altKey) return;
-    const next = neighbourOf(layout.places, from, event.key, (id) => tasks.some((task) => task.id === id));
+    const next = neighbourOf(layout.places, tasks, from, event.key);
     if (next === null) return;
     event.preventDefault();
     area.current?.querySelector<HTMLElement>(`[data-node="${CSS.escape(next)}"]`)?.focus();
   };
+  const minHeight = `calc((100cqh - ${SCROLL_BAR}px) / ${zoom})`;
   return (
     <div className={css.canvas}>
       <div ref={area} className={css.area} role="group" aria-label={label} onKeyDown={onKeyDown}>
-        <div className={css.sized} style={{ width: width * zoom, height: height * zoom }}>
-          <div className={css.drawing} style={{ width, height, transform: `scale(${zoom})` }}>
-            {layout.lanes.map((lane) => (
-              <div key={lane.id} className={css.lane} style={{ left: lane.x, width: lane.width }}>
-                {heads && <div className={css.head}>{heads.get(lane.id)}</div>}
-              </div>
-            ))}
+        <div className={heads ? undefined : css.alone} style={{ width: width * zoom, height: height * zoom }}>
+          <div className={css.drawing} style={{ width, height, minHeight, transform: `scale(${zoom})` }}>
+            {heads &&
+              layout.lanes.map((lane) => (
+                <div key={lane.id} className={css.lane} style={{ left: lane.x, width: lane.width }}>
+                  <div className={css.head}>{heads.get(lane.id)}</div>
+                </div>
+              ))}
             <div className={css.steps} style={{ top }}>
-              <svg width={width} height={layout.height} aria-hidden="true">
-                {flow.edges.map(({ id, from, to }) => {
-                  const [start, end] = [layout.places.get(from), layout.places.get(to)];
-                  return start && end && <path key={id} d={edgePath(start, end)} />;
-                })}
-              </svg>
-              {flow.edges.map(({ id, to, label: name }) => {
-                const end = layout.places.get(to);
-                return (
-                  end &&
-                  name && (
-                    <span
-                      key={id}
-                      className={css.way}
-                      style={{ left: end.x + end.width / 2, top: end.y - 20 }}
-                    >
-                      {name}
-                    </span>
-                  )
-                );
-              })}
+              <Lines flow={flow} layout={layout} />
               {flow.nodes.map((node) => {
-                const place = layout.places.get(node.id);
+                const { id, kind } = node;
+                const place = layout.places.get(id);
+                if (!place) return null;
+                if (kind !== 'task') return <Point key={id} node={node} place={place} />;
+                const { name, state, className } = face(id);
                 return (
-                  place && (
-                    <NodeMark
-                      key={node.id}
-                      node={node}
-                      place={place}
-                      open={node.kind === 'task' && node.step.id === openId}
-                      tabIndex={node.id === active?.id ? 0 : -1}
-                      onFocus={() => setChosen(node.id)}
-                      onOpen={onOpen}
-                    />
-                  )
+                  <button
+                    key={id}
+                    type="button"
+                    data-node={id}
+                    tabIndex={id === active ? 0 : -1}
+                    aria-current={id === openId || undefined}
+                    className={classes(css.task, id === openId && css.open, className)}
+                    style={styleOf(place)}
+                    title={name}
+                    onFocus={() => setChosen(id)}
+                    onClick={() => onOpen(id)}
+                  >
+                    <span className={css.name}>{name}</span>
+                    <span className={css.state}>{state}</span>
+                  </button>
                 );
               })}
             </div>
           </div>
         </div>
       </div>
-      <div className={css.zoom} role="group" aria-label={t('workflows.zoom')}>
-        <IconButton small label={t('workflows.smaller')} onClick={() => step(-1)}>
-          <Minus size={14} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-        <Button small look="quiet" aria-label={t('workflows.usualSize')} onClick={() => setZoom(1)}>
-          {percent.format(zoom)}
-        </Button>
-        <IconButton small label={t('workflows.larger')} onClick={() => step(1)}>
-          <Plus size={14} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-        <IconButton small label={t('workflows.fit')} onClick={fit}>
-          <Maximize size={14} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+      <div className={css.tools}>
+        <Zoom zoom={zoom} onZoom={setZoom} onFit={fit} />
+        {tools}
       </div>
     </div>
   );
 }
 
-interface NodeMarkProps {
-  readonly node: Drawn;
-  readonly place: Place;
-  readonly open: boolean;
-  readonly tabIndex: number;
-  readonly onFocus: () => void;
-  readonly onOpen: (taskId: string) => void;
-}
+const styleOf = ({ x: left, y: top, width, height }: Place) => ({ left, top, width, height });
 
-function NodeMark({ node, place, open, tabIndex, onFocus, onOpen }: NodeMarkProps) {
-  const { t } = useTexts();
-  const { x: left, y: top, width, height } = place;
-  const style = { left, top, width, height };
-  switch (node.kind) {
-    case 'entry':
-      return <span className={css.entry} style={style} />;
-    case 'end':
-      return (
-        <span className={css.pill} style={style}>
-          <Flag size={12} strokeWidth={2} aria-hidden="true" />
-          <span>{t('workflowFlow.end')}</span>
-        </span>
-      );
-    case 'move':
-      return (
-        <span className={css.pill} style={style} title={t('workflowFlow.moveTo', { state: node.stageName })}>
-          {node.back && <Undo2 size={12} strokeWidth={2} aria-hidden="true" />}
-          <span>{node.stageName}</span>
-          {!node.back && <ArrowRight size={12} strokeWidth={2} aria-hidden="true" />}
-        </span>
-      );
-    case 'task':
-      return <TaskMark step={node.step} nodeId={node.id} {...{ style, open, tabIndex, onFocus, onOpen }} />;
-  }
-}
-
-interface TaskMarkProps extends Omit<NodeMarkProps, 'node' | 'place'> {
-  readonly step: Step;
-  readonly nodeId: string;
-  readonly style: Partial<Record<'left' | 'top' | 'width' | 'height', number>>;
-}
-
-function TaskMark({ step, nodeId, style, open, tabIndex, onFocus, onOpen }: TaskMarkProps) {
-  const { t } = useTexts();
-  const group = stepGroup(step);
-  const label = t(`tasks.groups.${group}`);
+function Lines({
+  flow: { edges },
+  layout: { width, height, places },
+}: {
+  readonly flow: DrawnFlow;
+  readonly layout: FlowLayout;
+}) {
   return (
-    <button
-      type="button"
-      data-node={nodeId}
-      tabIndex={tabIndex}
-      aria-current={open || undefined}
-      className={classes(css.task, open && css.open, group === 'done' && css.done)}
-      style={style}
-      title={step.title}
-      onFocus={onFocus}
-      onClick={() => onOpen(step.id)}
-    >
-      <span className={css.name}>{step.title}</span>
-      <span className={css.state}>
-        <StatusIcon status={group} size={14} label={label} />
-        <span aria-hidden="true">{label}</span>
-        <PersonMark person={step.owner} size={18} />
+    <>
+      <svg width={width} height={height} aria-hidden="true">
+        {edges.map(({ id, from, to }) => {
+          const [start, end] = [places.get(from), places.get(to)];
+          return start && end && <path key={id} d={edgePath(start, end)} />;
+        })}
+      </svg>
+      {edges.map(({ id, to, label }) => {
+        const end = places.get(to);
+        return (
+          end &&
+          label && (
+            <span key={id} className={css.way} style={{ left: end.x + end.width / 2, top: end.y - 20 }}>
+              {label}
+            </span>
+          )
+        );
+      })}
+    </>
+  );
+}
+
+function Point({ node, place }: { readonly node: Drawn; readonly place: Place }) {
+  const { t } = useTexts();
+  const style = styleOf(place);
+  if (node.kind === 'entry') return <span className={css.entry} style={style} />;
+  if (node.kind !== 'move') {
+    return (
+      <span className={css.pill} style={style}>
+        <Flag size={12} strokeWidth={2} aria-hidden="true" />
+        <span>{t('workflowFlow.end')}</span>
       </span>
-    </button>
+    );
+  }
+  const { stageName, limit } = node;
+  return (
+    <span className={css.pill} style={style} title={t('workflowFlow.moveTo', { state: stageName })}>
+      {limit !== null && <Undo2 size={12} strokeWidth={2} aria-hidden="true" />}
+      <span>{stageName}</span>
+      {limit === null ? (
+        <ArrowRight size={12} strokeWidth={2} aria-hidden="true" />
+      ) : (
+        <span className={css.limit}>{t('workflows.times', { limit })}</span>
+      )}
+    </span>
+  );
+}
+
+interface ZoomProps {
+  readonly zoom: number;
+  readonly onZoom: (zoom: number) => void;
+  readonly onFit: () => void;
+}
+
+function Zoom({ zoom, onZoom, onFit }: ZoomProps) {
+  const { t, locale } = useTexts();
+  const percent = new Intl.NumberFormat(locale, { style: 'percent' }).format(zoom);
+  const smaller = ZOOMS.findLast((one) => one < zoom - 0.01);
+  const larger = ZOOMS.find((one) => one > zoom + 0.01);
+  return (
+    <div className={css.zoom} role="group" aria-label={t('workflows.zoom')}>
+      <IconButton small label={t('workflows.smaller')} off={!smaller} onClick={() => onZoom(smaller ?? zoom)}>
+        <Minus size={14} strokeWidth={1.75} aria-hidden="true" />
+      </IconButton>
+      <Button
+        small
+        look="quiet"
+        aria-label={`${percent}, ${t('workflows.usualSize')}`}
+        onClick={() => onZoom(1)}
+      >
+        {percent}
+      </Button>
+      <IconButton small label={t('workflows.larger')} off={!larger} onClick={() => onZoom(larger ?? zoom)}>
+        <Plus size={14} strokeWidth={1.75} aria-hidden="true" />
+      </IconButton>
+      <IconButton small label={t('workflows.fit')} onClick={onFit}>
+        <Maximize size={14} strokeWidth={1.75} aria-hidden="true" />
+      </IconButton>
+    </div>
   );
 }

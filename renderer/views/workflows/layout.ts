@@ -183,28 +183,28 @@ const DIRECTIONS: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowDown: [0, 1],
 };
 
-/** What lies next in the direction of an arrow key; what is straight ahead comes before what is nearer aside. */
+/** What lies next in the direction of an arrow key: up and down in the same lane, across in the nearest row. */
 export function neighbourOf(
   places: ReadonlyMap<string, Place>,
+  stops: readonly Pick<FlowNode, 'id' | 'laneId'>[],
   id: string,
   key: string,
-  isStop: (id: string) => boolean,
 ): string | null {
   const from = places.get(id);
-  const direction = DIRECTIONS[key];
-  if (!from || !direction) return null;
-  const [dx, dy] = direction;
+  const lane = stops.find((stop) => stop.id === id)?.laneId;
+  const [dx, dy] = DIRECTIONS[key] ?? [0, 0];
   let nearest: string | null = null;
   let least = Infinity;
-  for (const [other, place] of places) {
-    if (other === id || !isStop(other)) continue;
-    const x = place.x + place.width / 2 - from.x - from.width / 2;
-    const y = place.y + place.height / 2 - from.y - from.height / 2;
+  for (const stop of stops) {
+    const to = places.get(stop.id);
+    if (!from || !to || stop.id === id || (dy !== 0 && stop.laneId !== lane)) continue;
+    const x = to.x + to.width / 2 - from.x - from.width / 2;
+    const y = to.y + to.height / 2 - from.y - from.height / 2;
     const ahead = x * dx + y * dy;
-    const aside = Math.abs(x * dy) + Math.abs(y * dx);
-    if (ahead <= 0 || ahead + 2 * aside >= least) continue;
-    nearest = other;
-    least = ahead + 2 * aside;
+    const distance = ahead + (dy === 0 ? 3 * Math.abs(y) : Math.abs(x));
+    if (ahead <= 0 || distance >= least) continue;
+    nearest = stop.id;
+    least = distance;
   }
   return nearest;
 }

@@ -1,9 +1,10 @@
 import { Archive, ArchiveRestore, ChevronRight, CircleCheck, Folder } from 'lucide-react';
 import { useMemo, useState, type KeyboardEvent } from 'react';
 import { Virtualizer } from 'virtua';
+import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
-import { useIsOffline, useReading } from '../../data/context.tsx';
+import { useIsOffline } from '../../data/context.tsx';
 import { usePages, type PageSource } from '../../data/pages.ts';
 import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -18,17 +19,27 @@ import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useVirtualFocus } from '../../parts/virtual-focus.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { TaskPanel } from '../tasks/panel.tsx';
+import { stepsInOrder } from './flow.ts';
 import css from './list.module.css';
 import { StepList } from './step-list.tsx';
+import { useFlow } from './use-flow.ts';
 import { useWorkflowEnding } from './workflow-menu.tsx';
 
 const SCOPES = ['active', 'viewer', 'completed', 'archived'] as const;
 export type Scope = (typeof SCOPES)[number];
 type Listed = ValueOf<'workflows.list'>['items'][number];
 
-const WORKFLOWS: PageSource<'workflows.list', { readonly lifecycle: Scope }, Listed> = {
+const WORKFLOWS: PageSource<
+  'workflows.list',
+  { readonly lifecycle: Scope; readonly projectId: string | null },
+  Listed
+> = {
   name: 'workflows.list',
-  request: ({ lifecycle }, cursor) => ({ lifecycle, page: { cursor, limit: 50 } }),
+  request: ({ lifecycle, projectId }, cursor) => ({
+    lifecycle,
+    page: { cursor, limit: 50 },
+    ...(projectId !== null && { projectId }),
+  }),
   read: (page) => page,
   idOf: ({ id }) => id,
 };
@@ -44,7 +55,11 @@ interface WorkflowListProps {
 export function WorkflowList({ scope, onScope, openTaskId, onOpen, onTask }: WorkflowListProps) {
   const { t } = useTexts();
   const { go } = useNavigation();
-  const { items, more, first, fault, readMore, reload } = usePages(WORKFLOWS, { lifecycle: scope });
+  const { project } = useCurrentProject();
+  const { items, more, first, fault, readMore, reload } = usePages(WORKFLOWS, {
+    lifecycle: scope,
+    projectId: project?.id ?? null,
+  });
   const scopes = SCOPES.map((value) => ({ value, label: t(`workflows.scopes.${value}`) }));
   const choice = { label: t('workflows.scope'), value: scope, options: scopes, onChange: onScope };
   const ids = useMemo(() => items.map(({ id }) => id), [items]);
@@ -117,8 +132,8 @@ export function WorkflowList({ scope, onScope, openTaskId, onOpen, onTask }: Wor
           onFocus={onFocus}
           onKeyDown={onKeyDown}
         >
-          <Virtualizer ref={virtual} as="ul" item="li" itemSize={48} keepMounted={[active]}>
-            {items.map((workflow, index) => (
+          <Virtualizer ref={virtual} as="ul" item="li" itemSize={48} keepMounted={[active]} data={items}>
+            {(workflow, index) => (
               <div key={workflow.id} data-key={workflow.id}>
                 <WorkflowRow
                   workflow={workflow}
@@ -127,11 +142,9 @@ export function WorkflowList({ scope, onScope, openTaskId, onOpen, onTask }: Wor
                   onFold={(open) => fold(workflow.id, open)}
                   onOpen={() => onOpen(workflow.id)}
                 />
-                {unfolded.has(workflow.id) && (
-                  <UnfoldedTasks workflowId={workflow.id} lifecycle={scope} onTask={onTask} />
-                )}
+                {unfolded.has(workflow.id) && <UnfoldedTasks workflowId={workflow.id} onTask={onTask} />}
               </div>
-            ))}
+            )}
           </Virtualizer>
           {more && <ReadOn failed={fault !== null} text={t('workflows.moreFailed')} onMore={readMore} />}
         </div>
@@ -227,18 +240,18 @@ function RowSteps({ workflow }: { readonly workflow: Listed }) {
 
 interface UnfoldedTasksProps {
   readonly workflowId: string;
-  readonly lifecycle: Scope;
   readonly onTask: (taskId: string) => void;
 }
 
-function UnfoldedTasks({ workflowId, lifecycle, onTask }: UnfoldedTasksProps) {
+function UnfoldedTasks({ workflowId, onTask }: UnfoldedTasksProps) {
   const { t } = useTexts();
-  const { value, fault, reload } = useReading('workflows.listTasks', { workflowId, lifecycle });
+  const { running, fault, reload } = useFlow(workflowId);
+  const steps = useMemo(() => running && stepsInOrder(running).map(({ step }) => step), [running]);
   return (
     <div className={css.tasks}>
-      {value ? (
-        value.tasks.length > 0 ? (
-          <StepList steps={value.tasks} onOpen={onTask} />
+      {steps ? (
+        steps.length > 0 ? (
+          <StepList steps={steps} onOpen={onTask} />
         ) : (
           <p className={css.note}>{t('workflows.noTasks')}</p>
         )

@@ -2,14 +2,13 @@ import { X } from 'lucide-react';
 import { useState } from 'react';
 import type { WorkflowMember } from '../../../main/ipc/product-contract/workflows/views.ts';
 import { useAccount } from '../../app/account.tsx';
-import { useIsOffline, useReading } from '../../data/context.tsx';
-import { useDelayed } from '../../data/delayed.ts';
+import { useIsOffline } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';
-import { SearchField } from '../../parts/field.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
+import { PeopleSearch } from '../../parts/people-search.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import css from './members.module.css';
 
@@ -87,54 +86,15 @@ export function MembersDialog({ title, members, mayManage, fault, onChange, onCl
         </p>
       )}
       {editable && members && (
-        <AddMember
+        <PeopleSearch
+          label={t('workflows.addMember')}
           known={new Set(members.map(({ id }) => id))}
-          onAdd={(id) => void change(id, null, 'editor')}
+          onChoose={({ id }) => void change(id, null, 'editor')}
         />
       )}
       <DialogActions>
-        <Button autoFocus onClick={onClose}>
-          {t('common.close')}
-        </Button>
+        <Button onClick={onClose}>{t('common.close')}</Button>
       </DialogActions>
     </Dialog>
-  );
-}
-
-interface AddMemberProps {
-  readonly known: ReadonlySet<string>;
-  readonly onAdd: (userId: string) => void;
-}
-
-function AddMember({ known, onAdd }: AddMemberProps) {
-  const { t } = useTexts();
-  const [requestId] = useState(() => crypto.randomUUID());
-  const [typed, setTyped] = useState('');
-  const search = useDelayed(typed.trim(), 200);
-  const { value } = useReading('people.search', {
-    requestId,
-    query: { purpose: 'member_assignment', contextId: null, search, cursor: null },
-  });
-  const found = (value?.items ?? []).filter(({ id }) => !known.has(id));
-  return (
-    <div className={css.add}>
-      <SearchField
-        label={t('workflows.addMember')}
-        maxLength={120}
-        value={typed}
-        onChange={(event) => setTyped(event.currentTarget.value)}
-      />
-      <ul className={css.found}>
-        {found.map((person) => (
-          <li key={person.id}>
-            <button type="button" onClick={() => onAdd(person.id)}>
-              <PersonMark person={person} />
-              {person.name}
-            </button>
-          </li>
-        ))}
-      </ul>
-      {value && found.length === 0 && <p className={css.role}>{t('workflows.nobodyToAdd')}</p>}
-    </div>
   );
 }

@@ -2,20 +2,23 @@ import { Archive, CircleCheck, LayoutDashboard } from 'lucide-react';
 import { useMemo, type ReactNode } from 'react';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
-import { useIsOffline, useReading } from '../../data/context.tsx';
+import { useIsOffline } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
-import { Pill } from '../../parts/status.tsx';
+import { PersonMark } from '../../parts/marks.tsx';
+import { Pill, StatusIcon } from '../../parts/status.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { stageLook } from '../../rules/board.ts';
+import { BOARD_KEY } from '../boards/choices.ts';
 import { boardFaultText } from '../boards/faults.ts';
-import { itemRequest } from '../boards/requests.ts';
 import { TaskPanel } from '../tasks/panel.tsx';
-import { FlowCanvas } from './canvas.tsx';
-import { boardFlow, plainFlow } from './flow.ts';
+import { FlowCanvas, type TaskFace } from './canvas.tsx';
+import css from './canvas.module.css';
+import { stepGroup } from './steps.ts';
+import { useFlow } from './use-flow.ts';
 import { WorkflowMenu, useWorkflowEnding } from './workflow-menu.tsx';
 
 interface OpenWorkflowProps {
@@ -31,15 +34,8 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
   const { go } = useNavigation();
   const offline = useIsOffline();
   const end = useWorkflowEnding();
-  const [, showBoard] = useKeptState<string | null>('monitor-board', () => null);
-  const work = useReading('workflows.load', { workflowId });
-  const board = useReading('workflowBoards.request', itemRequest(workflowId));
-  const workflow = work.value;
-  const item = board.value?.context;
-  const flow = useMemo(() => {
-    if (!workflow) return null;
-    return item ? boardFlow(item, workflow) : plainFlow(workflow, t('workflows.afterFailure'));
-  }, [workflow, item, t]);
+  const [, showBoard] = useKeptState<string | null>(BOARD_KEY, () => null);
+  const { workflow, item, running, fault, reload } = useFlow(workflowId);
   const heads = useMemo(
     () =>
       item &&
@@ -54,7 +50,24 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
       ),
     [item],
   );
-  const known = board.value !== undefined || board.fault !== null;
+  const [openNode = null] = [...(running?.steps ?? [])].find(([, { id }]) => id === taskId) ?? [];
+  const face = (nodeId: string): TaskFace => {
+    const step = running?.steps.get(nodeId);
+    if (!step) return { name: '', state: null };
+    const group = stepGroup(step);
+    const label = t(`tasks.groups.${group}`);
+    return {
+      name: step.title,
+      className: group === 'done' ? css.done : undefined,
+      state: (
+        <>
+          <StatusIcon status={group} size={14} label={label} />
+          <span aria-hidden="true">{label}</span>
+          <PersonMark person={step.owner} size={18} />
+        </>
+      ),
+    };
+  };
   return (
     <ViewFrame
       title={workflow?.title ?? t('workflows.title')}
@@ -99,24 +112,24 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
         taskId !== undefined && <TaskPanel taskId={taskId} onOpen={onTask} onClose={() => onTask(null)} />
       }
     >
-      {flow && known ? (
-        flow.nodes.length > 0 ? (
+      {running ? (
+        running.steps.size > 0 ? (
           <FlowCanvas
             label={t('workflows.tasks')}
-            flow={flow}
-            {...(heads && { heads })}
-            openId={taskId}
-            onOpen={onTask}
+            flow={running.flow}
+            face={face}
+            heads={heads}
+            openId={openNode}
+            onOpen={(nodeId) => {
+              const step = running.steps.get(nodeId);
+              if (step) onTask(step.id);
+            }}
           />
         ) : (
           <Empty title={t('workflows.noTasks')} />
         )
-      ) : work.fault ? (
-        <Failure
-          title={t('workflows.loadFailed')}
-          text={boardFaultText(t, work.fault)}
-          onRetry={work.reload}
-        />
+      ) : fault ? (
+        <Failure title={t('workflows.loadFailed')} text={boardFaultText(t, fault)} onRetry={reload} />
       ) : (
         <SkeletonRows count={8} />
       )}

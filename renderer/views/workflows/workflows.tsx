@@ -15,7 +15,10 @@ export default function Workflows() {
         scope={scope}
         onScope={setScope}
         openTaskId={taskId}
-        onOpen={(id) => go({ view: 'workflows', workflowId: id })}
+        onOpen={(id) => {
+          go({ view: 'workflows', workflowId: id });
+          focusSoon(currentTask);
+        }}
         onTask={(id) => go({ view: 'workflows', ...(id !== null && { taskId: id }) })}
       />
     );
@@ -25,11 +28,19 @@ export default function Workflows() {
       key={workflowId}
       workflowId={workflowId}
       taskId={taskId}
-      onTask={(id) => go({ view: 'workflows', workflowId, ...(id !== null && { taskId: id }) })}
+      onTask={(id) => {
+        go({ view: 'workflows', workflowId, ...(id !== null && { taskId: id }) });
+        if (id === null) focusSoon(currentTask);
+      }}
       onBack={() => {
         go({ view: 'workflows' });
         focusSoon(() => document.querySelector<HTMLElement>(`[data-key="${workflowId}"] [data-row]`));
       }}
     />
   );
+}
+
+/** The one that the keys are at in the drawing. */
+function currentTask(): HTMLElement | null {
+  return document.querySelector<HTMLElement>('[data-node][tabindex="0"]');
 }

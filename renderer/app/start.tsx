@@ -1,0 +1,26 @@
+import { createRoot } from 'react-dom/client';
+import type { DesktopApi } from '../../bridge/desktop-api.ts';
+import { resolveLocale } from '../../main/contracts/desktop/locales.ts';
+import { loadCatalogue } from '../i18n/languages.ts';
+import { createTexts } from '../i18n/texts.ts';
+import { App } from './app.tsx';
+import { WindowReports } from './reports.tsx';
+
+declare global {
+  /** Published by the bridge before this script runs; the page's only way to the runtime. */
+  const ostrelDesktop: DesktopApi;
+}
+
+export async function start(): Promise<void> {
+  const root = document.getElementById('root');
+  if (!root) return;
+  const reports = new WindowReports(ostrelDesktop);
+  reports.listen(window);
+  const locale = resolveLocale({
+    storedLocale: ostrelDesktop.initialLocalePreference,
+    browserLocales: navigator.languages,
+  });
+  const texts = createTexts(locale, await loadCatalogue(locale));
+  createRoot(root).render(<App desktop={ostrelDesktop} reports={reports} texts={texts} />);
+  requestAnimationFrame(() => ostrelDesktop.rendererMounted());
+}

@@ -1,0 +1,20 @@
+import type { brief as source } from '../en/brief.ts';
+import type { Translation } from '../message.ts';
+
+export const brief: Translation<typeof source> = {
+  news: 'Was ist neu',
+  step: 'Schritt {step} von {steps}',
+  skip: 'Überspringen',
+  next: 'Weiter',
+  start: 'Loslegen',
+  hello: 'Willkommen bei Ostrel',
+  helloText: 'Planen Sie Arbeit mit Ihren Kolleginnen und Kollegen und geben Sie Teile davon an Agenten ab.',
+  look: 'So, wie es Ihnen gefällt',
+  lookText: 'Jede Palette bringt ihren eigenen Ort mit. Alles lässt sich später in den Einstellungen ändern.',
+  day: 'Ihr Tag auf einen Blick',
+  dayText: 'Start zeigt Ihre Termine und was fällig ist. Was auf Sie wartet, trägt die Sonne.',
+  map: 'Die Karte eines Projekts',
+  mapText: 'Sehen Sie jeden Workflow eines Projekts Phase für Phase, und was ihn speist.',
+  monitor: 'Alles auf einem Board',
+  monitorText: 'Der Monitor zeigt, wo jeder Eintrag steht, wer ihn hat und welcher Sie braucht.',
+};

@@ -1,0 +1,44 @@
+import type { people as source } from '../en/people.ts';
+import type { Translation } from '../message.ts';
+
+export const people: Translation<typeof source> = {
+  title: 'Beteiligte',
+  add: 'Personen hinzufügen',
+  as: 'Sie kommen dazu als',
+  search: 'Nach Namen suchen',
+  nobodyFound: 'Sonst wurde niemand gefunden.',
+  added: '{name} ist jetzt dabei.',
+  name: 'Name',
+  role: 'Rolle',
+  roleOf: 'Rolle von {name}',
+  roles: { manager: 'Leitung', editor: 'Bearbeitung', collaborator: 'Mitarbeit', viewer: 'Nur ansehen' },
+  may: {
+    manager: 'Darf alles, auch Personen und Einstellungen ändern.',
+    editor: 'Darf alle Aufgaben ändern und an andere geben.',
+    collaborator: 'Darf Aufgaben hinzufügen und die eigenen bearbeiten.',
+    viewer: 'Darf alles ansehen und nichts ändern.',
+  },
+  you: 'Sie',
+  folder: 'Ordner',
+  linked: 'Verknüpft am {day}',
+  notLinked: 'Nicht verknüpft',
+  remove: 'Entfernen',
+  removeOne: '{name} entfernen',
+  makeViewer: '{name} nur noch ansehen lassen',
+  leave: 'Projekt verlassen',
+  leaveNow: 'Verlassen',
+  private: 'Hier sind nur Sie',
+  privateText: 'Dieses Projekt ist privat. Wählen Sie ein anderes, um zu sehen, wer daran arbeitet.',
+  nothingToHandOver: 'Keine Aufgabe, Prüfung oder Automation dieses Projekts hängt an {name}.',
+  nothingOfYours:
+    'Keine Aufgabe, Prüfung oder Automation hängt an Ihnen. Wer im Projekt ist, kann Sie wieder hinzufügen.',
+  noSuccessor:
+    'Noch kann niemand die Arbeit übernehmen. Fügen Sie erst jemanden hinzu, der an Aufgaben arbeiten darf.',
+  everythingTo: {
+    one: '{count} Sache braucht jemand Neues. Sie geht an',
+    other: '{count} Sachen brauchen jemand Neues. Sie gehen an',
+  },
+  successor: 'Wer übernimmt',
+  successorFor: 'Wer „{title}“ übernimmt',
+  automation: 'Automation',
+};

@@ -1,0 +1,25 @@
+import type { updates as source } from '../en/updates.ts';
+import type { Translation } from '../message.ts';
+
+export const updates: Translation<typeof source> = {
+  required: 'Ostrel braucht ein Update',
+  progress: 'Fortschritt des Updates',
+  steps: {
+    looking: 'Die neuere Version wird gesucht.',
+    fetching: 'Die neuere Version wird geladen. Ihre Arbeit ist sicher.',
+    ready: 'Die neuere Version ist da. Die Installation dauert einen Moment, dann startet Ostrel neu.',
+    installing: 'Die neuere Version wird installiert. Ostrel startet von selbst neu.',
+    stuck:
+      'Die neuere Version konnte nicht geladen werden. Versuchen Sie es erneut oder laden Sie sie im Browser.',
+  },
+  install: 'Installieren und neu starten',
+  fetchYourself: 'Im Browser laden',
+  look: 'Nach Updates suchen',
+  newest: 'Sie haben die neueste Version.',
+  ready: 'Eine neuere Version ist bereit.',
+  faults: {
+    install: 'Das Update konnte nicht installiert werden. Versuchen Sie es erneut.',
+    installer: 'Ihr Browser ließ sich nicht öffnen. Versuchen Sie es erneut.',
+    look: 'Die neuere Version konnte nicht geladen werden.',
+  },
+};

@@ -1,0 +1,17 @@
+export const brief = {
+  news: 'What’s new',
+  step: 'Step {step} of {steps}',
+  skip: 'Skip',
+  next: 'Next',
+  start: 'Start working',
+  hello: 'Welcome to Ostrel',
+  helloText: 'Plan work with your colleagues, and hand parts of it to agents.',
+  look: 'Make it yours',
+  lookText: 'Every palette brings its own place. You can change all of this later in the settings.',
+  day: 'Your day at a glance',
+  dayText: 'Home shows your meetings and what is due. What waits for you carries the sun.',
+  map: 'The map of a project',
+  mapText: 'See every workflow of a project stage by stage, and what feeds it.',
+  monitor: 'Every item on one board',
+  monitorText: 'Monitor shows where each item stands, who has it and which one needs you.',
+} as const;

@@ -1,0 +1,20 @@
+import type { brief as source } from '../en/brief.ts';
+import type { Translation } from '../message.ts';
+
+export const brief: Translation<typeof source> = {
+  news: 'Novedades',
+  step: 'Paso {step} de {steps}',
+  skip: 'Omitir',
+  next: 'Siguiente',
+  start: 'Empezar a trabajar',
+  hello: 'Te damos la bienvenida a Ostrel',
+  helloText: 'Planifica el trabajo con tus compañeros y deja partes en manos de agentes.',
+  look: 'Hazlo tuyo',
+  lookText: 'Cada paleta trae su propio lugar. Puedes cambiarlo todo más tarde en los ajustes.',
+  day: 'Tu día de un vistazo',
+  dayText: 'Inicio muestra tus reuniones y lo que vence. Lo que te espera lleva el sol.',
+  map: 'El mapa de un proyecto',
+  mapText: 'Mira cada flujo de trabajo de un proyecto fase a fase, y lo que lo alimenta.',
+  monitor: 'Todo en un tablero',
+  monitorText: 'El monitor muestra dónde está cada elemento, quién lo tiene y cuál te necesita.',
+};

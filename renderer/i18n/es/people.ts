@@ -1,0 +1,43 @@
+import type { people as source } from '../en/people.ts';
+import type { Translation } from '../message.ts';
+
+export const people: Translation<typeof source> = {
+  title: 'Colaboradores',
+  add: 'Añadir personas',
+  as: 'Se unen como',
+  search: 'Buscar por nombre',
+  nobodyFound: 'No se encontró a nadie más.',
+  added: '{name} ya forma parte.',
+  name: 'Nombre',
+  role: 'Papel',
+  roleOf: 'Papel de {name}',
+  roles: { manager: 'Responsable', editor: 'Editor', collaborator: 'Colaborador', viewer: 'Lector' },
+  may: {
+    manager: 'Puede hacerlo todo, también cambiar las personas y los ajustes.',
+    editor: 'Puede cambiar todas las tareas y asignarlas a otros.',
+    collaborator: 'Puede añadir tareas y trabajar en las suyas.',
+    viewer: 'Puede verlo todo y no cambiar nada.',
+  },
+  you: 'tú',
+  folder: 'Carpeta',
+  linked: 'Vinculada el {day}',
+  notLinked: 'Sin vincular',
+  remove: 'Quitar',
+  removeOne: 'Quitar a {name}',
+  makeViewer: 'Dejar a {name} como lector',
+  leave: 'Salir del proyecto',
+  leaveNow: 'Salir',
+  private: 'Aquí solo estás tú',
+  privateText: 'Este proyecto es privado. Elige otro para ver quién trabaja en él.',
+  nothingToHandOver: 'Ninguna tarea, revisión o automatización de este proyecto depende de {name}.',
+  nothingOfYours:
+    'Ninguna tarea, revisión o automatización depende de ti. Alguien del proyecto puede volver a añadirte.',
+  noSuccessor: 'Nadie más puede hacerse cargo todavía. Añade antes a alguien que pueda trabajar en tareas.',
+  everythingTo: {
+    one: '{count} cosa necesita a alguien nuevo. Pasa a',
+    other: '{count} cosas necesitan a alguien nuevo. Pasan a',
+  },
+  successor: 'Quién se hace cargo',
+  successorFor: 'Quién se hace cargo de «{title}»',
+  automation: 'Automatización',
+};

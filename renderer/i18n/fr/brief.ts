@@ -1,0 +1,20 @@
+import type { brief as source } from '../en/brief.ts';
+import type { Translation } from '../message.ts';
+
+export const brief: Translation<typeof source> = {
+  news: 'Nouveautés',
+  step: 'Étape {step} sur {steps}',
+  skip: 'Passer',
+  next: 'Suivant',
+  start: 'Commencer à travailler',
+  hello: 'Bienvenue dans Ostrel',
+  helloText: 'Planifiez le travail avec vos collègues et confiez-en des parties à des agents.',
+  look: 'À votre goût',
+  lookText: 'Chaque palette a son propre lieu. Tout se change plus tard dans les réglages.',
+  day: 'Votre journée en un coup d’œil',
+  dayText: 'L’accueil montre vos réunions et ce qui est dû. Ce qui vous attend porte le soleil.',
+  map: 'La carte d’un projet',
+  mapText: 'Voyez chaque workflow d’un projet étape par étape, et ce qui l’alimente.',
+  monitor: 'Tout sur un tableau',
+  monitorText: 'Le moniteur montre où en est chaque élément, qui l’a et lequel a besoin de vous.',
+};

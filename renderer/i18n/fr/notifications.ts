@@ -1,0 +1,19 @@
+import type { notifications as source } from '../en/notifications.ts';
+import type { Translation } from '../message.ts';
+
+export const notifications: Translation<typeof source> = {
+  title: 'Notifications',
+  unread: { one: '{count} nouvelle notification', other: '{count} nouvelles notifications' },
+  new: 'nouveau',
+  markAll: 'Tout marquer comme lu',
+  empty: 'Il ne s’est encore rien passé',
+  failed: 'Les notifications n’ont pas pu être lues',
+  added: 'Vous avez été ajouté à « {project} »',
+  addedBy: '{person} vous a ajouté à « {project} »',
+  shared: {
+    skill: '{person} a partagé avec vous la compétence « {title} »',
+    task_template: '{person} a partagé avec vous le modèle de tâche « {title} »',
+    workflow_template: '{person} a partagé avec vous le modèle de workflow « {title} »',
+    item: '{person} a partagé « {title} » avec vous',
+  },
+};

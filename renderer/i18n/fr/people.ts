@@ -1,0 +1,44 @@
+import type { people as source } from '../en/people.ts';
+import type { Translation } from '../message.ts';
+
+export const people: Translation<typeof source> = {
+  title: 'Collaborateurs',
+  add: 'Ajouter des personnes',
+  as: 'Elles rejoignent en tant que',
+  search: 'Rechercher par nom',
+  nobodyFound: 'Personne d’autre n’a été trouvé.',
+  added: '{name} fait maintenant partie du projet.',
+  name: 'Nom',
+  role: 'Rôle',
+  roleOf: 'Rôle de {name}',
+  roles: { manager: 'Responsable', editor: 'Éditeur', collaborator: 'Collaborateur', viewer: 'Lecteur' },
+  may: {
+    manager: 'Peut tout faire, y compris changer les personnes et les réglages.',
+    editor: 'Peut modifier toutes les tâches et les confier à d’autres.',
+    collaborator: 'Peut ajouter des tâches et travailler sur les siennes.',
+    viewer: 'Peut tout voir et ne rien modifier.',
+  },
+  you: 'vous',
+  folder: 'Dossier',
+  linked: 'Lié le {day}',
+  notLinked: 'Non lié',
+  remove: 'Retirer',
+  removeOne: 'Retirer {name}',
+  makeViewer: 'Passer {name} en lecteur',
+  leave: 'Quitter le projet',
+  leaveNow: 'Quitter',
+  private: 'Vous êtes seul ici',
+  privateText: 'Ce projet est privé. Choisissez-en un autre pour voir qui y travaille.',
+  nothingToHandOver: 'Aucune tâche, relecture ou automatisation de ce projet ne dépend de {name}.',
+  nothingOfYours:
+    'Aucune tâche, relecture ou automatisation ne dépend de vous. Un membre du projet peut vous ajouter à nouveau.',
+  noSuccessor:
+    'Personne d’autre ne peut encore reprendre le travail. Ajoutez d’abord quelqu’un qui peut travailler sur des tâches.',
+  everythingTo: {
+    one: '{count} élément a besoin de quelqu’un d’autre. Il va à',
+    other: '{count} éléments ont besoin de quelqu’un d’autre. Ils vont à',
+  },
+  successor: 'Qui prend la suite',
+  successorFor: 'Qui prend la suite pour « {title} »',
+  automation: 'Automatisation',
+};

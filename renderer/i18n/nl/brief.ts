@@ -1,0 +1,20 @@
+import type { brief as source } from '../en/brief.ts';
+import type { Translation } from '../message.ts';
+
+export const brief: Translation<typeof source> = {
+  news: 'Wat is er nieuw',
+  step: 'Stap {step} van {steps}',
+  skip: 'Overslaan',
+  next: 'Volgende',
+  start: 'Aan het werk',
+  hello: 'Welkom bij Ostrel',
+  helloText: 'Plan werk met je collega’s en geef delen ervan aan agents.',
+  look: 'Maak het van jou',
+  lookText: 'Elk palet heeft zijn eigen plek. Je kunt alles later wijzigen in de instellingen.',
+  day: 'Je dag in één oogopslag',
+  dayText: 'Start toont je afspraken en wat af moet. Wat op jou wacht, draagt de zon.',
+  map: 'De kaart van een project',
+  mapText: 'Bekijk elke workflow van een project fase voor fase, en wat hem voedt.',
+  monitor: 'Alles op één bord',
+  monitorText: 'De monitor toont waar elk item staat, wie het heeft en welk item jou nodig heeft.',
+};

@@ -1,0 +1,43 @@
+import type { people as source } from '../en/people.ts';
+import type { Translation } from '../message.ts';
+
+export const people: Translation<typeof source> = {
+  title: 'Deelnemers',
+  add: 'Mensen toevoegen',
+  as: 'Ze doen mee als',
+  search: 'Zoeken op naam',
+  nobodyFound: 'Verder is niemand gevonden.',
+  added: '{name} doet nu mee.',
+  name: 'Naam',
+  role: 'Rol',
+  roleOf: 'Rol van {name}',
+  roles: { manager: 'Beheerder', editor: 'Bewerker', collaborator: 'Medewerker', viewer: 'Kijker' },
+  may: {
+    manager: 'Mag alles, ook de mensen en de instellingen wijzigen.',
+    editor: 'Mag alle taken wijzigen en aan anderen geven.',
+    collaborator: 'Mag taken toevoegen en aan de eigen taken werken.',
+    viewer: 'Mag alles bekijken en niets wijzigen.',
+  },
+  you: 'jij',
+  folder: 'Map',
+  linked: 'Gekoppeld op {day}',
+  notLinked: 'Niet gekoppeld',
+  remove: 'Verwijderen',
+  removeOne: '{name} verwijderen',
+  makeViewer: '{name} kijker maken',
+  leave: 'Project verlaten',
+  leaveNow: 'Verlaten',
+  private: 'Alleen jij bent hier',
+  privateText: 'Dit project is privé. Kies een ander om te zien wie eraan werkt.',
+  nothingToHandOver: 'Geen taak, beoordeling of automatisering van dit project hangt af van {name}.',
+  nothingOfYours:
+    'Geen taak, beoordeling of automatisering hangt van jou af. Iemand in het project kan je weer toevoegen.',
+  noSuccessor: 'Nog niemand anders kan het werk overnemen. Voeg eerst iemand toe die aan taken mag werken.',
+  everythingTo: {
+    one: '{count} ding heeft iemand anders nodig. Het gaat naar',
+    other: '{count} dingen hebben iemand anders nodig. Ze gaan naar',
+  },
+  successor: 'Wie het overneemt',
+  successorFor: 'Wie ‘{title}’ overneemt',
+  automation: 'Automatisering',
+};

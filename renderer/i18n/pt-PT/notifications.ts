@@ -1,0 +1,19 @@
+import type { notifications as source } from '../en/notifications.ts';
+import type { Translation } from '../message.ts';
+
+export const notifications: Translation<typeof source> = {
+  title: 'Notificações',
+  unread: { one: '{count} notificação nova', other: '{count} notificações novas' },
+  new: 'nova',
+  markAll: 'Marcar todas como lidas',
+  empty: 'Ainda não aconteceu nada',
+  failed: 'Não foi possível ler as notificações',
+  added: 'Foi adicionado a «{project}»',
+  addedBy: '{person} adicionou-o a «{project}»',
+  shared: {
+    skill: '{person} partilhou consigo a competência «{title}»',
+    task_template: '{person} partilhou consigo o modelo de tarefa «{title}»',
+    workflow_template: '{person} partilhou consigo o modelo de fluxo de trabalho «{title}»',
+    item: '{person} partilhou «{title}» consigo',
+  },
+};

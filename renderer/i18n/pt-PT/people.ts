@@ -1,0 +1,44 @@
+import type { people as source } from '../en/people.ts';
+import type { Translation } from '../message.ts';
+
+export const people: Translation<typeof source> = {
+  title: 'Colaboradores',
+  add: 'Adicionar pessoas',
+  as: 'Entram como',
+  search: 'Procurar por nome',
+  nobodyFound: 'Não se encontrou mais ninguém.',
+  added: '{name} já faz parte.',
+  name: 'Nome',
+  role: 'Papel',
+  roleOf: 'Papel de {name}',
+  roles: { manager: 'Responsável', editor: 'Editor', collaborator: 'Colaborador', viewer: 'Leitor' },
+  may: {
+    manager: 'Pode fazer tudo, também alterar as pessoas e as definições.',
+    editor: 'Pode alterar todas as tarefas e entregá-las a outros.',
+    collaborator: 'Pode adicionar tarefas e trabalhar nas suas.',
+    viewer: 'Pode ver tudo e não alterar nada.',
+  },
+  you: 'você',
+  folder: 'Pasta',
+  linked: 'Ligada a {day}',
+  notLinked: 'Não ligada',
+  remove: 'Remover',
+  removeOne: 'Remover {name}',
+  makeViewer: 'Passar {name} a leitor',
+  leave: 'Sair do projeto',
+  leaveNow: 'Sair',
+  private: 'Só está cá você',
+  privateText: 'Este projeto é privado. Escolha outro para ver quem trabalha nele.',
+  nothingToHandOver: 'Nenhuma tarefa, revisão ou automatização deste projeto depende de {name}.',
+  nothingOfYours:
+    'Nenhuma tarefa, revisão ou automatização depende de si. Alguém do projeto pode voltar a adicioná-lo.',
+  noSuccessor:
+    'Ainda ninguém pode assumir o trabalho. Adicione primeiro alguém que possa trabalhar em tarefas.',
+  everythingTo: {
+    one: '{count} coisa precisa de alguém novo. Passa para',
+    other: '{count} coisas precisam de alguém novo. Passam para',
+  },
+  successor: 'Quem assume',
+  successorFor: 'Quem assume «{title}»',
+  automation: 'Automatização',
+};

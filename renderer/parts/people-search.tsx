@@ -1,0 +1,49 @@
+import { useState } from 'react';
+import { useReading } from '../data/context.tsx';
+import { useDelayed } from '../data/delayed.ts';
+import { useTexts } from '../i18n/context.tsx';
+import { SearchField } from './field.tsx';
+import { PersonMark, type PersonMarkProps } from './marks.tsx';
+import css from './people-search.module.css';
+
+interface PeopleSearchProps {
+  readonly label: string;
+  /** Whoever is there already is not offered. */
+  readonly known: ReadonlySet<string>;
+  readonly onChoose: (person: PersonMarkProps['person']) => void;
+}
+
+/** Finds members of the organization by name. */
+export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
+  const { t } = useTexts();
+  const [requestId] = useState(() => crypto.randomUUID());
+  const [typed, setTyped] = useState('');
+  const search = useDelayed(typed.trim(), 200);
+  const { value } = useReading('people.search', {
+    requestId,
+    query: { purpose: 'member_assignment', contextId: null, search, cursor: null },
+  });
+  const found = (value?.items ?? []).filter(({ id }) => !known.has(id));
+  return (
+    <div className={css.search}>
+      <SearchField
+        autoFocus
+        label={label}
+        maxLength={120}
+        value={typed}
+        onChange={(event) => setTyped(event.currentTarget.value)}
+      />
+      <ul className={css.found}>
+        {found.map((person) => (
+          <li key={person.id}>
+            <button type="button" className={css.person} onClick={() => onChoose(person)}>
+              <PersonMark person={person} size={24} />
+              <span>{person.name}</span>
+            </button>
+          </li>
+        ))}
+      </ul>
+      {value && found.length === 0 && <p className={css.nobody}>{t('people.nobodyFound')}</p>}
+    </div>
+  );
+}

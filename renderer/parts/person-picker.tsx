@@ -1,0 +1,102 @@
+import { Combobox, ComboboxItem, ComboboxList, ComboboxProvider } from '@ariakit/react/combobox';
+import { Select, SelectItem, SelectPopover, SelectProvider } from '@ariakit/react/select';
+import { ChevronDown } from 'lucide-react';
+import { useState } from 'react';
+import type { PeopleContext, PersonView } from '../../main/ipc/product-contract/people/people.ts';
+import { useReading } from '../data/context.tsx';
+import { useDelayed } from '../data/delayed.ts';
+import { useTexts } from '../i18n/context.tsx';
+import { classes } from './classes.ts';
+import menu from './menu.module.css';
+import { PersonMark } from './marks.tsx';
+import css from './person-picker.module.css';
+
+const NOBODY = 'nobody';
+
+interface PersonPickerProps {
+  readonly label: string;
+  readonly personId: string | null;
+  readonly context?: PeopleContext;
+  /** What it says without a person; with it the choice can be taken back. */
+  readonly none?: string;
+  readonly off?: boolean;
+  readonly onChoose: (personId: string | null) => void;
+}
+
+const ANYBODY: PeopleContext = { purpose: 'member_assignment', contextId: null };
+
+/** One member out of however many the organization has. */
+export function PersonPicker({ label, personId, context = ANYBODY, none, off, onChoose }: PersonPickerProps) {
+  const { t } = useTexts();
+  const [typed, setTyped] = useState('');
+  return (
+    <ComboboxProvider resetValueOnHide value={typed} setValue={setTyped}>
+      <SelectProvider
+        value={personId ?? NOBODY}
+        setValue={(id) => {
+          if (id !== (personId ?? NOBODY)) onChoose(id === NOBODY ? null : id);
+        }}
+      >
+        <Select aria-label={label} disabled={off === true} className={classes(menu.select, css.button)}>
+          {personId === null ? (
+            <span>{none ?? t('common.nobody')}</span>
+          ) : (
+            <Chosen personId={personId} context={context} />
+          )}
+          <ChevronDown size={14} strokeWidth={1.75} aria-hidden="true" />
+        </Select>
+        <SelectPopover portal gutter={4} sameWidth className={classes(menu.menu, css.people)} unmountOnHide>
+          <Combobox
+            autoSelect
+            aria-label={t('common.search')}
+            placeholder={t('common.search')}
+            maxLength={120}
+            className={css.search}
+          />
+          <ComboboxList>
+            {none !== undefined && typed === '' && (
+              <SelectItem value={NOBODY} className={menu.item} render={<ComboboxItem />}>
+                <span>{none}</span>
+              </SelectItem>
+            )}
+            <Found typed={typed} context={context} />
+          </ComboboxList>
+        </SelectPopover>
+      </SelectProvider>
+    </ComboboxProvider>
+  );
+}
+
+function Chosen({ personId, context }: { readonly personId: string; readonly context: PeopleContext }) {
+  const { t } = useTexts();
+  const [requestId] = useState(() => crypto.randomUUID());
+  const { value, loading } = useReading('people.resolve', {
+    requestId,
+    query: { ...context, userIds: [personId] },
+  });
+  const person = value?.items.find(({ id }) => id === personId);
+  if (!person) return <span>{loading ? '…' : t('common.nobody')}</span>;
+  return <Person person={person} />;
+}
+
+function Person({ person }: { readonly person: PersonView }) {
+  return (
+    <span className={css.person}>
+      <PersonMark person={person} size={18} />
+      <span>{person.name}</span>
+    </span>
+  );
+}
+
+function Found({ typed, context }: { readonly typed: string; readonly context: PeopleContext }) {
+  const { t } = useTexts();
+  const [requestId] = useState(() => crypto.randomUUID());
+  const search = useDelayed(typed.trim(), 150);
+  const { value } = useReading('people.search', { requestId, query: { ...context, search, cursor: null } });
+  if (value?.items.length === 0) return <p className={css.none}>{t('common.nobody')}</p>;
+  return value?.items.map((person) => (
+    <SelectItem key={person.id} value={person.id} className={menu.item} render={<ComboboxItem />}>
+      <Person person={person} />
+    </SelectItem>
+  ));
+}

@@ -1,0 +1,111 @@
+import type { ReactNode } from 'react';
+import { useAppearance } from '../../theme/appearance.tsx';
+import { Landscape } from '../../theme/landscape.tsx';
+import css from './scenes.module.css';
+
+/** Small drawings of the window in the colours that it has now. Their bars stand for words in any language. */
+
+export function WelcomeScene() {
+  const { palette } = useAppearance();
+  return <Landscape palette={palette} crop="panel" className={css.whole} />;
+}
+
+export function WindowScene() {
+  return (
+    <Frame>
+      <Picture />
+      {[62, 48, 71].map((length, index) => (
+        <Line key={length} length={length} tone={index === 0 ? 'var(--sun)' : 'var(--edge)'} />
+      ))}
+    </Frame>
+  );
+}
+
+export function DayScene() {
+  return (
+    <Frame>
+      <Picture />
+      <span className={css.hours}>
+        <i style={{ left: '18%', width: '14%' }} />
+        <i style={{ left: '44%', width: '9%' }} />
+        <i style={{ left: '68%', width: '20%' }} />
+      </span>
+      <Line length={56} tone="var(--sun)" waiting />
+      <Line length={70} tone="var(--info)" />
+      <Line length={44} tone="var(--edge)" />
+    </Frame>
+  );
+}
+
+const STAGES = ['var(--quiet)', 'var(--info)', 'var(--success)'];
+
+export function MapScene() {
+  return (
+    <Frame>
+      {[3, 2].map((count) => (
+        <span key={count} className={css.stages}>
+          {STAGES.slice(0, count).map((colour) => (
+            <span key={colour} className={css.stage}>
+              <Line length={70} tone={colour} bare />
+            </span>
+          ))}
+        </span>
+      ))}
+    </Frame>
+  );
+}
+
+export function MonitorScene() {
+  return (
+    <Frame>
+      <span className={css.columns}>
+        {STAGES.map((colour, column) => (
+          <span key={colour}>
+            <Line length={60} tone={colour} bare />
+            {[3, 2, 1].slice(column).map((card) => (
+              <span key={card} className={css.card} data-waiting={(column === 1 && card === 2) || undefined}>
+                <Line length={80} bare />
+                <Line length={50} bare />
+              </span>
+            ))}
+          </span>
+        ))}
+      </span>
+    </Frame>
+  );
+}
+
+function Frame({ children }: { readonly children: ReactNode }) {
+  return (
+    <span className={css.frame}>
+      <span className={css.side}>
+        {[70, 50, 60, 40, 55].map((length) => (
+          <Line key={length} length={length} bare />
+        ))}
+      </span>
+      <span className={css.sheet}>{children}</span>
+    </span>
+  );
+}
+
+function Picture() {
+  const { palette } = useAppearance();
+  return <Landscape palette={palette} crop="strip" className={css.picture} />;
+}
+
+interface LineProps {
+  readonly length: number;
+  /** The colour of the mark in front. */
+  readonly tone?: string;
+  readonly waiting?: boolean;
+  readonly bare?: boolean;
+}
+
+function Line({ length, tone, waiting, bare }: LineProps) {
+  return (
+    <span className={css.line} data-bare={bare} data-waiting={waiting}>
+      {tone && <i style={{ background: tone }} />}
+      <b style={{ width: `${length}%` }} />
+    </span>
+  );
+}

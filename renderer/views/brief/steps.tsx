@@ -1,0 +1,91 @@
+import { Dialog, DialogHeading } from '@ariakit/react/dialog';
+import { useState, type ComponentType, type CSSProperties } from 'react';
+import { useTexts } from '../../i18n/context.tsx';
+import type { PlainTextKey } from '../../i18n/texts.ts';
+import { Button } from '../../parts/button.tsx';
+import { classes } from '../../parts/classes.ts';
+import dialog from '../../parts/dialog.module.css';
+import { LookAndSound } from '../settings/look.tsx';
+import type { Brief } from './briefs.tsx';
+import { DayScene, MapScene, MonitorScene, WelcomeScene, WindowScene } from './scenes.tsx';
+import css from './steps.module.css';
+
+interface Step {
+  readonly title: PlainTextKey;
+  readonly text: PlainTextKey;
+  readonly scene: ComponentType;
+  /** Something to choose; the scene shows at once what comes of it. */
+  readonly choice?: ComponentType;
+}
+
+const STEPS: Readonly<Record<Brief, readonly Step[]>> = {
+  welcome: [
+    { title: 'brief.hello', text: 'brief.helloText', scene: WelcomeScene },
+    { title: 'brief.look', text: 'brief.lookText', scene: WindowScene, choice: LookAndSound },
+    { title: 'brief.day', text: 'brief.dayText', scene: DayScene },
+  ],
+  news: [
+    { title: 'brief.map', text: 'brief.mapText', scene: MapScene },
+    { title: 'brief.monitor', text: 'brief.monitorText', scene: MonitorScene },
+  ],
+};
+
+interface StepsProps {
+  readonly brief: Brief;
+  readonly onClose: () => void;
+}
+
+/** Left the words and the choice, right what they mean. */
+export default function Steps({ brief, onClose }: StepsProps) {
+  const { t } = useTexts();
+  const [at, setAt] = useState(0);
+  const steps = STEPS[brief];
+  const step = steps[at] ?? steps[0]!;
+  const { scene: Scene, choice: Choice } = step;
+  const isLast = at === steps.length - 1;
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      hideOnInteractOutside={false}
+      backdrop={<div className={dialog.backdrop} />}
+      className={classes(dialog.dialog, css.dialog)}
+      style={{ '--dialog-width': '880px' } as CSSProperties}
+    >
+      <div className={css.words}>
+        <p className={css.count}>{t('brief.step', { step: at + 1, steps: steps.length })}</p>
+        <DialogHeading className={css.title}>{t(step.title)}</DialogHeading>
+        <p className={css.text}>{t(step.text)}</p>
+        {Choice && (
+          <div className={css.choice}>
+            <Choice />
+          </div>
+        )}
+      </div>
+      <div className={css.scene} aria-hidden="true">
+        <Scene />
+      </div>
+      <div className={css.foot} data-dialog-dismiss>
+        <span className={css.dots} aria-hidden="true">
+          {steps.map(({ title }, index) => (
+            <span key={title} data-current={index === at || undefined} />
+          ))}
+        </span>
+        {isLast ? (
+          at > 0 && (
+            <Button look="quiet" onClick={() => setAt(at - 1)}>
+              {t('common.back')}
+            </Button>
+          )
+        ) : (
+          <Button look="quiet" onClick={onClose}>
+            {t('brief.skip')}
+          </Button>
+        )}
+        <Button look="filled" autoFocus onClick={() => (isLast ? onClose() : setAt(at + 1))}>
+          {t(isLast ? 'brief.start' : 'brief.next')}
+        </Button>
+      </div>
+    </Dialog>
+  );
+}

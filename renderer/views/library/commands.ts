@@ -1,0 +1,29 @@
+import { useCallback } from 'react';
+import type { LibraryCommand } from '../../../main/ipc/product-contract/library/commands.ts';
+import { useRuntime } from '../../data/context.tsx';
+import { settle, type Outcome } from '../../data/outcome.ts';
+import type { ValueOf } from '../../data/readings.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { boardFaultText } from '../boards/faults.ts';
+import { useIntent } from '../templates/intent.ts';
+
+type Result = ValueOf<'library.execute'>;
+
+/** Carries out what a member asks for once, however often it has to be sent. */
+export function useLibraryCommand() {
+  const { desktop, readings } = useRuntime();
+  const { t } = useTexts();
+  const intent = useIntent();
+  return useCallback(
+    async (command: LibraryCommand): Promise<{ readonly fault: string | null; readonly value?: Result }> => {
+      const outcome: Outcome<Result> = await intent.carryOut(command, (id) =>
+        settle(desktop.product['library.execute']({ command }, id)),
+      );
+      void readings.reloadAll('library.list');
+      void readings.reloadAll('library.sharesPage');
+      if (outcome.ok) return { fault: null, value: outcome.value };
+      return { fault: outcome.fault === 'saved' ? null : boardFaultText(t, outcome.fault) };
+    },
+    [desktop, readings, intent, t],
+  );
+}

@@ -1,0 +1,207 @@
+import { ChevronRight, Copy, Ellipsis, Share2, ShieldCheck, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import { useNavigation } from '../../app/route.tsx';
+import { useIsOffline, useReading } from '../../data/context.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, IconButton } from '../../parts/button.tsx';
+import { Confirmation } from '../../parts/dialog.tsx';
+import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { useToast } from '../../parts/toasts.tsx';
+import { NewItem } from '../boards/new-item.tsx';
+import { boardOf } from '../templates/board.ts';
+import { MakeTask, StartWorkflow } from '../templates/make-dialog.tsx';
+import { EditorStanding } from '../templates/standing.tsx';
+import { useTaskEditor, useWorkflowEditor } from '../templates/use-editor.ts';
+import { useLibraryCommand } from './commands.ts';
+import type { LibraryItem } from './items.ts';
+import css from './library.module.css';
+import { ShareDialog } from './share-dialog.tsx';
+
+export interface Chosen {
+  readonly id: string;
+  readonly componentType: LibraryComponentType;
+}
+
+/** Where one is, and how far the text of the template has come. */
+export function ItemName({ chosen: { id, componentType } }: { readonly chosen: Chosen }) {
+  if (componentType === 'workflow_template') return <WorkflowTemplateName branchId={id} />;
+  return componentType === 'task_template' ? <TaskTemplateName branchId={id} /> : <SkillName branchId={id} />;
+}
+
+function WorkflowTemplateName({ branchId }: { readonly branchId: string }) {
+  const { state, store } = useWorkflowEditor(branchId);
+  const { t } = useTexts();
+  const { draft } = state;
+  return (
+    <>
+      <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" className={css.into} />
+      {draft?.editable ? (
+        <input
+          aria-label={t('templates.name')}
+          maxLength={240}
+          value={draft.title}
+          className={css.itemName}
+          onChange={({ currentTarget: { value: title } }) =>
+            store.edited((template) => ({ ...template, title }))
+          }
+        />
+      ) : (
+        <span className={css.itemName}>{draft?.title}</span>
+      )}
+      <EditorStanding state={state} />
+    </>
+  );
+}
+
+function TaskTemplateName({ branchId }: { readonly branchId: string }) {
+  const { state } = useTaskEditor(branchId);
+  return (
+    <>
+      <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" className={css.into} />
+      <span className={css.itemName}>{state.draft?.title}</span>
+      <EditorStanding state={state} />
+    </>
+  );
+}
+
+function SkillName({ branchId }: { readonly branchId: string }) {
+  const { value } = useReading('library.load', { branchId });
+  return (
+    <>
+      <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" className={css.into} />
+      <span className={css.itemName}>{value?.title}</span>
+    </>
+  );
+}
+
+interface ItemActionsProps {
+  readonly chosen: Chosen;
+  readonly onOpen: (item: Chosen | null) => void;
+}
+
+/** What the member may do with the open item as a whole. */
+export function ItemActions({ chosen, onOpen }: ItemActionsProps) {
+  const { t } = useTexts();
+  const offline = useIsOffline();
+  const toast = useToast();
+  const execute = useLibraryCommand();
+  const { value: item } = useReading('library.load', { branchId: chosen.id });
+  const [layer, setLayer] = useState<'share' | 'make' | 'delete' | null>(null);
+  if (!item) return null;
+  const may = (action: LibraryItem['allowedActions'][number]) => item.allowedActions.includes(action);
+  const derive = async (kind: 'fork' | 'standardize') => {
+    const { fault, value } = await execute({ kind, branchId: item.id });
+    if (fault !== null) toast({ tone: 'critical', text: fault });
+    else if (value && 'componentType' in value) {
+      onOpen(value);
+      toast({ tone: 'success', text: t(`library.${kind}Done`, { title: value.title }) });
+    }
+  };
+  const remove = async () => {
+    const command = { kind: 'delete', branchId: item.id, expectedRevision: item.revision } as const;
+    const { fault } = await execute(command);
+    if (fault === null) onOpen(null);
+    return fault;
+  };
+  const close = () => setLayer(null);
+  return (
+    <>
+      {may('share') && (
+        <Button small aria-label={t('library.share')} onClick={() => setLayer('share')}>
+          <Share2 size={14} strokeWidth={1.75} aria-hidden="true" />
+          <span className={css.words}>{t('library.share')}</span>
+        </Button>
+      )}
+      {may('materialize') && item.componentType !== 'skill' && (
+        <Button small look="filled" off={offline} onClick={() => setLayer('make')}>
+          {t(item.componentType === 'task_template' ? 'templates.makeTask' : 'templates.startWorkflow')}
+        </Button>
+      )}
+      <Menu
+        label={t('common.more')}
+        placement="bottom-end"
+        button={
+          <IconButton small label={t('common.more')}>
+            <Ellipsis size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+        }
+      >
+        {may('fork') && (
+          <MenuItem icon={Copy} off={offline} onSelect={() => void derive('fork')}>
+            {t('library.fork')}
+          </MenuItem>
+        )}
+        {may('standardize') && (
+          <MenuItem icon={ShieldCheck} off={offline} onSelect={() => void derive('standardize')}>
+            {t('library.standardize')}
+          </MenuItem>
+        )}
+        {may('delete') && (
+          <>
+            <MenuLine />
+            <MenuItem icon={Trash2} critical off={offline} onSelect={() => setLayer('delete')}>
+              {t('common.delete')}
+            </MenuItem>
+          </>
+        )}
+      </Menu>
+      {layer === 'share' && <ShareDialog branchId={item.id} title={item.title} onClose={close} />}
+      {layer === 'make' && <Make chosen={chosen} onClose={close} />}
+      {layer === 'delete' && (
+        <Confirmation
+          critical
+          title={t('library.deleteTitle', { title: item.title })}
+          text={t('library.deleteText')}
+          action={t('common.delete')}
+          onConfirm={remove}
+          onClose={close}
+        />
+      )}
+    </>
+  );
+}
+
+function Make({
+  chosen: { id, componentType },
+  onClose,
+}: {
+  readonly chosen: Chosen;
+  readonly onClose: () => void;
+}) {
+  const { t } = useTexts();
+  const { go } = useNavigation();
+  const toast = useToast();
+  const toWorkflow = (workflowId: string) => go({ view: 'workflows', workflowId });
+  if (componentType === 'task_template') {
+    return (
+      <MakeTask
+        branchId={id}
+        onMade={({ recordId, title }) =>
+          toast({
+            tone: 'success',
+            text: t('templates.taskMade', { title }),
+            action: { label: t('templates.open'), run: () => go({ view: 'tasks', taskId: recordId }) },
+          })
+        }
+        onClose={onClose}
+      />
+    );
+  }
+  return <MakeWorkflow branchId={id} onMade={toWorkflow} onClose={onClose} />;
+}
+
+interface MakeWorkflowProps {
+  readonly branchId: string;
+  readonly onMade: (workflowId: string) => void;
+  readonly onClose: () => void;
+}
+
+/** An item of a board needs its fields; other workflows begin with their tasks. */
+function MakeWorkflow({ branchId, onMade, onClose }: MakeWorkflowProps) {
+  const { state } = useWorkflowEditor(branchId);
+  if (state.draft && boardOf(state.draft)) {
+    return <NewItem branchId={branchId} onCreated={onMade} onClose={onClose} />;
+  }
+  return <StartWorkflow branchId={branchId} onMade={({ recordId }) => onMade(recordId)} onClose={onClose} />;
+}

@@ -1,0 +1,84 @@
+import { useState } from 'react';
+import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import { OfflineNotice } from '../../app/offline.tsx';
+import { useKeptState } from '../../data/kept.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { ViewFrame } from '../../parts/frame.tsx';
+import { useNarrow } from '../../parts/narrow.ts';
+import { Empty } from '../../parts/states.tsx';
+import { StepPanel } from '../templates/step-panel.tsx';
+import { TaskTemplateEditor } from '../templates/task-template.tsx';
+import { WorkflowTemplateEditor } from '../templates/workflow-template.tsx';
+import { ItemActions, ItemName, type Chosen } from './item-bar.tsx';
+import css from './library.module.css';
+import { NewTemplate } from './new-item.tsx';
+import { Shelf, type NewKind } from './shelf.tsx';
+import { SkillDetails } from './skill.tsx';
+
+export default function Library() {
+  return <LibraryView type={null} />;
+}
+
+/** The shelf with the open item beside it; with a type it is the same view of that kind alone. */
+export function LibraryView({ type }: { readonly type: LibraryComponentType | null }) {
+  const { t } = useTexts();
+  const narrow = useNarrow();
+  const [chosen, setChosen] = useKeptState<Chosen | null>(`library:${type ?? 'all'}`, () => null);
+  const [stepId, setStepId] = useState<string | null>(null);
+  const [creating, setCreating] = useState<NewKind | null>(null);
+  const open = (item: Chosen | null) => {
+    setChosen(item && { id: item.id, componentType: item.componentType });
+    setStepId(null);
+  };
+  const isWorkflow = chosen?.componentType === 'workflow_template';
+  return (
+    <ViewFrame
+      title={t(type === null ? 'library.title' : `library.kinds.${type}`)}
+      {...(narrow && chosen && { onBack: () => open(null) })}
+      beside={chosen && <ItemName key={chosen.id} chosen={chosen} />}
+      actions={chosen && <ItemActions key={chosen.id} chosen={chosen} onOpen={open} />}
+      strip={<OfflineNotice />}
+      detail={
+        isWorkflow &&
+        stepId !== null && (
+          <StepPanel key={chosen.id} branchId={chosen.id} stepId={stepId} onClose={() => setStepId(null)} />
+        )
+      }
+    >
+      <div className={css.columns}>
+        {!(narrow && chosen) && (
+          <Shelf type={type} openId={chosen?.id ?? null} onOpen={open} onNew={setCreating} />
+        )}
+        {(chosen || !narrow) && (
+          <div className={css.open}>
+            {chosen ? (
+              <OpenItem
+                key={chosen.id}
+                chosen={chosen}
+                stepId={stepId}
+                onStep={setStepId}
+                onCopied={(id) => open({ ...chosen, id })}
+              />
+            ) : (
+              <Empty small title={t('library.nothingOpen')} />
+            )}
+          </div>
+        )}
+      </div>
+      {creating && <NewTemplate kind={creating} onCreated={open} onClose={() => setCreating(null)} />}
+    </ViewFrame>
+  );
+}
+
+interface OpenItemProps {
+  readonly chosen: Chosen;
+  readonly stepId: string | null;
+  readonly onStep: (stepId: string | null) => void;
+  readonly onCopied: (branchId: string) => void;
+}
+
+function OpenItem({ chosen: { id, componentType }, stepId, onStep, onCopied }: OpenItemProps) {
+  if (componentType === 'skill') return <SkillDetails branchId={id} />;
+  if (componentType === 'task_template') return <TaskTemplateEditor branchId={id} onCopied={onCopied} />;
+  return <WorkflowTemplateEditor branchId={id} stepId={stepId} onStep={onStep} onCopied={onCopied} />;
+}

@@ -1,0 +1,161 @@
+import { useState } from 'react';
+import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import { useIsOffline } from '../../data/context.tsx';
+import { usePages, type PageSource } from '../../data/pages.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { PersonMark } from '../../parts/marks.tsx';
+import { Select } from '../../parts/menu.tsx';
+import { useToast } from '../../parts/toasts.tsx';
+import { useLibraryCommand } from './commands.ts';
+import type { LibraryItem, Share } from './items.ts';
+import css from './library.module.css';
+
+export const SHARES: PageSource<'library.sharesPage', { readonly direction: 'received' | 'sent' }, Share> = {
+  name: 'library.sharesPage',
+  request: ({ direction }, cursor) => ({ direction, page: { cursor, limit: 100 } }),
+  read: (page) => page,
+  idOf: ({ id }) => id,
+};
+
+interface ReceivedSharesProps {
+  readonly type: LibraryComponentType | null;
+  readonly onOpen: (item: Pick<LibraryItem, 'id' | 'componentType'>) => void;
+}
+
+/** What colleagues offer and nobody has answered yet. */
+export function ReceivedShares({ type, onOpen }: ReceivedSharesProps) {
+  const { t } = useTexts();
+  const offline = useIsOffline();
+  const toast = useToast();
+  const execute = useLibraryCommand();
+  const { items } = usePages(SHARES, { direction: 'received' });
+  const [working, setWorking] = useState<string | null>(null);
+  const [choosing, setChoosing] = useState<Share | null>(null);
+  const waiting = items.filter(
+    ({ status, sharedComponentType }) =>
+      status === 'pending' && (type === null || sharedComponentType === type),
+  );
+  if (waiting.length === 0) return null;
+  const answer = async (share: Share, kind: 'accept_share' | 'ignore_share') => {
+    if (working !== null) return;
+    setWorking(share.id);
+    const { fault, value } = await execute({ kind, shareId: share.id });
+    setWorking(null);
+    if (fault) toast({ tone: 'critical', text: fault });
+    else if (kind === 'accept_share' && value) open(value);
+  };
+  const open = (value: LibraryItem | Share) => {
+    if ('componentType' in value) onOpen(value);
+    else if (value.sharedComponentType)
+      onOpen({ id: value.branchId, componentType: value.sharedComponentType });
+  };
+  return (
+    <section className={css.received}>
+      <h2 className={css.kind}>{t('library.received')}</h2>
+      <ul>
+        {waiting.map((share) => (
+          <li key={share.id} aria-busy={working === share.id}>
+            <PersonMark person={share.sender} size={22} />
+            <p>
+              <b>{share.title}</b>
+              <small>{t('library.from', { name: share.sender.name })}</small>
+            </p>
+            <span className={css.answers}>
+              <Button
+                small
+                off={offline}
+                working={working === share.id}
+                onClick={() =>
+                  share.family && share.family.matches.length > 0
+                    ? setChoosing(share)
+                    : void answer(share, 'accept_share')
+                }
+              >
+                {t('tasks.accept')}
+              </Button>
+              <Button small look="quiet" off={offline} onClick={() => void answer(share, 'ignore_share')}>
+                {t('tasks.decline')}
+              </Button>
+            </span>
+          </li>
+        ))}
+      </ul>
+      {choosing && <KnownTemplate share={choosing} onDone={open} onClose={() => setChoosing(null)} />}
+    </section>
+  );
+}
+
+interface KnownTemplateProps {
+  readonly share: Share;
+  readonly onDone: (value: LibraryItem | Share) => void;
+  readonly onClose: () => void;
+}
+
+const DECISIONS = ['keep_both', 'replace', 'use_existing'] as const;
+
+/** The member has versions of the same template already. */
+function KnownTemplate({ share, onDone, onClose }: KnownTemplateProps) {
+  const { t } = useTexts();
+  const execute = useLibraryCommand();
+  const matches = share.family?.matches ?? [];
+  const [targetId, setTargetId] = useState(matches[0]?.branchId ?? '');
+  const [decision, setDecision] = useState<(typeof DECISIONS)[number]>('keep_both');
+  const [working, setWorking] = useState(false);
+  const [fault, setFault] = useState<string | null>(null);
+  const target = matches.find(({ branchId }) => branchId === targetId);
+  const send = async () => {
+    if (!share.family) return;
+    setWorking(true);
+    const { fault: refusal, value } = await execute({
+      kind: 'resolve_workflow_share',
+      shareId: share.id,
+      decision,
+      expectedShareRevision: share.revision,
+      expectedSourceRevision: share.family.sourceRevision,
+      expectedSourceContentHash: share.family.sourceContentHash,
+      ...(decision !== 'keep_both' &&
+        target && {
+          target: { branchId: target.branchId, revision: target.revision, contentHash: target.contentHash },
+        }),
+    });
+    setWorking(false);
+    setFault(refusal);
+    if (refusal !== null) return;
+    onClose();
+    if (value) onDone(value);
+  };
+  return (
+    <Dialog title={t('library.knownTitle', { title: share.title })} width={480} short onClose={onClose}>
+      <DialogText>{t('library.knownText', { name: share.sender.name })}</DialogText>
+      <Select
+        label={t('library.decision')}
+        value={decision}
+        options={DECISIONS.map((value) => ({ value, label: t(`library.decisions.${value}`) }))}
+        onChange={setDecision}
+      />
+      {decision !== 'keep_both' && matches.length > 1 && (
+        <Select
+          label={t('library.ownVersion')}
+          value={targetId}
+          options={matches.map(({ branchId, title }) => ({ value: branchId, label: title }))}
+          onChange={setTargetId}
+        />
+      )}
+      {fault && (
+        <p role="alert" className={css.fault}>
+          {fault}
+        </p>
+      )}
+      <DialogActions>
+        <Button autoFocus onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button look="filled" working={working} onClick={() => void send()}>
+          {t('tasks.accept')}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

@@ -1,0 +1,92 @@
+import { useState } from 'react';
+import { usePages } from '../../data/pages.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { PersonMark } from '../../parts/marks.tsx';
+import { PersonPicker } from '../../parts/person-picker.tsx';
+import { CloudButton } from '../tasks/cloud-button.tsx';
+import { useLibraryCommand } from './commands.ts';
+import css from './library.module.css';
+import { SHARES } from './received.tsx';
+
+interface ShareDialogProps {
+  readonly branchId: string;
+  readonly title: string;
+  readonly onClose: () => void;
+}
+
+/** Offers an item to colleagues, and shows who has been offered it. */
+export function ShareDialog({ branchId, title, onClose }: ShareDialogProps) {
+  const { t } = useTexts();
+  const execute = useLibraryCommand();
+  const { items } = usePages(SHARES, { direction: 'sent' });
+  const [recipientUserId, setRecipient] = useState<string | null>(null);
+  const [working, setWorking] = useState<string | null>(null);
+  const [fault, setFault] = useState<string | null>(null);
+  const sent = items.filter((share) => share.branchId === branchId && share.status !== 'revoked');
+  const run = async (key: string, command: Parameters<typeof execute>[0]) => {
+    if (working !== null) return;
+    setWorking(key);
+    const { fault: refusal } = await execute(command);
+    setWorking(null);
+    setFault(refusal);
+    if (refusal === null) setRecipient(null);
+  };
+  return (
+    <Dialog title={t('library.shareTitle', { title })} width={480} short onClose={onClose}>
+      <div className={css.share}>
+        <PersonPicker
+          label={t('library.shareWith')}
+          personId={recipientUserId}
+          none={t('library.chooseSomebody')}
+          context={{ purpose: 'library_share', contextId: branchId }}
+          onChoose={setRecipient}
+        />
+        <CloudButton
+          look="filled"
+          off={recipientUserId === null}
+          working={working === 'share'}
+          onClick={() => {
+            if (recipientUserId !== null) void run('share', { kind: 'share', branchId, recipientUserId });
+          }}
+        >
+          {t('library.share')}
+        </CloudButton>
+      </div>
+      {fault && (
+        <p role="alert" className={css.fault}>
+          {fault}
+        </p>
+      )}
+      {sent.length > 0 && (
+        <ul className={css.sent} aria-label={t('library.sharedWith')}>
+          {sent.map(({ id, recipient, status, revision }) => (
+            <li key={id}>
+              <PersonMark person={recipient} size={24} />
+              <span>
+                {recipient.name}
+                <small>{t(`library.shareStates.${status}`)}</small>
+              </span>
+              {status === 'pending' && (
+                <CloudButton
+                  small
+                  look="quiet"
+                  working={working === id}
+                  onClick={() =>
+                    void run(id, { kind: 'revoke_share', shareId: id, expectedRevision: revision })
+                  }
+                >
+                  {t('tasks.withdraw')}
+                </CloudButton>
+              )}
+            </li>
+          ))}
+        </ul>
+      )}
+      <DialogActions>
+        <Button onClick={onClose}>{t('common.close')}</Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

@@ -1,0 +1,210 @@
+import { LayoutTemplate, Plus, ScrollText, SquareCheck, type LucideIcon } from 'lucide-react';
+import { useEffect, useMemo, useState, type KeyboardEvent } from 'react';
+import { Virtualizer } from 'virtua';
+import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import { useAccount } from '../../app/account.tsx';
+import { usePages } from '../../data/pages.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, IconButton } from '../../parts/button.tsx';
+import { SearchField } from '../../parts/field.tsx';
+import { Menu, MenuItem, Select } from '../../parts/menu.tsx';
+import { EntityIcon } from '../../parts/stage.tsx';
+import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { useVirtualFocus } from '../../parts/virtual-focus.ts';
+import { boardFaultText } from '../boards/faults.ts';
+import { KINDS, LIBRARY, originText, shelfLines, type LibraryItem, type ShelfLine } from './items.ts';
+import css from './library.module.css';
+import { ReceivedShares } from './received.tsx';
+
+export const KIND_ICONS: Readonly<Record<LibraryComponentType, LucideIcon>> = {
+  workflow_template: LayoutTemplate,
+  task_template: SquareCheck,
+  skill: ScrollText,
+};
+export type NewKind = Exclude<LibraryComponentType, 'skill'>;
+
+interface ShelfProps {
+  /** Null shows every kind. */
+  readonly type: LibraryComponentType | null;
+  readonly openId: string | null;
+  readonly onOpen: (item: Pick<LibraryItem, 'id' | 'componentType'>) => void;
+  readonly onNew: (kind: NewKind) => void;
+}
+
+/** What the organization keeps, by kind. */
+export function Shelf({ type, openId, onOpen, onNew }: ShelfProps) {
+  const texts = useTexts();
+  const { t, locale } = texts;
+  const [filter, setFilter] = useState<LibraryComponentType | 'all'>(type ?? 'all');
+  const [search, setSearch] = useState('');
+  const shown = filter === 'all' ? null : filter;
+  const { items, more, first, loading, fault, readMore, reload } = usePages(LIBRARY, {
+    componentType: shown,
+  });
+  // Kinds and names are in order only once everything is there.
+  useEffect(() => {
+    if (more && !loading && !fault) readMore();
+  }, [more, loading, fault, readMore]);
+  const lines = useMemo(() => shelfLines(items, search, locale), [items, search, locale]);
+  const newKinds = KINDS.filter((kind): kind is NewKind => kind !== 'skill' && (type ?? kind) === kind);
+  return (
+    <div className={css.shelf} data-region tabIndex={-1}>
+      <div className={css.tools}>
+        {type === null && (
+          <Select
+            label={t('library.show')}
+            value={filter}
+            options={[
+              { value: 'all', label: t('library.everything') },
+              ...KINDS.map((kind) => ({ value: kind, label: t(`library.kinds.${kind}`) })),
+            ]}
+            onChange={setFilter}
+          />
+        )}
+        <SearchField
+          label={t('common.search')}
+          maxLength={240}
+          value={search}
+          onChange={(event) => setSearch(event.currentTarget.value)}
+        />
+        {newKinds.length > 1 ? (
+          <Menu
+            label={t('library.new')}
+            placement="bottom-end"
+            button={
+              <IconButton small label={t('library.new')}>
+                <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
+              </IconButton>
+            }
+          >
+            {newKinds.map((kind) => (
+              <MenuItem key={kind} icon={KIND_ICONS[kind]} onSelect={() => onNew(kind)}>
+                {t(`library.newKinds.${kind}`)}
+              </MenuItem>
+            ))}
+          </Menu>
+        ) : (
+          newKinds.map((kind) => (
+            <IconButton key={kind} small label={t(`library.newKinds.${kind}`)} onClick={() => onNew(kind)}>
+              <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
+            </IconButton>
+          ))
+        )}
+      </div>
+      <ReceivedShares type={shown} onOpen={onOpen} />
+      {first && fault ? (
+        <Failure title={t('library.listFailed')} text={boardFaultText(t, fault)} onRetry={reload} />
+      ) : first ? (
+        <SkeletonRows count={8} />
+      ) : lines.length > 0 ? (
+        <ShelfList lines={lines} openId={openId} onOpen={onOpen} />
+      ) : search.trim() === '' ? (
+        <Empty
+          small
+          title={t(shown === 'skill' ? 'library.noSkills' : 'library.empty')}
+          action={
+            newKinds[0] &&
+            shown !== 'skill' && (
+              <Button onClick={() => onNew(shown ?? 'task_template')}>{t('library.makeFirst')}</Button>
+            )
+          }
+        />
+      ) : (
+        <Empty
+          small
+          title={t('tasks.nothingMatches')}
+          action={<Button onClick={() => setSearch('')}>{t('library.clearSearch')}</Button>}
+        />
+      )}
+    </div>
+  );
+}
+
+interface ShelfListProps extends Pick<ShelfProps, 'openId' | 'onOpen'> {
+  readonly lines: readonly ShelfLine[];
+}
+
+function ShelfList({ lines, openId, onOpen }: ShelfListProps) {
+  const { t } = useTexts();
+  const keys = useMemo(() => lines.map(({ key }) => key), [lines]);
+  const { list, virtual, active: last, focusAt, onFocus } = useVirtualFocus(keys);
+  const isItem = (place: number) => lines[place]?.kind === 'item';
+  const opened = lines.findIndex(({ key }) => key === openId);
+  const active = isItem(last)
+    ? last
+    : Math.max(
+        opened,
+        lines.findIndex(({ kind }) => kind === 'item'),
+      );
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = { ArrowDown: 1, ArrowUp: -1, Home: 1, End: -1 }[event.key];
+    if (step === undefined || event.ctrlKey || event.metaKey || event.altKey) return;
+    event.preventDefault();
+    let place = event.key === 'Home' ? 0 : event.key === 'End' ? lines.length - 1 : active + step;
+    while (place > 0 && place < lines.length && !isItem(place)) place += step;
+    if (isItem(place)) focusAt(place);
+    else if (event.key === 'Home') focusAt(1);
+  };
+  return (
+    <div
+      ref={list}
+      role="group"
+      aria-label={t('library.title')}
+      className={css.list}
+      onFocus={onFocus}
+      onKeyDown={onKeyDown}
+    >
+      <Virtualizer ref={virtual} as="ul" item="li" itemSize={52} keepMounted={[active]}>
+        {lines.map((line, place) => (
+          <div key={line.key} data-key={line.key}>
+            {line.kind === 'head' ? (
+              <h2 className={css.kind}>{t(`library.kinds.${line.type}`)}</h2>
+            ) : (
+              <ShelfRow
+                item={line.item}
+                open={line.key === openId}
+                tabIndex={place === active ? 0 : -1}
+                onOpen={onOpen}
+              />
+            )}
+          </div>
+        ))}
+      </Virtualizer>
+    </div>
+  );
+}
+
+interface ShelfRowProps {
+  readonly item: LibraryItem;
+  readonly open: boolean;
+  readonly tabIndex: number;
+  readonly onOpen: ShelfProps['onOpen'];
+}
+
+function ShelfRow({ item, open, tabIndex, onOpen }: ShelfRowProps) {
+  const texts = useTexts();
+  const { userName } = useAccount();
+  const { title, componentType, entityIcon } = item;
+  const Icon = KIND_ICONS[componentType];
+  return (
+    <button
+      type="button"
+      data-row
+      tabIndex={tabIndex}
+      aria-current={open || undefined}
+      className={css.row}
+      title={title}
+      onClick={() => onOpen(item)}
+    >
+      {entityIcon ? (
+        <EntityIcon icon={entityIcon} />
+      ) : (
+        <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
+      )}
+      <span>
+        <span className={css.name}>{title}</span>
+        <small>{originText(item, userName, texts)}</small>
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,171 @@
+import { useState } from 'react';
+import type { ProjectHandover } from '../../../main/ipc/product-contract/projects/commands.ts';
+import type { ProjectRole } from '../../../main/ipc/product-contract/projects/values.ts';
+import type { ProjectMember, ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import { useAccount } from '../../app/account.tsx';
+import { useReading } from '../../data/context.tsx';
+import type { ValueOf } from '../../data/readings.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, LinkButton } from '../../parts/button.tsx';
+import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { Select } from '../../parts/menu.tsx';
+import { SkeletonRows } from '../../parts/states.tsx';
+import { projectFaultText, useProjectCommand } from '../projects/commands.ts';
+import css from './dialogs.module.css';
+
+/** Somebody who will work in the project no longer, or only look at it. */
+export interface Leaving {
+  readonly member: ProjectMember;
+  readonly role: ProjectRole | null;
+}
+
+type Kind = 'task' | 'automation';
+interface Item {
+  readonly kind: Kind;
+  readonly id: string;
+  readonly title: string;
+}
+
+/** So many can have a recipient of their own; the others follow the choice for all. */
+const MOST_SINGLE = 200;
+
+/** Whoever has this role owns no tasks and runs no automations. */
+export function handsOver(role: ProjectRole | null): boolean {
+  return role === null || role === 'viewer';
+}
+
+/** The items in one list, the tasks first. */
+export function handoverItems({ tasks, automations }: ValueOf<'projects.handoverPreview'>): readonly Item[] {
+  return [
+    ...tasks.map(({ id, title }) => ({ kind: 'task' as const, id, title })),
+    ...automations.map(({ id, title }) => ({ kind: 'automation' as const, id, title })),
+  ];
+}
+
+/** Only what goes to somebody else than the rest is named one by one. */
+export function handoverOf(
+  items: readonly Item[],
+  everything: string | null,
+  single: Readonly<Record<string, string>>,
+): ProjectHandover {
+  if (items.length === 0 || everything === null) return null;
+  return {
+    defaultRecipientId: everything,
+    assignments: items.flatMap(({ kind, id }) => {
+      const recipientId = single[id] ?? everything;
+      return recipientId === everything ? [] : [{ kind, id, recipientId }];
+    }),
+  };
+}
+
+interface HandOverProps {
+  readonly project: ProjectView;
+  readonly leaving: Leaving;
+  readonly onDone?: () => void;
+  readonly onClose: () => void;
+}
+
+/** Shows what somebody leaves behind, and asks who takes it over. */
+export function HandOver({ project, leaving: { member, role }, onDone, onClose }: HandOverProps) {
+  const { t } = useTexts();
+  const { userId } = useAccount();
+  const run = useProjectCommand();
+  const { id: projectId, revision: expectedRevision, members } = project;
+  const preview = useReading('projects.handoverPreview', { projectId, userId: member.id });
+  const items = preview.value && handoverItems(preview.value);
+  const successors = members.filter((other) => other.id !== member.id && !handsOver(other.role));
+  const [chosen, choose] = useState<string | null>(null);
+  const [single, setSingle] = useState<Readonly<Record<string, string>>>({});
+  const [working, setWorking] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const isMe = member.id === userId;
+  const isLastManager =
+    member.role === 'manager' && !members.some(({ id, role: own }) => id !== member.id && own === 'manager');
+  const everything = chosen ?? successors[0]?.id ?? null;
+  const people = successors.map(({ id, name }) => ({ value: id, label: name }));
+  const { name } = member;
+  const action = isMe
+    ? t('people.leave')
+    : role === null
+      ? t('people.removeOne', { name })
+      : t('people.makeViewer', { name });
+
+  const confirm = async () => {
+    if (!items || working) return;
+    setWorking(true);
+    const handover = handoverOf(items, everything, single);
+    const target = { projectId, expectedRevision, handover };
+    const reason = await run(
+      isMe && role === null
+        ? { kind: 'leave', ...target }
+        : { kind: 'set_member', ...target, userId: member.id, role },
+    );
+    setWorking(false);
+    setRefusal(reason);
+    if (reason !== null) return;
+    onClose();
+    onDone?.();
+  };
+  return (
+    <Dialog title={`${action}?`} width={520} onClose={onClose}>
+      {isLastManager ? (
+        <DialogText>{t('projects.faults.failed_precondition')}</DialogText>
+      ) : !items ? (
+        preview.fault ? (
+          <p role="alert" className={css.fault}>
+            {projectFaultText(t, preview.fault)}{' '}
+            <LinkButton onClick={preview.reload}>{t('common.retry')}</LinkButton>
+          </p>
+        ) : (
+          <SkeletonRows count={3} />
+        )
+      ) : items.length === 0 ? (
+        <DialogText>{t(isMe ? 'people.nothingOfYours' : 'people.nothingToHandOver', { name })}</DialogText>
+      ) : everything === null ? (
+        <DialogText>{t('people.noSuccessor')}</DialogText>
+      ) : (
+        <>
+          <div className={css.role}>
+            <span>{t('people.everythingTo', { count: items.length })}</span>
+            <Select label={t('people.successor')} value={everything} options={people} onChange={choose} />
+          </div>
+          <ul className={css.items}>
+            {items.slice(0, MOST_SINGLE).map(({ kind, id, title }) => (
+              <li key={`${kind}:${id}`}>
+                <span>
+                  {title}
+                  {kind === 'automation' && <small>{t('people.automation')}</small>}
+                </span>
+                <Select
+                  look="quiet"
+                  label={t('people.successorFor', { title })}
+                  value={single[id] ?? everything}
+                  options={people}
+                  onChange={(value) => setSingle({ ...single, [id]: value })}
+                />
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+      {refusal !== null && (
+        <p role="alert" className={css.fault}>
+          {refusal}
+        </p>
+      )}
+      <DialogActions>
+        <Button autoFocus onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button
+          look={role === null ? 'criticalFilled' : 'filled'}
+          off={isLastManager || !items || (items.length > 0 && everything === null)}
+          working={working}
+          onClick={() => void confirm()}
+        >
+          {action}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

@@ -1,0 +1,99 @@
+import { Radio, RadioGroup, RadioProvider } from '@ariakit/react/radio';
+import { useState } from 'react';
+import type { ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import { useReading } from '../../data/context.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, LinkButton } from '../../parts/button.tsx';
+import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { SkeletonRows } from '../../parts/states.tsx';
+import { projectFaultText, useProjectCommand } from './commands.ts';
+import css from './settings.module.css';
+
+const CHOICES = ['move', 'delete'] as const;
+type Choice = (typeof CHOICES)[number];
+
+interface ArchiveProjectProps {
+  readonly project: ProjectView;
+  readonly onClose: () => void;
+}
+
+/** Says what becomes of the project's work, and asks what becomes of its workflow templates. */
+export function ArchiveProject({ project, onClose }: ArchiveProjectProps) {
+  const { t } = useTexts();
+  const run = useProjectCommand();
+  const { id: projectId, revision: expectedRevision, name, counts } = project;
+  const { value, fault, reload } = useReading('projects.archivePreview', { projectId });
+  const [choice, choose] = useState<Choice>('move');
+  const [working, setWorking] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const templates = value?.templates ?? [];
+  const confirm = async () => {
+    if (!value || working) return;
+    setWorking(true);
+    const chosen = templates.length > 0 ? choice : null;
+    const reason = await run({ kind: 'archive', projectId, expectedRevision, templates: chosen });
+    setWorking(false);
+    setRefusal(reason);
+    if (reason === null) onClose();
+    // There may be a template by now that nobody was asked about.
+    else reload();
+  };
+  return (
+    <Dialog title={t('projects.archive.question', { name })} width={520} onClose={onClose}>
+      <DialogText>
+        {t('projects.archive.tasks', { count: counts.openTasks })} {t('projects.archive.automations')}
+      </DialogText>
+      {!value ? (
+        fault ? (
+          <p role="alert" className={css.fault}>
+            {projectFaultText(t, fault)} <LinkButton onClick={reload}>{t('common.retry')}</LinkButton>
+          </p>
+        ) : (
+          <SkeletonRows count={2} />
+        )
+      ) : (
+        templates.length > 0 && (
+          <>
+            <p id="archived-templates">{t('projects.archive.templates', { count: templates.length })}</p>
+            <ul className={css.templates}>
+              {templates.map(({ id, title, ownerName }) => (
+                <li key={id}>
+                  {title} <small>{ownerName}</small>
+                </li>
+              ))}
+            </ul>
+            <RadioProvider
+              value={choice}
+              setValue={(next) => {
+                const known = CHOICES.find((candidate) => candidate === next);
+                if (known) choose(known);
+              }}
+            >
+              <RadioGroup aria-labelledby="archived-templates" className={css.fates}>
+                {CHOICES.map((fate) => (
+                  <label key={fate}>
+                    <Radio value={fate} />
+                    {t(`projects.archive.${fate}`)}
+                  </label>
+                ))}
+              </RadioGroup>
+            </RadioProvider>
+          </>
+        )
+      )}
+      {refusal !== null && (
+        <p role="alert" className={css.fault}>
+          {refusal}
+        </p>
+      )}
+      <DialogActions>
+        <Button autoFocus onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button look="criticalFilled" off={!value} working={working} onClick={() => void confirm()}>
+          {t('projects.archive.title')}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

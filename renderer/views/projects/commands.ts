@@ -1,0 +1,43 @@
+import { useCallback } from 'react';
+import type { ProjectCommand } from '../../../main/ipc/product-contract/projects/commands.ts';
+import { useRuntime } from '../../data/context.tsx';
+import { settle, type Fault } from '../../data/outcome.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import type { Translate } from '../../i18n/texts.ts';
+
+/** Those that need no folder of this computer. */
+type Command = Extract<ProjectCommand, { readonly kind: 'update' | 'set_member' | 'leave' | 'archive' }>;
+
+/** Sends a change of a project. Answers why it was not made, else null. */
+export function useProjectCommand() {
+  const { desktop, readings } = useRuntime();
+  const { t } = useTexts();
+  return useCallback(
+    async (command: Command): Promise<string | null> => {
+      const outcome = await settle(desktop.product['projects.execute']({ command }, crypto.randomUUID()));
+      if (outcome.ok && outcome.value) {
+        readings.put('projects.load', { projectId: command.projectId }, outcome.value);
+      }
+      await Promise.all([
+        readings.reloadAll('projects.list'),
+        !outcome.ok && readings.reload('projects.load', { projectId: command.projectId }),
+      ]);
+      return outcome.ok || outcome.fault === 'saved' ? null : projectFaultText(t, outcome.fault);
+    },
+    [desktop, readings, t],
+  );
+}
+
+const TOLD_APART = [
+  'offline',
+  'conflict',
+  'forbidden',
+  'not_found',
+  'auth_expired',
+  'failed_precondition',
+] as const;
+
+export function projectFaultText(t: Translate, fault: Fault | 'saved'): string {
+  const known = TOLD_APART.find((candidate) => candidate === fault);
+  return t(`projects.faults.${known ?? 'unknown'}`);
+}

@@ -1,0 +1,89 @@
+import { useState } from 'react';
+import { BUILD_LIST_MAX, type BuildOverview } from '../../../main/contracts/boards/build-overview.ts';
+import { useReading, useRuntime } from '../../data/context.tsx';
+import { settle } from '../../data/outcome.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { CheckBox } from '../../parts/choices.tsx';
+import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { SkeletonRows } from '../../parts/states.tsx';
+import { projectFaultText } from './commands.ts';
+import css from './map.module.css';
+
+const MOST = 100;
+
+interface EditMapProps {
+  readonly map: BuildOverview;
+  readonly onClose: () => void;
+}
+
+/** Chooses the workflows on the map. What this member cannot see stays as it is. */
+export function EditMap({ map, onClose }: EditMapProps) {
+  const { t } = useTexts();
+  const { desktop, readings } = useRuntime();
+  const { projectId, projectRevision: expectedRevision } = map;
+  const library = useReading('library.list', {
+    componentType: 'workflow_template',
+    page: { cursor: null, limit: MOST },
+  });
+  const [families, setFamilies] = useState(map.savedFamilyIds);
+  const [working, setWorking] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const titles = new Map(map.workflows.map(({ familyId, title }) => [familyId, title]));
+  for (const { lineageRootId, title, entityIcon } of library.value?.items ?? []) {
+    // Only a workflow with stages has a place on the map.
+    if (entityIcon && !titles.has(lineageRootId)) titles.set(lineageRootId, title);
+  }
+  const save = async () => {
+    if (working) return;
+    setWorking(true);
+    const outcome = await settle(
+      desktop.product['projects.buildList.set'](
+        { projectId, expectedRevision, workflowFamilies: families },
+        crypto.randomUUID(),
+      ),
+    );
+    await readings.reloadAll('projects.build');
+    setWorking(false);
+    if (outcome.ok || outcome.fault === 'saved') onClose();
+    else setRefusal(projectFaultText(t, outcome.fault));
+  };
+  return (
+    <Dialog title={t('projects.map.choose')} width={480} onClose={onClose}>
+      <DialogText>{t('projects.map.chooseText', { count: BUILD_LIST_MAX })}</DialogText>
+      {titles.size === 0 && !library.value && !library.fault && <SkeletonRows count={3} />}
+      {titles.size === 0 && library.value && <p>{t('projects.map.noTemplates')}</p>}
+      <ul className={css.choices}>
+        {[...titles].map(([familyId, title]) => {
+          const chosen = families.includes(familyId);
+          return (
+            <li key={familyId}>
+              <CheckBox
+                checked={chosen}
+                disabled={!chosen && families.length >= BUILD_LIST_MAX}
+                onChange={() =>
+                  setFamilies(
+                    chosen ? families.filter((other) => other !== familyId) : [...families, familyId],
+                  )
+                }
+              >
+                {title}
+              </CheckBox>
+            </li>
+          );
+        })}
+      </ul>
+      {refusal !== null && (
+        <p role="alert" className={css.fault}>
+          {refusal}
+        </p>
+      )}
+      <DialogActions>
+        <Button onClick={onClose}>{t('common.cancel')}</Button>
+        <Button look="filled" working={working} onClick={() => void save()}>
+          {t('common.save')}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

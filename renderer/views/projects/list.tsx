@@ -1,0 +1,122 @@
+import { ArrowDown, ArrowUp, Ellipsis, Pin, PinOff } from 'lucide-react';
+import type { ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import { OfflineNotice } from '../../app/offline.tsx';
+import { usePreferences } from '../../app/preferences.ts';
+import { useReading } from '../../data/context.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { IconButton } from '../../parts/button.tsx';
+import { ViewFrame } from '../../parts/frame.tsx';
+import { Attention, People } from '../../parts/marks.tsx';
+import { Menu, MenuItem } from '../../parts/menu.tsx';
+import { ProjectIcon } from '../../parts/project-icon.tsx';
+import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { moveWithArrows } from '../home/row-keys.ts';
+import { projectFaultText } from './commands.ts';
+import css from './list.module.css';
+import { moveProject, orderProjects, type Ordering } from './order.ts';
+
+const UNORDERED: Ordering = { pinnedProjects: [], projectOrder: [] };
+
+export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) => void }) {
+  const { t } = useTexts();
+  const { value, fault, reload } = useReading('projects.list', {});
+  const { preferences: ordering = UNORDERED, prefer } = usePreferences();
+  const projects = orderProjects(value ?? [], ordering);
+  const pin = (id: string) => {
+    const { pinnedProjects } = ordering;
+    const pinned = pinnedProjects.includes(id)
+      ? pinnedProjects.filter((other) => other !== id)
+      : [...pinnedProjects, id];
+    prefer({ key: 'pinnedProjects', value: pinned });
+  };
+  return (
+    <ViewFrame title={t('projects.title')} strip={<OfflineNotice />}>
+      {projects.length > 0 ? (
+        <ul
+          className={css.list}
+          onKeyDown={(event) => {
+            // On the button of a menu the arrow keys open it.
+            if ((event.target as HTMLElement).matches('[data-row]')) moveWithArrows(event);
+          }}
+        >
+          {projects.map((project) => {
+            const move = (by: 1 | -1) => {
+              const order = moveProject(projects, ordering, project.id, by);
+              return order && (() => prefer({ key: 'projectOrder', value: order }));
+            };
+            return (
+              <li key={project.id} data-project={project.id}>
+                <ProjectRow
+                  project={project}
+                  pinned={ordering.pinnedProjects.includes(project.id)}
+                  onOpen={() => onOpen(project.id)}
+                  onPin={() => pin(project.id)}
+                  onUp={move(-1)}
+                  onDown={move(1)}
+                />
+              </li>
+            );
+          })}
+        </ul>
+      ) : value ? (
+        <Empty title={t('projects.empty')} text={t('projects.emptyText')} />
+      ) : fault ? (
+        <Failure title={t('projects.listFailed')} text={projectFaultText(t, fault)} onRetry={reload} />
+      ) : (
+        <SkeletonRows count={6} />
+      )}
+    </ViewFrame>
+  );
+}
+
+interface ProjectRowProps {
+  readonly project: ProjectView;
+  readonly pinned: boolean;
+  readonly onOpen: () => void;
+  readonly onPin: () => void;
+  /** Null where there is no way. */
+  readonly onUp: (() => void) | null;
+  readonly onDown: (() => void) | null;
+}
+
+function ProjectRow({ project, pinned, onOpen, onPin, onUp, onDown }: ProjectRowProps) {
+  const { t } = useTexts();
+  const { name, brief, members, counts } = project;
+  return (
+    <div className={css.row}>
+      <ProjectIcon project={project} />
+      <button type="button" data-row className={css.main} onClick={onOpen}>
+        <span title={name}>{name}</span>
+        {brief && <small title={brief}>{brief}</small>}
+      </button>
+      {pinned && <Pin size={14} strokeWidth={1.75} role="img" aria-label={t('projects.pinned')} />}
+      {counts.needsMe > 0 && (
+        <Attention count={counts.needsMe} label={t('shell.waiting', { count: counts.needsMe })} />
+      )}
+      <span className={css.tasks}>{t('projects.openTasks', { count: counts.openTasks })}</span>
+      <span className={css.people}>
+        <People people={members} />
+      </span>
+      <Menu
+        label={t('projects.menu', { name })}
+        placement="bottom-end"
+        portal
+        button={
+          <IconButton small className={css.menu} label={t('projects.menu', { name })}>
+            <Ellipsis size={14} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+        }
+      >
+        <MenuItem icon={pinned ? PinOff : Pin} onSelect={onPin}>
+          {t(pinned ? 'projects.unpin' : 'projects.pin')}
+        </MenuItem>
+        <MenuItem icon={ArrowUp} off={!onUp} onSelect={() => onUp?.()}>
+          {t('projects.moveUp')}
+        </MenuItem>
+        <MenuItem icon={ArrowDown} off={!onDown} onSelect={() => onDown?.()}>
+          {t('projects.moveDown')}
+        </MenuItem>
+      </Menu>
+    </div>
+  );
+}

@@ -1,0 +1,200 @@
+import { Pencil, Repeat, Waypoints } from 'lucide-react';
+import { useState } from 'react';
+import type { BuildOverview, BuildWorkflow } from '../../../main/contracts/boards/build-overview.ts';
+import { useCurrentProject } from '../../app/current-project.ts';
+import { OfflineNotice } from '../../app/offline.tsx';
+import { useNavigation } from '../../app/route.tsx';
+import { useReading } from '../../data/context.tsx';
+import { useKeptState } from '../../data/kept.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Switcher } from '../../parts/choices.tsx';
+import { ViewFrame } from '../../parts/frame.tsx';
+import { EntityIcon } from '../../parts/stage.tsx';
+import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { ItemPanel } from '../boards/item.tsx';
+import { CloudButton } from '../tasks/cloud-button.tsx';
+import { TaskPanel } from '../tasks/panel.tsx';
+import { projectFaultText } from './commands.ts';
+import { EditMap } from './edit-map.tsx';
+import css from './map.module.css';
+import { ProjectPlace } from './place.tsx';
+import { StageItems } from './stage-items.tsx';
+import { StageRow } from './stage-row.tsx';
+
+interface OpenStage {
+  readonly familyId: string;
+  readonly stageId: string;
+}
+
+/** The workflows of the current project, stage by stage, with what feeds them. */
+export default function ProjectMap() {
+  const { t } = useTexts();
+  const { project, loading, reload } = useCurrentProject();
+  return project ? (
+    <MapOf key={project.id} projectId={project.id} />
+  ) : (
+    <ViewFrame title={t('navigation.map')} strip={<OfflineNotice />}>
+      {loading ? <SkeletonRows count={4} /> : <Failure title={t('projects.listFailed')} onRetry={reload} />}
+    </ViewFrame>
+  );
+}
+
+function MapOf({ projectId }: { readonly projectId: string }) {
+  const { t } = useTexts();
+  const { project } = useCurrentProject();
+  const { route, go } = useNavigation();
+  const { value: map, fault, reload } = useReading('projects.build', { projectId });
+  const [mine, setMine] = useKeptState('map-mine', () => false);
+  const [open, setOpen] = useState<OpenStage | null>(null);
+  const [editing, setEditing] = useState(false);
+  const { workflowId, taskId } = route;
+  const workflow = map?.workflows.find(({ familyId }) => familyId === open?.familyId);
+  const stage = workflow?.stages.find(({ id }) => id === open?.stageId);
+  const isManager = project?.role === 'manager';
+  const openItem = (id?: string, task?: string) =>
+    go({
+      view: 'map',
+      ...(id !== undefined && { workflowId: id }),
+      ...(task !== undefined && { taskId: task }),
+    });
+  const panel =
+    taskId !== undefined ? (
+      <TaskPanel
+        taskId={taskId}
+        onOpen={(id) => openItem(workflowId, id)}
+        onClose={() => openItem(workflowId)}
+      />
+    ) : workflowId !== undefined ? (
+      <ItemPanel
+        key={workflowId}
+        workflowId={workflowId}
+        known={undefined}
+        onTask={(id) => openItem(workflowId, id)}
+        onClose={() => openItem()}
+      />
+    ) : (
+      workflow &&
+      stage && (
+        <StageItems
+          key={stage.id}
+          {...{ projectId, workflow, stage, mine }}
+          onOpen={openItem}
+          onClose={() => setOpen(null)}
+        />
+      )
+    );
+  return (
+    <ViewFrame
+      title={t('navigation.map')}
+      beside={project && <ProjectPlace project={project} />}
+      actions={
+        map && map.workflows.length > 0 ? (
+          <>
+            <Switcher
+              label={t('boards.whose')}
+              value={mine ? 'mine' : 'all'}
+              options={[
+                { value: 'all', label: t('boards.all') },
+                { value: 'mine', label: t('boards.mine') },
+              ]}
+              onChange={(value) => setMine(value === 'mine')}
+            />
+            {isManager && (
+              <CloudButton small onClick={() => setEditing(true)}>
+                <Pencil size={14} strokeWidth={1.75} aria-hidden="true" />
+                {t('projects.map.edit')}
+              </CloudButton>
+            )}
+          </>
+        ) : undefined
+      }
+      strip={<OfflineNotice />}
+      detail={panel}
+    >
+      {map ? (
+        map.workflows.length === 0 ? (
+          <Empty
+            title={t('projects.map.empty')}
+            text={t(isManager ? 'projects.map.emptyText' : 'projects.map.onlyManagers')}
+            action={
+              isManager && (
+                <Button look="filled" onClick={() => setEditing(true)}>
+                  {t('projects.map.choose')}
+                </Button>
+              )
+            }
+          />
+        ) : (
+          <div className={css.map}>
+            {map.workflows.map((one) => (
+              <WorkflowOnMap
+                key={one.familyId}
+                workflow={one}
+                map={map}
+                mine={mine}
+                openStageId={open?.familyId === one.familyId ? open.stageId : undefined}
+                onOpen={(stageId) => {
+                  openItem();
+                  setOpen({ familyId: one.familyId, stageId });
+                }}
+              />
+            ))}
+            {map.unavailable > 0 && (
+              <p className={css.hidden}>{t('projects.map.hidden', { count: map.unavailable })}</p>
+            )}
+          </div>
+        )
+      ) : fault ? (
+        <Failure title={t('projects.map.failed')} text={projectFaultText(t, fault)} onRetry={reload} />
+      ) : (
+        <SkeletonRows count={4} />
+      )}
+      {editing && map && <EditMap map={map} onClose={() => setEditing(false)} />}
+    </ViewFrame>
+  );
+}
+
+interface WorkflowOnMapProps {
+  readonly workflow: BuildWorkflow;
+  readonly map: BuildOverview;
+  readonly mine: boolean;
+  readonly openStageId: string | undefined;
+  readonly onOpen: (stageId: string) => void;
+}
+
+function WorkflowOnMap({ workflow, map, mine, openStageId, onOpen }: WorkflowOnMapProps) {
+  const { t } = useTexts();
+  const { familyId, title, entity } = workflow;
+  const feeds = new Set(
+    map.links.filter((link) => link.workflowFamilyId === familyId).map(({ taskFamilyId }) => taskFamilyId),
+  );
+  const automations = map.automations.filter(({ task }) => task !== null && feeds.has(task.familyId));
+  const byHand = map.manualTasks.filter((task) => feeds.has(task.familyId));
+  return (
+    <section aria-label={title} className={css.workflow}>
+      <h2>
+        <EntityIcon icon={entity.icon} />
+        {title}
+      </h2>
+      {automations.length + byHand.length > 0 && (
+        <ul className={css.feeders}>
+          {automations.map(({ id, title: name, active }) => (
+            <li key={id} title={name} className={css.feeder} data-off={!active || undefined}>
+              <Repeat size={14} strokeWidth={1.75} aria-hidden="true" />
+              <span>{name}</span>
+              {!active && <small>{t('projects.off')}</small>}
+            </li>
+          ))}
+          {byHand.map((task) => (
+            <li key={task.familyId} title={task.title} className={css.feeder}>
+              <Waypoints size={14} strokeWidth={1.75} aria-hidden="true" />
+              <span>{task.title}</span>
+            </li>
+          ))}
+        </ul>
+      )}
+      <StageRow workflow={workflow} mine={mine} openStageId={openStageId} onOpen={onOpen} />
+    </section>
+  );
+}

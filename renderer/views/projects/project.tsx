@@ -1,0 +1,104 @@
+import { useRef, useState } from 'react';
+import type { ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import { OfflineNotice } from '../../app/offline.tsx';
+import { useNavigation } from '../../app/route.tsx';
+import { useReading } from '../../data/context.tsx';
+import { useKeptState } from '../../data/kept.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Switcher } from '../../parts/choices.tsx';
+import { ViewFrame } from '../../parts/frame.tsx';
+import { People } from '../../parts/marks.tsx';
+import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import type { TaskListHandle } from '../tasks/list.tsx';
+import { TaskPanel } from '../tasks/panel.tsx';
+import type { Task } from '../tasks/task.ts';
+import { ProjectAutomations } from './automations.tsx';
+import { projectFaultText } from './commands.ts';
+import css from './project.module.css';
+import { ProjectTasks } from './tasks.tsx';
+import { ProjectWorkflows } from './workflows.tsx';
+
+const PARTS = ['tasks', 'workflows', 'automations'] as const;
+type Part = (typeof PARTS)[number];
+
+interface OpenProjectProps {
+  readonly projectId: string;
+  readonly onBack: () => void;
+}
+
+/** One project with everything that is going on in it. */
+export function OpenProject({ projectId, onBack }: OpenProjectProps) {
+  const { t } = useTexts();
+  const { route, go } = useNavigation();
+  const { value: project, fault, reload } = useReading('projects.load', { projectId });
+  const [part, setPart] = useKeptState<Part>('project-part', () => 'tasks');
+  const [known, setKnown] = useState<Task>();
+  const list = useRef<TaskListHandle>(null);
+  const panel = useRef<HTMLDivElement>(null);
+  const { taskId } = route;
+  const openTask = (id?: string) =>
+    go({ view: 'projects', projectId, ...(id !== undefined && { taskId: id }) });
+  const close = () => {
+    openTask();
+    requestAnimationFrame(() => list.current?.focus());
+  };
+  return (
+    <ViewFrame
+      title={project?.name ?? t('projects.title')}
+      onBack={onBack}
+      beside={
+        <Switcher
+          label={t('projects.parts')}
+          value={part}
+          options={PARTS.map((value) => ({ value, label: t(`projects.part.${value}`) }))}
+          onChange={(value) => {
+            setPart(value);
+            openTask();
+          }}
+        />
+      }
+      actions={project && <People people={project.members} size={24} />}
+      strip={<OfflineNotice />}
+      detail={
+        taskId !== undefined && (
+          <TaskPanel
+            ref={panel}
+            taskId={taskId}
+            known={known?.id === taskId ? known : undefined}
+            onOpen={openTask}
+            onClose={close}
+          />
+        )
+      }
+    >
+      {project ? (
+        <div className={css.view}>
+          <Brief project={project} />
+          {part === 'tasks' && (
+            <ProjectTasks
+              projectId={projectId}
+              list={list}
+              openId={taskId}
+              onOpen={(task) => {
+                setKnown(task);
+                openTask(task.id);
+              }}
+              onEnter={() => panel.current?.focus()}
+              onEscape={close}
+            />
+          )}
+          {part === 'workflows' && <ProjectWorkflows projectId={projectId} />}
+          {part === 'automations' && <ProjectAutomations projectId={projectId} />}
+        </div>
+      ) : fault ? (
+        <Failure title={t('projects.loadFailed')} text={projectFaultText(t, fault)} onRetry={reload} />
+      ) : (
+        <SkeletonRows count={8} />
+      )}
+    </ViewFrame>
+  );
+}
+
+function Brief({ project: { brief } }: { readonly project: ProjectView }) {
+  return brief.trim() === '' ? null : <p className={css.brief}>{brief}</p>;
+}

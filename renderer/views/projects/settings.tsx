@@ -1,0 +1,214 @@
+import { useState } from 'react';
+import type { ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import { useAccount } from '../../app/account.tsx';
+import { useCurrentProject } from '../../app/current-project.ts';
+import { OfflineNotice } from '../../app/offline.tsx';
+import { useIsOffline } from '../../data/context.tsx';
+import { useKeptState } from '../../data/kept.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Switch } from '../../parts/choices.tsx';
+import { Confirmation } from '../../parts/dialog.tsx';
+import { TextArea, TextField } from '../../parts/field.tsx';
+import { ViewFrame } from '../../parts/frame.tsx';
+import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { HandOver } from '../people/handover.tsx';
+import { CloudButton } from '../tasks/cloud-button.tsx';
+import { ArchiveProject } from './archive.tsx';
+import { useProjectCommand } from './commands.ts';
+import { IconChoice } from './icon-choice.tsx';
+import { ProjectPlace } from './place.tsx';
+import css from './settings.module.css';
+
+/** What the current project is called and is for, and the ways out of it. */
+export default function ProjectSettings() {
+  const { t } = useTexts();
+  const { project, loading, reload } = useCurrentProject();
+  return (
+    <ViewFrame
+      title={t('projects.settings.title')}
+      beside={project && <ProjectPlace project={project} />}
+      strip={<OfflineNotice />}
+    >
+      {project?.kind === 'shared' ? (
+        <div key={project.id} className={css.page}>
+          <Description project={project} />
+          <Memory project={project} />
+          <WaysOut project={project} />
+        </div>
+      ) : project ? (
+        <Empty title={t('projects.settings.private')} text={t('projects.settings.privateText')} />
+      ) : loading ? (
+        <SkeletonRows count={4} />
+      ) : (
+        <Failure title={t('projects.listFailed')} onRetry={reload} />
+      )}
+    </ViewFrame>
+  );
+}
+
+interface Draft {
+  readonly name: string;
+  readonly icon: string;
+  readonly brief: string;
+}
+
+function Description({ project }: { readonly project: ProjectView }) {
+  const { t } = useTexts();
+  const run = useProjectCommand();
+  // What was typed is there again when the view was left without saving.
+  const [draft, setDraft] = useKeptState<Draft | null>(`project-settings:${project.id}`, () => null);
+  const [working, setWorking] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const { id: projectId, revision: expectedRevision, memoryEnabled, role } = project;
+  const { name, icon, brief } = draft ?? project;
+  const managed = role === 'manager';
+  const changed = name !== project.name || icon !== project.icon || brief !== project.brief;
+  const change = (part: Partial<Draft>) => setDraft({ name, icon, brief, ...part });
+  const save = async () => {
+    if (working || !changed || name.trim() === '') return;
+    setWorking(true);
+    const fields = { name: name.trim(), icon, brief, memoryEnabled };
+    const reason = await run({ kind: 'update', projectId, expectedRevision, ...fields });
+    setWorking(false);
+    setRefusal(reason);
+    if (reason === null) setDraft(null);
+  };
+  return (
+    <form
+      className={css.fields}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      <TextField
+        label={t('projects.settings.name')}
+        value={name}
+        maxLength={120}
+        readOnly={!managed}
+        fault={name.trim() === '' ? t('projects.settings.nameMissing') : null}
+        onChange={(event) => change({ name: event.currentTarget.value })}
+      />
+      {managed && <IconChoice icon={icon} onChange={(next) => change({ icon: next })} />}
+      <TextArea
+        label={t('projects.settings.brief')}
+        value={brief}
+        maxLength={4000}
+        readOnly={!managed}
+        className={css.brief}
+        onChange={(event) => change({ brief: event.currentTarget.value })}
+      />
+      {managed ? (
+        <div className={css.save}>
+          <CloudButton
+            type="submit"
+            look="filled"
+            working={working}
+            {...((!changed || name.trim() === '') && { off: true })}
+          >
+            {t('common.save')}
+          </CloudButton>
+          {changed && !working && (
+            <Button
+              look="quiet"
+              onClick={() => {
+                setDraft(null);
+                setRefusal(null);
+              }}
+            >
+              {t('projects.settings.discard')}
+            </Button>
+          )}
+          {refusal !== null && (
+            <p role="alert" className={css.fault}>
+              {refusal}
+            </p>
+          )}
+        </div>
+      ) : (
+        <p className={css.note}>{t('projects.settings.onlyManagers')}</p>
+      )}
+    </form>
+  );
+}
+
+function Memory({ project }: { readonly project: ProjectView }) {
+  const { t } = useTexts();
+  const offline = useIsOffline();
+  const run = useProjectCommand();
+  const [asking, setAsking] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const { id: projectId, revision: expectedRevision, name, icon, brief, memoryEnabled } = project;
+  const label = t('projects.settings.memory');
+  const set = (on: boolean) =>
+    run({ kind: 'update', projectId, expectedRevision, name, icon, brief, memoryEnabled: on });
+  return (
+    <section className={css.row}>
+      <div>
+        <h2>{label}</h2>
+        <p>{t('projects.settings.memoryText')}</p>
+        {refusal !== null && (
+          <p role="alert" className={css.fault}>
+            {refusal}
+          </p>
+        )}
+      </div>
+      <Switch
+        label={label}
+        on={memoryEnabled}
+        off={offline || project.role !== 'manager'}
+        onChange={(on) => {
+          if (on) void set(true).then(setRefusal);
+          else setAsking(true);
+        }}
+      />
+      {asking && (
+        <Confirmation
+          critical
+          title={t('projects.settings.forget')}
+          text={t('projects.settings.forgetText')}
+          action={t('projects.settings.forgetNow')}
+          onConfirm={() => set(false)}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </section>
+  );
+}
+
+function WaysOut({ project }: { readonly project: ProjectView }) {
+  const { t } = useTexts();
+  const { userId } = useAccount();
+  const [dialog, setDialog] = useState<'leave' | 'archive' | null>(null);
+  const me = project.members.find(({ id }) => id === userId);
+  const close = () => setDialog(null);
+  return (
+    <>
+      <section className={css.row}>
+        <div>
+          <h2>{t('people.leave')}</h2>
+          <p>{t('projects.settings.leaveText')}</p>
+        </div>
+        <CloudButton look="critical" onClick={() => setDialog('leave')}>
+          {t('people.leaveNow')}
+        </CloudButton>
+      </section>
+      {project.role === 'manager' && (
+        <section className={css.row}>
+          <div>
+            <h2>{t('projects.archive.title')}</h2>
+            <p>{t('projects.settings.archiveText')}</p>
+          </div>
+          <CloudButton look="critical" onClick={() => setDialog('archive')}>
+            {t('workflows.archive')}
+          </CloudButton>
+        </section>
+      )}
+      {dialog === 'leave' && me && (
+        <HandOver project={project} leaving={{ member: me, role: null }} onClose={close} />
+      )}
+      {dialog === 'archive' && <ArchiveProject project={project} onClose={close} />}
+    </>
+  );
+}

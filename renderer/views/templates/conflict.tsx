@@ -1,0 +1,80 @@
+import { TriangleAlert } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { useAccount } from '../../app/account.tsx';
+import { useIsOffline, useRuntime } from '../../data/context.tsx';
+import { settle } from '../../data/outcome.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Confirmation } from '../../parts/dialog.tsx';
+import { useToast } from '../../parts/toasts.tsx';
+import type { TaskTemplate, WorkflowTemplate } from './content.ts';
+import { copyTaskTemplate, copyWorkflowTemplate } from './copy.ts';
+import type { TemplateEditorStore } from './editor-store.ts';
+import css from './templates.module.css';
+
+interface ConflictNoteProps<View> {
+  readonly branchId: string;
+  readonly store: TemplateEditorStore<View & (WorkflowTemplate | TaskTemplate)>;
+  readonly onCopied: (branchId: string) => void;
+}
+
+/** Somebody else has changed the same template. Neither version is given up until the member says so. */
+export function ConflictNote<View extends WorkflowTemplate | TaskTemplate>({
+  branchId,
+  store,
+  onCopied,
+}: ConflictNoteProps<View>) {
+  const { t } = useTexts();
+  const { desktop } = useRuntime();
+  const { userId, organizationId } = useAccount();
+  const offline = useIsOffline();
+  const toast = useToast();
+  const [working, setWorking] = useState(false);
+  const [asking, setAsking] = useState(false);
+  // Tried again after a failure, it is the same copy.
+  const [commandId] = useState(() => crypto.randomUUID());
+  const copied = useRef<string | null>(null);
+  const takeTheirs = async () => ((await store.takeTheirs()) ? null : t('templates.theirsFailed'));
+  const copy = async () => {
+    const { draft } = store.get();
+    if (!draft) return;
+    setWorking(true);
+    if (copied.current === null) {
+      const command = { kind: 'fork', branchId } as const;
+      const outcome = await settle(desktop.product['library.execute']({ command }, commandId));
+      if (outcome.ok) copied.current = outcome.value.id;
+    }
+    const newId = copied.current;
+    const done =
+      newId !== null &&
+      ('nodes' in draft
+        ? await copyWorkflowTemplate(desktop.product, newId, `${userId}:${organizationId}`, draft)
+        : await copyTaskTemplate(desktop.product, newId, draft)) &&
+      (await store.takeTheirs());
+    setWorking(false);
+    if (done) onCopied(newId);
+    else toast({ tone: 'critical', text: t('templates.copyFailed') });
+  };
+  return (
+    <div className={css.conflict} role="alert">
+      <TriangleAlert size={16} strokeWidth={1.75} aria-hidden="true" />
+      <p>{t('templates.conflictText')}</p>
+      <Button small onClick={() => setAsking(true)}>
+        {t('templates.takeTheirs')}
+      </Button>
+      <Button small look="filled" off={offline} working={working} onClick={() => void copy()}>
+        {t('templates.keepAsCopy')}
+      </Button>
+      {asking && (
+        <Confirmation
+          critical
+          title={t('templates.takeTheirsTitle')}
+          text={t('templates.takeTheirsText')}
+          action={t('templates.takeTheirs')}
+          onConfirm={takeTheirs}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </div>
+  );
+}

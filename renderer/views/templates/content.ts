@@ -1,0 +1,77 @@
+import type {
+  TaskTemplateEditorView,
+  WorkflowTemplateEditorView,
+} from '../../../main/ipc/product-contract/templates/editors.ts';
+
+export { LONGEST_TEMPLATE_TITLE as LONGEST_TITLE } from '../../../main/ipc/product-contract/templates/editors.ts';
+
+export type WorkflowTemplate = WorkflowTemplateEditorView;
+export type TaskTemplate = TaskTemplateEditorView;
+export type Step = WorkflowTemplate['nodes'][number];
+export type Connection = WorkflowTemplate['connections'][number];
+/** What a task template and a step of a workflow template have in common. */
+export type TaskContent = Pick<
+  TaskTemplate,
+  'title' | 'description' | 'instructions' | 'execution' | 'priority' | 'agentConfiguration'
+>;
+
+const isTitled = ({ title }: { readonly title: string }) => title.trim() !== '';
+
+export const isCompleteTask = (template: TaskTemplate): boolean => isTitled(template);
+export const isCompleteWorkflow = (template: WorkflowTemplate): boolean =>
+  isTitled(template) && template.nodes.every(isTitled);
+
+/** The same as the cloud understands it: it trims titles and pins each step to a version of its own. */
+export function isSameWorkflow(left: WorkflowTemplate, right: WorkflowTemplate): boolean {
+  if (left === right) return true;
+  if (left.nodes.length !== right.nodes.length) return false;
+  return text(workflowContent(left)) === text(workflowContent(right));
+}
+
+export function isSameTask(left: TaskTemplate, right: TaskTemplate): boolean {
+  return left === right || text(taskContent(left)) === text(taskContent(right));
+}
+
+function workflowContent({ title, description, settings, nodes, connections }: WorkflowTemplate) {
+  return {
+    title: title.trim(),
+    description: description.trim(),
+    settings,
+    nodes: nodes.map((node) => ({ ...node, title: node.title.trim(), taskBranch: null })),
+    connections,
+  };
+}
+
+function taskContent(template: TaskTemplate) {
+  return { ...template, title: template.title.trim(), revision: 0, contentHash: '', editable: true };
+}
+
+/** The cloud may answer the keys of a record in another order. */
+function text(value: unknown): string {
+  return JSON.stringify(value, (_key, entry: unknown) =>
+    typeof entry === 'object' && entry !== null && !Array.isArray(entry)
+      ? Object.fromEntries(Object.entries(entry).toSorted(([left], [right]) => (left < right ? -1 : 1)))
+      : entry,
+  );
+}
+
+/** Steps take over the version that saving gave them. */
+export function rebaseWorkflow(
+  draft: WorkflowTemplate,
+  submitted: WorkflowTemplate,
+  committed: WorkflowTemplate,
+): WorkflowTemplate {
+  const sent = new Map(submitted.nodes.map(({ id, taskBranch }) => [id, taskBranch]));
+  const saved = new Map(committed.nodes.map(({ id, taskBranch }) => [id, taskBranch]));
+  const { revision, contentHash, editable } = committed;
+  const nodes = draft.nodes.map((node) => {
+    const pin = saved.get(node.id);
+    return pin && text(node.taskBranch) === text(sent.get(node.id)) ? { ...node, taskBranch: pin } : node;
+  });
+  return { ...draft, revision, contentHash, editable, nodes };
+}
+
+export function rebaseTask(draft: TaskTemplate, _submitted: TaskTemplate, committed: TaskTemplate) {
+  const { revision, contentHash, editable } = committed;
+  return { ...draft, revision, contentHash, editable };
+}

@@ -1,0 +1,291 @@
+import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
+import type { Fault, Outcome } from '../../data/outcome.ts';
+
+/** A version of a template as the cloud has it, or as a member goes on with it. */
+export interface TemplateVersion {
+  readonly branchId: string;
+  readonly revision: number;
+  readonly contentHash: string;
+  readonly editable: boolean;
+}
+
+/** An edit that outlives the window: what it began from, and how far it has come. */
+export interface KeptEdit<View> {
+  readonly base: View;
+  readonly draft: View;
+  /** Counts the writes; the next one must repeat it. */
+  readonly recoveryRevision?: number;
+  /** A save went out and was never answered. */
+  readonly requiresSaveRetry?: true;
+}
+
+export interface EditorPorts<View> {
+  readonly load: () => Promise<Outcome<View>>;
+  readonly save: (draft: View) => Promise<Outcome<View>>;
+  readonly loadKept: () => Promise<Outcome<KeptEdit<View> | null>>;
+  readonly keep: (edit: KeptEdit<View>) => Promise<Outcome<null>>;
+  /** Whether two versions differ in nothing that a member wrote. */
+  readonly isSame: (left: View, right: View) => boolean;
+  /** A template without a title stays on this computer until it has one. */
+  readonly isComplete: (draft: View) => boolean;
+  /** The member's text on top of what the cloud made of the version that was sent. */
+  readonly rebase: (draft: View, submitted: View, committed: View) => View;
+}
+
+export type EditorFault = Fault | 'saved' | 'incomplete';
+
+export interface EditorState<View> {
+  /** "conflict" when somebody else has changed what the member is changing; both versions are kept until they choose. */
+  readonly phase: 'loading' | 'failed' | 'ready' | 'saving' | 'conflict';
+  readonly base: View | null;
+  readonly draft: View | null;
+  /** The version of somebody else, once it has been read. */
+  readonly theirs: View | null;
+  /** There is something that the cloud does not have yet. */
+  readonly changed: boolean;
+  readonly fault: EditorFault | null;
+}
+
+const PAUSE_MS = 800;
+const RETRY_MS = 10_000;
+const MOST_ATTEMPTS = 3;
+
+/** One open template: every edit is kept on this computer at once and saved after a pause. */
+export class TemplateEditorStore<View extends TemplateVersion> {
+  readonly #ports: EditorPorts<View>;
+  readonly #listeners = new ListenerSet<null>();
+  #state: EditorState<View> = {
+    phase: 'loading',
+    base: null,
+    draft: null,
+    theirs: null,
+    changed: false,
+    fault: null,
+  };
+  #opening = false;
+  /** The newest version that was read, whoever wrote it. */
+  #latest: View | null = null;
+  #scheduled: ReturnType<typeof setTimeout> | undefined;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  #saving: Promise<void> | null = null;
+  /** What was sent without an answer: nobody knows whether it arrived, so nothing else may go out before it. */
+  #uncertain: View | null = null;
+  #keeping: Promise<void> | null = null;
+  #keepAgain = false;
+  #recoveryRevision = 0;
+
+  constructor(ports: EditorPorts<View>) {
+    this.#ports = ports;
+  }
+
+  readonly get = (): EditorState<View> => this.#state;
+  readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
+
+  /** The cloud's version, when the template is opened and each time that it changes. */
+  received(view: View): void {
+    this.#latest = view;
+    if (this.#state.base) this.#compare();
+    else this.#open(null);
+  }
+
+  /** Without the cloud the member goes on with what this computer has. */
+  unreadable(fault: Fault | 'saved'): void {
+    if (!this.#state.base) this.#open(fault);
+  }
+
+  edited(change: (draft: View) => View, schedule = true): void {
+    const { base, draft, phase } = this.#state;
+    if (!base?.editable || !draft) return;
+    const next = change(draft);
+    if (next === draft) return;
+    this.#cancelScheduled();
+    if (phase === 'conflict' || this.#uncertain) {
+      this.#show({ draft: next, changed: true });
+      this.#persist();
+      return;
+    }
+    this.#show({ draft: next, changed: true, fault: null, phase: this.#saving ? 'saving' : 'ready' });
+    this.#persist();
+    if (schedule) this.#schedule();
+  }
+
+  /** Saves what is not saved yet. Answers whether the cloud has everything then. */
+  async flush(): Promise<boolean> {
+    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt += 1) {
+      await (this.#saving ?? this.#saveNow());
+      const { draft, changed, fault, phase } = this.#state;
+      if (!changed) return draft !== null;
+      if (fault || phase === 'conflict') return false;
+    }
+    return false;
+  }
+
+  /** Gives up the member's own version for that of somebody else. Answers whether that could be read. */
+  async takeTheirs(): Promise<boolean> {
+    const { theirs } = this.#state;
+    const outcome = theirs ? { ok: true as const, value: theirs } : await this.#ports.load();
+    if (!outcome.ok) return false;
+    this.#adopt(outcome.value);
+    this.#persist();
+    return true;
+  }
+
+  #open(fault: Fault | 'saved' | null): void {
+    if (!this.#opening) void this.#openKept(fault);
+  }
+
+  async #openKept(fault: Fault | 'saved' | null): Promise<void> {
+    this.#opening = true;
+    const outcome = await this.#ports.loadKept();
+    this.#opening = false;
+    const kept = outcome.ok ? outcome.value : null;
+    this.#recoveryRevision = kept?.recoveryRevision ?? 0;
+    const view = this.#latest;
+    const unsaved =
+      kept !== null && (kept.requiresSaveRetry === true || !this.#ports.isSame(kept.base, kept.draft));
+    if (!kept || (view && !unsaved)) {
+      if (view) this.#show({ phase: 'ready', base: view, draft: view, fault: null });
+      else this.#show({ phase: 'failed', fault });
+      return;
+    }
+    const { base, draft, requiresSaveRetry } = kept;
+    this.#show({ phase: 'ready', base, draft, changed: unsaved, fault: view ? null : fault });
+    if (requiresSaveRetry && this.#ports.isComplete(draft)) this.#uncertain = draft;
+    else if (view) this.#compare();
+    if (unsaved) void this.#saveNow();
+  }
+
+  #compare(): void {
+    const view = this.#latest;
+    const { base, changed, phase, fault } = this.#state;
+    // The answer to a save that is on its way says more than a version that was read meanwhile.
+    if (!view || !base || this.#saving || this.#uncertain) return;
+    if (view.revision < base.revision) return;
+    if (isVersion(view, base)) {
+      if (view.editable !== base.editable) this.#show({ base: view });
+      else if (fault && !changed) this.#show({ fault: null });
+    } else if (!changed) this.#adopt(view);
+    else if (phase !== 'conflict' || this.#state.theirs !== view) this.#disagree(view);
+  }
+
+  #disagree(theirs: View | null): void {
+    this.#cancelScheduled();
+    this.#show({ phase: 'conflict', theirs, fault: null });
+  }
+
+  #adopt(view: View): void {
+    this.#cancelScheduled();
+    this.#show({ phase: 'ready', base: view, draft: view, theirs: null, changed: false, fault: null });
+  }
+
+  #schedule(): void {
+    this.#cancelScheduled();
+    this.#scheduled = setTimeout(() => {
+      void this.#saveNow();
+    }, PAUSE_MS);
+  }
+
+  #cancelScheduled(): void {
+    clearTimeout(this.#scheduled);
+    this.#scheduled = undefined;
+  }
+
+  #saveNow(): Promise<void> {
+    this.#cancelScheduled();
+    const { phase, draft, changed } = this.#state;
+    if (this.#saving || !changed || phase === 'conflict' || !draft) return Promise.resolve();
+    const next = this.#uncertain ?? draft;
+    if (!this.#ports.isComplete(next)) {
+      this.#show({ fault: 'incomplete' });
+      return Promise.resolve();
+    }
+    this.#saving = this.#send(next);
+    return this.#saving;
+  }
+
+  async #send(submitted: View): Promise<void> {
+    clearTimeout(this.#retry);
+    this.#show({ phase: 'saving', fault: null });
+    // What this computer has when the cloud answers counts as written later than what was sent.
+    await this.#keeping;
+    let outcome = await this.#ports.save(submitted);
+    if (!outcome.ok && outcome.fault === 'saved') outcome = await this.#ports.load();
+    if (!outcome.ok && outcome.fault === 'conflict') {
+      const current = await this.#ports.load();
+      const isOwn = current.ok && this.#ports.isSame(current.value, submitted);
+      if (!isOwn) {
+        this.#settled();
+        this.#disagree(current.ok ? current.value : null);
+        return;
+      }
+      outcome = current;
+    }
+    if (outcome.ok) {
+      this.#saved(submitted, outcome.value);
+      return;
+    }
+    const { fault } = outcome;
+    this.#settled();
+    this.#show({ phase: 'ready', fault });
+    if (fault === 'saved' || outcome.retryable) {
+      this.#cancelScheduled();
+      this.#uncertain = submitted;
+      this.#retry = setTimeout(() => void this.#saveNow(), RETRY_MS);
+    } else if (this.#state.draft !== submitted) this.#schedule();
+  }
+
+  #settled(): void {
+    this.#saving = null;
+    this.#uncertain = null;
+  }
+
+  #saved(submitted: View, committed: View): void {
+    this.#settled();
+    const { draft } = this.#state;
+    const changed = draft !== submitted;
+    this.#show({
+      phase: 'ready',
+      base: committed,
+      // What the member sees stays as they typed it, also where the cloud has trimmed it.
+      draft: draft && this.#ports.rebase(draft, submitted, committed),
+      changed,
+    });
+    if (changed && this.#scheduled === undefined) this.#schedule();
+    this.#compare();
+  }
+
+  /** One write at a time, and always the newest text. */
+  #persist(): void {
+    this.#keepAgain = true;
+    this.#keeping ??= this.#keep();
+  }
+
+  async #keep(): Promise<void> {
+    let refusals = 0;
+    while (this.#keepAgain) {
+      this.#keepAgain = false;
+      const { base, draft } = this.#state;
+      if (!base || !draft) break;
+      const outcome = await this.#ports.keep({ base, draft, recoveryRevision: this.#recoveryRevision });
+      if (outcome.ok) {
+        this.#recoveryRevision += 1;
+        refusals = 0;
+      } else if (outcome.fault === 'conflict' && refusals < MOST_ATTEMPTS) {
+        refusals += 1;
+        const kept = await this.#ports.loadKept();
+        if (kept.ok) this.#recoveryRevision = kept.value?.recoveryRevision ?? 0;
+        this.#keepAgain = true;
+      }
+    }
+    this.#keeping = null;
+  }
+
+  #show(change: Partial<EditorState<View>>): void {
+    this.#state = { ...this.#state, ...change };
+    this.#listeners.notify(null);
+  }
+}
+
+function isVersion(left: TemplateVersion, right: TemplateVersion): boolean {
+  return left.revision === right.revision && left.contentHash === right.contentHash;
+}

@@ -1,0 +1,99 @@
+import { Braces, Plus } from 'lucide-react';
+import { useId, useMemo, useRef, type ReactNode } from 'react';
+import {
+  templateVariableTokens,
+  type TemplateVariable,
+} from '../../../main/ipc/product-contract/templates/variables.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { IconButton } from '../../parts/button.tsx';
+import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
+import css from './templates.module.css';
+
+interface InstructionsFieldProps {
+  readonly label: string;
+  readonly value: string;
+  readonly longest: number;
+  readonly editable: boolean;
+  /** Those that the template names already. */
+  readonly variables: readonly TemplateVariable[];
+  readonly onChange: (value: string) => void;
+}
+
+/** A text in which the variables are marked: whoever uses the template is asked for their values. */
+export function InstructionsField({
+  label,
+  value,
+  longest,
+  editable,
+  variables,
+  onChange,
+}: InstructionsFieldProps) {
+  const { t } = useTexts();
+  const id = useId();
+  const field = useRef<HTMLTextAreaElement>(null);
+  const marked = useMemo(() => markVariables(value), [value]);
+  const insert = (name: string, select: boolean) => {
+    const element = field.current;
+    if (!element) return;
+    const start = element.selectionStart;
+    element.setRangeText(`{{${name}}}`, start, element.selectionEnd, 'end');
+    onChange(element.value.slice(0, longest));
+    // After the menu has given the focus back.
+    setTimeout(() => {
+      element.focus();
+      if (select) element.setSelectionRange(start + 2, start + 2 + name.length);
+    });
+  };
+  return (
+    <div className={css.field}>
+      <label htmlFor={id}>{label}</label>
+      <div className={css.instructions}>
+        <div className={css.marks} aria-hidden="true">
+          {marked}
+        </div>
+        <textarea
+          ref={field}
+          id={id}
+          rows={3}
+          maxLength={longest}
+          readOnly={!editable}
+          value={value}
+          onChange={(event) => onChange(event.currentTarget.value)}
+        />
+        {editable && (
+          <div className={css.tools}>
+            <Menu
+              label={t('templates.insertVariable')}
+              button={
+                <IconButton small label={t('templates.insertVariable')}>
+                  <Braces size={16} strokeWidth={1.75} aria-hidden="true" />
+                </IconButton>
+              }
+            >
+              {variables.map((variable) => (
+                <MenuItem key={variable.id} onSelect={() => insert(variable.id, false)}>
+                  {variable.label}
+                </MenuItem>
+              ))}
+              {variables.length > 0 && <MenuLine />}
+              <MenuItem icon={Plus} onSelect={() => insert(t('templates.variableName'), true)}>
+                {t('templates.newVariable')}
+              </MenuItem>
+            </Menu>
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** The same words as in the field, which lies over them. */
+function markVariables(text: string): readonly ReactNode[] {
+  const tokens = new Set(templateVariableTokens(text).map((token) => token.text));
+  const parts = text.split(/(\{\{[^{}]*\}\})/);
+  // A line that ends the text has no height of its own.
+  return [
+    ...parts.map((part, index) => (tokens.has(part) ? <mark key={index}>{part}</mark> : part)),
+    '\u200b',
+  ];
+}

@@ -1,0 +1,277 @@
+import { useMemo, useState, type FormEvent, type ReactNode } from 'react';
+import type { TemplateMaterializationResult } from '../../../main/ipc/product-contract/templates/materialization.ts';
+import { templateVariables } from '../../../main/ipc/product-contract/templates/variables.ts';
+import { useAccount } from '../../app/account.tsx';
+import { useCurrentProject } from '../../app/current-project.ts';
+import { useRuntime } from '../../data/context.tsx';
+import { useNow } from '../../data/now.ts';
+import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { DayPicker } from '../../parts/day-picker.tsx';
+import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { TextField } from '../../parts/field.tsx';
+import { Select } from '../../parts/menu.tsx';
+import { PersonPicker } from '../../parts/person-picker.tsx';
+import { SkeletonRows } from '../../parts/states.tsx';
+import { dayText } from '../../rules/days.ts';
+import { boardFaultText } from '../boards/faults.ts';
+import { CloudButton } from '../tasks/cloud-button.tsx';
+import { LONGEST_TITLE } from './content.ts';
+import { useIntent } from './intent.ts';
+import css from './templates.module.css';
+import { useTaskEditor, useWorkflowEditor } from './use-editor.ts';
+
+type Made = TemplateMaterializationResult;
+
+interface MakeProps {
+  readonly branchId: string;
+  readonly onMade: (made: Made) => void;
+  readonly onClose: () => void;
+}
+
+/** What is the same for a task and a workflow. */
+interface Order {
+  readonly title: string;
+  readonly ownerId: string;
+  readonly reviewerId: string;
+  readonly projectId?: string;
+  readonly variableValues?: Readonly<Record<string, string>>;
+}
+
+/** Makes a task from a task template. */
+export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
+  const texts = useTexts();
+  const { t } = texts;
+  const { desktop } = useRuntime();
+  const now = useNow();
+  const intent = useIntent();
+  const { store, state } = useTaskEditor(branchId);
+  const [dueOn, setDueOn] = useState<string | null>(null);
+  const { draft } = state;
+  const make = async ({ reviewerId, ...order }: Order): Promise<Outcome<Made>> => {
+    const base = (await store.flush()) ? store.get().base : null;
+    if (!base) return NOT_SAVED;
+    const input = {
+      ...order,
+      branchId,
+      templateId: base.templateId,
+      expectedRevision: base.revision,
+      expectedContentHash: base.contentHash,
+      targetWorkflowId: null,
+      reviewerId: base.execution === 'agent_review' ? reviewerId : null,
+      scheduledFor: null,
+      dueOn,
+    };
+    return intent.carryOut(input, (id) =>
+      settle(desktop.product['library.taskTemplate.materialize']({ input }, id)),
+    );
+  };
+  return (
+    <Dialog title={t('templates.makeTask')} width={520} onClose={onClose}>
+      {draft ? (
+        <OrderForm
+          title={draft.title}
+          texts={[draft.title, draft.description, draft.instructions]}
+          reviewed={draft.execution === 'agent_review'}
+          action={t('tasks.create')}
+          onSend={make}
+          onMade={onMade}
+          onClose={onClose}
+        >
+          <div className={css.field}>
+            <span>{t('tasks.due')}</span>
+            <DayPicker
+              label={t('tasks.due')}
+              value={dueOn}
+              none={t('tasks.removeDate')}
+              button={<Button>{dueOn ? dayText(dueOn, now, texts) : t('tasks.noDate')}</Button>}
+              onChoose={setDueOn}
+            />
+          </div>
+        </OrderForm>
+      ) : (
+        <SkeletonRows count={4} />
+      )}
+    </Dialog>
+  );
+}
+
+/** Starts a workflow from a template without stages. */
+export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
+  const { t } = useTexts();
+  const { desktop } = useRuntime();
+  const intent = useIntent();
+  const { store, state } = useWorkflowEditor(branchId);
+  const { draft } = state;
+  const start = async ({ ownerId, reviewerId, ...order }: Order): Promise<Outcome<Made>> => {
+    const base = (await store.flush()) ? store.get().base : null;
+    if (!base) return NOT_SAVED;
+    const { templateId, description, settings, nodes } = base;
+    const input = {
+      ...order,
+      branchId,
+      templateId,
+      description,
+      settings,
+      expectedRevision: base.revision,
+      expectedContentHash: base.contentHash,
+      assignments: nodes.map(({ id: nodeId, defaultOwnerId, execution }) => ({
+        nodeId,
+        ownerId: defaultOwnerId ?? ownerId,
+        reviewerId: execution === 'agent_review' ? reviewerId : null,
+      })),
+    };
+    return intent.carryOut(input, (id) =>
+      settle(desktop.product['library.workflowTemplate.materialize']({ input }, id)),
+    );
+  };
+  return (
+    <Dialog title={t('templates.startWorkflow')} width={520} onClose={onClose}>
+      {draft ? (
+        <OrderForm
+          title={draft.title}
+          texts={draft.nodes.flatMap((node) => [node.title, node.description, node.instructions])}
+          reviewed={draft.nodes.some(({ execution }) => execution === 'agent_review')}
+          action={t('templates.startWorkflow')}
+          onSend={start}
+          onMade={onMade}
+          onClose={onClose}
+        />
+      ) : (
+        <SkeletonRows count={4} />
+      )}
+    </Dialog>
+  );
+}
+
+const NOT_SAVED = { ok: false, fault: 'stale', retryable: true } as const;
+
+interface OrderFormProps {
+  readonly title: string;
+  /** Whatever may name variables. */
+  readonly texts: readonly string[];
+  readonly reviewed: boolean;
+  readonly action: string;
+  readonly onSend: (order: Order) => Promise<Outcome<Made>>;
+  readonly onMade: (made: Made) => void;
+  readonly onClose: () => void;
+  readonly children?: ReactNode;
+}
+
+function OrderForm(props: OrderFormProps) {
+  const { texts, reviewed, action, onSend, onMade, onClose, children } = props;
+  const { t } = useTexts();
+  const { userId } = useAccount();
+  const { projects, project: current } = useCurrentProject();
+  const writable = projects.filter(({ role }) => role !== 'viewer');
+  const [title, setTitle] = useState(props.title);
+  const [ownerId, setOwnerId] = useState(userId);
+  const [reviewerId, setReviewerId] = useState(userId);
+  const [chosenProject, setProject] = useState<string | null>(null);
+  const projectId = chosenProject ?? (writable.find(({ id }) => id === current?.id) ?? writable[0])?.id;
+  const [values, setValues] = useState<Readonly<Record<string, string>>>({});
+  const [sent, setSent] = useState(false);
+  const [working, setWorking] = useState(false);
+  const [fault, setFault] = useState<Fault | null>(null);
+  const variables = useMemo(() => templateVariables(...texts), [texts]);
+  const missing = variables.filter(({ id }) => !values[id]?.trim());
+  const send = async (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault();
+    const form = event.currentTarget;
+    if (working) return;
+    setSent(true);
+    if (title.trim() === '' || missing.length > 0) {
+      requestAnimationFrame(() => form.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus());
+      return;
+    }
+    setWorking(true);
+    const outcome = await onSend({
+      title: title.trim(),
+      ownerId,
+      reviewerId,
+      ...(projectId !== undefined && { projectId }),
+      ...(variables.length > 0 && { variableValues: values }),
+    });
+    setWorking(false);
+    if (!outcome.ok && outcome.fault !== 'saved') {
+      setFault(outcome.fault);
+      return;
+    }
+    onClose();
+    if (outcome.ok) onMade(outcome.value);
+  };
+  return (
+    <form className={css.form} noValidate onSubmit={(event) => void send(event)}>
+      <TextField
+        autoFocus
+        required
+        label={t('tasks.titleField')}
+        maxLength={LONGEST_TITLE}
+        value={title}
+        fault={sent && title.trim() === '' ? t('boards.needed') : null}
+        onChange={(event) => setTitle(event.currentTarget.value)}
+      />
+      {variables.map((variable) => (
+        <TextField
+          key={variable.id}
+          required
+          label={variable.label}
+          maxLength={32_768}
+          value={values[variable.id] ?? ''}
+          fault={sent && missing.includes(variable) ? t('boards.needed') : null}
+          onChange={(event) => setValues({ ...values, [variable.id]: event.currentTarget.value })}
+        />
+      ))}
+      <div className={css.pair}>
+        <div className={css.field}>
+          <span>{t('tasks.owner')}</span>
+          <PersonPicker
+            label={t('tasks.owner')}
+            personId={ownerId}
+            onChoose={(id) => {
+              if (id !== null) setOwnerId(id);
+            }}
+          />
+        </div>
+        {reviewed && (
+          <div className={css.field}>
+            <span>{t('tasks.reviewer')}</span>
+            <PersonPicker
+              label={t('tasks.reviewer')}
+              personId={reviewerId}
+              onChoose={(id) => {
+                if (id !== null) setReviewerId(id);
+              }}
+            />
+          </div>
+        )}
+        {children}
+        {writable.length > 1 && projectId !== undefined && (
+          <div className={css.field}>
+            <span>{t('templates.project')}</span>
+            <Select
+              label={t('templates.project')}
+              value={projectId}
+              options={writable.map(({ id, name }) => ({ value: id, label: name }))}
+              onChange={setProject}
+            />
+          </div>
+        )}
+      </div>
+      {fault && (
+        <p role="alert" className={css.fault}>
+          {fault === 'stale' ? t('templates.notSavedYet') : boardFaultText(t, fault)}
+        </p>
+      )}
+      <DialogActions>
+        <Button look="quiet" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <CloudButton type="submit" look="filled" working={working}>
+          {action}
+        </CloudButton>
+      </DialogActions>
+    </form>
+  );
+}

@@ -1,0 +1,293 @@
+import { Plus, Split, Trash2, X } from 'lucide-react';
+import { useEffect, useMemo, useRef, type KeyboardEvent } from 'react';
+import { templateVariables } from '../../../main/ipc/product-contract/templates/variables.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, IconButton } from '../../parts/button.tsx';
+import { Menu, MenuItem, Select } from '../../parts/menu.tsx';
+import { PersonPicker } from '../../parts/person-picker.tsx';
+import {
+  MOST_WAYS,
+  addWay,
+  boardOf,
+  changeBoard,
+  leadTo,
+  possibleNextTasks,
+  removeWay,
+  renameWay,
+  waysOf,
+  type Board,
+  type Target,
+} from './board.ts';
+import { LONGEST_TITLE, type Step, type WorkflowTemplate } from './content.ts';
+import { changeStep, possibleEarlierSteps, removeStep, stopWaiting, waitFor } from './steps.ts';
+import { TaskForm } from './task-form.tsx';
+import css from './templates.module.css';
+import { useWorkflowEditor, type WorkflowTemplateEditorStore } from './use-editor.ts';
+
+interface StepPanelProps {
+  readonly branchId: string;
+  readonly stepId: string;
+  readonly onClose: () => void;
+}
+
+/** The chosen task of a workflow template. What is typed shows on the canvas at once. */
+export function StepPanel({ branchId, stepId, onClose }: StepPanelProps) {
+  const { t } = useTexts();
+  const { store, state } = useWorkflowEditor(branchId);
+  const { draft } = state;
+  const step = draft?.nodes.find(({ id }) => id === stepId);
+  const title = useRef<HTMLTextAreaElement>(null);
+  const isNew = step?.title === '';
+  useEffect(() => {
+    // A new task gets its name first.
+    if (isNew) title.current?.focus();
+    // Only when another task is chosen, not with each letter.
+  }, [stepId]); // eslint-disable-line react-hooks/exhaustive-deps
+  const variables = useTemplateVariables(draft);
+  if (!draft || !step) return null;
+  const { editable } = draft;
+  const board = boardOf(draft);
+  const change = (changed: Partial<Step>) =>
+    store.edited((template) => changeStep(template, stepId, changed));
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return;
+    event.preventDefault();
+    onClose();
+  };
+  return (
+    <div className={css.panel} onKeyDown={onKeyDown}>
+      <div className={css.panelHead}>
+        <textarea
+          ref={title}
+          rows={1}
+          aria-label={t('tasks.titleField')}
+          placeholder={t('tasks.titleField')}
+          maxLength={LONGEST_TITLE}
+          readOnly={!editable}
+          value={step.title}
+          className={css.title}
+          onChange={(event) => change({ title: event.currentTarget.value.replaceAll('\n', ' ') })}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.preventDefault();
+          }}
+        />
+        {editable && (
+          <IconButton
+            small
+            label={t('templates.removeTask')}
+            onClick={() => {
+              onClose();
+              store.edited((template) => removeStep(template, stepId));
+            }}
+          >
+            <Trash2 size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+        )}
+        <IconButton small label={t('common.close')} onClick={onClose}>
+          <X size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+      </div>
+      <TaskForm
+        value={step}
+        editable={editable}
+        variables={variables}
+        onChange={change}
+        owner={
+          <div className={css.field}>
+            <span>{t('tasks.owner')}</span>
+            <PersonPicker
+              label={t('tasks.owner')}
+              personId={step.defaultOwnerId}
+              none={t('templates.whoStarts')}
+              off={!editable}
+              onChoose={(defaultOwnerId) => change({ defaultOwnerId })}
+            />
+          </div>
+        }
+      >
+        {board ? (
+          <WaysOut board={board} template={draft} stepId={stepId} store={store} />
+        ) : (
+          <WaitsFor template={draft} stepId={stepId} store={store} />
+        )}
+      </TaskForm>
+    </div>
+  );
+}
+
+function useTemplateVariables(template: WorkflowTemplate | null) {
+  const nodes = template?.nodes;
+  return useMemo(
+    () =>
+      templateVariables(
+        ...(nodes ?? []).flatMap((node) => [node.title, node.description, node.instructions]),
+      ),
+    [nodes],
+  );
+}
+
+interface PartProps {
+  readonly template: WorkflowTemplate;
+  readonly stepId: string;
+  readonly store: WorkflowTemplateEditorStore;
+}
+
+const keyOf = (target: Target | null) =>
+  target === null ? '' : target.kind === 'end' ? 'end' : `${target.kind}:${target.id}`;
+
+function WaysOut({ board, template, stepId, store }: PartProps & { readonly board: Board }) {
+  const { t } = useTexts();
+  const { editable } = template;
+  const ways = waysOf(board, stepId);
+  const change = (next: (board: Board) => Board) => store.edited((current) => changeBoard(current, next));
+  const titles = new Map(
+    template.nodes.map(({ id, title }) => [id, title.trim() || t('workflowFlow.untitledTask')]),
+  );
+  const stageId = board.nodes.find(({ id }) => id === stepId)?.stateId;
+  const targets: readonly { readonly target: Target | null; readonly label: string }[] = [
+    ...possibleNextTasks(board, stepId).map((id) => ({
+      target: { kind: 'task' as const, id },
+      label: titles.get(id) ?? '',
+    })),
+    ...board.states
+      .filter(({ id }) => id !== stageId)
+      .map(({ id, name }) => ({
+        target: { kind: 'stage' as const, id },
+        label: t('workflowFlow.moveTo', { state: name }),
+      })),
+    { target: { kind: 'end' }, label: t('workflowFlow.end') },
+  ];
+  return (
+    <div className={css.field} role="group" aria-label={t('templates.waysOut')}>
+      <span>{t('templates.waysOut')}</span>
+      <ul className={css.ways}>
+        {ways.map((way) => (
+          <li key={way.id}>
+            <Split size={14} strokeWidth={1.75} aria-hidden="true" />
+            {way.name === null ? (
+              <span>{t('templates.afterwards')}</span>
+            ) : (
+              <WayName
+                name={way.name}
+                editable={editable}
+                onChange={(name) => change((current) => renameWay(current, stepId, way.id, name))}
+              />
+            )}
+            <Select
+              look="quiet"
+              label={t('templates.wayTo', { way: way.name ?? t('templates.afterwards') })}
+              off={!editable}
+              value={keyOf(way.target)}
+              options={[
+                ...(way.target === null ? [{ value: '', label: t('templates.nowhere') }] : []),
+                ...targets.map(({ target, label }) => ({ value: keyOf(target), label })),
+              ]}
+              onChange={(key) => {
+                const chosen = targets.find(({ target }) => keyOf(target) === key)?.target;
+                if (chosen) change((current) => leadTo(current, stepId, way.id, chosen));
+              }}
+            />
+            {editable && way.name !== null && (
+              <IconButton
+                small
+                label={t('templates.removeWay', { way: way.name })}
+                onClick={() => change((current) => removeWay(current, stepId, way.id))}
+              >
+                <X size={14} strokeWidth={1.75} aria-hidden="true" />
+              </IconButton>
+            )}
+          </li>
+        ))}
+      </ul>
+      {editable && ways.length < MOST_WAYS && (
+        <Button
+          small
+          look="quiet"
+          className={css.add}
+          onClick={() =>
+            change((current) => addWay(current, stepId, [t('templates.firstWay'), t('templates.otherWay')]))
+          }
+        >
+          <Plus size={14} strokeWidth={2} aria-hidden="true" />
+          {t('templates.wayOut')}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+interface WayNameProps {
+  readonly name: string;
+  readonly editable: boolean;
+  readonly onChange: (name: string) => void;
+}
+
+/** A way always has a name: an emptied field goes back to the last one. */
+function WayName({ name, editable, onChange }: WayNameProps) {
+  const { t } = useTexts();
+  return (
+    <input
+      key={name}
+      aria-label={t('templates.wayName')}
+      maxLength={240}
+      readOnly={!editable}
+      defaultValue={name}
+      onBlur={({ currentTarget }) => {
+        const typed = currentTarget.value.trim();
+        if (typed === '') currentTarget.value = name;
+        else if (typed !== name) onChange(typed);
+      }}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter') event.currentTarget.blur();
+      }}
+    />
+  );
+}
+
+function WaitsFor({ template, stepId, store }: PartProps) {
+  const { t } = useTexts();
+  const { editable, nodes, connections } = template;
+  const titles = new Map(nodes.map(({ id, title }) => [id, title.trim() || t('workflowFlow.untitledTask')]));
+  const waits = connections.filter(({ toNodeId }) => toNodeId === stepId);
+  const possible = possibleEarlierSteps(template, stepId);
+  if (!editable && waits.length === 0) return null;
+  return (
+    <div className={css.field} role="group" aria-label={t('tasks.waitsFor')}>
+      <span>{t('tasks.waitsFor')}</span>
+      <ul className={css.ways}>
+        {waits.map(({ id, fromNodeId, outcomeKey }) => (
+          <li key={id}>
+            <span className={css.grow}>{titles.get(fromNodeId)}</span>
+            {outcomeKey === 'error' && <small>{t('workflows.afterFailure')}</small>}
+            {editable && (
+              <IconButton
+                small
+                label={t('templates.stopWaiting', { name: titles.get(fromNodeId) ?? '' })}
+                onClick={() => store.edited((current) => stopWaiting(current, id))}
+              >
+                <X size={14} strokeWidth={1.75} aria-hidden="true" />
+              </IconButton>
+            )}
+          </li>
+        ))}
+      </ul>
+      {editable && possible.length > 0 && (
+        <Menu
+          label={t('templates.addEarlier')}
+          button={
+            <Button small look="quiet" className={css.add}>
+              <Plus size={14} strokeWidth={2} aria-hidden="true" />
+              {t('templates.addEarlier')}
+            </Button>
+          }
+        >
+          {possible.map(({ id }) => (
+            <MenuItem key={id} onSelect={() => store.edited((current) => waitFor(current, stepId, id))}>
+              {titles.get(id)}
+            </MenuItem>
+          ))}
+        </Menu>
+      )}
+    </div>
+  );
+}

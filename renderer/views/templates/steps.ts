@@ -1,0 +1,104 @@
+import { MOST_TEMPLATE_TASKS } from '../../../main/ipc/product-contract/templates/editors.ts';
+import { boardOf, changeBoard, insertTask, removeStage, removeTaskNode } from './board.ts';
+import type { Connection, Step, WorkflowTemplate } from './content.ts';
+
+export { MOST_TEMPLATE_TASKS };
+
+const COLUMN = 320;
+const ROW = 160;
+
+/** Adds a task behind the chosen one, or at the end. The member names it next. */
+export function addStep(
+  template: WorkflowTemplate,
+  id: string,
+  { afterId, stageId }: { readonly afterId: string | null; readonly stageId?: string },
+): WorkflowTemplate {
+  const after = template.nodes.find((node) => node.id === afterId);
+  const place = after ? template.nodes.indexOf(after) + 1 : template.nodes.length;
+  const step: Step = {
+    id,
+    title: '',
+    description: '',
+    instructions: '',
+    execution: 'user',
+    priority: 'medium',
+    defaultOwnerId: null,
+    agentConfiguration: null,
+    guideStorageReference: null,
+    taskBranch: null,
+    position: after ? { x: after.position.x, y: after.position.y + ROW } : { x: COLUMN * place, y: 0 },
+  };
+  const added = { ...template, nodes: template.nodes.toSpliced(place, 0, step) };
+  const board = boardOf(template);
+  if (board) {
+    const stage = stageId ?? board.states[0]?.id ?? '';
+    return changeBoard(added, (current) => insertTask(current, id, afterId, stage));
+  }
+  return after ? waitFor(added, id, after.id) : added;
+}
+
+export function changeStep(template: WorkflowTemplate, id: string, change: Partial<Step>): WorkflowTemplate {
+  const nodes = template.nodes.map((node) => (node.id === id ? { ...node, ...change } : node));
+  return { ...template, nodes };
+}
+
+/** Whatever waited for the task waits for what it waited for. */
+export function removeStep(template: WorkflowTemplate, id: string): WorkflowTemplate {
+  const nodes = template.nodes.filter((node) => node.id !== id);
+  const waiting = template.connections.filter(({ fromNodeId }) => fromNodeId === id);
+  const before = template.connections.filter(({ toNodeId }) => toNodeId === id);
+  const others = template.connections.filter(
+    ({ fromNodeId, toNodeId }) => fromNodeId !== id && toNodeId !== id,
+  );
+  let left: WorkflowTemplate = { ...template, nodes, connections: others };
+  for (const { toNodeId } of waiting) {
+    for (const { fromNodeId } of before) left = waitFor(left, toNodeId, fromNodeId);
+  }
+  return changeBoard(left, (board) => removeTaskNode(board, id));
+}
+
+export function removeStageWithSteps(template: WorkflowTemplate, stageId: string): WorkflowTemplate {
+  const inStage = new Set(
+    boardOf(template)?.nodes.flatMap(({ id, stateId }) => (stateId === stageId ? [id] : [])),
+  );
+  const nodes = template.nodes.filter(({ id }) => !inStage.has(id));
+  return changeBoard({ ...template, nodes }, (board) => removeStage(board, stageId));
+}
+
+export function waitFor(template: WorkflowTemplate, id: string, earlierId: string): WorkflowTemplate {
+  const { connections } = template;
+  if (id === earlierId || connections.some((one) => one.fromNodeId === earlierId && one.toNodeId === id)) {
+    return template;
+  }
+  const connection: Connection = {
+    id: crypto.randomUUID(),
+    fromNodeId: earlierId,
+    toNodeId: id,
+    required: true,
+    outcomeKey: 'completed',
+  };
+  return { ...template, connections: inOrder(template, [...connections, connection]) };
+}
+
+export function stopWaiting(template: WorkflowTemplate, connectionId: string): WorkflowTemplate {
+  return { ...template, connections: template.connections.filter(({ id }) => id !== connectionId) };
+}
+
+/** The tasks that a task can wait for; one that waits for it itself would never begin. */
+export function possibleEarlierSteps({ nodes, connections }: WorkflowTemplate, id: string): readonly Step[] {
+  const later = new Set([id]);
+  for (const from of later) {
+    for (const { fromNodeId, toNodeId } of connections) if (fromNodeId === from) later.add(toNodeId);
+  }
+  const known = new Set(
+    connections.flatMap(({ fromNodeId, toNodeId }) => (toNodeId === id ? fromNodeId : [])),
+  );
+  return nodes.filter((node) => !later.has(node.id) && !known.has(node.id));
+}
+
+/** The cloud keeps what a task waits for with the task, and gives it back in that order. */
+function inOrder({ nodes }: WorkflowTemplate, connections: readonly Connection[]): readonly Connection[] {
+  const place = new Map(nodes.map(({ id }, index) => [id, index]));
+  const of = ({ toNodeId }: Connection) => place.get(toNodeId) ?? 0;
+  return connections.toSorted((left, right) => of(left) - of(right));
+}

@@ -1,0 +1,209 @@
+import { Cloud, Plus, ScrollText, X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { TemplateVariable } from '../../../main/ipc/product-contract/templates/variables.ts';
+import { useReading } from '../../data/context.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { IconButton } from '../../parts/button.tsx';
+import { Switcher } from '../../parts/choices.tsx';
+import { TextArea, TextField } from '../../parts/field.tsx';
+import { Menu, MenuItem, MenuSection, Select } from '../../parts/menu.tsx';
+import { PrioritySelect } from '../tasks/properties.tsx';
+import {
+  availableResources,
+  delayOf,
+  usesResource,
+  withDelay,
+  withResource,
+  type Resource,
+} from './agent-setup.ts';
+import type { TaskContent } from './content.ts';
+import { InstructionsField } from './instructions-field.tsx';
+import css from './templates.module.css';
+
+const EXECUTIONS = ['user', 'agent', 'agent_review'] as const satisfies readonly TaskContent['execution'][];
+
+interface TaskFormProps {
+  readonly value: TaskContent;
+  readonly editable: boolean;
+  readonly variables: readonly TemplateVariable[];
+  readonly onChange: (change: Partial<TaskContent>) => void;
+  /** Stands beside the priority. */
+  readonly owner?: ReactNode;
+  /** Stands between the instructions and the owner. */
+  readonly children?: ReactNode;
+}
+
+/** What a task template and a step of a workflow template say about the work. */
+export function TaskForm({ value, editable, variables, onChange, owner, children }: TaskFormProps) {
+  const { t } = useTexts();
+  const { execution, priority, instructions, description } = value;
+  const executions = EXECUTIONS.map((option) => ({
+    value: option,
+    label: t(`templates.executions.${option}`),
+  }));
+  return (
+    <>
+      <div className={css.field}>
+        <span>{t('tasks.doneBy')}</span>
+        {editable ? (
+          <Switcher
+            label={t('tasks.doneBy')}
+            value={execution}
+            options={executions}
+            onChange={(chosen) => onChange({ execution: chosen })}
+          />
+        ) : (
+          t(`templates.executions.${execution}`)
+        )}
+      </div>
+      <InstructionsField
+        label={t('tasks.instructions')}
+        longest={131_072}
+        value={instructions}
+        editable={editable}
+        variables={variables}
+        onChange={(text) => onChange({ instructions: text })}
+      />
+      {execution !== 'user' && <MayUse value={value} editable={editable} onChange={onChange} />}
+      {children}
+      <div className={css.pair}>
+        {owner}
+        <div className={css.field}>
+          <span>{t('tasks.priority')}</span>
+          {editable ? (
+            <PrioritySelect value={priority} onChange={(chosen) => onChange({ priority: chosen })} />
+          ) : (
+            t(`tasks.priorities.${priority}`)
+          )}
+        </div>
+      </div>
+      {execution !== 'user' && <StartsLater value={value} editable={editable} onChange={onChange} />}
+      <TextArea
+        label={t('tasks.description')}
+        rows={2}
+        maxLength={32_768}
+        readOnly={!editable}
+        value={description}
+        onChange={(event) => onChange({ description: event.currentTarget.value })}
+      />
+    </>
+  );
+}
+
+type PartProps = Pick<TaskFormProps, 'value' | 'editable' | 'onChange'>;
+
+const ICONS = { skill: ScrollText, connector: Cloud };
+
+function MayUse({ value: { agentConfiguration: setup }, editable, onChange }: PartProps) {
+  const { t } = useTexts();
+  const { value } = useReading('tasks.agentResources', {});
+  const all = value ? availableResources(value) : [];
+  const chosen = all.filter((resource) => usesResource(setup, resource));
+  const choose = (resource: Resource, on: boolean) => {
+    if (value) onChange({ agentConfiguration: withResource(setup, resource, on, value) });
+  };
+  if (!editable && chosen.length === 0) return null;
+  return (
+    <div className={css.field} role="group" aria-label={t('templates.mayUse')}>
+      <span>{t('templates.mayUse')}</span>
+      <div className={css.chips}>
+        {chosen.map((resource) => {
+          const Icon = ICONS[resource.kind];
+          return (
+            <span key={`${resource.kind}:${resource.id}`} className={css.chip}>
+              <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+              <span>{resource.label}</span>
+              {editable && (
+                <IconButton
+                  small
+                  label={t('templates.stopUsing', { name: resource.label })}
+                  onClick={() => choose(resource, false)}
+                >
+                  <X size={12} strokeWidth={2} aria-hidden="true" />
+                </IconButton>
+              )}
+            </span>
+          );
+        })}
+        {editable && (
+          <Menu
+            label={t('templates.addResource')}
+            button={
+              <IconButton small label={t('templates.addResource')} off={!value}>
+                <Plus size={14} strokeWidth={2} aria-hidden="true" />
+              </IconButton>
+            }
+          >
+            {(['skill', 'connector'] as const).map((kind) => {
+              const others = all.filter((resource) => resource.kind === kind && !chosen.includes(resource));
+              return (
+                <MenuSection key={kind} label={t(`templates.resources.${kind}`)}>
+                  {others.map((resource) => (
+                    <MenuItem key={resource.id} icon={ICONS[kind]} onSelect={() => choose(resource, true)}>
+                      {resource.label}
+                    </MenuItem>
+                  ))}
+                  {others.length === 0 && (
+                    <MenuItem off onSelect={() => undefined}>
+                      {t('templates.nothingMore')}
+                    </MenuItem>
+                  )}
+                </MenuSection>
+              );
+            })}
+          </Menu>
+        )}
+      </div>
+    </div>
+  );
+}
+
+const USUAL_DELAY = { days: 1, time: '09:00' };
+
+/** When the agent begins, counted from the day on which the task is made. */
+function StartsLater({ value: { agentConfiguration: setup }, editable, onChange }: PartProps) {
+  const { t } = useTexts();
+  const delay = delayOf(setup);
+  const change = (next: typeof delay) => onChange({ agentConfiguration: withDelay(setup, next) });
+  return (
+    <div className={css.field}>
+      <span>{t('tasks.starts')}</span>
+      <div className={css.delay}>
+        <Select
+          label={t('tasks.starts')}
+          off={!editable}
+          value={delay ? 'later' : 'atOnce'}
+          options={(['atOnce', 'later'] as const).map((option) => ({
+            value: option,
+            label: t(`templates.starts.${option}`),
+          }))}
+          onChange={(option) => change(option === 'later' ? USUAL_DELAY : null)}
+        />
+        {delay && (
+          <>
+            <TextField
+              type="number"
+              min={0}
+              max={3650}
+              label={t('templates.days')}
+              readOnly={!editable}
+              value={delay.days}
+              onChange={({ currentTarget: { valueAsNumber: days } }) => {
+                if (Number.isInteger(days) && days >= 0 && days <= 3650) change({ ...delay, days });
+              }}
+            />
+            <TextField
+              type="time"
+              label={t('tasks.time')}
+              readOnly={!editable}
+              value={delay.time}
+              onChange={({ currentTarget: { value: time } }) => {
+                if (time) change({ ...delay, time });
+              }}
+            />
+          </>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,56 @@
+import { useMemo } from 'react';
+import { templateVariables } from '../../../main/ipc/product-contract/templates/variables.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import { boardFaultText } from '../boards/faults.ts';
+import { ConflictNote } from './conflict.tsx';
+import { LONGEST_TITLE, type TaskContent } from './content.ts';
+import { TaskForm } from './task-form.tsx';
+import css from './templates.module.css';
+import { useTaskEditor } from './use-editor.ts';
+
+interface TaskTemplateEditorProps {
+  readonly branchId: string;
+  readonly onCopied: (branchId: string) => void;
+}
+
+/** All of a task template. */
+export function TaskTemplateEditor({ branchId, onCopied }: TaskTemplateEditorProps) {
+  const { t } = useTexts();
+  const { store, state, reload } = useTaskEditor(branchId);
+  const { draft, phase, fault } = state;
+  const { title = '', description = '', instructions = '' } = draft ?? {};
+  const variables = useMemo(
+    () => templateVariables(title, description, instructions),
+    [title, description, instructions],
+  );
+  if (!draft) {
+    if (phase !== 'failed') return <SkeletonRows count={6} />;
+    const text = boardFaultText(t, fault === 'incomplete' || !fault ? 'unavailable' : fault);
+    return <Failure title={t('templates.loadFailed')} text={text} onRetry={reload} />;
+  }
+  const { editable } = draft;
+  const change = (changed: Partial<TaskContent>) => store.edited((template) => ({ ...template, ...changed }));
+  return (
+    <div className={css.editor}>
+      {phase === 'conflict' && <ConflictNote branchId={branchId} store={store} onCopied={onCopied} />}
+      <div className={css.page}>
+        {!editable && <p className={css.note}>{t('templates.readOnly')}</p>}
+        <textarea
+          rows={1}
+          aria-label={t('tasks.titleField')}
+          placeholder={t('tasks.titleField')}
+          maxLength={LONGEST_TITLE}
+          readOnly={!editable}
+          value={title}
+          className={css.title}
+          onChange={(event) => change({ title: event.currentTarget.value.replaceAll('\n', ' ') })}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.preventDefault();
+          }}
+        />
+        <TaskForm value={draft} editable={editable} variables={variables} onChange={change} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,103 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import { useAccount } from '../../app/account.tsx';
+import { useReading, useRuntime } from '../../data/context.tsx';
+import { useKept } from '../../data/kept.tsx';
+import { settle, type Outcome } from '../../data/outcome.ts';
+import type { Reading, Readings } from '../../data/readings.ts';
+import {
+  isCompleteTask,
+  isCompleteWorkflow,
+  isSameTask,
+  isSameWorkflow,
+  rebaseTask,
+  rebaseWorkflow,
+  type TaskTemplate,
+  type WorkflowTemplate,
+} from './content.ts';
+import { TemplateEditorStore, type TemplateVersion } from './editor-store.ts';
+
+export type WorkflowTemplateEditorStore = TemplateEditorStore<WorkflowTemplate>;
+export type TaskTemplateEditorStore = TemplateEditorStore<TaskTemplate>;
+
+interface Place {
+  readonly branchId: string;
+  readonly methods: ProductMethods;
+  readonly readings: Readings;
+}
+
+export function createWorkflowEditor({
+  branchId,
+  methods,
+  readings,
+  scope: expectedScope,
+}: Place & { readonly scope: string }): WorkflowTemplateEditorStore {
+  return new TemplateEditorStore<WorkflowTemplate>({
+    load: () => settle(methods['library.workflowTemplate.load']({ branchId })),
+    save: async (draft) => {
+      const outcome = await settle(methods['library.workflowTemplate.save']({ draft }));
+      if (outcome.ok) readings.put('library.workflowTemplate.load', { branchId }, outcome.value);
+      return outcome;
+    },
+    loadKept: () => settle(methods['library.workflowTemplate.localLoad']({ branchId, expectedScope })),
+    keep: (state) => settle(methods['library.workflowTemplate.localSave']({ state, expectedScope })),
+    isSame: isSameWorkflow,
+    isComplete: isCompleteWorkflow,
+    rebase: rebaseWorkflow,
+  });
+}
+
+const NOTHING_KEPT: Outcome<null> = { ok: true, value: null };
+
+/** The runtime keeps no copy of an unsaved task template: it lives as long as the window. */
+function createTaskEditor({ branchId, methods, readings }: Place): TaskTemplateEditorStore {
+  return new TemplateEditorStore<TaskTemplate>({
+    load: () => settle(methods['library.taskTemplate.load']({ branchId })),
+    save: async (draft) => {
+      const outcome = await settle(methods['library.taskTemplate.save']({ draft }));
+      if (outcome.ok) readings.put('library.taskTemplate.load', { branchId }, outcome.value);
+      return outcome;
+    },
+    loadKept: () => Promise.resolve(NOTHING_KEPT),
+    keep: () => Promise.resolve(NOTHING_KEPT),
+    isSame: isSameTask,
+    isComplete: isCompleteTask,
+    rebase: rebaseTask,
+  });
+}
+
+/** The editor of a workflow template; it goes on where the member left it, in this window or in the last. */
+export function useWorkflowEditor(branchId: string) {
+  const { desktop, readings } = useRuntime();
+  const { userId, organizationId } = useAccount();
+  const reading = useReading('library.workflowTemplate.load', { branchId });
+  const store = useKept(`workflow-template:${branchId}`, () =>
+    createWorkflowEditor({
+      branchId,
+      methods: desktop.product,
+      readings,
+      scope: `${userId}:${organizationId}`,
+    }),
+  );
+  return useFollowing(store, reading);
+}
+
+export function useTaskEditor(branchId: string) {
+  const { desktop, readings } = useRuntime();
+  const reading = useReading('library.taskTemplate.load', { branchId });
+  const store = useKept(`task-template:${branchId}`, () =>
+    createTaskEditor({ branchId, methods: desktop.product, readings }),
+  );
+  return useFollowing(store, reading);
+}
+
+function useFollowing<View extends TemplateVersion>(
+  store: TemplateEditorStore<View>,
+  { value, fault, reload }: Reading<View> & { readonly reload: () => void },
+) {
+  useEffect(() => {
+    if (value) store.received(value);
+    else if (fault) store.unreadable(fault);
+  }, [store, value, fault]);
+  return { store, reload, state: useSyncExternalStore(store.subscribe, store.get) };
+}

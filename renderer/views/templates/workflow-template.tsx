@@ -1,0 +1,166 @@
+import { Columns3, Plus, Tags } from 'lucide-react';
+import { useCallback, useMemo, useState, type ReactNode } from 'react';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { StageIcon } from '../../parts/stage.tsx';
+import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { stageLook } from '../../rules/board.ts';
+import { boardFaultText } from '../boards/faults.ts';
+import { MOST_STAGES, addStage, boardOf, changeBoard } from './board.ts';
+import { TemplateCanvas } from './canvas.tsx';
+import { ConflictNote } from './conflict.tsx';
+import type { WorkflowTemplate } from './content.ts';
+import { boardFlow, plainFlow } from './flow.ts';
+import { ItemFieldsDialog } from './item-fields.tsx';
+import { StageDialog } from './stage-dialog.tsx';
+import { MOST_TEMPLATE_TASKS, addStep } from './steps.ts';
+import css from './templates.module.css';
+import { useWorkflowEditor } from './use-editor.ts';
+import { UseStagesDialog } from './use-stages.tsx';
+
+interface WorkflowTemplateEditorProps {
+  readonly branchId: string;
+  readonly stepId: string | null;
+  readonly onStep: (stepId: string | null) => void;
+  /** Opens the template that was made of the member's own version. */
+  readonly onCopied: (branchId: string) => void;
+}
+
+/** The tasks of a workflow template on a canvas; the chosen one is edited beside it. */
+export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: WorkflowTemplateEditorProps) {
+  const { t } = useTexts();
+  const { store, state, reload } = useWorkflowEditor(branchId);
+  const [layer, setLayer] = useState<{ readonly stageId: string } | 'fields' | 'stages' | null>(null);
+  const { draft } = state;
+  const open = useCallback((id: string) => onStep(id), [onStep]);
+  const flow = useTemplateFlow(draft);
+  const steps = useMemo(() => new Map(draft?.nodes.map((node) => [node.id, node])), [draft?.nodes]);
+  const board = draft && boardOf(draft);
+  const heads = useMemo(
+    () =>
+      board &&
+      new Map<string, ReactNode>(
+        board.states.map((stage) => [
+          stage.id,
+          <button
+            key={stage.id}
+            type="button"
+            className={css.head}
+            onClick={() => setLayer({ stageId: stage.id })}
+          >
+            <StageIcon look={stageLook(stage, board)} />
+            <span>{stage.name}</span>
+          </button>,
+        ]),
+      ),
+    [board],
+  );
+  if (!draft || !flow) {
+    if (state.phase !== 'failed') return <SkeletonRows count={8} />;
+    const text = boardFaultText(
+      t,
+      state.fault === 'incomplete' || !state.fault ? 'unavailable' : state.fault,
+    );
+    return <Failure title={t('templates.loadFailed')} text={text} onRetry={reload} />;
+  }
+  const { editable } = draft;
+  const add = () => {
+    const id = crypto.randomUUID();
+    store.edited((template) => addStep(template, id, { afterId: stepId }));
+    onStep(id);
+  };
+  const full = draft.nodes.length >= MOST_TEMPLATE_TASKS;
+  return (
+    <div className={css.editor}>
+      {state.phase === 'conflict' && <ConflictNote branchId={branchId} store={store} onCopied={onCopied} />}
+      <div className={css.drawing}>
+        {draft.nodes.length === 0 && !board ? (
+          <Empty
+            title={t('templates.noTasks')}
+            action={
+              editable && (
+                <Button look="filled" onClick={add}>
+                  {t('templates.firstTask')}
+                </Button>
+              )
+            }
+          />
+        ) : (
+          <TemplateCanvas
+            label={t('workflows.tasks')}
+            flow={flow}
+            steps={steps}
+            heads={heads}
+            openId={stepId}
+            onOpen={open}
+            tools={
+              editable ? (
+                <>
+                  <Button small off={full} onClick={add}>
+                    <Plus size={14} strokeWidth={2} aria-hidden="true" />
+                    {t('templates.task')}
+                  </Button>
+                  {board ? (
+                    <>
+                      <Button
+                        small
+                        off={board.states.length >= MOST_STAGES}
+                        onClick={() => {
+                          const added = addStage(board, t('templates.newStage'));
+                          store.edited((template) => changeBoard(template, () => added.board));
+                          setLayer({ stageId: added.stageId });
+                        }}
+                      >
+                        <Plus size={14} strokeWidth={2} aria-hidden="true" />
+                        {t('templates.stage')}
+                      </Button>
+                      <Button small onClick={() => setLayer('fields')}>
+                        <Tags size={14} strokeWidth={1.75} aria-hidden="true" />
+                        {board.entity.name}
+                      </Button>
+                    </>
+                  ) : (
+                    <Button small onClick={() => setLayer('stages')}>
+                      <Columns3 size={14} strokeWidth={1.75} aria-hidden="true" />
+                      {t('templates.useStages')}
+                    </Button>
+                  )}
+                </>
+              ) : (
+                <p className={css.note}>{t('templates.readOnly')}</p>
+              )
+            }
+          />
+        )}
+      </div>
+      {board && layer === 'fields' && (
+        <ItemFieldsDialog board={board} store={store} onClose={() => setLayer(null)} />
+      )}
+      {board && typeof layer === 'object' && layer && (
+        <StageDialog
+          board={board}
+          stageId={layer.stageId}
+          editable={editable}
+          store={store}
+          onClose={() => setLayer(null)}
+        />
+      )}
+      {layer === 'stages' && (
+        <UseStagesDialog branchId={branchId} store={store} onClose={() => setLayer(null)} />
+      )}
+    </div>
+  );
+}
+
+/** Changes only with what the drawing shows, not with each letter of a text. */
+function useTemplateFlow(template: WorkflowTemplate | null) {
+  const { t } = useTexts();
+  const board = template && boardOf(template);
+  const ids = template?.nodes.map(({ id }) => id).join(' ') ?? null;
+  const connections = template?.connections;
+  return useMemo(() => {
+    if (board) return boardFlow(board, t('workflowFlow.end'));
+    if (ids === null || !connections) return null;
+    return plainFlow(ids === '' ? [] : ids.split(' '), connections, t('workflows.afterFailure'));
+  }, [board, ids, connections, t]);
+}
