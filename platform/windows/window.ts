@@ -28,6 +28,9 @@ export interface WindowParts {
 
 type SurfaceState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
+/** The browser hears late what became of its window. Until then it tells of earlier states and may ignore a new one. */
+const SETTLE_MS = 500;
+
 /**
  * A window of the application. The browser cannot hide one, so hidden means minimised, and `visible` is kept here. What
  * callers read at once is mirrored: the browser is asked again whenever the page notices a change and before a close.
@@ -44,6 +47,7 @@ export class ViewWindow implements AppWindow {
   #target: PageTarget | null = null;
   #windowId: number | null = null;
   #surface: SurfaceState = 'normal';
+  #settling: NodeJS.Timeout | null = null;
   #bounds: Bounds;
   #pictured = false;
   /** Hidden, and the screen shows it no more. */
@@ -186,11 +190,6 @@ export class ViewWindow implements AppWindow {
   #noticeChange(what: WindowNotice): void {
     if (what === 'focus') this.#parts.focused(this);
     if (what === 'hidden') this.#gone = !this.visible;
-    if (what === 'visible' && this.#gone) {
-      // The member brought it back from the task bar.
-      this.#surface = 'normal';
-      this.show();
-    }
     this.#act((session) => this.#refresh(session));
   }
 
@@ -231,17 +230,36 @@ export class ViewWindow implements AppWindow {
 
   /** Brings the browser's window to the state that this one has. */
   #apply(): void {
-    this.#act(async (session) => {
-      const state = this.#wishedSurface();
-      if (state === this.#surface || this.#windowId === null) return;
-      const windowId = this.#windowId;
-      // The browser knows no way between two special states.
-      if (state !== 'normal' && this.#surface !== 'normal') {
-        await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-      }
-      await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } });
-      this.#surface = state;
-    });
+    this.#act((session) => this.#change(session, (later) => this.#insist(later)));
+  }
+
+  async #change(
+    session: ProtocolSession,
+    whenSettled: (session: ProtocolSession) => Promise<void>,
+  ): Promise<void> {
+    const state = this.#wishedSurface();
+    if (state === this.#surface || this.#windowId === null) return;
+    const windowId = this.#windowId;
+    // The browser knows no way between two special states.
+    if (state !== 'normal' && this.#surface !== 'normal') {
+      await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+    }
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } });
+    this.#surface = state;
+    if (this.#settling) clearTimeout(this.#settling);
+    this.#settling = setTimeout(() => {
+      this.#settling = null;
+      this.#act(whenSettled);
+    }, SETTLE_MS).unref();
+  }
+
+  /** Asks for the state once more where the browser did not take it. */
+  async #insist(session: ProtocolSession): Promise<void> {
+    const { bounds } = await session.send('Browser.getWindowForTarget', {});
+    // Another change has begun meanwhile.
+    if (this.#settling) return;
+    this.#surface = bounds.windowState ?? 'normal';
+    await this.#change(session, (later) => this.#refresh(later));
   }
 
   #wishedSurface(): SurfaceState {
@@ -251,12 +269,17 @@ export class ViewWindow implements AppWindow {
     return this.maximized ? 'maximized' : 'normal';
   }
 
-  /** Takes over what the member did to the window. A hidden one stays as it was, whatever the browser says meanwhile. */
+  /** Takes over what the member did to the window. */
   async #refresh(session: ProtocolSession): Promise<void> {
-    // Until the browser has caught up, it tells of the state before.
-    if (!this.visible || this.#surface !== this.#wishedSurface()) return;
+    if (this.#settling || this.#surface !== this.#wishedSurface()) return;
     const { bounds } = await session.send('Browser.getWindowForTarget', {});
     const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
+    if (!this.visible) {
+      if (!this.#gone || windowState === 'minimized') return;
+      // The member brought it back from the task bar.
+      this.#surface = windowState;
+      this.show();
+    }
     const place = { x: left, y: top, width, height };
     // On its way to or from the task bar a window has a place outside every screen.
     if (windowState === 'normal' && this.#parts.screens.reach(place)) this.#bounds = place;

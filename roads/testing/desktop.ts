@@ -94,6 +94,8 @@ export class Desktop {
 
   async chooseOrganization(name: RegExp = /Northfold/): Promise<void> {
     await this.page.click('button', name);
+    // Whoever is new is asked about their work first.
+    await this.page.click('button', 'Skip');
     await this.page.find('navigation', 'Navigation');
   }
 

@@ -1,11 +1,12 @@
-import type { Row, Run } from './row.ts';
+import type { Prepared, Row, Run } from './row.ts';
 
 export interface Measured {
   readonly name: string;
   readonly ratio: number;
   readonly limit: number | null;
-  readonly plainMs: number;
-  readonly oursMs: number;
+  readonly unit: 'ms' | 'MB';
+  readonly plain: number;
+  readonly ours: number;
   readonly rounds: number;
 }
 
@@ -32,35 +33,47 @@ async function time(run: Run, repeats: number): Promise<number> {
   return (performance.now() - start) / repeats;
 }
 
+interface Series {
+  readonly plain: number[];
+  readonly ours: number[];
+}
+
 /** Both ways take turns, so that whatever else the machine does meanwhile burdens both alike. */
-export async function measure(row: Row, { budgetMs, fewestRounds }: Effort): Promise<Measured> {
+async function timeBoth({ plain, ours }: Prepared, { budgetMs, fewestRounds }: Effort): Promise<Series> {
+  const first = [await time(plain, 1), await time(ours, 1)] as const;
+  const slow = Math.min(...first) >= SLOW_MS;
+  const quickest = slow ? SLOW_MS : Math.min(await time(plain, 1), await time(ours, 1));
+  const repeats = Math.max(1, Math.ceil(SHORTEST_ROUND_MS / Math.max(quickest, 0.000_1)));
+  const times: Series = slow ? { plain: [first[0]], ours: [first[1]] } : { plain: [], ours: [] };
+  const deadline = performance.now() + budgetMs;
+  while (
+    times.plain.length < fewestRounds ||
+    (performance.now() < deadline && times.plain.length < MOST_ROUNDS)
+  ) {
+    times.plain.push(await time(plain, repeats));
+    times.ours.push(await time(ours, repeats));
+  }
+  return times;
+}
+
+/** Amounts hardly vary, so a few answers of each will do. */
+async function askBoth({ plain, ours }: Prepared, { fewestRounds }: Effort): Promise<Series> {
+  const amounts: Series = { plain: [], ours: [] };
+  while (amounts.plain.length < fewestRounds) {
+    amounts.plain.push(Number(await plain()));
+    amounts.ours.push(Number(await ours()));
+  }
+  return amounts;
+}
+
+export async function measure(row: Row, effort: Effort): Promise<Measured> {
+  const { name, limit = null, unit = 'ms' } = row;
   const prepared = await row.prepare();
-  const { plain, ours } = prepared;
   try {
-    const first = [await time(plain, 1), await time(ours, 1)] as const;
-    const slow = Math.min(...first) >= SLOW_MS;
-    const quickest = slow ? SLOW_MS : Math.min(await time(plain, 1), await time(ours, 1));
-    const repeats = Math.max(1, Math.ceil(SHORTEST_ROUND_MS / Math.max(quickest, 0.000_1)));
-    const plainTimes = slow ? [first[0]] : [];
-    const ourTimes = slow ? [first[1]] : [];
-    const deadline = performance.now() + budgetMs;
-    while (
-      plainTimes.length < fewestRounds ||
-      (performance.now() < deadline && plainTimes.length < MOST_ROUNDS)
-    ) {
-      plainTimes.push(await time(plain, repeats));
-      ourTimes.push(await time(ours, repeats));
-    }
-    const plainMs = median(plainTimes);
-    const oursMs = median(ourTimes);
-    return {
-      name: row.name,
-      ratio: oursMs / plainMs,
-      limit: row.limit ?? null,
-      plainMs,
-      oursMs,
-      rounds: plainTimes.length,
-    };
+    const series = await (unit === 'ms' ? timeBoth(prepared, effort) : askBoth(prepared, effort));
+    const plain = median(series.plain);
+    const ours = median(series.ours);
+    return { name, ratio: ours / plain, limit, unit, plain, ours, rounds: series.plain.length };
   } finally {
     await prepared.end?.();
   }

@@ -1,11 +1,13 @@
-/** One run of what is compared. It answers when the work is done. */
+/** One run of what is compared. It answers when the work is done, and with the amount where that is not time. */
 export type Run = () => unknown;
 
-/** One line of the table: how much longer the project's way takes than the plain way to the same result. */
+/** One line of the table: how much more the project's way takes than the plain way to the same result. */
 export interface Row {
   readonly name: string;
   /** The ratio that must not be passed. */
   readonly limit?: number;
+  /** What the runs answer an amount of; without it they are timed. */
+  readonly unit?: 'MB';
   /** Sets up both ways; neither the set-up nor `end` is measured. */
   prepare(): Promise<Prepared> | Prepared;
 }

@@ -1,4 +1,4 @@
-// npm run bench [-- --brief] [--json] [NAME …]: how much longer the project's ways take than plain ones to the same end.
+// npm run bench [-- --brief] [--json] [NAME …]: how much more the project's ways take than plain ones to the same end.
 // Every bench/*.bench.ts exports `rows`.
 import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
@@ -23,12 +23,12 @@ async function findRows(names: readonly string[]): Promise<readonly Row[]> {
   return rows.filter((row) => names.length === 0 || names.some((name) => row.name.includes(name)));
 }
 
-const shown = (ms: number) => (ms < 1_000 ? ms.toPrecision(3) : ms.toFixed(0));
+const shown = (amount: number) => (amount < 1_000 ? amount.toPrecision(3) : amount.toFixed(0));
 
-function lineOf({ name, ratio, limit, plainMs, oursMs, rounds }: Measured): string {
+function lineOf({ name, ratio, limit, unit, plain, ours, rounds }: Measured): string {
   const verdict = limit === null ? '' : ratio <= limit ? `  at most ${limit}` : `  ABOVE ${limit}`;
-  const times = `${shown(oursMs)} against ${shown(plainMs)} ms, ${rounds} rounds`;
-  return `${ratio.toFixed(2).padStart(7)}  ${name.padEnd(58)}  ${times}${verdict}\n`;
+  const amounts = `${shown(ours)} against ${shown(plain)} ${unit}, ${rounds} rounds`;
+  return `${ratio.toFixed(2).padStart(7)}  ${name.padEnd(58)}  ${amounts}${verdict}\n`;
 }
 
 await runCommand(async (words) => {

@@ -1,0 +1,40 @@
+import type { JsonValue } from '../../main/contracts/values/json.ts';
+import { DEFAULT_SQLITE_CACHE_LIMITS } from '../../main/local-data/cache/limits.ts';
+import { SqliteLocalCacheRepository } from '../../main/local-data/cache.ts';
+import { SqliteDeviceStateRepository } from '../../main/local-data/device-state.ts';
+import { applyLocalDataMigrations } from '../../main/local-data/schema/cache-migrations.ts';
+import { SqliteConnection } from '../../main/local-data/sqlite.ts';
+import type { LocalDataAccess } from '../../main/product/context/local-data.ts';
+import { SCOPE, taskRow } from '../../main/product/testing/application.ts';
+import { UPDATED } from '../../main/product/testing/local-data.ts';
+
+const DAY_MS = 86_400_000;
+const COLLEAGUE = '22222222-2222-4222-8222-222222222222';
+const DESCRIPTION = 'Ask the forwarder for the papers. '.repeat(8);
+const shared = { organizationId: SCOPE.organizationId, revision: 1, updatedAt: UPDATED };
+
+export function openCopy(file: string): LocalDataAccess & { readonly connection: SqliteConnection } {
+  const connection = SqliteConnection.open(file);
+  applyLocalDataMigrations(connection);
+  const limits = { ...DEFAULT_SQLITE_CACHE_LIMITS, maximumPageRecords: 100_000 };
+  const cache = new SqliteLocalCacheRepository(connection, limits);
+  return { scope: SCOPE, cache, deviceState: new SqliteDeviceStateRepository(connection), connection };
+}
+
+/** Fills an organization's copy with this many open tasks, each hundredth the member's own. */
+export function fillCopy({ cache, scope }: LocalDataAccess, size: number): void {
+  const generation = { scope, generationId: 'generation-1' };
+  const nothingBefore = { expectedActiveGenerationId: null };
+  cache.beginGeneration({ ...generation, ...nothingBefore, mode: 'bootstrap', createdAt: UPDATED });
+  const records = Array.from({ length: size }, (_, number) => {
+    const due_on = new Date(Date.parse(UPDATED) + (number % 400) * DAY_MS).toISOString().slice(0, 10);
+    const owner_id = number % 100 === 0 ? SCOPE.accountId : COLLEAGUE;
+    const payload = taskRow(number, { owner_id, due_on, description: DESCRIPTION });
+    return { ...shared, id: payload.id, payload: payload as JsonValue };
+  });
+  const revisions = { baseRemoteRevision: 0, targetRemoteRevision: 1 };
+  const page = { collection: 'tasks', pageNumber: 1, tombstones: [], nextCursor: null, done: true };
+  cache.applyPage({ ...generation, ...revisions, ...page, records });
+  const expectedCollectionRevisions = { tasks: 1 };
+  cache.activateGeneration({ ...generation, ...nothingBefore, expectedCollectionRevisions, activatedAt: UPDATED });
+}

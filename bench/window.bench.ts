@@ -1,0 +1,105 @@
+// What the window waits for: a call to the main process and back, and a page of a long list.
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { sessionFixture } from '../main/cloud/testing/session-fixture.ts';
+import { openTestChannels } from '../main/ipc/testing/window.ts';
+import { productApplication } from '../main/product/testing/application.ts';
+import { TestLocalData } from '../main/product/testing/local-data.ts';
+import { removeTree } from '../main/support/remove-tree.ts';
+import { bundlePageScript } from '../platform/page-scripts.ts';
+import { openTestView } from '../platform/testing/window.ts';
+import type { Prepared, Row } from '../tooling/bench/row.ts';
+import { ROOT } from '../tooling/tool.ts';
+import { fillCopy, openCopy } from './support/local-copy.ts';
+import { addPlainBridge } from './support/plain-bridge.ts';
+
+const ADDRESS = 'ostrel-app://renderer/index.html';
+const QUERY = {
+  status: 'assigned',
+  search: '',
+  cursor: null,
+  limit: 50,
+  filters: { workflowSearch: '', priority: null, taskStatus: null, due: { kind: 'any' } },
+};
+
+/** A page with the given bridge and a plain one beside it. */
+async function openPage(bridgeScript: string, answerPlainly: (text: string) => string) {
+  const here = openTestView({ '/index.html': '' });
+  const { window } = here.open(bridgeScript);
+  window.onFirstPicture(() => window.show());
+  await window.page.load(ADDRESS);
+  addPlainBridge(window.page, answerPlainly);
+  await window.page.load(ADDRESS);
+  /** Several calls in a row, so that starting them counts for little. */
+  const calls = (call: string, times: number) => () =>
+    window.page.evaluate(`(async () => { for (let call = 0; call < ${times}; call += 1) await ${call}; })()`);
+  return { here, window, calls };
+}
+
+async function prepareCall(): Promise<Prepared> {
+  const { here, calls } = await openPage(
+    "bridge.publish('api', { ask: (value) => bridge.ask('echo', value) });",
+    (text) => text,
+  );
+  here.view.ports.channels.answer('echo', (_sender, value) => value);
+  return { plain: calls("plainAsk('ready')", 100), ours: calls("api.ask('ready')", 100), end: here.close };
+}
+
+async function preparePage(): Promise<Prepared> {
+  const folder = mkdtempSync(path.join(tmpdir(), 'ostrel-bench-'));
+  const file = path.join(folder, 'copy.sqlite');
+  const access = openCopy(file);
+  fillCopy(access, 100_000);
+  const session = sessionFixture({ minutesLeft: 60 });
+  await session.controller.restore();
+  const localData = new TestLocalData();
+  localData.access = access;
+  localData.publish('fresh');
+  const product = productApplication(session, localData);
+
+  let text = '';
+  let statement = () => {};
+  const script = await bundlePageScript(path.join(ROOT, 'bridge/product-window.ts'));
+  const { here, window, calls } = await openPage(script, () => {
+    statement();
+    return text;
+  });
+  const { channels } = here.view.ports;
+  openTestChannels({ channels, getWindow: () => window, product });
+  const list = `ostrelDesktop.product['tasks.list'](${JSON.stringify({ query: QUERY })})`;
+
+  // The plain way runs the very statement that the list does, and sends the very text that it answers.
+  const read = access.connection.all.bind(access.connection);
+  const statements: Parameters<typeof read>[] = [];
+  access.connection.all = (...call) => {
+    statements.push(call);
+    return read(...call);
+  };
+  text = String(await window.page.evaluate(`${list}.then(({ value }) => JSON.stringify(value))`));
+  access.connection.all = read;
+  const [sql = '', parameters = {}] = statements.find(([one]) => one.includes('FROM cache_records')) ?? [];
+  statement = () => void read(sql, parameters);
+  return {
+    plain: calls("plainAsk('tasks').then(JSON.parse)", 10),
+    ours: calls(list, 10),
+    async end() {
+      await here.close();
+      access.connection.close();
+      await removeTree(folder);
+    },
+  };
+}
+
+export const rows: readonly Row[] = [
+  {
+    name: 'a call from the page, against the same way without checks and encoding',
+    limit: 1.5,
+    prepare: prepareCall,
+  },
+  {
+    name: '50 of 100,000 tasks in the window, against the statement and its text',
+    limit: 2,
+    prepare: preparePage,
+  },
+];
