@@ -4,8 +4,11 @@ import {
   CACHE_FEED_V6_LIBRARY_COLLECTIONS,
   CacheFeedV6Repository,
   CacheRefreshProtocolUnavailableError,
+  CacheRefreshRepository,
   CacheRefreshV5Repository,
+  RemoteCacheBaseUnavailableError,
   RemoteCacheFeedCursorExpiredError,
+  type DiffPageInput,
   type FeedPageInput,
   type KnownFeedPosition,
 } from './cache-protocol.ts';
@@ -32,7 +35,12 @@ function answering(answer: unknown) {
       return answer;
     },
   };
-  return { feed: new CacheFeedV6Repository(transport), v5: new CacheRefreshV5Repository(transport), calls };
+  return {
+    feed: new CacheFeedV6Repository(transport),
+    v5: new CacheRefreshV5Repository(transport),
+    v4: new CacheRefreshRepository(transport, true, true),
+    calls,
+  };
 }
 
 const record = (id: string, fields: object = {}) => ({
@@ -247,4 +255,111 @@ test.each([
   if (refusal === null) expect(await read).toEqual(receipt);
   else expect(await reasonOf(read)).toContain(refusal);
   expect(calls).toMatchObject([['read_cache_refresh_receipt_v1', { target_task_ids: [TASK] }]]);
+});
+
+const TOKEN = '44444444-4444-4444-8444-444444444444';
+const BASE = '55555555-5555-4555-8555-555555555555';
+const MARKER = `scope_marker_${'a'.repeat(32)}`;
+const revisions = Object.fromEntries(CACHE_FEED_V6_COLLECTIONS.map((name) => [name, 3]));
+
+test.each([
+  ['with a collection of a later version', { ...revisions, later: 1, [MARKER]: 1 }, null],
+  ['without a scope marker', revisions, 'an unexpected collection'],
+  ['with a marker that counts', { ...revisions, [MARKER]: 2 }, 'marker revision must be one'],
+  ['without its projects', { [MARKER]: 1, tasks: 1 }, 'missing a required collection'],
+  ['with a revision of zero', { ...revisions, [MARKER]: 1, tasks: 0 }, 'bounded safe integer'],
+])('a manifest %s', async (_, collectionRevisions, refusal) => {
+  const manifest = { contractVersion: 1, scope, snapshotToken: TOKEN, collectionRevisions };
+  const read = answering(manifest).v5.checkRevisions(scope);
+  if (refusal !== null) return expect(await reasonOf(read)).toContain(refusal);
+  return expect(await read).toEqual({ ...manifest, collectionRevisions: { ...revisions, [MARKER]: 1 } });
+});
+
+test('the oldest protocol names its collections exactly', async () => {
+  const manifest = { contractVersion: 1, scope, snapshotToken: TOKEN, collectionRevisions: { [MARKER]: 1 } };
+  for (const name of CACHE_FEED_V6_COLLECTIONS) Object.assign(manifest.collectionRevisions, { [name]: 1 });
+  const { v4, calls } = answering(manifest);
+  expect(await reasonOf(v4.checkRevisions(scope))).toContain('unexpected collection');
+  expect(calls).toEqual([
+    ['check_cache_refresh_revisions_v4', { target_organization_id: scope.organizationId }],
+  ]);
+});
+
+const cursorOf = ({ id, updatedAt }: ReturnType<typeof record>) => ({ id, updatedAt });
+const place = {
+  contractVersion: 1,
+  scope,
+  snapshotToken: TOKEN,
+  collection: 'tasks',
+  targetRemoteRevision: 3,
+};
+
+test.each<[string, object, string | null]>([
+  ['that is done and leads on from its last record', {}, null],
+  ['of another snapshot', { snapshotToken: BASE }, 'a different snapshot'],
+  ['of another revision', { targetRemoteRevision: 4 }, 'a different target revision'],
+  ['that leads nowhere', { nextCursor: null }, 'inconsistent next cursor'],
+  ['that goes on without being full', { done: false }, 'must fill its requested page'],
+  ['with a record twice', { records: [record('a'), record('a')] }, 'strict cursor order'],
+  ['with a removal', { tombstones: [{}] }, 'does not emit tombstones'],
+])('a snapshot page %s', async (_, changed, refusal) => {
+  const records = [record('a'), record('b')];
+  const page = {
+    ...place,
+    records,
+    nextCursor: cursorOf(record('b')),
+    done: true,
+    tombstones: [],
+    ...changed,
+  };
+  const { v4, calls } = answering(page);
+  const input = { scope, snapshotToken: TOKEN, collection: 'tasks', baseRemoteRevision: 0, after: null };
+  const read = v4.readPage({ ...input, targetRemoteRevision: 3, limit: 20 });
+  if (refusal === null) expect(await read).toEqual(page);
+  else expect(await reasonOf(read)).toContain(refusal);
+  expect(calls).toHaveLength(1);
+  await expect(v4.readPage({ ...input, targetRemoteRevision: 3, limit: 21 })).rejects.toThrow('1 to 20');
+  expect(calls).toHaveLength(1);
+});
+
+const diffInput: DiffPageInput = {
+  scope,
+  snapshotToken: TOKEN,
+  baseSnapshotToken: BASE,
+  collection: 'tasks',
+  targetRemoteRevision: 3,
+  after: null,
+  removedAfter: 'A',
+  limit: 2,
+};
+
+test.each<[string, object, Partial<DiffPageInput>, string | null]>([
+  ['in code-unit order', { removedIds: ['B', 'a'], nextRemovedAfter: 'a' }, {}, null],
+  ['with removals out of order', { removedIds: ['a', 'B'], nextRemovedAfter: 'B' }, {}, 'identifier order'],
+  ['that repeats a removal', { removedIds: ['A'], nextRemovedAfter: 'A' }, {}, 'identifier order'],
+  ['without a removal cursor', { removedIds: ['B'] }, {}, 'inconsistent removal cursor'],
+  ['with more removals to come than it holds', { removalsDone: false }, {}, 'must fill its requested page'],
+  ['that opens records again', { recordsDone: false }, { skipRecords: true }, 'reopened a skipped section'],
+  ['from another base', { baseSnapshotToken: TOKEN }, {}, 'a different base snapshot'],
+])('a difference %s', async (_, changed, asked, refusal) => {
+  const page = {
+    ...place,
+    baseSnapshotToken: BASE,
+    ...{ records: [], nextCursor: null, recordsDone: true },
+    ...{ removedIds: [], nextRemovedAfter: null, removalsDone: true },
+    ...changed,
+  };
+  const read = answering(page).v5.readDiffPage({ ...diffInput, ...asked });
+  if (refusal === null) expect(await read).toEqual(page);
+  else expect(await reasonOf(read)).toContain(refusal);
+});
+
+test('a base that is gone is told apart from a head that is not known', async () => {
+  const gone = answering(new CloudSupabaseError('not_found', 'x', { providerCode: 'PT410' }));
+  await expect(gone.v5.readDiffPage(diffInput)).rejects.toThrow(RemoteCacheBaseUnavailableError);
+  const head = { contractVersion: 1, scope, snapshotToken: TOKEN };
+  const unknown = { ...head, status: 'unknown', recheckAfterMs: null };
+  await expect(answering(unknown).v5.checkHead(scope, TOKEN)).resolves.toEqual(unknown);
+  const undecided = answering({ ...head, status: 'current', recheckAfterMs: null });
+  expect(await reasonOf(undecided.v5.checkHead(scope, TOKEN))).toContain('inconsistent with its status');
 });

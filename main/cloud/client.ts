@@ -97,10 +97,7 @@ export class CloudSupabaseClient {
     this.catalogs = new CatalogRepository(transport);
     this.connections = new ConnectionsRepository(transport);
     this.connectorOutgoingFiles = new ConnectorOutgoingFilesRepository(transport);
-    this.desktopPairing = new DesktopPairingRepository({
-      ...options,
-      assertCredential: assertUnprivilegedSupabaseCredential,
-    });
+    this.desktopPairing = new DesktopPairingRepository(options);
     this.libraryUsage = new LibraryUsageIngestorRepository(transport);
     this.planProviders = new PlanProviderRepository(transport);
     this.localConnectors = new LocalConnectorsRepository(transport);

@@ -16,4 +16,6 @@ export {
   type AchievementSyncRequest,
   type AchievementSyncResult,
 } from './edge/achievement-contract.ts';
+export { assertUnprivilegedSupabaseCredential } from './http/credential.ts';
 export { boundedEdgeResponseJson } from './http/edge-json.ts';
+export { normalizeBaseUrl } from './http/origin.ts';

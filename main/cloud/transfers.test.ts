@@ -3,7 +3,7 @@ import { appendFile, mkdtemp, readFile, readdir, rm, symlink, writeFile } from '
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { BackendControl } from '../../standins/backend/control/listener.ts';
 import { startBackend, type Backend } from '../../standins/backend/main.ts';
 import { Desktop } from '../../standins/backend/testing/desktop.ts';
@@ -50,12 +50,14 @@ async function file(name: string, size: number) {
 
 const cloud = () => ({ supabaseUrl: backend.origin, publishableKey: backend.publishableKey });
 
+const getAccessToken = vi.fn(async () => member.desktop.token ?? null);
+
 /** The transfer of comment files, with handles that are the paths of this test's files. */
 function commentFiles(sizes: Readonly<Record<string, number>>) {
   const places = Object.keys(sizes);
   const transfer = new SupabaseCommentAttachmentTransfer({
     ...cloud(),
-    getAccessToken: async () => member.desktop.token ?? null,
+    getAccessToken,
     collaboration: new CollaborationRepository(member.transport),
     resources: {
       async resolveInputAttachment({ attachmentHandleId }) {
@@ -94,7 +96,10 @@ function downloads(chooseDestination: (suggested: string) => string | null) {
 test('files of 50 MiB and of nothing go up with a comment and come down bit for bit', async () => {
   const large = await file('con.txt', 50 * MiB);
   const empty = await file('empty.csv', 0);
+  getAccessToken.mockClear();
   const comment = await commentWith(await commentFiles({ [large.place]: 50 * MiB, [empty.place]: 0 }));
+  // A token may run out while a large file is on its way.
+  expect(getAccessToken).toHaveBeenCalledTimes(2);
   expect(comment.attachments.map(({ fileName }) => fileName)).toEqual(['con.txt', 'empty.csv']);
   const target = await mkdtemp(path.join(folder, 'saved-'));
   const service = downloads((name) => path.join(target, name));

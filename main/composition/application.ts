@@ -3,7 +3,7 @@ import type { BrowserSignInPresentation } from '../cloud/sign-in.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import type { StartupSnapshot } from '../contracts/desktop/startup.ts';
 import type { DesktopLocalDataRefreshLifecycle } from '../local-data/runtime.ts';
-import { CloudDesktopProductApplication } from '../product/application.ts';
+import { createProductApplication, type CloudDesktopProductApplication } from '../product/application.ts';
 import { DesktopRuntimeHealthAdapter } from '../product/runtime-health.ts';
 import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
 import { createDesktopCloudComposition, type CloudComposition } from './cloud.ts';
@@ -66,7 +66,7 @@ export class ProductionDesktopApplication {
       await cloud.initialize(signal);
       const { localData, session } = cloud;
       const files = createFileServices(cloud, options);
-      const product = new CloudDesktopProductApplication({
+      const product = createProductApplication({
         cloud: cloud.cloud,
         localData,
         session,

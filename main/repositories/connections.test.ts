@@ -106,7 +106,6 @@ test('a member sees who asks to act for them, and answers', async () => {
     supabaseUrl,
     publishableKey: 'key',
     getAccessToken: async () => 'token',
-    assertCredential: () => undefined,
   });
   expect(await pairing.loadAuthorization(request)).toMatchObject({
     kind: 'approval',
@@ -148,6 +147,17 @@ test('a shared login is released in the form of its type, or refused with the re
   await expect(ask()).rejects.toMatchObject({
     code: 'failed_precondition',
     providerCode: 'shared_login_not_configured',
+  });
+
+  const cutOff = new LocalConnectorSharedLoginClient({
+    supabaseUrl,
+    accessToken: async () => 'token',
+    fetcher: () => Promise.reject(new TypeError('fetch failed')),
+  });
+  // The request may have arrived: only its answer is known to be missing.
+  await expect(cutOff.release({ organizationId: ORGANIZATION, serverId: id(2) })).rejects.toMatchObject({
+    code: 'unavailable',
+    requestNotSent: false,
   });
 });
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { assertUnprivilegedSupabaseCredential } from '../cloud/edge.ts';
 import { CloudSupabaseError, mapCloudError } from '../cloud/errors.ts';
 import type { AccessTokenSource, HttpFetch } from '../cloud/transport.ts';
 import { UuidSchema } from '../contracts/values/identifiers.ts';
@@ -14,8 +15,6 @@ export interface DesktopPairingOptions {
   readonly publishableKey: string;
   readonly getAccessToken: AccessTokenSource;
   readonly fetch?: HttpFetch | undefined;
-  /** Throws for a token that stands above every member's rights. */
-  readonly assertCredential: (token: string) => void;
 }
 
 const authorizationId = z.string().regex(/^[A-Za-z0-9]{32}$/);
@@ -109,17 +108,11 @@ export class DesktopPairingRepository {
   }
 
   async #request(id: string, route: string, init: RequestInit, signal?: AbortSignal): Promise<unknown> {
-    const {
-      supabaseUrl,
-      publishableKey,
-      getAccessToken,
-      assertCredential,
-      fetch: send = fetch,
-    } = this.#options;
+    const { supabaseUrl, publishableKey, getAccessToken, fetch: send = fetch } = this.#options;
     if (!authorizationId.safeParse(id).success) throw invalidArgument('Desktop authorization is invalid.');
     const token = await getAccessToken(signal);
     if (!token) throw new CloudSupabaseError('unauthenticated', 'Authentication is required.');
-    assertCredential(token);
+    assertUnprivilegedSupabaseCredential(token);
     const url = new URL(`/auth/v1/oauth/authorizations/${id}${route}`, supabaseUrl);
     const response = await send(url.href, {
       ...init,

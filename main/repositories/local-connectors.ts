@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { UuidSchema } from '../contracts/values/identifiers.ts';
 import { isWholeNumberWithin } from '../contracts/values/records.ts';
 import { OffsetDateTimeSchema } from '../contracts/values/times.ts';
-import { SharedLoginMetadataSchema } from './connections/shared-login.ts';
+import { localConnectorSharedLoginMetadataSchema } from './connections/shared-login.ts';
 import { hasDuplicates } from './shared/argument-checks.ts';
 import { checkedReply, invalidArgument } from './shared/replies.ts';
 import { backendKey, positiveRevision } from './shared/row-schemas.ts';
@@ -74,7 +74,7 @@ const ToolCallsSchema = z.array(LocalToolCallEventSchema).min(1).max(LOCAL_TOOL_
 const SharedLoginSchema = z.strictObject({
   serverId: UuidSchema,
   revision: positiveRevision,
-  sharedLogin: SharedLoginMetadataSchema.nullable(),
+  sharedLogin: localConnectorSharedLoginMetadataSchema.nullable(),
 });
 
 /** What members' computers tell of the connectors that run on them. */

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { UuidSchema } from '../contracts/values/identifiers.ts';
-import { ContentHashSchema } from '../contracts/values/text-forms.ts';
+import { absoluteUrl, ContentHashSchema } from '../contracts/values/text-forms.ts';
 import {
   hasDistinctTools,
   protocolVersion,
@@ -29,20 +29,17 @@ const LOOPBACK_HOSTS: readonly string[] = ['127.0.0.1', '[::1]', 'localhost'];
 
 /** HTTPS, or plain HTTP that never leaves this computer; and nothing hidden in the address. */
 function safeUrl(longest = 2048) {
-  return z
-    .string()
-    .max(longest, { abort: true })
-    .refine((text) => {
-      const url = URL.parse(text);
-      return (
-        url !== null &&
-        (url.protocol === 'https:' || (url.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname))) &&
-        !url.username &&
-        !url.password &&
-        !text.includes('#') &&
-        url.hostname !== ''
-      );
-    });
+  return absoluteUrl(longest).refine((text) => {
+    const url = URL.parse(text);
+    return (
+      url !== null &&
+      (url.protocol === 'https:' || (url.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname))) &&
+      !url.username &&
+      !url.password &&
+      !text.includes('#') &&
+      url.hostname !== ''
+    );
+  });
 }
 
 const address = safeUrl();

@@ -144,6 +144,7 @@ test('a discovered server is the one that was asked for', async () => {
     ['https://tools.example/other', {}],
     ['https://tools.example', { verification: null }],
     ['https://tools.example', { ...oauth, oauthResource: 'https://evil.example' }],
+    ['https://tools.example', { ...oauth, oauthResource: 'tools', endpoint: 'tools' }],
     ['https://tools.example', { verification: { ...verification, toolCount: 1 } }],
   ] as const) {
     await expect(discover(endpoint, changes)).rejects.toMatchObject({ code: 'unavailable' });

@@ -58,9 +58,9 @@ export class LibraryUsageIngestorRepository {
   }
 }
 
-const AcceptedSchema = z.strictObject({ acceptedIds: z.array(UuidSchema).max(MOST_PLAN_TURNS) });
+const acceptedSchema = z.strictObject({ acceptedIds: z.array(UuidSchema).max(MOST_PLAN_TURNS) });
 
-const PlanReportSchema = z
+const reportSchema = z
   .array(
     z.strictObject({
       userId: UuidSchema,
@@ -79,7 +79,7 @@ const PlanReportSchema = z
     }),
   )
   .max(10_000);
-export type PlanUsageRow = z.infer<typeof PlanReportSchema>[number];
+export type PlanUsageRow = z.infer<typeof reportSchema>[number];
 
 /** Reports the turns that members ran on subscriptions of their own. */
 export class PlanProviderRepository {
@@ -100,7 +100,7 @@ export class PlanProviderRepository {
     }
     const input = { target_organization_id: checkedOrganization(organizationId), usage_events: events };
     const reply = await this.#transport.rpc('record_device_plan_usage', input, signal);
-    return checkedReply(AcceptedSchema, reply, 'Plan provider response was invalid.').acceptedIds;
+    return checkedReply(acceptedSchema, reply, 'Plan provider response was invalid.').acceptedIds;
   }
 
   async loadUsageReport(
@@ -113,7 +113,7 @@ export class PlanProviderRepository {
       to_time: window.to,
     };
     const reply = await this.#transport.rpc('load_device_plan_usage_report', input, signal);
-    return checkedReply(PlanReportSchema, reply, 'Plan provider response was invalid.');
+    return checkedReply(reportSchema, reply, 'Plan provider response was invalid.');
   }
 }
 

@@ -15,14 +15,20 @@ test('a workflow is loaded with everything in it, replaced runs marked as such',
   const member = { organization_id: ORGANIZATION, workflow_id: WORKFLOW, user_id: OWNER, role: 'manager' };
   const whole = {
     workflow: workflowRow(),
-    tasks: [taskRow({ ...inWorkflow, superseded_by_task_id: id(2) }), taskRow({ ...inWorkflow, id: id(2) })],
+    tasks: [
+      taskRow({ ...inWorkflow, superseded_by_task_id: id(2) }),
+      taskRow({ ...inWorkflow, id: id(2), rerun_from_state_id: 'state', skip_reason: 'Moved on' }),
+    ],
     memberships: [member],
   };
   const load = (reply: unknown) =>
     new CloudProductMcpRepository(new TableTransport(reply)).loadWorkflowAggregate(ORGANIZATION, WORKFLOW);
   expect(await load(whole)).toMatchObject({
     workflow: { id: WORKFLOW, graphRevision: 4 },
-    tasks: [{ supersededByTaskId: id(2) }, { supersededByTaskId: null }],
+    tasks: [
+      { supersededByTaskId: id(2) },
+      { supersededByTaskId: null, rerunFromStateId: 'state', skipReason: 'Moved on' },
+    ],
     memberships: [{ role: 'manager', userId: OWNER }],
   });
   expect(await load(null)).toBeNull();

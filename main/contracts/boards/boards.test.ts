@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest';
-import { buildRoutes, BuildOverviewSchema, BuildStageSchema, defaultStageLook } from './build-overview.ts';
+import { defaultStageLook, workflowOutputPorts } from './board-rules.ts';
+import { buildRoutes, BuildOverviewSchema, BuildStageSchema } from './build-overview.ts';
 import { WorkflowPipelineCardSchema } from './cards.ts';
 import type { WorkflowBoardDefinition } from './definition.ts';
 import {
   workflowBoardDefinition,
   WorkflowBoardDefinitionSchema,
-  workflowOutputPorts,
   workflowTemplateLinks,
 } from './definition.ts';
 import type { WorkflowBoardRequestInput } from './requests.ts';

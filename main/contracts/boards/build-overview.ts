@@ -5,7 +5,6 @@ import { JsonValueSchema } from '../values/json.ts';
 import { MAX_TASK_RETRY_LIMIT } from '../values/task-constants.ts';
 import { BoardExecutionSchema, RevisionNumberSchema } from './cards.ts';
 import type { WorkflowBoardDefinition } from './definition.ts';
-import type { WorkflowStageColor, WorkflowStageIcon } from './elements.ts';
 import { WorkflowEntityIconSchema, WorkflowStageColorSchema, WorkflowStageIconSchema } from './elements.ts';
 
 /** The longest saved list of workflows in a project's Build view. */
@@ -212,17 +211,4 @@ export function buildRoutes({ nodes, edges }: WorkflowBoardDefinition): BuildRou
     }
   }
   return [...routes.values()];
-}
-
-/** The look of a stage that sets none of its own. */
-export function defaultStageLook(
-  { states, nodes }: WorkflowBoardDefinition,
-  stateId: string,
-): { readonly icon: WorkflowStageIcon; readonly color: WorkflowStageColor } {
-  if (states[0]?.id === stateId) return { icon: 'circle-dashed', color: 'neutral' };
-  if (states.some(({ id, final }) => id === stateId && final)) return { icon: 'badge-check', color: 'green' };
-  const decides = nodes.some(
-    (node) => node.kind === 'task' && node.stateId === stateId && node.decision !== 'none',
-  );
-  return decides ? { icon: 'split', color: 'blue' } : { icon: 'circle-progress', color: 'neutral' };
 }

@@ -84,27 +84,3 @@ export function workflowBoardDefinition(
 export function workflowTemplateLinks(settings: PlainRecord | null | undefined): WorkflowTemplateLink[] {
   return StoredLinksSchema.safeParse(settings?.['template_links']).data ?? [];
 }
-
-/**
- * The ways out of a decision task, each with an id by which finishing the task can name it. Older boards saved no
- * outputs: there every edge that leaves the task is one, named by where it leads.
- */
-export function workflowOutputPorts(
-  definition: WorkflowBoardDefinition,
-  taskNodeId: string,
-): WorkflowOutput[] {
-  const task = definition.nodes.find(({ id }) => id === taskNodeId);
-  if (task?.kind !== 'task' || task.decision === 'none') return [];
-  if (task.outputs !== undefined && task.outputs.length > 0) return task.outputs;
-  const stateNames = new Map(definition.states.map(({ id, name }) => [id, name]));
-  const ports = new Map<string, WorkflowOutput>();
-  for (const edge of definition.edges) {
-    if (edge.from !== taskNodeId) continue;
-    const target = definition.nodes.find(({ id }) => id === edge.to);
-    const stateName = target?.kind === 'change_state' ? stateNames.get(target.targetStateId) : undefined;
-    const name = stateName ?? (target?.kind === 'end' ? 'Finish' : `Path ${ports.size + 1}`);
-    const id = edge.outputId ?? edge.id;
-    if (!ports.has(id)) ports.set(id, { id, name, outcome: 'completed' });
-  }
-  return [...ports.values()];
-}

@@ -100,20 +100,34 @@ export function listAutomationChecks(
   );
 }
 
-export interface TaskRecurrenceSave {
+export interface AutomationSettings {
   readonly templateBranchId: string;
   /** Null, like the revision, for a new automation. */
   readonly automationId: string | null;
   readonly expectedRevision: number | null;
   readonly expectedTemplateRevision: number;
-  readonly action: 'save' | 'delete';
-  readonly schedule: TaskRecurrenceSchedule;
   readonly active: boolean;
   readonly timeZone: string;
   readonly dueAfterDays: number | null;
   readonly dueDayKind: 'calendar' | 'business';
   /** Where a new automation goes. */
   readonly projectId?: string | undefined;
+}
+
+export const automationSettings = (input: AutomationSettings, schedule: object, commandKey: string) => ({
+  expected_template_revision: input.expectedTemplateRevision,
+  expected_revision: input.expectedRevision,
+  definition: schedule,
+  enabled: input.active,
+  zone: input.timeZone,
+  deadline_days: input.dueAfterDays,
+  deadline_kind: input.dueDayKind,
+  command_key: commandKey,
+});
+
+export interface TaskRecurrenceSave extends AutomationSettings {
+  readonly action: 'save' | 'delete';
+  readonly schedule: TaskRecurrenceSchedule;
 }
 
 export async function saveTaskRecurrence(
@@ -127,14 +141,7 @@ export async function saveTaskRecurrence(
     template_branch_id: input.templateBranchId,
     target_automation_id: input.automationId,
     mutation: input.action,
-    expected_template_revision: input.expectedTemplateRevision,
-    expected_revision: input.expectedRevision,
-    definition: parseTaskRecurrenceSchedule(input.schedule),
-    enabled: input.active,
-    zone: input.timeZone,
-    deadline_days: input.dueAfterDays,
-    deadline_kind: input.dueDayKind,
-    command_key: commandKey,
+    ...automationSettings(input, parseTaskRecurrenceSchedule(input.schedule), commandKey),
   };
   const projectId = input.automationId === null ? input.projectId : undefined;
   if (projectId === undefined) {

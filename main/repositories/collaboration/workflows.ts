@@ -92,7 +92,7 @@ export async function loadWorkflow(
 
 const dateTimeOrNull = OffsetDateTimeSchema.nullable();
 
-const SummarySchema = z
+const summarySchema = z
   .object({
     workflow: z.object({
       id: UuidSchema,
@@ -118,11 +118,11 @@ const SummarySchema = z
   })
   .refine((summary) => summary.final_task_count <= summary.total_task_count);
 
-const SummariesSchema = z.array(SummarySchema);
+const SummariesSchema = z.array(summarySchema);
 
 export type WorkflowSummary = ReturnType<typeof mapSummary>;
 
-function mapSummary(summary: z.infer<typeof SummarySchema>) {
+function mapSummary(summary: z.infer<typeof summarySchema>) {
   const { workflow } = summary;
   return {
     totalTaskCount: summary.total_task_count,

@@ -1,5 +1,9 @@
 import { z } from 'zod';
-import { boundedEdgeResponseJson } from '../../cloud/edge.ts';
+import {
+  assertUnprivilegedSupabaseCredential,
+  boundedEdgeResponseJson,
+  normalizeBaseUrl,
+} from '../../cloud/edge.ts';
 import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
 import type { HttpFetch } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
@@ -33,24 +37,24 @@ const SecretSchema = z.discriminatedUnion('kind', [
 export type SharedLoginSecret = z.infer<typeof SecretSchema>;
 
 /** Everything about a stored login but the login. */
-export const SharedLoginMetadataSchema = z.strictObject({
+export const localConnectorSharedLoginMetadataSchema = z.strictObject({
   authenticationStrategy: strategy,
   version: UuidSchema,
   setBy: UuidSchema,
   setAt: OffsetDateTimeSchema,
 });
-export type SharedLoginMetadata = z.infer<typeof SharedLoginMetadataSchema>;
+export type SharedLoginMetadata = z.infer<typeof localConnectorSharedLoginMetadataSchema>;
 
-const ChangeSchema = z.strictObject({
+const changeSchema = z.strictObject({
   serverId: UuidSchema,
   organizationId: UuidSchema,
   revision: positiveRevision,
-  sharedLogin: SharedLoginMetadataSchema.nullable(),
+  sharedLogin: localConnectorSharedLoginMetadataSchema.nullable(),
   replayed: z.boolean(),
 });
-export type SharedLoginChange = Omit<z.infer<typeof ChangeSchema>, 'replayed'>;
+export type SharedLoginChange = Omit<z.infer<typeof changeSchema>, 'replayed'>;
 
-const ReleaseSchema = z
+const releaseSchema = z
   .strictObject({
     serverId: UuidSchema,
     version: UuidSchema,
@@ -58,7 +62,7 @@ const ReleaseSchema = z
     secret: SecretSchema,
   })
   .refine((release) => release.secret.kind === EXPECTED_KIND[release.authenticationStrategy]);
-export type SharedLoginRelease = z.infer<typeof ReleaseSchema>;
+export type SharedLoginRelease = z.infer<typeof releaseSchema>;
 
 interface SharedLoginTarget {
   readonly organizationId: string;
@@ -99,10 +103,7 @@ export class LocalConnectorSharedLoginClient {
 
   constructor(options: SharedLoginOptions) {
     this.#options = options;
-    this.#origin = z
-      .url({ protocol: /^https?$/ })
-      .parse(options.supabaseUrl)
-      .replace(/\/+$/, '');
+    this.#origin = normalizeBaseUrl(options.supabaseUrl);
   }
 
   async save(input: SharedLoginSave, signal?: AbortSignal): Promise<SharedLoginChange> {
@@ -121,7 +122,7 @@ export class LocalConnectorSharedLoginClient {
     signal?: AbortSignal,
   ): Promise<SharedLoginRelease> {
     const reply = await this.#call('local-connector-login', { organizationId, serverId }, signal);
-    const release = checkedReply(ReleaseSchema, reply, INVALID_RESPONSE);
+    const release = checkedReply(releaseSchema, reply, INVALID_RESPONSE);
     return release.serverId === serverId ? release : invalidRow(INVALID_RESPONSE);
   }
 
@@ -131,7 +132,7 @@ export class LocalConnectorSharedLoginClient {
     signal?: AbortSignal,
   ): Promise<SharedLoginChange> {
     const reply = await this.#call('resource-control', { operation, ...input }, signal);
-    const { replayed: _, ...change } = checkedReply(ChangeSchema, reply, INVALID_RESPONSE);
+    const { replayed: _, ...change } = checkedReply(changeSchema, reply, INVALID_RESPONSE);
     const isAsked = change.serverId === input.serverId && change.organizationId === input.organizationId;
     return isAsked ? change : invalidRow(INVALID_RESPONSE);
   }
@@ -139,6 +140,7 @@ export class LocalConnectorSharedLoginClient {
   async #call(name: string, body: PlainRecord, signal?: AbortSignal): Promise<unknown> {
     const { accessToken, fetcher = fetch, provesNotSent } = this.#options;
     const token = await accessToken();
+    assertUnprivilegedSupabaseCredential(token);
     const response = await fetcher(`${this.#origin}/functions/v1/${name}`, {
       method: 'POST',
       headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },

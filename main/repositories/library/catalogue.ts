@@ -21,7 +21,7 @@ const section = z
   .regex(/^(?:standard|built_in|ungrouped|group:[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})$/);
 const sectionName = z.string().max(120);
 
-const CursorSchema = z.strictObject({
+const cursorSchema = z.strictObject({
   rank: z.int().min(0).max(3),
   name: sectionName,
   section,
@@ -36,7 +36,7 @@ const QuerySchema = z.object({
   limit: z.int().min(1).max(MOST_ITEMS),
 });
 
-const BranchSchema = z.object({
+const branchSchema = z.object({
   id: UuidSchema,
   organization_id: uuidOrNull,
   lineage_root_id: UuidSchema,
@@ -59,11 +59,11 @@ const BranchSchema = z.object({
   deleted_by: uuidOrNull,
 });
 
-const CatalogueSchema = z.object({
+const responseSchema = z.object({
   items: z
     .array(
       z.object({
-        branch: BranchSchema,
+        branch: branchSchema,
         section,
         // Older backends send neither.
         familyVersion: positiveRevision.nullable().default(null),
@@ -72,7 +72,7 @@ const CatalogueSchema = z.object({
     )
     .max(MOST_ITEMS),
   sections: z.array(z.object({ id: section, name: sectionName, count: wholeCount })),
-  next: CursorSchema.nullable(),
+  next: cursorSchema.nullable(),
 });
 
 export interface CatalogueFilter {
@@ -82,7 +82,7 @@ export interface CatalogueFilter {
 }
 
 export interface CataloguePage {
-  readonly sections: z.infer<typeof CatalogueSchema>['sections'];
+  readonly sections: z.infer<typeof responseSchema>['sections'];
   readonly items: readonly {
     readonly branch: LibraryBranch;
     readonly section: string;
@@ -112,7 +112,7 @@ export async function browseAdminLibrary(
     page_cursor: cursor,
   };
   const reply = await transport.rpc('browse_admin_library', input, signal);
-  const { items, sections, next } = checkedReply(CatalogueSchema, reply, 'Invalid catalogue response.');
+  const { items, sections, next } = checkedReply(responseSchema, reply, 'Invalid catalogue response.');
   const inScope = items.every(
     ({ branch }) =>
       branch.component_type === componentType &&
@@ -131,11 +131,11 @@ export async function browseAdminLibrary(
 function checkQuery(
   filter: CatalogueFilter,
   { limit, after = null }: { readonly limit: number; readonly after?: string | null | undefined },
-): z.infer<typeof CursorSchema> | null {
+): z.infer<typeof cursorSchema> | null {
   try {
     QuerySchema.parse({ ...filter, limit });
     if (after === null) return null;
-    if (after.length <= LONGEST_CURSOR) return CursorSchema.parse(JSON.parse(after));
+    if (after.length <= LONGEST_CURSOR) return cursorSchema.parse(JSON.parse(after));
   } catch (cause) {
     throw invalidArgument('Invalid catalogue filters or cursor.', cause);
   }

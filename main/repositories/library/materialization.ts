@@ -2,7 +2,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import { mapTask, type TaskPosition, type TaskRecord } from '../mappers/task.ts';
 import { mapWorkflow, type WorkflowRecord } from '../mappers/workflow.ts';
-import { checkedId } from '../shared/argument-checks.ts';
+import { checkedProjectId } from '../shared/argument-checks.ts';
 import { asRow } from '../shared/replies.ts';
 import { invalidRow, type JsonObject } from '../shared/row-values.ts';
 
@@ -62,7 +62,7 @@ export async function materializeWorkflowTemplate(
   if (projectId === undefined) {
     return mapWorkflow(asRow(await transport.rpc('materialize_workflow_template', workflow, signal)));
   }
-  const inProject = { ...workflow, target_project_id: checkedId(projectId, 'Target project') };
+  const inProject = { ...workflow, target_project_id: checkedProjectId(projectId) };
   const reply = await transport.rpc('materialize_workflow_template_in_project', inProject, signal);
   return assertProjectScope(mapWorkflow(asRow(reply)), organizationId, projectId);
 }
@@ -96,7 +96,7 @@ export async function materializeTaskTemplate(
   if (projectId === undefined || workflowId !== null) {
     return mapTask(asRow(await transport.rpc('materialize_task_template', task, signal)));
   }
-  const inProject = { ...task, target_project_id: checkedId(projectId, 'Target project') };
+  const inProject = { ...task, target_project_id: checkedProjectId(projectId) };
   const reply = await transport.rpc('materialize_task_template_in_project', inProject, signal);
   return assertProjectScope(mapTask(asRow(reply)), organizationId, projectId);
 }

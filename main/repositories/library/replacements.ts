@@ -16,7 +16,7 @@ function isListed(total: number, listed: number, truncated: boolean): boolean {
   return listed === Math.min(total, MOST_LISTED) && truncated === total > MOST_LISTED;
 }
 
-const SourcesSchema = z
+const eligibleReplacementSourcesSchema = z
   .strictObject({
     componentType,
     lineageRootId: UuidSchema,
@@ -50,16 +50,16 @@ const SourcesSchema = z
           source.id !== set.targetStandardId,
       ),
   );
-export type EligibleReplacementSources = z.infer<typeof SourcesSchema>;
+export type EligibleReplacementSources = z.infer<typeof eligibleReplacementSourcesSchema>;
 
 /** The draft of the organization's policy, in which the new standard takes the old one's place. */
-const DraftSchema = z.strictObject({
+const replacementDraftSchema = z.strictObject({
   contentHash: ContentHashSchema,
   policyId: UuidSchema,
   revision: positiveRevision,
 });
 
-const affectedGroups = {
+const affectedReplacementFields = {
   affectedPolicyGroupCount: wholeCount,
   affectedPolicyGroupIds: z.array(UuidSchema).max(MOST_LISTED),
   affectedPolicyGroupIdsTruncated: z.boolean(),
@@ -67,7 +67,7 @@ const affectedGroups = {
   zeroSubstitution: z.boolean(),
 };
 
-function isConsistent(result: z.infer<z.ZodObject<typeof affectedGroups>>): boolean {
+function isConsistent(result: z.infer<z.ZodObject<typeof affectedReplacementFields>>): boolean {
   const { affectedPolicyGroupCount: total, affectedPolicyGroupIds: ids, substitutionCount } = result;
   return (
     !hasDuplicates(ids) &&
@@ -86,9 +86,9 @@ const source = {
   targetStandardId: UuidSchema,
 };
 
-const PreviewSchema = z
+const replacementPreviewSchema = z
   .strictObject({
-    ...affectedGroups,
+    ...affectedReplacementFields,
     ...source,
     affectedPolicyGroups: z
       .array(
@@ -101,7 +101,7 @@ const PreviewSchema = z
       )
       .max(MOST_LISTED),
     componentType,
-    draft: DraftSchema,
+    draft: replacementDraftSchema,
     lineageRootId: UuidSchema,
   })
   .refine(isConsistent)
@@ -109,16 +109,16 @@ const PreviewSchema = z
     ({ affectedPolicyGroups: groups, affectedPolicyGroupIds: ids }) =>
       groups.length === ids.length && groups.every(({ id }, index) => id === ids[index]),
   );
-export type StandardReplacementPreview = z.infer<typeof PreviewSchema>;
+export type StandardReplacementPreview = z.infer<typeof replacementPreviewSchema>;
 
-const ReceiptSchema = z
+const replacementReceiptSchema = z
   .strictObject({
-    ...affectedGroups,
+    ...affectedReplacementFields,
     ...source,
     auditEventId: UuidSchema,
     deduplicatedAssignmentCount: wholeCount,
-    draftAfter: DraftSchema,
-    draftBefore: DraftSchema,
+    draftAfter: replacementDraftSchema,
+    draftBefore: replacementDraftSchema,
     newStandard: z.strictObject({
       componentType,
       contentHash: ContentHashSchema,
@@ -148,7 +148,7 @@ const ReceiptSchema = z
         ? after.revision === before.revision && after.contentHash === before.contentHash
         : after.revision === before.revision + 1),
   );
-export type StandardReplacementReceipt = z.infer<typeof ReceiptSchema>;
+export type StandardReplacementReceipt = z.infer<typeof replacementReceiptSchema>;
 
 export interface ReplacementTarget {
   readonly organizationId: string;
@@ -189,7 +189,7 @@ export async function listEligibleStandardReplacementSources(
 ): Promise<EligibleReplacementSources> {
   const procedure = 'list_eligible_library_standard_replacement_sources';
   const reply = await transport.rpc(procedure, target(input), signal);
-  return checkedReply(SourcesSchema, reply, 'Replacement source set is malformed.');
+  return checkedReply(eligibleReplacementSourcesSchema, reply, 'Replacement source set is malformed.');
 }
 
 export async function previewStandardReplacement(
@@ -198,7 +198,7 @@ export async function previewStandardReplacement(
   signal?: AbortSignal,
 ): Promise<StandardReplacementPreview> {
   const reply = await transport.rpc('preview_library_standard_replacement', choice(input), signal);
-  return checkedReply(PreviewSchema, reply, 'Standard replacement preview is malformed.');
+  return checkedReply(replacementPreviewSchema, reply, 'Standard replacement preview is malformed.');
 }
 
 export async function replaceStandard(
@@ -214,5 +214,5 @@ export async function replaceStandard(
     ...choice(input),
   };
   const reply = await transport.rpc('replace_library_standard', command, signal);
-  return checkedReply(ReceiptSchema, reply, 'Standard replacement receipt is malformed.');
+  return checkedReply(replacementReceiptSchema, reply, 'Standard replacement receipt is malformed.');
 }

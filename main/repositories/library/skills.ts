@@ -3,7 +3,7 @@ import type { CloudTransport } from '../../cloud/transport.ts';
 import { isUuid, UuidSchema } from '../../contracts/values/identifiers.ts';
 import { ContentHashSchema } from '../../contracts/values/text-forms.ts';
 import { mapLibraryBranch, mapSkill, type LibraryBranch, type LibrarySkill } from '../mappers/library.ts';
-import { checkedId, hasDuplicates } from '../shared/argument-checks.ts';
+import { checkedProjectId, hasDuplicates } from '../shared/argument-checks.ts';
 import { SKILL_COLUMNS } from '../shared/columns.ts';
 import { asRow, checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision, uuidOrNull } from '../shared/row-schemas.ts';
@@ -247,7 +247,7 @@ export async function forkBranch(
     ? transport.rpc('fork_library_branch', source, signal)
     : transport.rpc(
         'fork_library_branch_in_project',
-        { ...source, target_project_id: checkedId(projectId, 'Target project') },
+        { ...source, target_project_id: checkedProjectId(projectId) },
         signal,
       ));
   return mapLibraryBranch(asRow(reply));

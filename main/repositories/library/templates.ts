@@ -11,7 +11,7 @@ import {
   type WorkflowTemplate,
 } from '../mappers/library.ts';
 import { toDatabaseExecutionType } from '../mappers/task.ts';
-import { checkedId } from '../shared/argument-checks.ts';
+import { checkedProjectId } from '../shared/argument-checks.ts';
 import { BRANCH_COLUMNS, TASK_TEMPLATE_COLUMNS, WORKFLOW_TEMPLATE_COLUMNS } from '../shared/columns.ts';
 import { asRow } from '../shared/replies.ts';
 import type { Priority } from '../shared/row-schemas.ts';
@@ -256,7 +256,7 @@ export async function createWorkflowTemplate(
   if (projectId === undefined) {
     return sendForWorkflow(transport, 'create_workflow_template', template, signal);
   }
-  const inProject = { ...template, target_project_id: checkedId(projectId, 'Target project') };
+  const inProject = { ...template, target_project_id: checkedProjectId(projectId) };
   const row = asRow(await transport.rpc('create_workflow_template_in_project', inProject, signal));
   const created = mapWorkflowTemplate(row);
   if (created.organizationId === organizationId && row['project_id'] === projectId) return created;

@@ -3,7 +3,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { absoluteUrl } from '../../contracts/values/text-forms.ts';
 import { hasDuplicates } from '../shared/argument-checks.ts';
-import { backendKey, jsonObject, positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
+import { backendKey, positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
 import { asJsonObject } from '../shared/row-values.ts';
 
 const MOST_SERVERS = 500;
@@ -28,7 +28,7 @@ const modelFields = {
   supportsTools: z.boolean().nullable(),
 };
 
-const ModelSchema = z
+const runtimeModelSchema = z
   .strictObject({
     id: UuidSchema,
     organizationId: uuidOrNull,
@@ -61,7 +61,7 @@ function isSupportedRoute({
     : providerKey === 'lmstudio' && providerKind === 'custom' && baseUrl === 'http://127.0.0.1:1234/v1';
 }
 
-const PlanModelSchema = z
+const runtimePlanModelSchema = z
   .strictObject({
     id: UuidSchema,
     organizationId: UuidSchema,
@@ -86,7 +86,7 @@ const authentication = z.enum([
   'static_bearer',
 ]);
 
-const ServerSchema = z.strictObject({
+const runtimeServerSchema = z.strictObject({
   id: UuidSchema,
   organizationId: uuidOrNull,
   serverKey: backendKey,
@@ -107,7 +107,7 @@ const ServerSchema = z.strictObject({
 
 const localAuthentication = z.enum(['basic', 'none', 'static_api_key', 'static_bearer', 'windows']);
 
-const LocalServerSchema = z.strictObject({
+const runtimeLocalServerSchema = z.strictObject({
   id: UuidSchema,
   organizationId: UuidSchema,
   serverKey: backendKey,
@@ -116,7 +116,7 @@ const LocalServerSchema = z.strictObject({
   sourceKind: z.enum(['api_connector', 'remote']),
   authenticationStrategies: z.array(localAuthentication).min(1).max(5),
   activeRevision: positiveRevision,
-  activeSourceDefinition: jsonObject,
+  activeSourceDefinition: z.record(z.string(), z.unknown()),
   activeToolManifest: z.unknown(),
   /** Names the login that members share, never the login itself. */
   sharedLogin: z
@@ -125,9 +125,13 @@ const LocalServerSchema = z.strictObject({
     .exactOptional(),
 });
 
-const OAuthClientSchema = z.strictObject({ id: UuidSchema, serverId: UuidSchema, clientName: displayName });
+const runtimeOAuthClientSchema = z.strictObject({
+  id: UuidSchema,
+  serverId: UuidSchema,
+  clientName: displayName,
+});
 
-const ConnectionStateSchema = z.strictObject({
+const runtimeConnectionStateSchema = z.strictObject({
   serverId: UuidSchema,
   status: z.enum(['authorizing', 'available', 'connected', 'error']),
   ownerMode: z.enum(['none', 'shared_connection', 'user_connection']).nullable(),
@@ -138,10 +142,10 @@ const ConnectionStateSchema = z.strictObject({
   problem: z.enum(['ambiguous', 'connection_error']).nullable(),
 });
 
-const CatalogSchema = z.strictObject({
+const runtimeCatalogSchema = z.strictObject({
   schemaVersion: z.literal([5, 6, 7, 8]),
-  localMcpServers: z.array(LocalServerSchema).max(MOST_SERVERS).exactOptional(),
-  planModels: z.array(PlanModelSchema).max(MOST_MODELS).exactOptional(),
+  localMcpServers: z.array(runtimeLocalServerSchema).max(MOST_SERVERS).exactOptional(),
+  planModels: z.array(runtimePlanModelSchema).max(MOST_MODELS).exactOptional(),
   policyPermissions: z
     .strictObject({
       mcpServerIds: z.array(UuidSchema).max(MOST_SERVERS),
@@ -152,12 +156,12 @@ const CatalogSchema = z.strictObject({
   userId: UuidSchema,
   managedConfigurationRevision: positiveRevision,
   sourcePolicyEpoch: wholeCount,
-  models: z.array(ModelSchema).max(MOST_MODELS),
-  mcpServers: z.array(ServerSchema).max(MOST_SERVERS),
-  oauthClients: z.array(OAuthClientSchema).max(MOST_SERVERS),
-  connectionStates: z.array(ConnectionStateSchema).max(MOST_SERVERS),
+  models: z.array(runtimeModelSchema).max(MOST_MODELS),
+  mcpServers: z.array(runtimeServerSchema).max(MOST_SERVERS),
+  oauthClients: z.array(runtimeOAuthClientSchema).max(MOST_SERVERS),
+  connectionStates: z.array(runtimeConnectionStateSchema).max(MOST_SERVERS),
 });
-type CatalogReply = z.infer<typeof CatalogSchema>;
+type CatalogReply = z.infer<typeof runtimeCatalogSchema>;
 
 /** A catalogue that cannot be accepted. Its code says why, for diagnostics; its message is always the same. */
 export class GovernedRuntimeCatalogResponseError extends TypeError {
@@ -185,9 +189,9 @@ export function parseRuntimeCatalog(value: unknown): GovernedRuntimeCatalog {
 }
 
 function parseReply(value: unknown): CatalogReply {
-  let result: ReturnType<typeof CatalogSchema.safeParse>;
+  let result: ReturnType<typeof runtimeCatalogSchema.safeParse>;
   try {
-    result = CatalogSchema.safeParse(value);
+    result = runtimeCatalogSchema.safeParse(value);
   } catch (cause) {
     throw new GovernedRuntimeCatalogResponseError('runtime_catalog_schema_parser_failed', cause);
   }

@@ -7,8 +7,9 @@ import {
 import { parseTaskRecurrence, type TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import { automationSettings, type AutomationSettings } from '../collaboration/automations.ts';
 import * as projects from '../projects/automations.ts';
-import { checkedId } from '../shared/argument-checks.ts';
+import { checkedProjectId } from '../shared/argument-checks.ts';
 import { checkedReply } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
 import { asJsonObject, invalidRow } from '../shared/row-values.ts';
@@ -22,7 +23,7 @@ export async function listProjectAutomations(
   templateBranchId?: string,
   signal?: AbortSignal,
 ): Promise<readonly AgentAutomation[]> {
-  checkedId(projectId, 'Target project');
+  checkedProjectId(projectId);
   const automations = await projects.listAutomations(transport, projectId, signal);
   return automations
     .filter((automation) => (templateBranchId ?? automation.templateBranchId) === automation.templateBranchId)
@@ -34,7 +35,7 @@ export async function setAutomationRunner(
   input: projects.AutomationRunner,
   signal?: AbortSignal,
 ): Promise<AgentAutomation> {
-  checkedId(input.projectId, 'Target project');
+  checkedProjectId(input.projectId);
   const automation = await projects.setAutomationRunner(transport, input, signal);
   return { ...automation, ownCopy: input.runMode === 'each_member' };
 }
@@ -45,7 +46,7 @@ export async function listProjectAutomationChecks(
   projectId: string,
   signal?: AbortSignal,
 ) {
-  const input = { target_project_id: checkedId(projectId, 'Target project') };
+  const input = { target_project_id: checkedProjectId(projectId) };
   const reply = await transport.rpc('list_project_template_automation_checks', input, signal);
   if (!Array.isArray(reply)) return invalidRow('Invalid project automation checks');
   return reply.map((check) => AutomationCheckSummarySchema.parse(check));
@@ -61,19 +62,8 @@ export async function loadAutomationCheckScript(
   return AutomationCheckScriptSchema.parse(reply);
 }
 
-export interface AgentAutomationSave {
-  readonly templateBranchId: string;
-  /** Null, like the revision, to create one. */
-  readonly automationId: string | null;
-  readonly expectedTemplateRevision: number;
-  readonly expectedRevision: number | null;
+export interface AgentAutomationSave extends AutomationSettings {
   readonly schedule: PlainRecord;
-  readonly active: boolean;
-  readonly timeZone: string;
-  readonly dueAfterDays: number | null;
-  readonly dueDayKind: 'calendar' | 'business';
-  /** Where a new automation goes. */
-  readonly projectId?: string | undefined;
 }
 
 const SavedSchema = z.strictObject({
@@ -112,21 +102,14 @@ export async function saveAutomation(
     target_organization_id: organizationId,
     template_branch_id: input.templateBranchId,
     target_automation_id: input.automationId,
-    expected_template_revision: input.expectedTemplateRevision,
-    expected_revision: input.expectedRevision,
-    definition: asJsonObject(input.schedule, 'Automation schedule'),
-    enabled: input.active,
-    zone: input.timeZone,
-    deadline_days: input.dueAfterDays,
-    deadline_kind: input.dueDayKind,
-    command_key: commandKey,
+    ...automationSettings(input, asJsonObject(input.schedule, 'Automation schedule'), commandKey),
   };
   const projectId = input.automationId === null ? input.projectId : undefined;
   const reply = await (projectId === undefined
     ? transport.rpc('save_agent_automation', automation, signal)
     : transport.rpc(
         'save_agent_automation_in_project',
-        { ...automation, target_project_id: checkedId(projectId, 'Target project') },
+        { ...automation, target_project_id: checkedProjectId(projectId) },
         signal,
       ));
   const saved = mapSaved(reply, 'Automation result');

@@ -7,7 +7,7 @@ import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import { listTaskComments as listComments } from '../collaboration/comments.ts';
 import type { TaskComment } from '../mappers/task.ts';
 import { loadProfiles } from '../organizations/members.ts';
-import { checkedId } from '../shared/argument-checks.ts';
+import { checkedProjectId } from '../shared/argument-checks.ts';
 import { cursorFrom, decodeCursor, encodeCursor, type Page } from '../shared/paging.ts';
 import { invalidArgument } from '../shared/replies.ts';
 import { rowMapper } from '../shared/row-mapper.ts';
@@ -120,7 +120,7 @@ function taskFilters(
     found.push(equals('source_library_branch_id', templateBranchId));
   }
   if (projectId !== undefined) {
-    found.push(equals('project_id', checkedId(projectId, 'Target project')));
+    found.push(equals('project_id', checkedProjectId(projectId)));
   }
   return found;
 }

@@ -5,7 +5,7 @@ import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { loadTask } from '../collaboration/tasks.ts';
 import { mapTask, type TaskRecord } from '../mappers/task.ts';
-import { checkedId } from '../shared/argument-checks.ts';
+import { checkedProjectId } from '../shared/argument-checks.ts';
 import { checkedReply } from '../shared/replies.ts';
 import { positiveRevision, taskRowSchema, type DatabaseTaskStatus } from '../shared/row-schemas.ts';
 import { asJsonObject, invalidRow } from '../shared/row-values.ts';
@@ -38,7 +38,7 @@ export function mapMutationResult(reply: unknown): ProductCommandResult {
   );
   const row = asJsonObject(value, 'Product MCP command task');
   // Answers that were saved long ago lack what tasks learned since.
-  const whole = replayed ? { archived_at: null, archived_by_workflow_id: null, ...row } : row;
+  const whole = replayed ? { archived_at: null, ...row } : row;
   const task = mapTask(checkedReply(taskRowSchema, whole, 'Product MCP command task is malformed.'));
   if (task.revision !== revision) invalidRow('Product MCP command revision is inconsistent.');
   const result = { value: task, revision, auditEventId, replayed };
@@ -54,7 +54,7 @@ const UNCONFIRMED = ['task_command_receipt_expired', 'task_command_result_unavai
  * Sends a write, once more when its outcome is unknown: the backend carries out one key once. What stays
  * unknown is reported as such, so that no agent takes it for a refusal and does the work again.
  */
-async function mutateTask(
+async function taskMutationRpc(
   transport: CloudTransport,
   procedure: string,
   input: PlainRecord,
@@ -87,7 +87,7 @@ async function mutateOwnTask(
   taskId: string,
   signal?: AbortSignal,
 ): Promise<ProductCommandResult> {
-  const result = await mutateTask(transport, procedure, input, signal);
+  const result = await taskMutationRpc(transport, procedure, input, signal);
   if (result.value.organizationId === organizationId && result.value.id === taskId) return result;
   return invalidRow('Product MCP command crossed its tenant boundary.');
 }
@@ -122,11 +122,11 @@ export async function createTask(
     command_key: idempotencyKey,
   };
   const result = await (projectId === undefined
-    ? mutateTask(transport, 'create_agent_task', task, signal)
-    : mutateTask(
+    ? taskMutationRpc(transport, 'create_agent_task', task, signal)
+    : taskMutationRpc(
         transport,
         'create_agent_task_in_project',
-        { ...task, target_project_id: checkedId(projectId, 'Target project') },
+        { ...task, target_project_id: checkedProjectId(projectId) },
         signal,
       ));
   const { value } = result;
@@ -159,7 +159,7 @@ export async function updateTask(
     resolved_workspace: null,
     command_key: idempotencyKey,
   };
-  const result = await mutateTask(transport, 'update_agent_task_v2', update, signal);
+  const result = await taskMutationRpc(transport, 'update_agent_task_v2', update, signal);
   const { value } = result;
   if (value.organizationId === organizationId && value.id === taskId && value.workflowId === null) {
     return result;

@@ -13,14 +13,14 @@ import { asRow, checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';
 
-const RunnerSchema = z.strictObject({
+const runnerSchema = z.strictObject({
   runMode: z.enum(['one_person', 'each_member']),
   /** The member's own copy, when each member runs one. */
   ownCopy: z.strictObject({ id: UuidSchema, revision: positiveRevision, paused: z.boolean() }).nullable(),
 });
 
 export type ProjectAutomation = TaskRecurrence &
-  z.infer<typeof RunnerSchema> & {
+  z.infer<typeof runnerSchema> & {
     readonly projectId: string;
     readonly ownerName: string;
     /** Whether the member may change it. */
@@ -32,7 +32,7 @@ export function parseProjectAutomation(value: unknown, projectId: string): Proje
   const malformed = 'Project automation is malformed.';
   if (!isPlainRecord(value)) return invalidRow(malformed);
   const { ownerName, editable, runMode, ownCopy, runnerApprovals, ...definition } = value;
-  const runner = checkedReply(RunnerSchema, { runMode, ownCopy }, malformed);
+  const runner = checkedReply(runnerSchema, { runMode, ownCopy }, malformed);
   const approvals =
     runnerApprovals === undefined
       ? {}

@@ -76,7 +76,7 @@ export type ProjectLeave = ProjectCommand & { readonly handover: ProjectHandover
 /** `templates` says what becomes of the project's workflow templates. */
 export type ProjectArchiving = ProjectCommand & { readonly templates: 'move' | 'delete' | null };
 
-const CommandResultSchema = z.strictObject({
+const commandResultSchema = z.strictObject({
   project: z.unknown(),
   replayed: z.boolean(),
   auditEventId: UuidSchema.nullable(),
@@ -98,7 +98,7 @@ async function send(
 ): Promise<ProjectCommandResult> {
   const reply = await transport.rpc(procedure, input, signal);
   const { project, ...result } = checkedReply(
-    CommandResultSchema,
+    commandResultSchema,
     reply,
     'Project command result is malformed.',
   );

@@ -22,7 +22,7 @@ export const projectName = z.string().min(1).max(120);
 export const icon = z.string().max(MAX_PROJECT_ICON_LENGTH);
 export const brief = z.string().max(4000);
 
-const ProjectViewSchema = z.strictObject({
+const projectViewSchema = z.strictObject({
   id: UuidSchema,
   organizationId: UuidSchema,
   createdBy: UuidSchema,
@@ -43,7 +43,7 @@ const ProjectViewSchema = z.strictObject({
 export type ProjectView = ReturnType<typeof parseProjectView>;
 
 export function parseProjectView(value: unknown, organizationId: string) {
-  const project = checkedReply(ProjectViewSchema, value, 'Project data is malformed.');
+  const project = checkedReply(projectViewSchema, value, 'Project data is malformed.');
   const { members } = project;
   if (!isSameId(project.organizationId, organizationId)) {
     invalidRow('Project data crossed its organization scope.');

@@ -21,7 +21,7 @@ import { equals } from '../shared/reads.ts';
 const title = z.string().min(1).max(512);
 const personName = z.string().max(512);
 
-const ProjectRowSchema = z.object({
+const projectRowSchema = z.object({
   id: UuidSchema,
   organization_id: UuidSchema,
   created_by: UuidSchema,
@@ -87,7 +87,7 @@ export async function loadProject(
   } while (after !== null && memberRows.length <= MAX_PROJECT_MEMBERS);
 
   const foreign = 'Project rows crossed their organization scope.';
-  const project = checkedReply(ProjectRowSchema, projectRow, foreign);
+  const project = checkedReply(projectRowSchema, projectRow, foreign);
   const members = checkedReply(MemberRowsSchema, memberRows, foreign);
   const belongs = (id: string, row: { readonly organization_id: string }) =>
     id === projectId && row.organization_id === organizationId;
@@ -127,7 +127,7 @@ export async function explainRoleRefusal(
   return invalidRow('The role refusal named another project.');
 }
 
-const HandoverPreviewSchema = z.strictObject({
+const handoverPreviewSchema = z.strictObject({
   tasks: z
     .array(
       z.strictObject({
@@ -146,7 +146,7 @@ const HandoverPreviewSchema = z.strictObject({
     .array(z.strictObject({ id: UuidSchema, title, active: z.boolean() }))
     .max(MAX_PROJECT_HANDOVER_ITEMS),
 });
-export type HandoverPreview = z.infer<typeof HandoverPreviewSchema>;
+export type HandoverPreview = z.infer<typeof handoverPreviewSchema>;
 
 /** What a member owns or reviews in a project. */
 export async function previewHandover(
@@ -160,15 +160,15 @@ export async function previewHandover(
     member_user_id: checkedId(userId, 'Project member'),
   };
   const reply = await transport.rpc('project_handover_preview', input, signal);
-  return checkedReply(HandoverPreviewSchema, reply, 'Project handover preview is malformed.');
+  return checkedReply(handoverPreviewSchema, reply, 'Project handover preview is malformed.');
 }
 
-const ArchivePreviewSchema = z.strictObject({
+const archivePreviewSchema = z.strictObject({
   templates: z
     .array(z.strictObject({ id: UuidSchema, title, ownerId: UuidSchema, ownerName: personName }))
     .max(MAX_PROJECT_HANDOVER_ITEMS),
 });
-export type ArchivePreview = z.infer<typeof ArchivePreviewSchema>;
+export type ArchivePreview = z.infer<typeof archivePreviewSchema>;
 
 /** The workflow templates that archiving a project moves or deletes. */
 export async function previewArchive(
@@ -178,10 +178,10 @@ export async function previewArchive(
 ): Promise<ArchivePreview> {
   const input = { target_project_id: checkedId(projectId, 'Project') };
   const reply = await transport.rpc('project_archive_preview', input, signal);
-  return checkedReply(ArchivePreviewSchema, reply, 'Project archive preview is malformed.');
+  return checkedReply(archivePreviewSchema, reply, 'Project archive preview is malformed.');
 }
 
-const WorkspaceLinksSchema = z
+const workspaceLinksSchema = z
   .array(
     z.strictObject({
       userId: UuidSchema,
@@ -191,7 +191,7 @@ const WorkspaceLinksSchema = z
     }),
   )
   .max(MAX_PROJECT_MEMBERS);
-export type WorkspaceLink = z.infer<typeof WorkspaceLinksSchema>[number];
+export type WorkspaceLink = z.infer<typeof workspaceLinksSchema>[number];
 
 /** Which members have the project's folder on a computer of theirs. */
 export async function listWorkspaceLinks(
@@ -201,7 +201,7 @@ export async function listWorkspaceLinks(
 ): Promise<readonly WorkspaceLink[]> {
   const input = { target_project_id: checkedId(projectId, 'Project') };
   const reply = await transport.rpc('list_project_workspace_links', input, signal);
-  const links = checkedReply(WorkspaceLinksSchema, reply, 'Project workspace links are malformed.');
+  const links = checkedReply(workspaceLinksSchema, reply, 'Project workspace links are malformed.');
   if (hasDuplicates(links.map(({ userId }) => userId))) invalidRow('Project workspace links are duplicated.');
   return links;
 }

@@ -18,7 +18,7 @@ const members = z.array(UuidSchema).max(MAX_PROJECT_MEMBERS);
 const folderLabels = z.array(z.string().min(1).max(240)).max(MAX_UPGRADE_FOLDERS);
 const deviceId = z.string().regex(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/);
 
-const UpgradeReportSchema = z.strictObject({
+const upgradeReportSchema = z.strictObject({
   source: z.enum(['upgrade', 'rebuilt']),
   projects: z
     .array(
@@ -67,7 +67,7 @@ export async function loadUpgradeReport(
   const reply = (await transport.rpc('get_project_upgrade_report', input, signal)) ?? null;
   if (reply === null) return null;
   const malformed = 'Project upgrade report is malformed.';
-  const { people, ...report } = checkedReply(UpgradeReportSchema, reply, malformed);
+  const { people, ...report } = checkedReply(upgradeReportSchema, reply, malformed);
   const named = (ids: readonly string[]) => ids.map((userId) => ({ userId, name: people[userId] ?? '' }));
   return {
     ...report,

@@ -3,7 +3,7 @@ import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { boundedSecret, distinct, edgeOperation, timestamp } from '../shared/edge-operations.ts';
 import { positiveRevision, uuidOrNull } from '../shared/row-schemas.ts';
 import { toolName } from './remote-mcp.ts';
-import { connectionStrategy, SECRET_KINDS, staticSecret, type StaticSecret } from './static-secrets.ts';
+import { connectionStrategy, SECRET_KINDS, staticSecretSchema, type StaticSecret } from './static-secrets.ts';
 
 const ownerMode = z.enum(['user_connection', 'shared_connection']);
 
@@ -11,7 +11,7 @@ const identified = { organizationId: UuidSchema, idempotencyKey: UuidSchema };
 const connection = { ...identified, connectionId: UuidSchema, expectedRevision: positiveRevision };
 const oauthClient = { ...identified, oauthClientId: UuidSchema, expectedRevision: positiveRevision };
 
-const ConnectionSchema = z.strictObject({
+const integrationMetadataSchema = z.strictObject({
   id: UuidSchema,
   organizationId: UuidSchema,
   serverId: UuidSchema,
@@ -41,14 +41,14 @@ export const createIntegrationConnectionWithSecret = edgeOperation({
       authenticationStrategy: connectionStrategy,
       externalAccountLabel: z.string().max(256).nullable(),
       scopes: distinct(scope, 256),
-      secret: staticSecret,
+      secret: staticSecretSchema,
     })
     .refine(
       (command) =>
         command.secret.kind === SECRET_KINDS[command.authenticationStrategy] &&
         (command.ownerMode === 'user_connection') === (command.ownerUserId !== null),
     ),
-  reply: ConnectionSchema,
+  reply: integrationMetadataSchema,
   answers: (reply, command) =>
     reply.organizationId === command.organizationId && reply.serverId === command.serverId,
 });
@@ -103,19 +103,19 @@ function isOAuthClient(
 
 export const putIntegrationConnectionCredential = edgeOperation({
   name: 'putIntegrationConnectionCredential',
-  command: z.strictObject({ ...connection, secret: staticSecret }),
-  reply: ConnectionSchema,
+  command: z.strictObject({ ...connection, secret: staticSecretSchema }),
+  reply: integrationMetadataSchema,
   answers: isConnection,
 });
 
 export const deleteIntegrationConnectionCredential = edgeOperation({
   name: 'deleteIntegrationConnectionCredential',
   command: z.strictObject(connection),
-  reply: ConnectionSchema,
+  reply: integrationMetadataSchema,
   answers: isConnection,
 });
 
-const OAuthClientSchema = z.strictObject({
+const oauthClientMetadataSchema = z.strictObject({
   id: UuidSchema,
   organizationId: UuidSchema,
   serverId: UuidSchema,
@@ -130,14 +130,14 @@ const OAuthClientSchema = z.strictObject({
 export const putMcpOAuthClientCredential = edgeOperation({
   name: 'putMcpOAuthClientCredential',
   command: z.strictObject({ ...oauthClient, secret: boundedSecret(65_536) }),
-  reply: OAuthClientSchema,
+  reply: oauthClientMetadataSchema,
   answers: isOAuthClient,
 });
 
 export const deleteMcpOAuthClientCredential = edgeOperation({
   name: 'deleteMcpOAuthClientCredential',
   command: z.strictObject(oauthClient),
-  reply: OAuthClientSchema,
+  reply: oauthClientMetadataSchema,
   answers: isOAuthClient,
 });
 

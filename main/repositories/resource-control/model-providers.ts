@@ -29,7 +29,7 @@ const secret = boundedSecret(LARGEST_SECRET);
 const upstreamModelId = z.string().min(1).max(256);
 const providerName = z.string().min(1).max(160);
 
-const HeaderSchema = z.strictObject({
+const customHeaderSchema = z.strictObject({
   name: z
     .string()
     .max(128)
@@ -41,7 +41,7 @@ const HeaderSchema = z.strictObject({
     .refine((value) => utf8Size(value) <= 8192),
 });
 
-const BLOCKED_HEADERS: ReadonlySet<string> = new Set([
+const BLOCKED_CUSTOM_HEADER_NAMES: ReadonlySet<string> = new Set([
   'accept',
   'accept-encoding',
   'connection',
@@ -60,11 +60,11 @@ const BLOCKED_HEADERS: ReadonlySet<string> = new Set([
 /** The connection's own headers stay with whoever makes the connection. */
 function isOwnHeader(name: string): boolean {
   const lower = name.toLowerCase();
-  return !BLOCKED_HEADERS.has(lower) && !/^(?:cf|x-forwarded|x-ostrel)-/.test(lower);
+  return !BLOCKED_CUSTOM_HEADER_NAMES.has(lower) && !/^(?:cf|x-forwarded|x-ostrel)-/.test(lower);
 }
 
 const customHeaders = z
-  .array(HeaderSchema)
+  .array(customHeaderSchema)
   .max(32)
   .refine((headers) => {
     const names = new Set(headers.map(({ name }) => name.toLowerCase()));
@@ -84,8 +84,8 @@ const credentialMetadata = {
   lastValidationModelId: uuidOrNull,
   revision: positiveRevision,
 };
-const CredentialSchema = z.strictObject(credentialMetadata);
-const ValidatedCredentialSchema = z.strictObject({
+const modelMetadataSchema = z.strictObject(credentialMetadata);
+const validatedModelMetadataSchema = z.strictObject({
   ...credentialMetadata,
   validation: z.strictObject({
     modelId: UuidSchema,
@@ -105,7 +105,7 @@ const catalogVersion = z
   .max(64)
   .regex(/^[a-z_]+:[\w.-]+$/);
 
-const CatalogSchema = z
+const modelsDevCatalogSchema = z
   .strictObject({
     models: z
       .array(
@@ -146,7 +146,7 @@ const CatalogSchema = z
       models.every((model) => available.has(model.upstreamModelId))
     );
   });
-export type ModelCatalog = z.infer<typeof CatalogSchema>;
+export type ModelCatalog = z.infer<typeof modelsDevCatalogSchema>;
 
 const runtimeMethodId = z.enum(['local_endpoint', 'opencode_oauth_headless', 'plan_cli']);
 const methodId = z.enum(['managed_api_key', ...runtimeMethodId.options]);
@@ -161,7 +161,7 @@ const presetSource = {
   version: catalogVersion.startsWith(`${CATALOG_SOURCE}:`),
 };
 
-const PresetCatalogSchema = z.strictObject({
+const modelsDevProviderPresetCatalogSchema = z.strictObject({
   ...presetSource,
   warnings,
   providers: z
@@ -199,7 +199,7 @@ const PresetCatalogSchema = z.strictObject({
     .max(512),
 });
 
-const PresetSchema = z.strictObject({
+const resolvedModelsDevProviderPresetSchema = z.strictObject({
   ...presetSource,
   authenticationMode,
   baseUrl: absoluteUrl(2048).nullable(),
@@ -239,27 +239,27 @@ export const connectOstrelProvider = edgeOperation({
     expectedProviderRevision: wholeCount,
     expectedCredentialRevision: wholeCount,
   }),
-  reply: CredentialSchema,
+  reply: modelMetadataSchema,
   answers: (reply, command) => reply.organizationId === command.organizationId,
 });
 
 export const loadModelsDevCatalog = edgeOperation({
   name: 'loadModelsDevCatalog',
   command: z.strictObject({ ...organization, providerKey: backendKey, methodId: methodId.exactOptional() }),
-  reply: CatalogSchema,
+  reply: modelsDevCatalogSchema,
   answers: (reply, command) => reply.providerKey === command.providerKey,
 });
 
 export const loadModelsDevProviderPresets = edgeOperation({
   name: 'loadModelsDevProviderPresets',
   command: z.strictObject(organization),
-  reply: PresetCatalogSchema,
+  reply: modelsDevProviderPresetCatalogSchema,
 });
 
 export const resolveModelsDevProviderPreset = edgeOperation({
   name: 'resolveModelsDevProviderPreset',
   command: z.strictObject({ ...organization, methodId, promptValues, providerKey: backendKey }),
-  reply: PresetSchema,
+  reply: resolvedModelsDevProviderPresetSchema,
   answers: (reply, command) =>
     reply.providerKey === command.providerKey && reply.methodId === command.methodId,
 });
@@ -290,7 +290,7 @@ export const completeRuntimeModelProviderSetup = edgeOperation({
 export const putModelProviderCredential = edgeOperation({
   name: 'putModelProviderCredential',
   command: z.strictObject({ ...validated, ...expiry, expectedRevision: wholeCount, secret }),
-  reply: ValidatedCredentialSchema,
+  reply: validatedModelMetadataSchema,
   answers: isSameProvider,
 });
 
@@ -303,7 +303,7 @@ export const putCustomModelProviderCredential = edgeOperation({
     apiKey: secret.nullable(),
     customHeaders,
   }),
-  reply: ValidatedCredentialSchema,
+  reply: validatedModelMetadataSchema,
   answers: isSameValidation,
 });
 
@@ -317,7 +317,7 @@ export const completeModelProviderSetup = edgeOperation({
     expectedCredentialRevision: wholeCount,
     secret,
   }),
-  reply: ValidatedCredentialSchema,
+  reply: validatedModelMetadataSchema,
   answers: isSameValidation,
 });
 
@@ -340,14 +340,14 @@ export const completeCustomModelProviderSetup = edgeOperation({
       const ids = new Set(models.map(({ modelId }) => modelId));
       return ids.size === models.length && ids.has(validationModelId);
     }),
-  reply: ValidatedCredentialSchema,
+  reply: validatedModelMetadataSchema,
   answers: isSameValidation,
 });
 
 export const deleteModelProviderCredential = edgeOperation({
   name: 'deleteModelProviderCredential',
   command: z.strictObject({ ...identified, expectedRevision: positiveRevision, providerId: UuidSchema }),
-  reply: CredentialSchema,
+  reply: modelMetadataSchema,
   answers: isSameProvider,
 });
 

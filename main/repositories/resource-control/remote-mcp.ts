@@ -17,7 +17,7 @@ import {
   invalidRow,
   optionalPositiveInteger,
 } from '../shared/row-values.ts';
-import { SECRET_KINDS, staticSecret } from './static-secrets.ts';
+import { SECRET_KINDS, staticSecretSchema } from './static-secrets.ts';
 import { equals } from '../shared/reads.ts';
 
 export const toolName = z.string().regex(/^[A-Za-z0-9][A-Za-z0-9._:-]{0,159}$/);
@@ -59,7 +59,7 @@ export function hasDistinctTools({ toolCount, tools }: z.infer<z.ZodObject<typeo
   );
 }
 
-const PreflightSchema = z
+const remoteMcpPreflightSchema = z
   .strictObject({
     ...verifiedTools,
     schemaVersion: z.literal(1),
@@ -77,7 +77,7 @@ const PreflightSchema = z
         result.authenticationRequirement === 'oauth' &&
         result.toolCount === 0,
   );
-export type RemoteMcpPreflight = z.infer<typeof PreflightSchema>;
+export type RemoteMcpPreflight = z.infer<typeof remoteMcpPreflightSchema>;
 
 export const discoverRemoteMcp = edgeOperation({
   name: 'discoverRemoteMcp',
@@ -89,7 +89,7 @@ export const discoverRemoteMcp = edgeOperation({
       authentication: z.enum(['none', 'oauth', 'unknown']),
       serverName: z.string().max(160).nullable(),
       oauthResource: absoluteUrl(2048).nullable(),
-      verification: PreflightSchema.nullable(),
+      verification: remoteMcpPreflightSchema.nullable(),
     })
     .refine(
       ({ authentication, verification, protocolVersion: version }) =>
@@ -143,7 +143,7 @@ export const preflightRemoteMcp = edgeOperation({
         .nullable(),
       oauthIssuer: httpsEndpoint.nullable(),
       oauthResource: httpsEndpoint.exactOptional(),
-      secret: staticSecret.nullable(),
+      secret: staticSecretSchema.nullable(),
     })
     .refine(({ authenticationStrategy: strategy, secret, apiKeyHeader, oauthIssuer, ...command }) => {
       const secretKind = Object.hasOwn(SECRET_KINDS, strategy)
@@ -156,7 +156,7 @@ export const preflightRemoteMcp = edgeOperation({
         (command.protocolVersion !== '2026-07-28' || command.transport === 'streamable_http')
       );
     }),
-  reply: PreflightSchema,
+  reply: remoteMcpPreflightSchema,
   answers: (reply, command) => {
     const requirement = requirementOf(command.authenticationStrategy);
     const isOAuth = requirement === 'oauth';

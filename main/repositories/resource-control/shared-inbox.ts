@@ -24,7 +24,7 @@ const change = {
   idempotencyKey: UuidSchema,
 };
 
-const CommandSchema = z.discriminatedUnion('operation', [
+const sharedInboxCommandSchema = z.discriminatedUnion('operation', [
   z.strictObject({ operation: z.literal('list'), ...organization }),
   z.strictObject({
     operation: z.literal('create'),
@@ -47,7 +47,7 @@ const CommandSchema = z.discriminatedUnion('operation', [
     idempotencyKey: UuidSchema,
   }),
 ]);
-export type SharedInboxCommand = z.input<typeof CommandSchema>;
+export type SharedInboxCommand = z.input<typeof sharedInboxCommandSchema>;
 
 function isSignIn(text: string): boolean {
   const url = URL.parse(text);
@@ -59,7 +59,7 @@ function isSignIn(text: string): boolean {
   );
 }
 
-const ResultSchema = z.strictObject({
+const sharedInboxResultSchema = z.strictObject({
   callbackUrl: absoluteUrl(2048).exactOptional(),
   serverId: UuidSchema.exactOptional(),
   revision: positiveRevision.exactOptional(),
@@ -93,14 +93,14 @@ const ResultSchema = z.strictObject({
     )
     .exactOptional(),
 });
-export type SharedInboxResult = z.infer<typeof ResultSchema>;
+export type SharedInboxResult = z.infer<typeof sharedInboxResultSchema>;
 
 export async function sharedInbox(
   transport: RepositoryTransport,
   input: SharedInboxCommand,
   signal?: AbortSignal,
 ): Promise<SharedInboxResult> {
-  const command = CommandSchema.parse(input);
+  const command = sharedInboxCommandSchema.parse(input);
   const send = edgeCall(transport, 'resourceControl');
-  return ResultSchema.parse(await send({ operation: 'sharedInbox', command }, signal));
+  return sharedInboxResultSchema.parse(await send({ operation: 'sharedInbox', command }, signal));
 }

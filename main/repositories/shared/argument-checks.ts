@@ -8,6 +8,11 @@ export function checkedId(value: string, label: string): string {
   throw invalidArgument(`${label} is invalid.`);
 }
 
+/** For where something new is to go. */
+export function checkedProjectId(projectId: string): string {
+  return checkedId(projectId, 'Target project');
+}
+
 export function checkedRevision(value: number, label: string): number {
   if (isPositiveInteger(value)) return value;
   throw invalidArgument(`${label} is invalid.`);

@@ -75,7 +75,7 @@ const metrics = z.object({
   averageReviewScore: decimal.nullable(),
 });
 
-const AnalyticsSchema = z.object({
+const analyticsSchema = z.object({
   reportKind,
   scope: z.discriminatedUnion('kind', [
     z.object({ kind: z.literal('organization'), name }),
@@ -96,7 +96,7 @@ const AnalyticsSchema = z.object({
   limit: z.int().min(1).max(MOST_ROWS),
   lastConnectorIngestedAt: OffsetDateTimeSchema.nullable(),
 });
-export type UsageAnalytics = z.infer<typeof AnalyticsSchema>;
+export type UsageAnalytics = z.infer<typeof analyticsSchema>;
 
 export interface UsageView {
   readonly reportKind: z.infer<typeof reportKind>;
@@ -161,7 +161,7 @@ export async function loadUsageViewReport(
 
 export function mapUsageViewReport(reply: unknown): UsageViewReport {
   const analytics = checkedReply(
-    AnalyticsSchema,
+    analyticsSchema,
     isPlainRecord(reply) ? reply['analytics'] : undefined,
     'Usage analytics contains an invalid response.',
   );

@@ -1,5 +1,6 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import type { LifePort } from '../../../platform/ports.ts';
+import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
 import type { MemberPreferences } from '../startup/prepare.ts';
 import type { DesktopStartupCoordinator } from '../startup/phases.ts';
 import type { ProcessState } from '../startup/process-state.ts';
@@ -48,6 +49,22 @@ export function createRequestShutdown(options: ShutdownOptions): RequestShutdown
       if (state.updateQuitRequested) life.quit();
       else life.exit(state.exitCode);
     });
+  };
+}
+
+/** What becomes of a start that fails. Quitting ends a start too, and is no failure. */
+export function endFailedStart({
+  state,
+  startup,
+  record,
+  requestShutdown,
+}: Pick<ShutdownOptions, 'state' | 'startup' | 'record'> & { readonly requestShutdown: RequestShutdown }) {
+  return (error: unknown): void => {
+    if (state.shutdownStarted) return;
+    const code = 'desktop-startup-failed';
+    record({ level: 'error', component: 'startup', code, attributes: diagnosticErrorDetails(error) });
+    startup.fail(code);
+    requestShutdown('startup-failed', 1);
   };
 }
 

@@ -1,10 +1,10 @@
 import process from 'node:process';
 import { parseSignupCallback } from '../../cloud/sign-in.ts';
 import type { Platform } from '../../../platform/ports.ts';
-import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
 import { DesktopLinks, type LinkReceiver } from '../lifecycle/deep-links.ts';
 import { installLifecycleHandlers } from '../lifecycle/handlers.ts';
-import { createRequestShutdown, registerShutdownTasks } from '../lifecycle/shutdown.ts';
+import { registerRuntimeProtocolClient } from '../lifecycle/protocol-client.ts';
+import { createRequestShutdown, endFailedStart, registerShutdownTasks } from '../lifecycle/shutdown.ts';
 import { ShutdownCoordinator } from '../lifecycle/shutdown-coordinator.ts';
 import { isBackgroundCommandLine, registerSingleInstance } from '../lifecycle/single-instance.ts';
 import { ProductWindowOpenCoordinator } from '../lifecycle/window-opening.ts';
@@ -54,9 +54,7 @@ export function runDesktop(platform: Platform): void {
   const requestShutdown = createRequestShutdown({ life: platform.life, state, startup, shutdown, record });
 
   if (!settings.smoke && settings.testDataPath === undefined) {
-    if (!platform.links.claimScheme(identity.protocolScheme)) {
-      record({ level: 'warning', component: 'desktop-protocol', code: 'protocol-registration-failed' });
-    }
+    registerRuntimeProtocolClient(platform, identity.protocolScheme, record);
   }
   installLifecycleHandlers({ life: platform.life, state, links, opening, record, requestShutdown });
   registerShutdownTasks({ state, shutdown, preferences, instance, opening });
@@ -73,18 +71,7 @@ export function runDesktop(platform: Platform): void {
     links,
     opening,
     requestShutdown,
-  }).catch((error: unknown) => {
-    // Quitting while it starts is no failure.
-    if (state.shutdownStarted) return;
-    record({
-      level: 'error',
-      component: 'startup',
-      code: 'desktop-startup-failed',
-      attributes: diagnosticErrorDetails(error),
-    });
-    startup.fail('desktop-startup-failed');
-    requestShutdown('startup-failed', 1);
-  });
+  }).catch(endFailedStart({ state, startup, record, requestShutdown }));
 }
 
 /** Who finishes what was begun in the browser; nobody until the application stands. */

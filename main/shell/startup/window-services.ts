@@ -46,7 +46,7 @@ function closePreviewsOfOthers(preview: HtmlPreviewService, session: Session, si
     const key = snapshot.phase === 'authenticated' ? keyOf(snapshot) : '';
     if (key === shownTo) return;
     shownTo = key;
-    void preview.invalidateScope();
+    preview.invalidateScope().catch(() => undefined);
   });
   signal.addEventListener('abort', unsubscribe, { once: true });
 }

@@ -1,0 +1,53 @@
+// Without schemas, so that the page can follow the same rules.
+import type { WorkflowBoardDefinition, WorkflowOutput, WorkflowState } from './definition.ts';
+import type { WorkflowStageColor, WorkflowStageIcon } from './elements.ts';
+
+export interface StageLook {
+  readonly icon: WorkflowStageIcon;
+  readonly color: WorkflowStageColor;
+}
+
+/** The stages of a board; where its flow is not known, no stage counts as deciding. */
+type Stages = Pick<WorkflowBoardDefinition, 'states'> & Partial<Pick<WorkflowBoardDefinition, 'nodes'>>;
+
+/** The look of a stage that sets none of its own. */
+export function defaultStageLook({ states, nodes = [] }: Stages, stateId: string): StageLook {
+  if (states[0]?.id === stateId) return { icon: 'circle-dashed', color: 'neutral' };
+  if (states.some(({ id, final }) => id === stateId && final)) return { icon: 'badge-check', color: 'green' };
+  const decides = nodes.some(
+    (node) => node.kind === 'task' && node.stateId === stateId && node.decision !== 'none',
+  );
+  return decides ? { icon: 'split', color: 'blue' } : { icon: 'circle-progress', color: 'neutral' };
+}
+
+export function stageLook({ id, icon, color }: WorkflowState, stages: Stages): StageLook {
+  const usual = defaultStageLook(stages, id);
+  return { icon: icon ?? usual.icon, color: color ?? usual.color };
+}
+
+const PLAIN_NAMES = { finish: 'Finish', path: (number: number) => `Path ${number}` };
+
+/**
+ * The ways out of a decision task, each with an id by which finishing the task can name it. Older boards saved no
+ * outputs: there every edge that leaves the task is one, named by where it leads.
+ */
+export function workflowOutputPorts(
+  definition: WorkflowBoardDefinition,
+  taskNodeId: string,
+  names: typeof PLAIN_NAMES = PLAIN_NAMES,
+): WorkflowOutput[] {
+  const task = definition.nodes.find(({ id }) => id === taskNodeId);
+  if (task?.kind !== 'task' || task.decision === 'none') return [];
+  if (task.outputs !== undefined && task.outputs.length > 0) return task.outputs;
+  const stateNames = new Map(definition.states.map(({ id, name }) => [id, name]));
+  const ports = new Map<string, WorkflowOutput>();
+  for (const edge of definition.edges) {
+    if (edge.from !== taskNodeId) continue;
+    const target = definition.nodes.find(({ id }) => id === edge.to);
+    const stateName = target?.kind === 'change_state' ? stateNames.get(target.targetStateId) : undefined;
+    const name = stateName ?? (target?.kind === 'end' ? names.finish : names.path(ports.size + 1));
+    const id = edge.outputId ?? edge.id;
+    if (!ports.has(id)) ports.set(id, { id, name, outcome: 'completed' });
+  }
+  return [...ports.values()];
+}
