@@ -53,8 +53,9 @@ async function prepareCompletion(): Promise<Prepared> {
     const { id } = next();
     const key = crypto.randomUUID();
     for (const [url, init] of recorded) {
-      const body = init.body && String(init.body).replaceAll(first.id, id).replace(/(_key":")[^"]+/, `$1${key}`);
-      const response = await fetch(url.replaceAll(first.id, id), { ...init, body: body ?? null });
+      const written = typeof init.body === 'string' ? init.body : null;
+      const body = written && written.replaceAll(first.id, id).replace(/(_key":")[^"]+/, `$1${key}`);
+      const response = await fetch(url.replaceAll(first.id, id), { ...init, body });
       if (!response.ok) throw new Error(await response.text());
       await response.json();
     }

@@ -1,17 +1,14 @@
 // What the window waits for: a call to the main process and back, and a page of a long list.
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { sessionFixture } from '../main/cloud/testing/session-fixture.ts';
 import { openTestChannels } from '../main/ipc/testing/window.ts';
 import { productApplication } from '../main/product/testing/application.ts';
 import { TestLocalData } from '../main/product/testing/local-data.ts';
-import { removeTree } from '../main/support/remove-tree.ts';
 import { bundlePageScript } from '../platform/page-scripts.ts';
 import { openTestView } from '../platform/testing/window.ts';
 import type { Prepared, Row } from '../tooling/bench/row.ts';
 import { ROOT } from '../tooling/tool.ts';
-import { fillCopy, openCopy } from './support/local-copy.ts';
+import { copyOf, openCopy } from './support/local-copy.ts';
 import { addPlainBridge } from './support/plain-bridge.ts';
 
 const ADDRESS = 'ostrel-app://renderer/index.html';
@@ -43,14 +40,15 @@ async function prepareCall(): Promise<Prepared> {
     (text) => text,
   );
   here.view.ports.channels.answer('echo', (_sender, value) => value);
-  return { plain: calls("plainAsk('ready')", 100), ours: calls("api.ask('ready')", 100), end: here.close };
+  return {
+    plain: calls("plainAsk('ready')", 100),
+    ours: calls("api.ask('ready')", 100),
+    end: () => here.close(),
+  };
 }
 
 async function preparePage(): Promise<Prepared> {
-  const folder = mkdtempSync(path.join(tmpdir(), 'ostrel-bench-'));
-  const file = path.join(folder, 'copy.sqlite');
-  const access = openCopy(file);
-  fillCopy(access, 100_000);
+  const access = openCopy(copyOf(100_000));
   const session = sessionFixture({ minutesLeft: 60 });
   await session.controller.restore();
   const localData = new TestLocalData();
@@ -86,7 +84,6 @@ async function preparePage(): Promise<Prepared> {
     async end() {
       await here.close();
       access.connection.close();
-      await removeTree(folder);
     },
   };
 }

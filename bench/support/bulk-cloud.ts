@@ -12,7 +12,8 @@ import type { JsonValue } from '../../main/contracts/values/json.ts';
 import { sha256 } from '../../main/support/digest.ts';
 import { scope } from '../../main/local-data/testing/cache-fixture.ts';
 
-const WORDS = 'review the offer call supplier about late delivery and agree on price before summer opening'.split(' ');
+const WORDS =
+  'review the offer call supplier about late delivery and agree on price before summer opening'.split(' ');
 const START = Date.UTC(2026, 0, 1);
 
 export const taskId = (number: number) => `30000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
@@ -73,8 +74,11 @@ export function answerFeed({ size, changes, view }: Feed, name: string, input: F
     const resyncCollections = isKnown ? [] : CACHE_FEED_V6_COLLECTIONS;
     return {
       ...shared,
-      ...{ headRevision: head, horizonRevision: 0, recheckAfterMs: null },
-      ...{ status, resyncCollections },
+      headRevision: head,
+      horizonRevision: 0,
+      recheckAfterMs: null,
+      status,
+      resyncCollections,
     };
   }
   if (name === 'read_cache_feed_bootstrap_v1') {
@@ -98,6 +102,13 @@ export function answerFeed({ size, changes, view }: Feed, name: string, input: F
   return { ...shared, entries, nextCursor, resync: false, done: true, untilRevision: head };
 }
 
+const CHANGES = {
+  task: { tasks: 1, views: 0 },
+  view: { tasks: 0, views: 1 },
+  'view-back': { tasks: 0, views: -1 },
+};
+type BulkChange = keyof typeof CHANGES;
+
 if (!isMainThread && parentPort !== null) {
   const port = parentPort;
   const feed: Feed = { size: workerData as number, changes: 0, view: 0 };
@@ -106,8 +117,11 @@ if (!isMainThread && parentPort !== null) {
     request.setEncoding('utf8').on('data', (chunk: string) => (body += chunk));
     request.on('end', () => {
       const name = request.url?.split('/').at(-1) ?? '';
-      if (name === 'change') feed.changes += 1;
-      if (name === 'view') feed.view += 1;
+      if (name in CHANGES) {
+        const { tasks, views } = CHANGES[name as BulkChange];
+        feed.changes += tasks;
+        feed.view += views;
+      }
       response.setHeader('content-type', 'application/json');
       response.end(JSON.stringify(answerFeed(feed, name, JSON.parse(body))));
     });
@@ -115,9 +129,20 @@ if (!isMainThread && parentPort !== null) {
   server.listen(0, '127.0.0.1', () => port.postMessage((server.address() as AddressInfo).port));
 }
 
-/** Answers the backend's address, and how to stop it. */
-export async function serveBulkCloud(size: number): Promise<{ origin: string; end: () => Promise<unknown> }> {
+export interface BulkCloud {
+  readonly origin: string;
+  /** Saves a task, or lets the member see other things, or the same as before again. */
+  change(what: BulkChange): Promise<unknown>;
+  end(): Promise<unknown>;
+}
+
+export async function serveBulkCloud(size: number): Promise<BulkCloud> {
   const worker = new Worker(new URL(import.meta.url), { workerData: size });
   const port = await new Promise((resolve, reject) => worker.once('message', resolve).once('error', reject));
-  return { origin: `http://127.0.0.1:${String(port)}`, end: () => worker.terminate() };
+  const origin = `http://127.0.0.1:${String(port)}`;
+  return {
+    origin,
+    change: (what) => fetch(`${origin}/${what}`, { method: 'POST', body: '{}' }),
+    end: () => worker.terminate(),
+  };
 }

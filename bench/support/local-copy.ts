@@ -1,3 +1,7 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import process from 'node:process';
 import type { JsonValue } from '../../main/contracts/values/json.ts';
 import { DEFAULT_SQLITE_CACHE_LIMITS } from '../../main/local-data/cache/limits.ts';
 import { SqliteLocalCacheRepository } from '../../main/local-data/cache.ts';
@@ -13,6 +17,29 @@ const COLLEAGUE = '22222222-2222-4222-8222-222222222222';
 const DESCRIPTION = 'Ask the forwarder for the papers. '.repeat(8);
 const shared = { organizationId: SCOPE.organizationId, revision: 1, updatedAt: UPDATED };
 
+const made = new Map<number, string>();
+let folder: string | undefined;
+
+/** The file of a copy with this many tasks. Making a large one takes seconds, so each is made once. */
+export function copyOf(size: number): string {
+  let file = made.get(size);
+  if (file === undefined) {
+    folder ??= makeFolder();
+    file = path.join(folder, `${size}.sqlite`);
+    const copy = openCopy(file);
+    fillCopy(copy, size);
+    copy.connection.close();
+    made.set(size, file);
+  }
+  return file;
+}
+
+function makeFolder(): string {
+  const created = mkdtempSync(path.join(tmpdir(), 'ostrel-bench-'));
+  process.once('exit', () => rmSync(created, { recursive: true, force: true }));
+  return created;
+}
+
 export function openCopy(file: string): LocalDataAccess & { readonly connection: SqliteConnection } {
   const connection = SqliteConnection.open(file);
   applyLocalDataMigrations(connection);
@@ -21,8 +48,8 @@ export function openCopy(file: string): LocalDataAccess & { readonly connection:
   return { scope: SCOPE, cache, deviceState: new SqliteDeviceStateRepository(connection), connection };
 }
 
-/** Fills an organization's copy with this many open tasks, each hundredth the member's own. */
-export function fillCopy({ cache, scope }: LocalDataAccess, size: number): void {
+/** Open tasks, each hundredth the member's own. */
+function fillCopy({ cache, scope }: LocalDataAccess, size: number): void {
   const generation = { scope, generationId: 'generation-1' };
   const nothingBefore = { expectedActiveGenerationId: null };
   cache.beginGeneration({ ...generation, ...nothingBefore, mode: 'bootstrap', createdAt: UPDATED });
@@ -36,5 +63,10 @@ export function fillCopy({ cache, scope }: LocalDataAccess, size: number): void 
   const page = { collection: 'tasks', pageNumber: 1, tombstones: [], nextCursor: null, done: true };
   cache.applyPage({ ...generation, ...revisions, ...page, records });
   const expectedCollectionRevisions = { tasks: 1 };
-  cache.activateGeneration({ ...generation, ...nothingBefore, expectedCollectionRevisions, activatedAt: UPDATED });
+  cache.activateGeneration({
+    ...generation,
+    ...nothingBefore,
+    expectedCollectionRevisions,
+    activatedAt: UPDATED,
+  });
 }

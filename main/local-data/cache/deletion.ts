@@ -14,7 +14,7 @@ export interface CleanupRetiredGenerations {
 }
 
 /** A generation can hold hundreds of megabytes: deleted at once it would stop everything else for seconds. */
-const RECORDS_PER_SLICE = 50;
+const RECORDS_PER_SLICE = 100;
 
 /** Deletes what a refresh has staged, if it still is unfinished. */
 export async function abandonGeneration(
@@ -111,10 +111,11 @@ export async function purgeGenerations(
 
 async function deleteRecords(store: CacheStore, generationId: string, signal?: AbortSignal): Promise<void> {
   while (signal?.aborted !== true) {
+    // In the order in which the rows lie: neighbours share their pages.
     const { changes } = store.connection.run(
       `DELETE FROM cache_records WHERE generation_id = @generationId AND (collection, record_id) IN (
          SELECT collection, record_id FROM cache_records WHERE generation_id = @generationId
-         LIMIT ${RECORDS_PER_SLICE}
+         ORDER BY collection, record_id LIMIT ${RECORDS_PER_SLICE}
        )`,
       { generationId },
     );

@@ -268,7 +268,9 @@ test('a retired generation goes in slices, once nobody publishes its rows', asyn
   const cleaning = cleanup();
   await nextTurn();
   const { left } = connection.get('SELECT count(*) AS left FROM cache_records') ?? {};
-  expect([501, 1_501]).toContain(left);
+  // A slice takes as much as fits into its time.
+  expect(Number(left)).toBeGreaterThan(1);
+  expect(Number(left)).toBeLessThan(2_501);
   expect(await cleaning).toBe(2);
   expect(fixture.ids()).toEqual(['new']);
   expect(connection.all('SELECT generation_id FROM cache_generations')).toHaveLength(1);

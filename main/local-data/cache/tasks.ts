@@ -66,6 +66,7 @@ const NO_DUE_DATE = '~';
 const STORED_PAYLOAD = 'r.payload_json';
 const OWNER_INDEX = 'cache_tasks_owner_workflow';
 const OPEN_DUE_INDEX = 'cache_tasks_open_due';
+const ARCHIVED_INDEX = 'cache_tasks_archived';
 
 /** Prepares a database for the queries below; both steps find their work done when it was open before. */
 export function prepareTaskQueries(connection: SqliteConnection): void {
@@ -73,6 +74,13 @@ export function prepareTaskQueries(connection: SqliteConnection): void {
   connection.exec(`CREATE INDEX IF NOT EXISTS ${OPEN_DUE_INDEX}
     ON cache_records(generation_id, ${dueOrder('payload_json')}, record_id)
     WHERE collection = 'tasks' AND ${openTask('payload_json')}`);
+  connection.exec(`CREATE INDEX IF NOT EXISTS ${ARCHIVED_INDEX} ON cache_records(generation_id, updated_at, record_id)
+    WHERE collection = 'tasks' AND ${archivedTask('payload_json')}`);
+}
+
+/** Looked for rarely, and then among everything that there ever was. */
+function archivedTask(payload: string): string {
+  return `${payloadField(payload, 'archived_at')} IS NOT NULL`;
 }
 
 /** Few of an organization's tasks are open at a time, and those are the ones that lists by due date show. */
@@ -86,8 +94,10 @@ export function listTaskRecords(store: CacheStore, query: TaskQuery): TaskRecord
   const payload = taskPayload(store, query.scope);
   const index = payload === STORED_PAYLOAD ? taskIndex(query) : undefined;
   const filters = [
+    plainTextFilter(payload, query),
     ...taskFilters(payload, query),
     index === OPEN_DUE_INDEX ? { sql: openTask(payload) } : null,
+    index === ARCHIVED_INDEX ? { sql: archivedTask(payload) } : null,
     ...searchFilters(payload, query),
     query.order === 'due' ? afterDue(payload, query.after) : afterUpdated(query.after),
   ].filter((filter) => filter !== null);
@@ -154,6 +164,7 @@ function taskPayload(store: CacheStore, scope: LocalDataScope): string {
 /** Without statistics the database would read every task of the organization. */
 function taskIndex(query: TaskQuery): string | undefined {
   if (query.ownerId !== undefined) return OWNER_INDEX;
+  if (query.archived && query.orArchived !== true) return ARCHIVED_INDEX;
   const closed = query.statuses?.some((status) => status === 'completed' || status === 'cancelled') ?? true;
   const open = !query.archived && query.orArchived !== true && !closed;
   return open && query.order === 'due' ? OPEN_DUE_INDEX : undefined;
@@ -213,6 +224,22 @@ function lifecycleFilter(payload: string, { archived, orArchived, statuses }: Ta
     sql: orArchived === true ? `(${isArchived} OR (${sql}))` : sql,
     ...(statuses === undefined ? {} : { parameters: { statuses: JSON.stringify(statuses) } }),
   };
+}
+
+/**
+ * Passes over most tasks without looking into their JSON: what is searched for must stand somewhere in its text. Only
+ * the longest part that JSON and both ways to lower case leave alone can be looked for so.
+ */
+function plainTextFilter(payload: string, { search }: TaskQuery): Filter | null {
+  const parts =
+    search
+      .trim()
+      .toLowerCase()
+      .match(/[ !#-[\]-~]+/g) ?? [];
+  const [plainText] = parts.toSorted((left, right) => right.length - left.length);
+  return plainText === undefined
+    ? null
+    : { sql: `instr(lower(${payload}), @plainText) > 0`, parameters: { plainText } };
 }
 
 function searchFilters(payload: string, query: TaskQuery): readonly (Filter | null)[] {

@@ -65,6 +65,28 @@ test('a summary names what changed, where it belongs, and whether only its look 
   ]);
 });
 
+test.each([
+  ['pages of a snapshot name every change', ['tasks 2'], true],
+  ['a rebuild from a snapshot names no removal', ['tasks 2', `scope_marker_${'a'.repeat(32)} 1`], false],
+  ['a second attempt for another revision hides what the first saw', ['tasks 2', 'tasks 3'], false],
+])('%s', (_, pages, complete) => {
+  const collector = new QueryChangeCollector(scope, 'first', {
+    previous: () => null,
+    idForRemovalKey: () => null,
+  });
+  for (const address of pages) {
+    const [collection = '', revision] = address.split(' ');
+    const records = collection === 'tasks' ? [record('new')] : [];
+    collector.record({
+      ...{ contractVersion: 1, scope, snapshotToken: 'token', collection },
+      ...{ targetRemoteRevision: Number(revision), records, tombstones: [], nextCursor: null, done: true },
+    });
+  }
+  expect(collector.finish('next')?.collections).toMatchObject({
+    tasks: { complete, records: [{ id: 'new' }] },
+  });
+});
+
 test('a collection with more changes than a summary holds is marked so', () => {
   const entries = Array.from({ length: 300 }, (_, index) => saved('tasks', record(`t${index}`)));
   const { tasks, skills } = collect({ tasks: [], skills: [] }, [...entries, saved('skills', record('s'))]);

@@ -11,12 +11,7 @@ import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import { isContentChangedInPlace } from '../scope/errors.ts';
-import {
-  CacheRefreshCancelledError,
-  CacheRefreshError,
-  RefreshProgress,
-  throwIfCancelled,
-} from './request.ts';
+import { abandonAttempt, CacheRefreshError, RefreshProgress, throwIfCancelled } from './request.ts';
 import type { CacheRefreshLimits, CacheRefreshRequest, CacheRefreshResult } from './request.ts';
 import type { CacheFeedReads } from './source.ts';
 
@@ -74,7 +69,7 @@ export class CacheFeedRefresh {
       try {
         return await this.#attempt();
       } catch (error) {
-        await this.#abandon();
+        await abandonAttempt(this.#cache, this.#request);
         const restart = signal.aborted ? null : restartOf(error, this.#known !== null);
         if (restart === null) throw this.#failed(error);
         if (attempt === MAXIMUM_CACHE_FEED_ATTEMPTS) {
@@ -242,21 +237,8 @@ export class CacheFeedRefresh {
     this.#progress.apply({ type: 'page_applied', collection, page, recordsApplied: this.#recordsSeen });
   }
 
-  async #abandon(): Promise<void> {
-    const { scope, generationId } = this.#request;
-    try {
-      await this.#cache.abandonGeneration(scope, generationId);
-    } catch {
-      // The failure that ended the attempt says more. The next refresh clears away what is left.
-    }
-  }
-
   #failed(cause: unknown): unknown {
-    const cancelled = cause instanceof CacheRefreshCancelledError || this.#request.signal.aborted;
-    this.#progress.apply({ type: 'failed', generationId: this.#initial?.id ?? null, cancelled, cause });
-    return cancelled && !(cause instanceof CacheRefreshCancelledError)
-      ? new CacheRefreshCancelledError({ cause })
-      : cause;
+    return this.#progress.fail(cause, this.#request.signal, this.#initial?.id ?? null);
   }
 }
 

@@ -15,29 +15,45 @@ import type { CacheFeedReads, CacheRefreshProtocol, CacheRefreshSource } from '.
 const COLLECTIONS = ['tasks', 'workflows', 'skills'] as const satisfies readonly CacheCollection[];
 const IDS = Array.from({ length: 9 }, (_, index) => `record-${index}`);
 
-/** A device that follows a cloud while both change at random, also in the middle of a refresh. */
+/**
+ * A device that follows a cloud while both change at random, also in the middle of a refresh. It crashes at times, and may
+ * then find the backend older or newer than before.
+ */
 class RandomDevice {
   readonly cloud = new ModelCloud();
   readonly cache: SqliteLocalCacheRepository;
   readonly #random: SeededRandom;
-  readonly #coordinator: CacheRefreshCoordinator;
-  readonly #protocol: CacheRefreshProtocol;
+  #coordinator: CacheRefreshCoordinator;
+  #crash: () => void = () => undefined;
   #position: KnownFeedPosition | null = null;
   #snapshot: string | null = null;
   #receipts: (() => void)[] = [];
   /** Receipts whose answer is still on its way. */
-  readonly #late: (() => void)[] = [];
+  #late: (() => void)[] = [];
   /** What a receipt brought last, as long as the cloud has it. */
   readonly #shown = new Map<string, number>();
   /** Nothing changes or fails while the device catches up for a comparison. */
   quiet = false;
 
   constructor(seed: number, protocol: CacheRefreshProtocol) {
-    this.#protocol = protocol;
     this.#random = new SeededRandom(seed);
     this.cache = new CacheFixture().cache;
+    this.#coordinator = this.#start(protocol);
+  }
+
+  #start(protocol: CacheRefreshProtocol): CacheRefreshCoordinator {
     const limits = { ...DEFAULT_CACHE_REFRESH_LIMITS, pageSize: 2 };
-    this.#coordinator = new CacheRefreshCoordinator(this.cache, this.#disturbed(), limits);
+    return new CacheRefreshCoordinator(this.cache, this.#disturbed(protocol), limits);
+  }
+
+  /** Only what was stored is there still. */
+  async #restart(): Promise<void> {
+    const { scope } = this.cloud;
+    this.#receipts = [];
+    this.#late = [];
+    this.#coordinator = this.#start(this.#random.pick(PROTOCOLS));
+    this.cache.clearUnconfirmedOverlays(scope);
+    await this.cache.abandonGeneration(scope, this.cache.buildingGenerationId(scope) ?? 'none');
   }
 
   async act(): Promise<void> {
@@ -49,8 +65,10 @@ class RandomDevice {
 
   async refresh(): Promise<void> {
     const { scope } = this.cloud;
+    const crash = Promise.withResolvers<null>();
+    this.#crash = () => crash.resolve(null);
     try {
-      const result = await this.#coordinator.refresh({
+      const refreshing = this.#coordinator.refresh({
         scope,
         generationId: randomUUID(),
         createdAt: new Date().toISOString(),
@@ -58,6 +76,8 @@ class RandomDevice {
         feedState: this.#position,
         baseSnapshotToken: this.#snapshot,
       });
+      const result = await Promise.race([refreshing, crash.promise]);
+      if (result === null) return await this.#restart();
       this.#position = result.feedState ?? null;
       this.#snapshot = result.snapshotToken ?? null;
       // What came by receipt after the head was read may be missing from what was built.
@@ -69,21 +89,25 @@ class RandomDevice {
     expect(this.cache.buildingGenerationId(scope)).toBeNull();
   }
 
-  #disturbed(): CacheRefreshSource {
-    const disturb = () => {
+  #disturbed(protocol: CacheRefreshProtocol): CacheRefreshSource {
+    const disturb = async () => {
       if (this.quiet) return;
       if (this.#random.chance(3)) this.#change();
       if (this.#random.chance(3)) this.#late.shift()?.();
       if (this.#random.chance(40)) throw new CloudSupabaseError('unavailable', 'The network went away.');
+      if (this.#random.chance(30)) {
+        this.#crash();
+        await new Promise(() => undefined);
+      }
     };
-    return wrapReads(servedBy(this.#protocol, this.cloud), async (read, signal, call) => {
+    return wrapReads(servedBy(protocol, this.cloud), async (read, signal, call) => {
       if (read !== 'checkFeedHead' && read !== 'checkRevisions') {
-        disturb();
+        await disturb();
         return call(signal);
       }
       this.#receipts = [];
       const head = await call(signal);
-      disturb();
+      await disturb();
       return head;
     });
   }

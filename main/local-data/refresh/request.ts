@@ -2,6 +2,7 @@ import type { KnownFeedPosition } from '../../cloud/cache-protocol.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import type { RecordAddress } from '../cache/records.ts';
+import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { reduceRefreshState } from './states.ts';
 import type { RefreshEvent, RefreshMode, RefreshState } from './states.ts';
 
@@ -87,5 +88,26 @@ export class RefreshProgress {
   apply(event: RefreshEvent): void {
     this.#state = reduceRefreshState(this.#state, event);
     this.#report?.(this.#state);
+  }
+
+  /** Answers the failure as the caller gets it: whatever a cancelled run stumbled over, it was cancelled. */
+  fail(cause: unknown, signal: AbortSignal, generationId: string | null): unknown {
+    const cancelled = cause instanceof CacheRefreshCancelledError || signal.aborted;
+    this.apply({ type: 'failed', generationId, cancelled, cause });
+    return cancelled && !(cause instanceof CacheRefreshCancelledError)
+      ? new CacheRefreshCancelledError({ cause })
+      : cause;
+  }
+}
+
+/** Removes what an attempt has staged. */
+export async function abandonAttempt(
+  cache: SqliteLocalCacheRepository,
+  { scope, generationId }: CacheRefreshRequest,
+): Promise<void> {
+  try {
+    await cache.abandonGeneration(scope, generationId);
+  } catch {
+    // The failure that ended the attempt says more. The next refresh clears away what is left.
   }
 }

@@ -13,12 +13,7 @@ import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { isContentChangedInPlace } from '../scope/errors.ts';
 import { checkManifest, checkpointMap, selectDiffPlan, selectMode } from './plan.ts';
 import type { ManifestEntry, RefreshPlan } from './plan.ts';
-import {
-  CacheRefreshCancelledError,
-  CacheRefreshError,
-  RefreshProgress,
-  throwIfCancelled,
-} from './request.ts';
+import { abandonAttempt, CacheRefreshError, RefreshProgress, throwIfCancelled } from './request.ts';
 import type { CacheRefreshLimits, CacheRefreshRequest, CacheRefreshResult } from './request.ts';
 import { offered } from './source.ts';
 import type { CacheRefreshSource } from './source.ts';
@@ -65,17 +60,11 @@ export class CacheSnapshotRefresh {
       try {
         return await this.#attempt(recovery);
       } catch (error) {
-        await this.#abandon();
-        const cancelled = error instanceof CacheRefreshCancelledError || this.#request.signal.aborted;
-        const generationId = this.#initial?.id ?? null;
-        this.#progress.apply({ type: 'failed', generationId, cancelled, cause: error });
-        if (cancelled) {
-          throw error instanceof CacheRefreshCancelledError
-            ? error
-            : new CacheRefreshCancelledError({ cause: error });
-        }
-        recovery = this.#recoveryFrom(error, recovery);
-        if (recovery === null) throw error;
+        await abandonAttempt(this.#cache, this.#request);
+        const { signal } = this.#request;
+        const failure = this.#progress.fail(error, signal, this.#initial?.id ?? null);
+        recovery = signal.aborted ? null : this.#recoveryFrom(error, recovery);
+        if (recovery === null) throw failure;
       }
     }
   }
@@ -282,15 +271,6 @@ export class CacheSnapshotRefresh {
 
   #report(collection: string, page: number): void {
     this.#progress.apply({ type: 'page_applied', collection, page, recordsApplied: this.#staged });
-  }
-
-  async #abandon(): Promise<void> {
-    const { scope, generationId } = this.#request;
-    try {
-      await this.#cache.abandonGeneration(scope, generationId);
-    } catch {
-      // The failure that ended the attempt says more. The next refresh clears away what is left.
-    }
   }
 }
 

@@ -6,11 +6,17 @@ import { SqliteDeviceStateRepository } from '../device/state-store.ts';
 import type { DeviceStateCodec } from '../device/state-store.ts';
 import { WORKFLOW_DRAFTS } from '../device/workflow-drafts.ts';
 import { CURRENT_LOCAL_DATA_SCHEMA_VERSION, applyLocalDataMigrations } from '../schema/cache-migrations.ts';
-import { organizationDirectories, prepareOrganizationCacheLocation } from '../scope/folders.ts';
-import { removeDatabase } from '../scope/set-aside.ts';
+import {
+  checkedLocation,
+  organizationDirectories,
+  prepareOrganizationCacheLocation,
+} from '../scope/folders.ts';
+import { removeDatabase, setDatabaseAside } from '../scope/set-aside.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
+import { UsageOutboxes } from '../usage/outboxes.ts';
 import type { ActiveScope } from './active-scope.ts';
 import { preserveDeviceState, promoteOlderCache } from './cache-files.ts';
+import { isUnusableDatabase } from './errors.ts';
 import { ReceiptJournal } from './receipt-journal.ts';
 import { RefreshPositionStore } from './refresh-position.ts';
 import type { RuntimeServices } from './services.ts';
@@ -47,7 +53,47 @@ export async function openScope(
   durable: SqliteConnection,
   scope: LocalDataScope,
   closing: AbortSignal,
-): Promise<Omit<ActiveScope, 'usage'>> {
+): Promise<ActiveScope> {
+  const opened = await openUsableCache(services, durable, scope, closing);
+  try {
+    await services.projections.prepare(scope);
+    const { directoryPath } = organizationDirectories(services.cacheRoot, scope);
+    return { ...opened, usage: await UsageOutboxes.open(services, scope, directoryPath) };
+  } catch (error) {
+    opened.connection.close();
+    throw error;
+  }
+}
+
+/** The cloud has all that a cache holds: one that cannot be read is set aside, and a new one filled. */
+export async function setCacheAside(
+  { cacheRoot: root }: RuntimeServices,
+  scope: LocalDataScope,
+): Promise<void> {
+  const schemaVersion = CURRENT_LOCAL_DATA_SCHEMA_VERSION;
+  await setDatabaseAside(checkedLocation({ root, scope, schemaVersion }).databasePath);
+}
+
+type OpenCache = Omit<ActiveScope, 'usage'>;
+
+async function openUsableCache(...input: Parameters<typeof openCache>): Promise<OpenCache> {
+  try {
+    return await openCache(...input);
+  } catch (error) {
+    if (!isUnusableDatabase(error)) throw error;
+    const [services, , scope] = input;
+    services.report('refresh', error);
+    await setCacheAside(services, scope);
+    return openCache(...input);
+  }
+}
+
+async function openCache(
+  services: RuntimeServices,
+  durable: SqliteConnection,
+  scope: LocalDataScope,
+  closing: AbortSignal,
+): Promise<OpenCache> {
   const { cacheRoot: root } = services;
   await preserveDeviceState(services, durable, organizationDirectories(root, scope).directoryPath);
   const schemaVersion = CURRENT_LOCAL_DATA_SCHEMA_VERSION;
@@ -92,12 +138,21 @@ async function openCacheDatabase(
 ): Promise<SqliteConnection> {
   const connection = openConnection(file);
   try {
-    if (!isFirstLoadUnfinished(connection)) return connection;
+    if (!isFirstLoadUnfinished(connection)) return withRecordSizedPages(connection);
   } catch (error) {
     connection.close();
     throw error;
   }
   connection.close();
   await removeDatabase(file);
-  return openConnection(file);
+  return withRecordSizedPages(openConnection(file));
+}
+
+/**
+ * A task takes two or three kilobytes and would need a page of its own beside each of the usual ones. The size counts for
+ * new files only. The log is folded in after as many bytes as usual.
+ */
+function withRecordSizedPages(connection: SqliteConnection): SqliteConnection {
+  connection.exec('PRAGMA page_size = 16384; PRAGMA wal_autocheckpoint = 250');
+  return connection;
 }

@@ -6,12 +6,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { AuthoritativeRecord } from '../cache/records.ts';
 import { organizationDirectories } from '../scope/folders.ts';
+import { wrapReads } from '../refresh/source.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
 import { ModelCloud } from '../testing/model-cloud.ts';
 import { noteAddress } from '../testing/notes.ts';
+import { servedBy } from '../testing/protocols.ts';
 import { libraryUse } from '../testing/usage.ts';
 import { DesktopLocalDataRuntime } from './runtime.ts';
-import type { DesktopLocalDataRuntimeOptions } from './runtime.ts';
+import type { DesktopLocalDataRuntimeOptions } from './options.ts';
 
 const signal = new AbortController().signal;
 
@@ -52,6 +54,17 @@ const scopeFolder = () => organizationDirectories(path.join(folder, 'cache'), cl
 const databaseFile = () => path.join(scopeFolder(), 'cache-v6.sqlite3');
 const task = (runtime: DesktopLocalDataRuntime, id: string) =>
   runtime.access?.cache.getRecord(cloud.scope, 'tasks', id)?.payload;
+
+/** Overwrites the page at which the records begin. */
+async function damageRecords(database: string): Promise<void> {
+  const connection = SqliteConnection.open(database);
+  const pageSize = Number(connection.get('PRAGMA page_size')?.['page_size']);
+  const table = connection.get(`SELECT rootpage FROM sqlite_schema WHERE name = 'cache_records'`);
+  connection.close();
+  const file = await open(database, 'r+');
+  await file.write(Buffer.alloc(pageSize, 7), 0, pageSize, (Number(table?.['rootpage']) - 1) * pageSize);
+  await file.close();
+}
 
 test('saved data is there at the next start without a network, and follows the cloud once it is back', async () => {
   const first = start();
@@ -203,12 +216,7 @@ test('damage that shows only when a page is read has the cache loaded anew', asy
   const first = start();
   await first.activate(cloud.scope, signal);
   await first.shutdown();
-  const connection = SqliteConnection.open(databaseFile());
-  const table = connection.get(`SELECT rootpage FROM sqlite_schema WHERE name = 'cache_records'`);
-  connection.close();
-  const file = await open(databaseFile(), 'r+');
-  await file.write(Buffer.alloc(4096, 7), 0, 4096, (Number(table?.['rootpage']) - 1) * 4096);
-  await file.close();
+  await damageRecords(databaseFile());
 
   const second = start();
   await second.activate(cloud.scope, signal);
@@ -228,19 +236,16 @@ test('a cancelled refresh does not look busy for ever', async () => {
   expect(runtime.snapshot.phase).toBe('stale');
 });
 
-test('a head check tells whether a refresh is due, and when the cloud asked for one', async () => {
+test.each(['v5', 'v6'] as const)('over %s a head check tells whether a refresh is due', async (protocol) => {
   let now = Date.now();
   let recheckAfterMs: number | null = null;
   const runtime = start({
     clock: { now: () => new Date(now) },
-    remote: {
-      checkFeedHead: async (scope, known) => ({
-        ...(await cloud.checkFeedHead(scope, known)),
-        recheckAfterMs,
-      }),
-      readFeedBootstrap: async (input) => cloud.readFeedBootstrap(input),
-      readFeedPage: async (input) => cloud.readFeedPage(input),
-    },
+    remote: wrapReads(servedBy(protocol, cloud), async (read, reading, call) => {
+      const reply = await call(reading);
+      const isHead = read === 'checkHead' || read === 'checkFeedHead';
+      return isHead ? { ...(reply as object), recheckAfterMs } : reply;
+    }),
   });
   expect(await runtime.checkHead(signal)).toBe('unknown');
   await runtime.activate(cloud.scope, signal);
@@ -252,6 +257,11 @@ test('a head check tells whether a refresh is due, and when the cloud asked for 
   expect(await runtime.checkHead(signal)).toBe('current');
   cloud.remove('tasks', 'one');
   expect(await runtime.checkHead(signal)).toBe('changed');
+  const { cacheChanges } = await runtime.refresh(signal);
+  expect(cacheChanges?.collections['tasks']).toMatchObject({
+    complete: true,
+    records: [{ id: 'one', deleted: true }],
+  });
 });
 
 test('an older cache file seeds the new one, and goes after the first refresh', async () => {
@@ -351,12 +361,7 @@ test('device state that is damaged makes room, and gives back what can still be 
   first.access?.deviceState.set({ ...address, value: 'kept', updatedAt: new Date().toISOString() });
   await first.shutdown();
   const state = path.join(folder, 'cache', 'durable', 'device-state.sqlite3');
-  const connection = SqliteConnection.open(state);
-  const table = connection.get(`SELECT rootpage FROM sqlite_schema WHERE name = 'cache_records'`);
-  connection.close();
-  const file = await open(state, 'r+');
-  await file.write(Buffer.alloc(4096, 7), 0, 4096, (Number(table?.['rootpage']) - 1) * 4096);
-  await file.close();
+  await damageRecords(state);
 
   const second = start();
   await second.activate(cloud.scope, signal);

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { ReceiptTargets } from '../../cloud/cache-protocol.ts';
@@ -6,59 +5,30 @@ import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts'
 import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
 import { assertLocalDataScope, assertUuid, scopesEqual } from '../../contracts/values/local-data.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
-import { deadlineSignal, type Scheduler } from '../../support/deadline.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
-import { assertSafeStorageRoot, resolveContainedPath } from '../../support/storage-path.ts';
+import { resolveContainedPath } from '../../support/storage-path.ts';
 import { openDurableDeviceState } from '../device/durable.ts';
-import type { ProjectionCollection } from '../projection/documents.ts';
-import { AgentProjection } from '../projection/publisher.ts';
-import { boundedRefreshSource } from '../refresh/deadlines.ts';
 import { endFirstLoad } from '../cache/first-load.ts';
-import type { CacheRefreshSource } from '../refresh/source.ts';
-import { CURRENT_LOCAL_DATA_SCHEMA_VERSION } from '../schema/cache-migrations.ts';
 import { ForeignSchemaError } from '../schema/runner.ts';
-import { checkedLocation, organizationDirectories } from '../scope/folders.ts';
+import { organizationDirectories } from '../scope/folders.ts';
 import { localAccountStorageKey } from '../scope/keys.ts';
-import { setDatabaseAside } from '../scope/set-aside.ts';
-import type { SupersededCacheRemoval } from '../scope/superseded-files.ts';
-import { SqliteConnection } from '../sqlite/connection.ts';
-import type { LibraryUsageDelivery, PlanUsageDelivery, UsageFlush } from '../usage/delivery.ts';
-import { UsageOutboxes } from '../usage/outboxes.ts';
+import type { SqliteConnection } from '../sqlite/connection.ts';
+import type { UsageFlush } from '../usage/delivery.ts';
 import type { ActiveScope, LocalDataAccess } from './active-scope.ts';
 import { preserveDeviceState } from './cache-files.ts';
 import { DesktopLocalDataRuntimeError, failureOf, isUnusableDatabase } from './errors.ts';
 import { checkHead, offersHeadCheck } from './head-check.ts';
 import type { HeadStatus } from './head-check.ts';
-import { openScope } from './open-scope.ts';
+import { openScope, setCacheAside } from './open-scope.ts';
 import { applyReceipt } from './receipts.ts';
 import type { AppliedReceipt } from './receipts.ts';
 import { RefreshRun } from './refresh-run.ts';
-import { ReceiptCounter } from './services.ts';
-import type { ReportedStage, RuntimeServices } from './services.ts';
-import { SnapshotPublisher } from './snapshot.ts';
+import { runtimeServices } from './options.ts';
+import type { DesktopLocalDataRuntimeOptions } from './options.ts';
+import type { RuntimeServices } from './services.ts';
 import type { LocalDataSnapshot } from './snapshot.ts';
-
-export interface DesktopLocalDataRuntimeOptions {
-  readonly cacheRoot: string;
-  readonly projectionRoot: string;
-  readonly remote: CacheRefreshSource;
-  /** "files" writes out what agents may read; "sqlite", the default, makes it from the cache when they ask. */
-  readonly projectionMode?: 'files' | 'sqlite';
-  /** What "files" writes. */
-  readonly projectionCollections?: readonly ProjectionCollection[];
-  readonly libraryUsageDelivery?: LibraryUsageDelivery;
-  readonly planUsageDelivery?: PlanUsageDelivery;
-  /** Told of every usage delivery that nobody waits for and that failed. */
-  readonly onLibraryUsageDeliveryError?: (error: unknown) => void;
-  readonly refreshReadScheduler?: Scheduler;
-  readonly refreshReadDeadlineMilliseconds?: number;
-  readonly onRefreshError?: (stage: ReportedStage, cause: unknown) => void;
-  readonly onSupersededCacheRemoval?: (removal: SupersededCacheRemoval) => void;
-  readonly clock?: { now(): Date };
-  readonly createId?: () => string;
-  readonly openConnection?: (file: string) => SqliteConnection;
-}
 
 const MAXIMUM_CLEANUP_DELETES = 10;
 /** Leaving an organization waits this long for usage to reach the cloud, and then removes it with the rest. */
@@ -78,36 +48,7 @@ export class DesktopLocalDataRuntime {
   #refreshing: Promise<LocalDataSnapshot> | null = null;
 
   constructor(options: DesktopLocalDataRuntimeOptions) {
-    const { clock = { now: () => new Date() }, refreshReadDeadlineMilliseconds: deadline } = options;
-    const now = () => {
-      const date = clock.now();
-      if (Number.isNaN(date.getTime())) throw new TypeError('Desktop local-data clock is invalid.');
-      return date;
-    };
-    const timestamp = () => now().toISOString();
-    const { createId = randomUUID, projectionMode = 'sqlite', projectionCollections: collections } = options;
-    if (projectionMode === 'files' && collections === undefined) {
-      throw new TypeError('A projection to files needs its collections.');
-    }
-    const files = projectionMode === 'files' ? (collections ?? null) : null;
-    const publisher = new SnapshotPublisher(timestamp);
-    this.#services = {
-      cacheRoot: assertSafeStorageRoot(options.cacheRoot),
-      remote: boundedRefreshSource(options.remote, options.refreshReadScheduler, deadline),
-      publisher,
-      projections: new AgentProjection({ root: options.projectionRoot, files, createId, timestamp }),
-      receipts: new ReceiptCounter(),
-      milliseconds: () => now().getTime(),
-      timestamp,
-      createId,
-      openConnection: options.openConnection ?? ((file) => SqliteConnection.open(file)),
-      report: guarded(options.onRefreshError),
-      onSupersededCacheRemoval: guarded(options.onSupersededCacheRemoval),
-      libraryUsageDelivery: options.libraryUsageDelivery,
-      planUsageDelivery: options.planUsageDelivery,
-      reportUsageFailure: guarded(options.onLibraryUsageDeliveryError),
-      onLibraryUsageDelivered: () => publisher.notice('local_library_usage'),
-    };
+    this.#services = runtimeServices(options);
   }
 
   get snapshot(): LocalDataSnapshot & { readonly durableStateReady: boolean } {
@@ -265,7 +206,7 @@ export class DesktopLocalDataRuntime {
     const { publisher } = this.#services;
     publisher.transition({ phase: 'activating', scope });
     try {
-      const active = await this.#openUsable(scope, closing);
+      const active = await openScope(this.#services, await this.#openDurable(), scope, closing);
       active.connection.watchFailures((error) => {
         if (isUnusableDatabase(error)) this.#replaceDamaged(active, error);
       });
@@ -278,37 +219,6 @@ export class DesktopLocalDataRuntime {
     }
   }
 
-  async #openUsable(scope: LocalDataScope, closing: AbortSignal): Promise<ActiveScope> {
-    const durable = await this.#openDurable();
-    const opened = await this.#openCache(durable, scope, closing);
-    try {
-      await this.#services.projections.prepare(scope);
-      const { directoryPath } = organizationDirectories(this.#services.cacheRoot, scope);
-      return { ...opened, usage: await UsageOutboxes.open(this.#services, scope, directoryPath) };
-    } catch (error) {
-      opened.connection.close();
-      throw error;
-    }
-  }
-
-  /** The cloud has all that a cache holds: one that cannot be read is set aside, and a new one filled. */
-  async #openCache(durable: SqliteConnection, scope: LocalDataScope, closing: AbortSignal) {
-    try {
-      return await openScope(this.#services, durable, scope, closing);
-    } catch (error) {
-      if (!isUnusableDatabase(error)) throw error;
-      this.#services.report('refresh', error);
-      await this.#setCacheAside(scope);
-      return openScope(this.#services, durable, scope, closing);
-    }
-  }
-
-  async #setCacheAside(scope: LocalDataScope): Promise<void> {
-    const { cacheRoot: root } = this.#services;
-    const schemaVersion = CURRENT_LOCAL_DATA_SCHEMA_VERSION;
-    await setDatabaseAside(checkedLocation({ root, scope, schemaVersion }).databasePath);
-  }
-
   /** Damage shows when a page is read, which may be long after the database was opened. */
   #replaceDamaged(active: ActiveScope, error: unknown): void {
     const { report } = this.#services;
@@ -317,7 +227,7 @@ export class DesktopLocalDataRuntime {
       if (this.#active !== active || closing.aborted) return;
       report('refresh', error);
       await this.#close();
-      await this.#setCacheAside(scope);
+      await setCacheAside(this.#services, scope);
       await this.#run(await this.#open(scope, closing), closing);
     };
     this.#queue.run(replace).catch((cause: unknown) => report('refresh', cause));
@@ -438,17 +348,4 @@ async function foldersIn(folder: string): Promise<readonly string[]> {
     throw error;
   });
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name));
-}
-
-/** Whoever is told of something cannot disturb it. */
-function guarded<Input extends readonly unknown[]>(
-  call: ((...input: Input) => void) | undefined,
-): (...input: Input) => void {
-  return (...input) => {
-    try {
-      call?.(...input);
-    } catch {
-      // The callback's own fault.
-    }
-  };
 }

@@ -34,6 +34,7 @@ export const refuse = {
   stale: (reason = 'revision_conflict') => data(409, '40001', reason),
   notFound: (reason: string) => data(404, 'P0002', reason),
   notAllowed: (reason = 'not_allowed') => data(403, '42501', reason),
+  conflict: (reason: string, details?: string) => data(409, 'PT409', reason, details),
   positionGone: () => data(410, 'PT410', 'feed_position_gone'),
   anonymous: () => data(401, 'PGRST302', 'Anonymous access is disabled'),
   unknownKey: () => new Refusal(401, { message: 'Invalid API key' }),

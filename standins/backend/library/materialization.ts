@@ -11,8 +11,11 @@ import {
   descriptionText,
   dueDate,
   moment,
+  revision,
   titleText,
 } from '../procedures/task-definition.ts';
+import { assertMay, assertRevision, findTask } from '../procedures/task-access.ts';
+import { changeTask } from '../procedures/task-changes.ts';
 import type { TaskRow, WorkflowRow } from '../store/collections.ts';
 import {
   type Branch,
@@ -69,7 +72,11 @@ function findOrdered<Type extends 'task_template' | 'workflow_template'>(
 }
 
 /** Without a project named, the work is the member's own. */
-function writableProject({ store, caller }: Context, organizationId: string, projectId?: string): string {
+export function writableProject(
+  { store, caller }: Context,
+  organizationId: string,
+  projectId?: string,
+): string {
   const own = { organization_id: organizationId, kind: 'private', created_by: caller.id };
   const id = projectId ?? store.list('projects', own).at(0)?.id;
   const role = store.find('project_members', `${id}:${caller.id}`)?.role;
@@ -84,10 +91,22 @@ const lineageOf = (branch: Branch, template: TaskTemplate | WorkflowTemplate) =>
   source_content_hash: template.content_hash,
 });
 
-function makeTask(
+/** What a task does, as its template has it. Without any values its variables stay as they are written. */
+const contentOf = (branch: Branch, template: TaskTemplate, values?: Readonly<Record<string, string>>) => ({
+  ...lineageOf(branch, template),
+  description: values ? fillIn(template.description, values) : template.description,
+  instructions: values ? fillIn(template.instructions, values) : template.instructions,
+  execution_type: template.execution_type,
+  priority: template.priority,
+  agent_configuration: template.agent_configuration,
+  guide_storage_reference: template.guide_storage_reference,
+});
+
+export function makeTask(
   context: Context,
   input: z.output<z.ZodObject<typeof taskOrder>>,
   projectId?: string,
+  id: string = randomUUID(),
 ): TaskRow {
   const { store, caller } = context;
   const organizationId = input.target_organization_id;
@@ -97,17 +116,11 @@ function makeTask(
   }
   const { variable_values: values = {} } = input;
   return store.save('tasks', {
-    ...lineageOf(branch, template),
-    id: randomUUID(),
+    ...contentOf(branch, template, values),
+    id,
     organization_id: organizationId,
     project_id: writableProject(context, organizationId, projectId),
     title: fillIn(input.task_title, values) ?? input.task_title,
-    description: fillIn(template.description, values),
-    instructions: fillIn(template.instructions, values),
-    execution_type: template.execution_type,
-    priority: template.priority,
-    agent_configuration: template.agent_configuration,
-    guide_storage_reference: template.guide_storage_reference,
     owner_id: input.task_owner_id,
     reviewer_id: input.task_reviewer_id,
     created_by: caller.id,
@@ -212,7 +225,31 @@ function gone(): never {
 
 const inProject = { target_project_id: uuid };
 
+const { command_key, expected_template_content_hash, expected_template_revision, target_template_id } = order;
+const application = {
+  command_key,
+  expected_task_revision: revision,
+  expected_template_content_hash,
+  expected_template_revision,
+  target_task_id: uuid,
+  target_template_id,
+};
+
+/** A task that nobody has begun takes over everything but its title. */
+function applyTemplate(context: Context, input: z.output<z.ZodObject<typeof application>>): TaskRow {
+  const task = findTask(context, input.target_task_id);
+  assertMay(context, task, 'edit');
+  assertRevision(task, input.expected_task_revision);
+  if (task.status !== 'not_started') throw refuse.state('task_already_started');
+  const { template, branch } = findOrdered(context, 'task_template', {
+    ...input,
+    target_organization_id: task.organization_id,
+  });
+  return changeTask(context, task, contentOf(branch, template));
+}
+
 export const MATERIALIZATION_PROCEDURES = {
+  apply_task_template_command: command('command_key', application, applyTemplate),
   materialize_task_template: command('command_key', taskOrder, (context, input) => makeTask(context, input)),
   materialize_task_template_in_project: command(
     'command_key',

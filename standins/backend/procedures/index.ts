@@ -1,3 +1,4 @@
+import { AUTOMATION_PROCEDURES } from '../automations/procedures.ts';
 import { BOARD_PROCEDURES } from '../boards/request.ts';
 import { SEARCH_PROCEDURES } from '../boards/search.ts';
 import { FEED_PROCEDURES } from '../feed/procedures.ts';
@@ -7,6 +8,10 @@ import { refuse } from '../http/errors.ts';
 import { ATTACHMENT_PROCEDURES } from '../storage/comment-attachments.ts';
 import { CONNECTOR_FILE_PROCEDURES } from '../storage/connector-files.ts';
 import { LIBRARY_PROCEDURES } from '../library/procedures.ts';
+import { POLICY_GROUP_PROCEDURES } from '../policy/groups.ts';
+import { POLICY_PROCEDURES } from '../policy/reads.ts';
+import { AGENT_TASK_PROCEDURES } from '../runs/agent-procedures.ts';
+import { TASK_RUN_PROCEDURES } from '../runs/run-procedures.ts';
 import { COMMENT_PROCEDURES } from './comments.ts';
 import { INVITATION_PROCEDURES } from './invitations.ts';
 import { PEOPLE_PROCEDURES } from './people.ts';
@@ -38,6 +43,11 @@ const PROCEDURES: ReadonlyMap<string, Procedure> = new Map(
     ...BOARD_PROCEDURES,
     ...SEARCH_PROCEDURES,
     ...LIBRARY_PROCEDURES,
+    ...AUTOMATION_PROCEDURES,
+    ...POLICY_PROCEDURES,
+    ...POLICY_GROUP_PROCEDURES,
+    ...TASK_RUN_PROCEDURES,
+    ...AGENT_TASK_PROCEDURES,
   }),
 );
 

@@ -59,7 +59,7 @@ export function assertColleague({ store }: Context, organizationId: string, user
   }
 }
 
-function create(context: Context, input: Definition, projectId: string | undefined): TaskRow {
+export function createTask(context: Context, input: Definition, projectId: string | undefined): TaskRow {
   const { store, caller } = context;
   const organizationId = input.target_organization_id;
   assertMember(context, organizationId);
@@ -83,7 +83,7 @@ function create(context: Context, input: Definition, projectId: string | undefin
   });
 }
 
-function edit(context: Context, input: Definition, taskId: string): TaskRow {
+export function editTask(context: Context, input: Definition, taskId: string): TaskRow {
   const task = findTask(context, taskId);
   if (task.organization_id !== input.target_organization_id) throw refuse.notFound('task_not_found');
   const fields = Object.keys(input.patch);
@@ -143,8 +143,8 @@ function envelope(
 const save = (context: Context, input: Definition, projectId?: string) => {
   const task =
     input.target_task_id === null
-      ? create(context, input, projectId)
-      : edit(context, input, input.target_task_id);
+      ? createTask(context, input, projectId)
+      : editTask(context, input, input.target_task_id);
   return envelope(context, task, task, randomUUID(), false);
 };
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
+import { wakeUpsLeft } from '../runs/runs.ts';
 import type { TaskRow, TaskStatus } from '../store/collections.ts';
 import { type Context, command, procedure, uuid } from './procedure.ts';
 import { assertMay, assertRevision, findTask } from './task-access.ts';
@@ -23,7 +24,19 @@ const STATUS_ACTIONS = { in_progress: 'start', completed: 'complete', cancelled:
 const STARTABLE = new Set<TaskStatus>(['not_started']);
 const OVER = new Set<TaskStatus>(['completed', 'cancelled']);
 
-function setStatus(context: Context, task: TaskRow, status: keyof typeof STATUS_ACTIONS): TaskRow {
+interface StatusChange {
+  readonly target_task_id: string;
+  readonly expected_revision: number;
+  readonly target_status: keyof typeof STATUS_ACTIONS;
+}
+
+export function setStatus(
+  context: Context,
+  { target_task_id: id, expected_revision: expected, target_status: status }: StatusChange,
+): TaskRow {
+  const task = findTask(context, id);
+  assertMay(context, task, STATUS_ACTIONS[status]);
+  assertRevision(task, expected);
   if (status === 'in_progress' && !STARTABLE.has(task.status)) throw refuse.state('task_not_startable');
   if (OVER.has(task.status) || (status === 'completed' && task.status === 'blocked')) {
     throw refuse.state('task_status_not_changeable');
@@ -40,12 +53,7 @@ export const TASK_PROCEDURES = {
   set_task_execution_status_command: command(
     'command_key',
     { ...target, target_status: z.enum(['in_progress', 'completed', 'cancelled']) },
-    (context, input) => {
-      const task = findTask(context, input.target_task_id);
-      assertMay(context, task, STATUS_ACTIONS[input.target_status]);
-      assertRevision(task, input.expected_revision);
-      return setStatus(context, task, input.target_status);
-    },
+    setStatus,
   ),
 
   update_task_command: command(
@@ -148,12 +156,8 @@ export const TASK_PROCEDURES = {
     (reply) => ({ ...reply, replayed: true }),
   ),
 
-  // Wake-ups are counted by the runs of agent tasks, of which this server has none yet.
   get_task_retry_remaining: procedure(
     { target_organization_id: uuid, target_task_id: uuid },
-    (context, { target_task_id: id }) => {
-      const limit = findTask(context, id).agent_configuration?.['retry_limit'];
-      return typeof limit === 'number' ? limit : null;
-    },
+    (context, { target_task_id: id }) => wakeUpsLeft(context.store, findTask(context, id)),
   ),
 };

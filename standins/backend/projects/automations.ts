@@ -7,9 +7,30 @@ import type { RowStore } from '../store/rows.ts';
 import { WORKING_ROLES, membersOf, nameOf } from './people.ts';
 import { assertMay, findProject, roleRefusal } from './rights.ts';
 
-type Automation = RowOf<'template_automations'>;
+export type Automation = RowOf<'template_automations'>;
 
-const copiesOf = (store: RowStore, id: string) => store.list('template_automations', { copy_of: id });
+export const copiesOf = (store: RowStore, id: string) => store.list('template_automations', { copy_of: id });
+
+/** What an automation does, in the names that the desktop has for it. */
+export const definitionOf = (automation: Automation) => ({
+  id: automation.id,
+  templateBranchId: automation.template_branch_id,
+  templateKind: automation.template_kind,
+  templateSnapshot: null,
+  title: automation.title,
+  ownerId: automation.owner_id,
+  reviewerId: automation.reviewer_id,
+  revision: automation.revision,
+  active: automation.active,
+  schedule: automation.schedule,
+  timeZone: automation.time_zone,
+  anchorDate: automation.anchor_date,
+  effectiveAt: automation.created_at,
+  nextRunAt: automation.next_run_at,
+  dueAfterDays: automation.due_after_days,
+  dueDayKind: automation.due_day_kind,
+  ...(automation.project_id !== null && { projectId: automation.project_id }),
+});
 
 /** An automation as the members of its project see it. */
 function automationReply(context: Context, automation: Automation, editable: boolean) {
@@ -17,24 +38,8 @@ function automationReply(context: Context, automation: Automation, editable: boo
   const copies = automation.run_mode === 'each_member' ? copiesOf(store, automation.id) : [];
   const own = copies.find(({ owner_id: owner }) => owner === caller.id);
   return {
-    id: automation.id,
-    projectId: automation.project_id,
-    templateBranchId: automation.template_branch_id,
-    templateKind: automation.template_kind,
-    templateSnapshot: null,
-    title: automation.title,
-    ownerId: automation.owner_id,
+    ...definitionOf(automation),
     ownerName: nameOf(context, automation.owner_id),
-    reviewerId: automation.reviewer_id,
-    revision: automation.revision,
-    active: automation.active,
-    schedule: automation.schedule,
-    timeZone: automation.time_zone,
-    anchorDate: automation.anchor_date,
-    effectiveAt: automation.created_at,
-    nextRunAt: automation.next_run_at,
-    dueAfterDays: automation.due_after_days,
-    dueDayKind: automation.due_day_kind,
     editable,
     runMode: automation.run_mode,
     ownCopy: own ? { id: own.id, revision: own.revision, paused: !own.active } : null,
@@ -79,6 +84,22 @@ export function settleCopies(
   }
 }
 
+/** An automation that the member may change in this way, at the revision that they last saw. */
+export function findAutomation(
+  context: Context,
+  id: string,
+  expected: number | null,
+  action: 'automations' | 'automation_runner',
+): Automation & { readonly project_id: string } {
+  const automation = context.store.find('template_automations', id);
+  if (!automation?.project_id || automation.copy_of !== null) {
+    throw refuse.notAllowed('automation_access_denied');
+  }
+  assertMay(context, findProject(context, automation.project_id), action);
+  if (automation.revision !== expected) throw refuse.stale();
+  return { ...automation, project_id: automation.project_id };
+}
+
 export const PROJECT_AUTOMATION_PROCEDURES = {
   list_project_template_automations_v4: procedure({ target_project_id: uuid }, (context, input) => {
     const project = findProject(context, input.target_project_id);
@@ -100,28 +121,23 @@ export const PROJECT_AUTOMATION_PROCEDURES = {
     },
     (context, input) => {
       const { store, caller } = context;
-      const automation = store.find('template_automations', input.target_automation_id);
-      if (!automation?.project_id || automation.copy_of !== null) {
-        throw refuse.notAllowed('automation_access_denied');
-      }
-      const project = findProject(context, automation.project_id);
-      assertMay(context, project, 'automation_runner');
-      if (automation.revision !== input.expected_revision) throw refuse.stale();
+      const { target_automation_id: id, expected_revision: expected } = input;
+      const { project_id: projectId } = findAutomation(context, id, expected, 'automation_runner');
       const { runner_id: runner, mode } = input;
       if ((mode === 'one_person') !== (runner !== null)) throw refuse.argument('invalid_automation_runner');
-      const role = runner && store.find('project_members', `${project.id}:${runner}`)?.role;
+      const role = runner && store.find('project_members', `${projectId}:${runner}`)?.role;
       if (runner !== null && !(role && WORKING_ROLES.has(role))) {
         throw refuse.argument('automation_runner_requires_project_member');
       }
       const changed = store.save('template_automations', {
-        id: automation.id,
+        id,
         run_mode: mode,
         ...(runner !== null && {
           owner_id: runner,
           runner_state: runner === caller.id ? 'approved' : 'waiting',
         }),
       });
-      settleCopies(context, project.id);
+      settleCopies(context, projectId);
       return automationReply(context, changed, true);
     },
   ),

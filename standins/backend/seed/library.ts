@@ -40,9 +40,8 @@ const SKILLS: readonly SeededSkill[] = [
   },
 ];
 
-type SeededTemplate = Pick<TaskTemplate, 'title' | 'description' | 'instructions' | 'execution_type'> & {
-  readonly owner: Person | 'all';
-};
+type SeededTemplate = Pick<TaskTemplate, 'title' | 'description' | 'instructions' | 'execution_type'> &
+  Partial<Pick<TaskTemplate, 'agent_configuration'>> & { readonly owner: Person | 'all' };
 
 const TASK_TEMPLATES: readonly SeededTemplate[] = [
   {
@@ -65,6 +64,14 @@ const TASK_TEMPLATES: readonly SeededTemplate[] = [
     description: 'Door to door, insured.',
     instructions: 'Ask three forwarders for {{lot}} and put the offers side by side.',
     execution_type: 'agent',
+    owner: 'mara',
+  },
+  {
+    title: 'Follow a container',
+    description: 'From the port to the roastery.',
+    instructions: 'Look up where the next container is. Wait until it has been unloaded, then tell the team.',
+    execution_type: 'agent',
+    agent_configuration: { retry_limit: 3 },
     owner: 'mara',
   },
   {

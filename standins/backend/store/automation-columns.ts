@@ -17,4 +17,7 @@ export const AUTOMATION_COLUMNS = {
   copy_of: null as string | null,
   /** Whether its runner agreed to run it. */
   runner_state: 'approved' as 'approved' | 'declined' | 'waiting',
+  decided_at: null as string | null,
+  /** What was due earlier never runs. */
+  runs_from: null as string | null,
 };

@@ -1,4 +1,5 @@
 import { AUTOMATION_COLUMNS } from './automation-columns.ts';
+import { POLICY_GROUP_COLUMNS } from './policy-group-columns.ts';
 
 // Every kind of row with its columns and their first values: the select lists, the row types and the payloads of the
 // change feed all follow from here.
@@ -248,6 +249,9 @@ export const COLLECTIONS = {
     source_policy_group_ids: [] as readonly string[],
   },
 
+  policy_groups: { ...identified, ...POLICY_GROUP_COLUMNS },
+  policy_group_members: { ...stamps, organization_id: '', policy_group_id: '', user_id: '' },
+
   library_branches: {
     ...identified,
     project_id: optional<string>(),
@@ -366,6 +370,7 @@ const IDENTITY: Partial<Record<Collection, readonly string[]>> = {
   profiles: ['user_id'],
   organization_members: ['organization_id', 'user_id'],
   project_members: ['project_id', 'user_id'],
+  policy_group_members: ['policy_group_id', 'user_id'],
   workflow_members: ['workflow_id', 'user_id'],
   workflow_board_instances: ['workflow_id'],
   workflow_cards: ['workflow_id'],

@@ -1,5 +1,7 @@
 import { PLAN_USAGE, SNAPSHOTS } from '../feed/schema.ts';
 import { PROJECT_FOLDERS } from '../projects/schema.ts';
+import { AUTOMATION_RUNS } from '../automations/schema.ts';
+import { TASK_RUNS } from '../runs/schema.ts';
 import { STORAGE } from '../storage/schema.ts';
 import { COLLECTIONS, FEED_COLLECTIONS } from './collections.ts';
 
@@ -127,7 +129,17 @@ CREATE INDEX events_by_workflow ON workflow_events (workflow_id, sequence);
 CREATE TABLE feed_horizons (organization_id TEXT PRIMARY KEY, revision INTEGER NOT NULL) STRICT;
 CREATE TABLE settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;`;
 
-export const SCHEMA = [ROWS, SNAPSHOTS, SIGN_IN, COMMANDS, STORAGE, PROJECT_FOLDERS, PLAN_USAGE].join('\n');
+export const SCHEMA = [
+  ROWS,
+  SNAPSHOTS,
+  SIGN_IN,
+  COMMANDS,
+  STORAGE,
+  PROJECT_FOLDERS,
+  PLAN_USAGE,
+  TASK_RUNS,
+  AUTOMATION_RUNS,
+].join('\n');
 
 /** Changes with the tables and with the form of the rows in them. */
 export const SHAPE = SCHEMA + JSON.stringify(COLLECTIONS);

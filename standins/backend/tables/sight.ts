@@ -52,6 +52,11 @@ const ofBranch = through('library_branches', '$.library_branch_id', branch);
 const inProject = (alias: string) => among(`${alias}.project_id`, 'projects');
 const inWorkflow = (alias: string) => among(`${alias}.workflow_id`, 'workflows');
 
+const byAdministrators = (alias: string) =>
+  `EXISTS (SELECT 1 FROM records self WHERE self.collection = 'organization_members'
+   AND self.id = ${alias}.organization_id || ':' || :member
+   AND self.payload ->> '$.role' IN ('owner', 'administrator'))`;
+
 /** Who sees a row, as conditions over it. Everything but people and organizations also needs its organization. */
 const RULES: Readonly<Record<Collection, (alias: string) => string>> = {
   profiles: (alias) =>
@@ -61,10 +66,9 @@ const RULES: Readonly<Record<Collection, (alias: string) => string>> = {
   organizations: (alias) => among(`${alias}.id`, 'organizations'),
   organization_members: (alias) =>
     `${alias}.user_id = :member OR ${among(`${alias}.organization_id`, 'organizations')}`,
-  organization_invites: (alias) =>
-    `EXISTS (SELECT 1 FROM records self WHERE self.collection = 'organization_members'
-     AND self.id = ${alias}.organization_id || ':' || :member
-     AND self.payload ->> '$.role' IN ('owner', 'administrator'))`,
+  organization_invites: byAdministrators,
+  policy_groups: byAdministrators,
+  policy_group_members: byAdministrators,
   projects: (alias) => among(`${alias}.id`, 'projects'),
   project_members: inProject,
   workflows: (alias) => among(`${alias}.id`, 'workflows'),

@@ -1,0 +1,162 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import process from 'node:process';
+import { DatabaseSync } from 'node:sqlite';
+import { CloudSupabaseClient } from '../main/cloud/client.ts';
+import { cacheRefreshSource, DesktopLocalDataRuntime } from '../main/local-data/runtime.ts';
+import { scope } from '../main/local-data/testing/cache-fixture.ts';
+import type { Row } from '../tooling/bench/row.ts';
+import { type BulkCloud, serveBulkCloud } from './support/bulk-cloud.ts';
+
+const MANY = 100_000;
+const FEW = 1_000;
+const { signal } = new AbortController();
+
+const newFolder = () => mkdtempSync(path.join(tmpdir(), 'ostrel-bench-'));
+
+/** The same pages, each fetched and inserted with nothing around it. */
+async function loadBare({ origin }: BulkCloud): Promise<void> {
+  const folder = newFolder();
+  const database = new DatabaseSync(path.join(folder, 'bare.sqlite3'));
+  database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;
+    CREATE TABLE records (collection TEXT, id TEXT, revision INTEGER, updated_at TEXT, payload TEXT,
+      PRIMARY KEY (collection, id)) WITHOUT ROWID`);
+  const insert = database.prepare('INSERT INTO records VALUES (?, ?, ?, ?, ?)');
+  let after: string | undefined;
+  for (let done = false; !done;) {
+    const input = { after_id: after, page_limit: 20, target_collection: 'tasks' };
+    const response = await fetch(`${origin}/rest/v1/rpc/read_cache_feed_bootstrap_v1`, {
+      method: 'POST',
+      body: JSON.stringify(input),
+    });
+    const page = (await response.json()) as Record<string, any>;
+    database.exec('BEGIN');
+    for (const { id, revision, updatedAt, payload } of page['records']) {
+      insert.run('tasks', id, revision, updatedAt, JSON.stringify(payload));
+    }
+    database.exec('COMMIT');
+    done = page['done'];
+    after = page['nextAfterId'];
+  }
+  database.close();
+  rmSync(folder, { recursive: true });
+}
+
+/** A device that has everything from a backend of its own. */
+class Device {
+  readonly #folder = newFolder();
+  readonly #cloud: BulkCloud;
+  readonly #runtime: DesktopLocalDataRuntime;
+
+  private constructor(cloud: BulkCloud) {
+    this.#cloud = cloud;
+    const client = new CloudSupabaseClient({
+      supabaseUrl: cloud.origin,
+      publishableKey: 'sb_publishable_bench',
+      memberSurface: true,
+      getAccessToken: async () => 'token',
+    });
+    this.#runtime = new DesktopLocalDataRuntime({
+      cacheRoot: path.join(this.#folder, 'cache'),
+      projectionRoot: path.join(this.#folder, 'projection'),
+      remote: cacheRefreshSource(client),
+    });
+  }
+
+  static async loaded(cloud: BulkCloud): Promise<Device> {
+    const device = new Device(cloud);
+    await device.#runtime.activate(scope, signal);
+    return device;
+  }
+
+  static async ofSize(size: number): Promise<Device> {
+    return Device.loaded(await serveBulkCloud(size));
+  }
+
+  async catchUp(): Promise<void> {
+    await this.#cloud.change('task');
+    await this.#runtime.refresh(signal);
+  }
+
+  /** Begins to read everything again, as after a change of rights, and gives up after a while. */
+  async rebuildInPart(): Promise<void> {
+    await this.#cloud.change('view');
+    const cancelling = new AbortController();
+    const rebuilding = this.#runtime.refresh(cancelling.signal).catch(() => undefined);
+    setTimeout(() => cancelling.abort(), 300);
+    await rebuilding;
+    await this.#cloud.change('view-back');
+    await this.#runtime.refresh(signal);
+  }
+
+  async end(): Promise<void> {
+    await this.#runtime.shutdown();
+    rmSync(this.#folder, { recursive: true });
+  }
+
+  async endAll(): Promise<void> {
+    await this.end();
+    await this.#cloud.end();
+  }
+}
+
+/** The most that the work computes without a pause, in which nothing else could be answered. */
+async function longestHold(work: () => Promise<void>): Promise<number> {
+  let longest = 0;
+  let isOver = false;
+  let before = process.threadCpuUsage();
+  const look = () => {
+    const { user, system } = process.threadCpuUsage(before);
+    longest = Math.max(longest, user + system);
+    before = process.threadCpuUsage();
+    if (!isOver) setImmediate(look);
+  };
+  setImmediate(look);
+  await work();
+  isOver = true;
+  return longest / 1_000;
+}
+
+/** What many records cost over few ones, by two devices that have them already. */
+const growth = (name: string, limit: number, run: (device: Device) => Promise<unknown>): Row => ({
+  name: `${name}, 100,000 records against 1,000`,
+  limit,
+  async prepare() {
+    const few = await Device.ofSize(FEW);
+    const many = await Device.ofSize(MANY);
+    return {
+      plain: () => run(few),
+      ours: () => run(many),
+      end: async () => {
+        await few.endAll();
+        await many.endAll();
+      },
+    };
+  },
+});
+
+export const rows: readonly Row[] = [
+  {
+    name: 'first load of 100,000 records against bare pages',
+    limit: 2,
+    async prepare() {
+      const cloud = await serveBulkCloud(MANY);
+      return {
+        plain: () => loadBare(cloud),
+        ours: async () => (await Device.loaded(cloud)).end(),
+        end: async () => void (await cloud.end()),
+      };
+    },
+  },
+  growth('catching up on one change', 1.5, (device) => device.catchUp()),
+  {
+    ...growth('the longest hold of a refresh and its clean-up', 2, (device) =>
+      longestHold(async () => {
+        await device.catchUp();
+        await device.rebuildInPart();
+      }),
+    ),
+    unit: 'ms held',
+  },
+];

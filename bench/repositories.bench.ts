@@ -1,0 +1,33 @@
+import type { PlainRecord } from '../main/contracts/values/records.ts';
+import { mapTask } from '../main/repositories/records.ts';
+import { id, OWNER, taskRow } from '../main/repositories/testing/rows.ts';
+import type { Row } from '../tooling/bench/row.ts';
+
+/** A page as the backend sends it, with work of every kind. */
+const PAGE = JSON.stringify(
+  Array.from({ length: 200 }, (_, index) =>
+    taskRow({
+      id: id(index + 1),
+      project_id: id(700),
+      due_on: '2025-04-01',
+      ...(index % 2 === 1 && {
+        workflow_id: id(800),
+        input_connections: [
+          { id: 'from', from_task_id: id(index), outcome_key: 'completed', required: true },
+        ],
+      }),
+      ...(index % 4 === 1 && { status: 'completed', outcome_key: 'completed', reviewer_id: OWNER }),
+    }),
+  ),
+);
+
+export const rows: readonly Row[] = [
+  {
+    name: 'read a page of 200 tasks',
+    limit: 3,
+    prepare: () => ({
+      plain: () => JSON.parse(PAGE),
+      ours: () => (JSON.parse(PAGE) as PlainRecord[]).map(mapTask),
+    }),
+  },
+];

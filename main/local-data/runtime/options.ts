@@ -1,0 +1,80 @@
+import { randomUUID } from 'node:crypto';
+import type { Scheduler } from '../../support/deadline.ts';
+import { assertSafeStorageRoot } from '../../support/storage-path.ts';
+import type { ProjectionCollection } from '../projection/documents.ts';
+import { AgentProjection } from '../projection/publisher.ts';
+import { boundedRefreshSource } from '../refresh/deadlines.ts';
+import type { CacheRefreshSource } from '../refresh/source.ts';
+import type { SupersededCacheRemoval } from '../scope/superseded-files.ts';
+import { SqliteConnection } from '../sqlite/connection.ts';
+import type { LibraryUsageDelivery, PlanUsageDelivery } from '../usage/delivery.ts';
+import { ReceiptCounter } from './services.ts';
+import type { ReportedStage, RuntimeServices } from './services.ts';
+import { SnapshotPublisher } from './snapshot.ts';
+
+export interface DesktopLocalDataRuntimeOptions {
+  readonly cacheRoot: string;
+  readonly projectionRoot: string;
+  readonly remote: CacheRefreshSource;
+  /** "files" writes out what agents may read; "sqlite", the default, makes it from the cache when they ask. */
+  readonly projectionMode?: 'files' | 'sqlite';
+  /** What "files" writes. */
+  readonly projectionCollections?: readonly ProjectionCollection[];
+  readonly libraryUsageDelivery?: LibraryUsageDelivery;
+  readonly planUsageDelivery?: PlanUsageDelivery;
+  /** Told of every usage delivery that nobody waits for and that failed. */
+  readonly onLibraryUsageDeliveryError?: (error: unknown) => void;
+  readonly refreshReadScheduler?: Scheduler;
+  readonly refreshReadDeadlineMilliseconds?: number;
+  readonly onRefreshError?: (stage: ReportedStage, cause: unknown) => void;
+  readonly onSupersededCacheRemoval?: (removal: SupersededCacheRemoval) => void;
+  readonly clock?: { now(): Date };
+  readonly createId?: () => string;
+  readonly openConnection?: (file: string) => SqliteConnection;
+}
+
+export function runtimeServices(options: DesktopLocalDataRuntimeOptions): RuntimeServices {
+  const { clock = { now: () => new Date() }, refreshReadDeadlineMilliseconds: deadline } = options;
+  const now = () => {
+    const date = clock.now();
+    if (Number.isNaN(date.getTime())) throw new TypeError('Desktop local-data clock is invalid.');
+    return date;
+  };
+  const timestamp = () => now().toISOString();
+  const { createId = randomUUID, projectionMode = 'sqlite', projectionCollections: collections } = options;
+  if (projectionMode === 'files' && collections === undefined) {
+    throw new TypeError('A projection to files needs its collections.');
+  }
+  const files = projectionMode === 'files' ? (collections ?? null) : null;
+  const publisher = new SnapshotPublisher(timestamp);
+  return {
+    cacheRoot: assertSafeStorageRoot(options.cacheRoot),
+    remote: boundedRefreshSource(options.remote, options.refreshReadScheduler, deadline),
+    publisher,
+    projections: new AgentProjection({ root: options.projectionRoot, files, createId, timestamp }),
+    receipts: new ReceiptCounter(),
+    milliseconds: () => now().getTime(),
+    timestamp,
+    createId,
+    openConnection: options.openConnection ?? ((file) => SqliteConnection.open(file)),
+    report: guarded(options.onRefreshError),
+    onSupersededCacheRemoval: guarded(options.onSupersededCacheRemoval),
+    libraryUsageDelivery: options.libraryUsageDelivery,
+    planUsageDelivery: options.planUsageDelivery,
+    reportUsageFailure: guarded(options.onLibraryUsageDeliveryError),
+    onLibraryUsageDelivered: () => publisher.notice('local_library_usage'),
+  };
+}
+
+/** Whoever is told of something cannot disturb it. */
+function guarded<Input extends readonly unknown[]>(
+  call: ((...input: Input) => void) | undefined,
+): (...input: Input) => void {
+  return (...input) => {
+    try {
+      call?.(...input);
+    } catch {
+      // The callback's own fault.
+    }
+  };
+}

@@ -1,0 +1,266 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { timestamp } from '../clock.ts';
+import { refuse } from '../http/errors.ts';
+import { type Context, assertMember, command, procedure, uuid } from '../procedures/procedure.ts';
+import { assertMay, assertRevision, findTask } from '../procedures/task-access.ts';
+import { changeTask } from '../procedures/task-changes.ts';
+import { revision } from '../procedures/task-definition.ts';
+import type { TaskRow } from '../store/collections.ts';
+import { type NewRow, read } from '../store/rows.ts';
+import { beginRun, endRun, findRun, requireRun, runOf, setAttention } from './runs.ts';
+
+const DUE_PAGE = 20;
+
+const run = { target_task_id: uuid, launch_id: uuid, owner_device_id: uuid };
+const revisedRun = { ...run, expected_revision: revision };
+const code = z.string().max(96);
+
+/** Tasks for agents that are to start by now, by identity. */
+const DUE = `
+SELECT payload FROM records WHERE collection = 'tasks' AND organization_id = :organizationId
+  AND payload ->> '$.owner_id' = :member AND payload ->> '$.execution_type' <> 'human'
+  AND payload ->> '$.status' = 'not_started' AND payload ->> '$.archived_at' IS NULL
+  AND payload ->> '$.assignment_status' = 'assigned' AND payload ->> '$.scheduled_for' <= :now
+  AND id > :after
+ORDER BY id LIMIT ${DUE_PAGE}`;
+
+const WORKING = { status: 'in_progress', run_status: 'running', execution_error: null } as const;
+const ASKING = { status: 'needs_input', run_status: 'waiting_for_input', execution_error: null } as const;
+
+const ENDS: Readonly<
+  Record<'needs_input' | 'failed' | 'cancelled' | 'reconciling', (stage: string | null) => NewRow<'tasks'>>
+> = {
+  needs_input: () => ASKING,
+  failed: (stage) => ({ status: 'error', run_status: 'failed', execution_error: stage ?? 'run_failed' }),
+  cancelled: () => ({ status: 'cancelled', run_status: 'cancelled', execution_error: null }),
+  // The computer lost sight of the chat. It may find out later that the work went on.
+  reconciling: () => ({ status: 'error', run_status: 'reconciling', execution_error: 'outcome_unknown' }),
+};
+
+const isOver = ({ status }: TaskRow) => status === 'completed' || status === 'needs_review';
+
+/** Continues a run under another launch, when it is the one that the desktop takes it for. */
+function resume(
+  context: Context,
+  input: {
+    readonly target_task_id: string;
+    readonly expected_revision: number;
+    readonly previous_launch_id: string;
+    readonly resumed_launch_id: string;
+    readonly owner_device_id: string;
+  },
+  from: readonly TaskRow['status'][],
+): TaskRow {
+  const place = { target_task_id: input.target_task_id, owner_device_id: input.owner_device_id };
+  const task = requireRun(context, { ...place, launch_id: input.previous_launch_id });
+  assertRevision(task, input.expected_revision);
+  if (!from.includes(task.status)) throw refuse.state('task_run_not_resumable');
+  beginRun(context.store, { ...place, launch_id: input.resumed_launch_id });
+  return changeTask(context, task, {
+    ...WORKING,
+    run_id: input.resumed_launch_id,
+    retry_at: null,
+    retry_reason: null,
+  });
+}
+
+const resumption = {
+  target_task_id: uuid,
+  expected_revision: revision,
+  previous_launch_id: uuid,
+  resumed_launch_id: uuid,
+  owner_device_id: uuid,
+  resume_prompt_id: z.string().min(1).max(160),
+};
+
+const isCurrent = procedure(run, (context, input) => findRun(context, input) !== undefined);
+/** Steps that follow start at once here, so there is nothing to hold back. */
+const holdsNothing = procedure(run, () => false);
+
+export const TASK_RUN_PROCEDURES = {
+  list_due_task_agents_page: procedure(
+    { target_organization_id: uuid, after_task_id: uuid.exactOptional() },
+    (context, { target_organization_id: organizationId, after_task_id: after = '' }) => {
+      assertMember(context, organizationId);
+      const now = timestamp(context.clock.now());
+      return context.store.database
+        .all<{ payload: string }>(DUE, { organizationId, member: context.caller.id, now, after })
+        .map(({ payload }) => read<'tasks'>(payload));
+    },
+  ),
+
+  claim_task_agent: procedure({ ...revisedRun, automatic: z.boolean() }, (context, input) => {
+    // The first answer may have been lost on its way.
+    const known = findRun(context, input);
+    if (known) return { claimed: true, task: known };
+    const task = findTask(context, input.target_task_id);
+    assertMay(context, task, 'start');
+    assertRevision(task, input.expected_revision);
+    if (task.execution_type === 'human' || task.status !== 'not_started') return { claimed: false, task };
+    beginRun(context.store, input);
+    const claimed = changeTask(context, task, {
+      status: 'in_progress',
+      run_id: input.launch_id,
+      run_status: 'starting',
+      execution_error: null,
+      scheduled_for: null,
+    });
+    return { claimed: true, task: claimed };
+  }),
+
+  task_agent_claim_current: procedure({ target_task_id: uuid, launch_id: uuid }, (context, input) => {
+    const { id } = findTask(context, input.target_task_id);
+    return runOf(context.store, id)?.launch_id === input.launch_id;
+  }),
+
+  finish_task_agent_launch: procedure(
+    { ...run, error_code: z.enum(['launch_failed', 'launch_interrupted']).exactOptional() },
+    (context, { error_code: error, ...input }) => {
+      const task = findRun(context, input);
+      if (!task) return false;
+      changeTask(context, task, error === undefined ? WORKING : ENDS.failed(error));
+      return true;
+    },
+  ),
+
+  observe_task_run: isCurrent,
+  task_agent_session_current: isCurrent,
+  confirm_task_run_stopped: isCurrent,
+  hold_task_agent_closing_reply: holdsNothing,
+  release_task_agent_closing_reply: holdsNothing,
+
+  recover_task_run_observation: procedure(
+    { ...revisedRun, observation_phase: z.enum(['question', 'permission', 'running']) },
+    (context, { observation_phase: phase, ...input }) => {
+      const task = findRun(context, input);
+      if (task?.run_status !== 'reconciling') return false;
+      assertRevision(task, input.expected_revision);
+      setAttention(context.store, task.id, phase === 'running' ? null : phase);
+      changeTask(context, task, phase === 'running' ? WORKING : ASKING);
+      return true;
+    },
+  ),
+
+  report_task_agent_attention: procedure(
+    {
+      ...revisedRun,
+      attention_phase: z.enum(['running', 'permission', 'question', 'stopped']),
+      attention_identity: z.string().max(1_024).nullable(),
+    },
+    (context, { attention_phase: phase, ...input }) => {
+      const task = findRun(context, input);
+      const next = phase === 'running' ? WORKING : ASKING;
+      if (!task || isOver(task)) return false;
+      setAttention(context.store, task.id, phase === 'running' ? null : phase);
+      if (task.status === next.status && task.run_status === next.run_status) return false;
+      assertRevision(task, input.expected_revision);
+      changeTask(context, task, next);
+      return true;
+    },
+  ),
+
+  publish_task_agent_reply: procedure(
+    {
+      ...revisedRun,
+      source_session_id: z.string(),
+      source_message_id: z.string(),
+      session_name: z.string().max(512),
+      reply_body: z.string().min(1).max(131_072),
+    },
+    (context, input) => {
+      const { store, caller } = context;
+      const task = findRun(context, input);
+      if (!task) return false;
+      const reply = { taskId: task.id, messageId: input.source_message_id };
+      if (
+        store.database.run('INSERT OR IGNORE INTO task_replies VALUES (:taskId, :messageId)', reply) === 0
+      ) {
+        return true;
+      }
+      store.save('task_comments', {
+        id: randomUUID(),
+        organization_id: task.organization_id,
+        task_id: task.id,
+        author_user_id: caller.id,
+        body: input.reply_body,
+        is_automated: true,
+        automated_kind: 'agent_reply',
+        session_name: input.session_name,
+      });
+      return true;
+    },
+  ),
+
+  finalize_task_run: command(
+    'completion_key',
+    {
+      ...revisedRun,
+      terminal_status: z.enum(['needs_input', 'failed', 'cancelled', 'reconciling']),
+      completion_key: z.string().min(1).max(200),
+      failure_stage: code.nullable(),
+      sanitized_reason: z.string().max(2_000),
+    },
+    (context, input) => {
+      const task = requireRun(context, input);
+      // A run that has finished its task, or waits to be woken, ends its turn without undoing that.
+      if (isOver(task) || task.status === 'waiting') return task;
+      assertRevision(task, input.expected_revision);
+      return changeTask(context, task, ENDS[input.terminal_status](input.failure_stage));
+    },
+  ),
+
+  cancel_task_retry: procedure(revisedRun, (context, input) => {
+    const task = findRun(context, input);
+    if (task?.status !== 'waiting') return false;
+    assertRevision(task, input.expected_revision);
+    changeTask(context, task, { ...ENDS.failed('retry_cancelled'), retry_at: null, retry_reason: null });
+    return true;
+  }),
+  resume_task_retry: procedure(resumption, (context, input) => resume(context, input, ['waiting'])),
+  resume_task_agent_run: procedure(resumption, (context, input) =>
+    resume(context, input, ['in_progress', 'needs_input', 'needs_review', 'error']),
+  ),
+
+  reset_task_agent: procedure(
+    { target_task_id: uuid, expected_revision: revision, owner_device_id: uuid },
+    (context, input) => {
+      const task = findTask(context, input.target_task_id);
+      assertMay(context, task, 'reopen');
+      assertRevision(task, input.expected_revision);
+      if (['not_started', 'blocked', 'completed'].includes(task.status)) {
+        throw refuse.state('task_not_resettable');
+      }
+      endRun(context.store, task.id);
+      return changeTask(context, task, {
+        status: 'not_started',
+        run_id: null,
+        run_status: null,
+        execution_error: null,
+        retry_at: null,
+        retry_reason: null,
+      });
+    },
+  ),
+
+  complete_task_after_agent_turn: command(
+    'command_key',
+    {
+      target_organization_id: uuid,
+      target_task_id: uuid,
+      launch_id: uuid,
+      command_key: uuid,
+      output_id: z.string().exactOptional(),
+    },
+    (context, input) => {
+      const task = findTask(context, input.target_task_id);
+      const current = runOf(context.store, task.id);
+      assertMay(context, task, 'complete');
+      const isAtRest = task.run_status === 'waiting_for_input' && current?.attention === null;
+      if (current?.launch_id !== input.launch_id || !isAtRest)
+        throw refuse.state('task_turn_not_completable');
+      const done = { status: 'completed', outcome_key: 'completed', run_status: 'succeeded' } as const;
+      return changeTask(context, task, done, input.output_id);
+    },
+  ),
+};

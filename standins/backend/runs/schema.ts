@@ -1,0 +1,11 @@
+/** The one run that each agent task has now, and which of its chat's replies stand on the task already. */
+export const TASK_RUNS = `
+CREATE TABLE task_runs (
+  task_id TEXT PRIMARY KEY,
+  launch_id TEXT NOT NULL,
+  device_id TEXT NOT NULL,
+  attention TEXT,
+  wake_ups INTEGER NOT NULL DEFAULT 0
+) STRICT, WITHOUT ROWID;
+CREATE TABLE task_replies (task_id TEXT NOT NULL, message_id TEXT NOT NULL, PRIMARY KEY (task_id, message_id))
+STRICT, WITHOUT ROWID;`;
