@@ -120,8 +120,8 @@ test('a handle stands for the file as it was chosen, and only for who chose it',
   const { actions, resources, signIn } = desktop();
   const place = path.join(folder, 'plan.png');
   await writeFile(place, 'one');
-  const choose = async (byteSize = 3) => {
-    const file = { path: place, displayName: 'plan.png', mimeType: 'application/octet-stream', byteSize };
+  const choose = async (byteSize = 3, displayName = 'plan.png') => {
+    const file = { path: place, displayName, mimeType: 'application/octet-stream', byteSize };
     const [attachment] = await actions.ingestDiskAttachments(request('disk', { files: [file] }));
     return attachment?.attachmentHandleId ?? '';
   };
@@ -129,6 +129,8 @@ test('a handle stands for the file as it was chosen, and only for who chose it',
     resources.resolveInputAttachment({ organizationId, attachmentHandleId });
   const first = await choose();
   expect(await choose()).toBe(first);
+  const renamed = await choose(3, 'Plan of June.png');
+  expect(await resolve(renamed)).toMatchObject({ displayName: 'Plan of June.png' });
   expect(await resolve(first)).toMatchObject({ mimeType: 'image/png' });
   await writeFile(place, 'two');
   await expect(resolve(first)).rejects.toMatchObject({ code: 'invalid_resource' });

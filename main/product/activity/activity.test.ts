@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { ACME, MEMBER, STRANGER } from '../../cloud/testing/session-fixture.ts';
-import { signedInApplication, testId, workflowRow } from '../testing/application.ts';
-import { UPDATED } from '../testing/local-data.ts';
+import type { JsonValue } from '../../contracts/values/json.ts';
+import { SCOPE, signedInApplication, testId, workflowRow } from '../testing/application.ts';
+import { anyForm, UPDATED } from '../testing/local-data.ts';
 
 const workspace = { id: 'folder', label: 'Beans', owner_id: MEMBER, device_id: 'mac' };
 const later = '2026-05-01T09:02:00.000Z';
@@ -32,7 +33,7 @@ test('being added to a project is news, unless the member did it or the project 
     createdAt: UPDATED,
   };
   const shares = [share, { ...share, id: testId(52), expiresAt: '2026-01-01T00:00:00.000Z' }];
-  const { application } = await signedInApplication(
+  const { application, localData } = await signedInApplication(
     {
       projects: [1, 2, 3, 4].map((number) => ({
         ...workflowRow(number),
@@ -56,7 +57,7 @@ test('being added to a project is news, unless the member did it or the project 
     },
   );
   const list = async () => {
-    const result = await application.listNotifications(false);
+    const result = await application.listNotifications();
     if (!result.ok) throw new Error(result.message);
     return result.value.map(({ title, body, id, read }) => ({ title, body, id, read }));
   };
@@ -68,6 +69,22 @@ test('being added to a project is news, unless the member did it or the project 
   ]);
   const ids = news.slice(1).map(({ id }) => id);
   expect(await application.markNotificationsRead([...ids, 'other'])).toMatchObject({ issue: 'forbidden' });
+  expect(await application.markNotificationsRead(ids)).toMatchObject({ ok: true });
+  expect((await list()).map(({ read }) => read)).toEqual([false, true, true]);
+
+  const store = (value: JsonValue) =>
+    localData.access?.deviceState.set({
+      scope: { kind: 'organization', scope: SCOPE },
+      namespace: 'desktop-product',
+      key: 'notification-read-v1',
+      codec: anyForm,
+      value,
+      updatedAt: UPDATED,
+    });
+  store({ of: 'another form' });
+  expect((await list()).map(({ read }) => read)).toEqual([false, false, false]);
+  // As many as the device stores in one record: the oldest make room.
+  store(Array.from({ length: 2_912 }, (_, index) => `${index}`.padEnd(87, '-')));
   expect(await application.markNotificationsRead(ids)).toMatchObject({ ok: true });
   expect((await list()).map(({ read }) => read)).toEqual([false, true, true]);
 });

@@ -86,13 +86,12 @@ export class CloudDirectoryService {
     read: (active: ActiveMember) => ReturnType<PeopleDirectoryPort['searchVisiblePeople']>,
   ): Promise<ProductResult<PeoplePage>> {
     return this.#context.run(async () => {
-      const active = await this.#activeMember(signal);
+      const active = await this.#context.active();
+      signal.throwIfAborted();
       const { organizationId, userId } = active;
       const { items, nextCursor, policyVersion } = await read(active);
-      const after = await this.#activeMember(signal);
-      if (after.organizationId !== organizationId || after.userId !== userId) {
-        throw new ProductBoundaryError('auth_expired', 'The active account changed.');
-      }
+      signal.throwIfAborted();
+      await this.#context.assertSameMember(active);
       return {
         organizationId,
         userId,
@@ -104,12 +103,6 @@ export class CloudDirectoryService {
         })),
       };
     });
-  }
-
-  async #activeMember(signal: AbortSignal): Promise<ActiveMember> {
-    const active = await this.#context.active();
-    signal.throwIfAborted();
-    return active;
   }
 }
 

@@ -9,11 +9,10 @@ import {
   type MirroredProject,
   type MirroredProjectMember,
 } from '../../local-data/records.ts';
-import type { LibraryRepository, LibraryShare } from '../../repositories/library.ts';
+import type { LibraryRepository } from '../../repositories/library.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
-import { unavailablePerson } from '../people/display-person.ts';
-import type { CloudProductReads } from '../reads/product-reads.ts';
+import type { CloudLibraryViewMapper } from '../library/views.ts';
 import { markRead, readNotificationIds } from './read-state.ts';
 
 /** A membership made with its project is no news, even when nobody recorded who made it. */
@@ -29,19 +28,19 @@ const SHARE_TITLES = {
 export interface ActivityOptions {
   readonly context: CloudProductContext;
   readonly library: Pick<LibraryRepository, 'listShares'>;
-  readonly reads: CloudProductReads;
+  readonly views: Pick<CloudLibraryViewMapper, 'shares'>;
 }
 
 /** What happened to the member while they looked elsewhere. */
 export class CloudActivityService {
   readonly #context: CloudProductContext;
   readonly #library: ActivityOptions['library'];
-  readonly #reads: CloudProductReads;
+  readonly #views: ActivityOptions['views'];
 
-  constructor({ context, library, reads }: ActivityOptions) {
+  constructor({ context, library, views }: ActivityOptions) {
     this.#context = context;
     this.#library = library;
-    this.#reads = reads;
+    this.#views = views;
   }
 
   listNotifications(): Promise<ProductResult<readonly NotificationView[]>> {
@@ -74,41 +73,28 @@ export class CloudActivityService {
   }
 
   /** Library items that wait for the member's answer. */
-  async #shareNotifications({ organizationId, userId }: ActiveMember): Promise<NotificationView[]> {
+  async #shareNotifications(active: ActiveMember): Promise<NotificationView[]> {
+    const { organizationId, userId } = active;
     const page = { after: null, limit: CLOUD_PAGE_LIMIT };
     const { items } = await this.#library.listShares(organizationId, userId, 'received', page);
     const now = Date.parse(this.#context.now());
     const shares = items.filter(
       ({ status, expiresAt }) => status === 'pending' && (expiresAt === null || Date.parse(expiresAt) > now),
     );
-    const senders = shares.map(({ sharedByUserId }) => sharedByUserId);
-    const people = await this.#context.people.loadPeople(organizationId, senders);
-    return Promise.all(
-      shares.map(async (share) => {
-        const person = (people.get(share.sharedByUserId) ?? unavailablePerson(share.sharedByUserId)).name;
-        const { title, componentType } = await this.#sharedItem(share);
-        return {
-          id: `share:${share.id}`,
-          kind: 'share',
-          title: componentType ? SHARE_TITLES[componentType] : 'Library item shared with you',
-          body: `${person} shared ${title}.`,
-          occurredAt: share.createdAt,
-          read: false,
-          route: 'library',
-          ...(componentType ? { componentType } : {}),
-          sharedItem: { shareId: share.id, person, title, expiresAt: share.expiresAt },
-        } as const;
+    const views = await this.#views.shares(active, shares);
+    return views.map(
+      ({ id, sender: { name: person }, title, sharedComponentType, createdAt, expiresAt }) => ({
+        id: `share:${id}`,
+        kind: 'share',
+        title: sharedComponentType ? SHARE_TITLES[sharedComponentType] : 'Library item shared with you',
+        body: `${person} shared ${title}.`,
+        occurredAt: createdAt,
+        read: false,
+        route: 'library',
+        ...(sharedComponentType ? { componentType: sharedComponentType } : {}),
+        sharedItem: { shareId: id, person, title, expiresAt },
       }),
     );
-  }
-
-  /** The item's present name, or the one it was shared under while the member cannot see it. */
-  async #sharedItem({ branchId, sharedTitle, sharedComponentType }: LibraryShare) {
-    const branch = await this.#reads.libraryBranch(branchId);
-    if (!branch) {
-      return { title: sharedTitle ?? 'Unavailable library item', componentType: sharedComponentType };
-    }
-    return { title: (await this.#reads.libraryContent(branch)).title, componentType: branch.componentType };
   }
 
   async #projectNotifications({ userId, organizationId }: ActiveMember): Promise<NotificationView[]> {

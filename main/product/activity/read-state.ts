@@ -1,9 +1,8 @@
 import { z } from 'zod';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import { jsonSize } from '../../contracts/values/text.ts';
-import { DeviceStateDecodeError } from '../../local-data/device-state.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { firstVersionCodec, organizationRecord } from '../context/device-codec.ts';
+import { firstVersionCodec, organizationRecord, readableRecord } from '../context/device-records.ts';
 
 const MAX_NOTIFICATION_IDS = 5000;
 /** What this device stores as one record. */
@@ -22,13 +21,8 @@ export function readNotificationIds(
   context: CloudProductContext,
   scope: LocalDataScope,
 ): ReadonlySet<string> {
-  try {
-    return new Set(context.deviceState(scope).get(readState(scope))?.value ?? []);
-  } catch (error) {
-    // An unreadable record shows everything as new once, and the next one replaces it.
-    if (error instanceof DeviceStateDecodeError) return new Set();
-    throw error;
-  }
+  // An unreadable record shows everything as new once, and the next one replaces it.
+  return new Set(readableRecord(context.deviceState(scope), readState(scope))?.value);
 }
 
 export function markRead(context: CloudProductContext, scope: LocalDataScope, ids: readonly string[]): void {

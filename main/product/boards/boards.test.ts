@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
+import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { WorkflowBoardRequestInput } from '../../contracts/boards/requests.ts';
 import { signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 
@@ -254,6 +255,21 @@ test('an item is started, filled in, worked on and finished, and everybody on it
     message: 'Your items show once saved data is ready.',
   });
   await jonas.close();
+});
+
+test.each([
+  ['This item is finished.', 'This item is finished.'],
+  ['output_required', "Choose one of this step's next steps, then mark it complete."],
+  ['task_superseded', expect.stringContaining('This task ran again')],
+])('the refusal "%s" reaches the member as a sentence', async (reason, message) => {
+  const refusal = new CloudSupabaseError('failed_precondition', reason);
+  vi.spyOn(mara.cloud.workflowBoards, 'request').mockRejectedValueOnce(refusal);
+  const [workflowId, taskId] = [randomUUID(), randomUUID()];
+  const complete = { action: 'task.complete', workflowId, taskId, expectedRevision: 1 };
+  expect(await mara.ask('workflowBoards.request', complete, randomUUID())).toMatchObject({
+    issue: 'failed_precondition',
+    message,
+  });
 });
 
 test('every other question and change of a board has its answer', async () => {

@@ -16,6 +16,7 @@ import {
   unlessMissing,
 } from '../../local-data/mirrored-workflows.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
+import { completionRefusal } from '../tasks/completion.ts';
 import { workflowBoardCommitTargets } from './commit-targets.ts';
 import { boardContext, type BoardRead } from './mirrored-boards.ts';
 import { finishPipelinePage, pipelinePage } from './page.ts';
@@ -25,7 +26,7 @@ const MOST_ATTEMPTS = 2;
 
 type MirroredRequest = Extract<WorkflowBoardRequest, { action: 'context' | 'pipeline' | 'pipeline.page' }>;
 
-/** The backend tells in its own words why it refused these; they say more than a general sentence. */
+/** The backend tells in a sentence why it refused these, which says more than a general one. */
 const EXPLAINED_REFUSALS: Partial<Record<CloudErrorCode, ProductIssue>> = {
   stale_revision: 'conflict',
   conflict: 'conflict',
@@ -107,8 +108,7 @@ export class CloudWorkflowBoardService {
         expectedActorUserId: userId,
       });
     } catch (error) {
-      const issue = error instanceof CloudSupabaseError ? EXPLAINED_REFUSALS[error.code] : undefined;
-      throw issue === undefined ? error : new ProductBoundaryError(issue, (error as Error).message);
+      throw explainedRefusal(error);
     }
   }
 
@@ -119,6 +119,14 @@ export class CloudWorkflowBoardService {
     // The change stands, whatever becomes of the local copy.
     await this.#context.refreshAfterMutation(undefined, targets).catch(() => undefined);
   }
+}
+
+/** Some reasons are single words meant for programs; those get the sentence that they get everywhere. */
+function explainedRefusal(error: unknown): unknown {
+  if (!(error instanceof CloudSupabaseError)) return error;
+  const issue = EXPLAINED_REFUSALS[error.code];
+  const isSentence = error.message.includes(' ');
+  return issue && isSentence ? new ProductBoundaryError(issue, error.message) : completionRefusal(error);
 }
 
 function isMirroredBoardRead(request: WorkflowBoardRequest): request is MirroredRequest {

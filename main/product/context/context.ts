@@ -7,6 +7,7 @@ import type { OrganizationMembership } from '../../contracts/work-items/records.
 import { scopesEqual, type LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { DesktopSessionSnapshot } from '../../cloud/session.ts';
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+import { mirrorProjectEntry, type ProjectEntry } from '../../local-data/records.ts';
 import { nameBasedUuid } from '../../support/digest.ts';
 import { PeopleDisplay, type ProfilesPort } from '../people/people.ts';
 import { CachedPages } from '../reads/cached-pages.ts';
@@ -158,6 +159,13 @@ export class CloudProductContext {
     };
   }
 
+  /** To be asked after a long wait, before anything is sent or answered in the member's name. */
+  async assertSameMember({ userId, organizationId }: ActiveMember): Promise<void> {
+    const now = await this.active();
+    if (now.userId === userId && now.organizationId === organizationId) return;
+    throw new ProductBoundaryError('auth_expired', 'The active account changed.');
+  }
+
   readableLocalAccess(): LocalDataAccess {
     const { phase, cacheGenerationId } = this.#options.localData.snapshot;
     const readable =
@@ -165,6 +173,17 @@ export class CloudProductContext {
     const access = activeAccess(this.#options.localData, this.#options.session);
     if (access && readable) return access;
     throw new ProductBoundaryError('stale', 'Local product data is not available.', true);
+  }
+
+  /** A project with the member's own role in it. Null also when this device cannot tell. */
+  knownProject(projectId: string): ProjectEntry | null {
+    return this.read(`project:${projectId}`, () => {
+      try {
+        return mirrorProjectEntry(this.readableLocalAccess(), projectId);
+      } catch {
+        return null;
+      }
+    });
   }
 
   /** Changes whenever what is read from the local copy may differ, so that a read in steps can tell. */

@@ -7,6 +7,8 @@ import type { SqliteDeviceStateRepository } from '../../local-data/device-state.
 export interface LocalDataSnapshot {
   readonly phase: 'closed' | 'activating' | 'empty' | 'refreshing' | 'fresh' | 'stale';
   readonly cacheGenerationId: string | null;
+  /** Why the last step failed. */
+  readonly errorCode?: string | undefined;
   readonly collectionRevisions?: Readonly<Record<string, number>> | undefined;
   /** What the last refresh or command changed. */
   readonly cacheChanges?: CacheChangeSummary | undefined;

@@ -3,7 +3,7 @@ import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts'
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { AuthState } from '../../ipc/product-contract/auth/state.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { firstVersionCodec } from '../context/device-codec.ts';
+import { firstVersionCodec } from '../context/device-records.ts';
 
 const CHECK_MILLISECONDS = 15_000;
 const completeCodec = firstVersionCodec(z.literal(true), 'Unsupported AI onboarding schema');
@@ -27,8 +27,14 @@ export class AiSetup {
     this.#check = check;
   }
 
+  /** Answers what `load` does, with this step behind the others. */
+  async loadAuthState(load: () => Promise<AuthState>): Promise<AuthState> {
+    const state = await load();
+    return state.kind === 'ready' ? this.#stateOf(state, load) : state;
+  }
+
   /** `reload` answers the state anew, for when the member changed during the check. */
-  async stateOf(account: ReadyState, reload: () => Promise<AuthState>): Promise<AuthState> {
+  async #stateOf(account: ReadyState, reload: () => Promise<AuthState>): Promise<AuthState> {
     const check = this.#check;
     if (!check) return { kind: 'ai_setup_required', account, checkFailed: true };
     const result = await this.#context.run(() => this.#isReady(account, check));

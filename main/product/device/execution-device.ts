@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { LocalDataAccess } from '../context/local-data.ts';
-import { firstVersionCodec, organizationRecord } from '../context/device-codec.ts';
+import { firstVersionCodec, organizationRecord } from '../context/device-records.ts';
 
 const deviceCodec = firstVersionCodec(z.uuid(), 'Unsupported execution device');
 

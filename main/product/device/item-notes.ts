@@ -9,8 +9,8 @@ import {
 import type { MemberOnboardingScope } from '../../ipc/product-contract/member/scope.ts';
 import type { DeviceStateCodec } from '../../local-data/device-state.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { organizationRecord } from '../context/device-codec.ts';
-import { readableRecord, recordsOf } from './active-member.ts';
+import { organizationRecord, readableRecord } from '../context/device-records.ts';
+import { recordsOf } from './member-records.ts';
 
 interface ItemNote {
   readonly text: string;
@@ -38,7 +38,7 @@ export class ItemNotesService {
     return this.#context.run(async () => {
       const { scope, records } = await recordsOf(this.#context, member);
       const notes = [...new Set(workflowIds)].flatMap((id) => {
-        const text = readableRecord(records, addressOf(scope, id))?.text ?? '';
+        const text = readableRecord(records, addressOf(scope, id))?.value.text ?? '';
         return blankItemNote(text) ? [] : [[id, text]];
       });
       return Object.fromEntries(notes);

@@ -2,16 +2,26 @@ import { expect, test } from 'vitest';
 import { ACME, BOLT, MEMBER } from '../../cloud/testing/session-fixture.ts';
 import { defaultMemberPreferences } from '../../ipc/product-contract/member/preferences.ts';
 import { SCOPE, signedInApplication, testId } from '../testing/application.ts';
+import { anyForm, UPDATED } from '../testing/local-data.ts';
 
 const member = { userId: MEMBER.toUpperCase(), organizationId: ACME };
 
 test('who finishes the onboarding has seen all news, and news seen finishes no onboarding', async () => {
-  const { application } = await signedInApplication({});
+  const { application, localData } = await signedInApplication({});
   const item = { ...member, release: 'item-chat' } as const;
   const map = { ...member, release: 'map-and-monitor' } as const;
   const complete = { ok: true, value: { complete: true } };
   const incomplete = { ok: true, value: { complete: false } };
   expect(await application.completeWhatsNewRelease(item)).toEqual(complete);
+  // What this version cannot read counts as not yet done.
+  localData.access?.deviceState.set({
+    scope: { kind: 'organization', scope: SCOPE },
+    namespace: 'desktop-member-onboarding',
+    key: 'daily-brief-v1',
+    codec: anyForm,
+    value: 'done',
+    updatedAt: UPDATED,
+  });
   expect(await application.loadMemberOnboarding(member)).toEqual(incomplete);
   expect(await application.loadWhatsNewRelease(map)).toEqual(incomplete);
   expect(await application.completeMemberOnboarding(member)).toEqual(complete);

@@ -9,8 +9,8 @@ import {
 } from '../../ipc/product-contract/member/scope.ts';
 import type { DeviceStateCodec, SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { organizationRecord } from '../context/device-codec.ts';
-import { readableRecord, recordsOf } from './active-member.ts';
+import { organizationRecord, readableRecord } from '../context/device-records.ts';
+import { recordsOf } from './member-records.ts';
 
 /** Something that a member goes through once in each organization. */
 interface Milestone {
@@ -79,7 +79,7 @@ function isComplete(
   scope: LocalDataScope,
   milestone: Milestone,
 ): boolean {
-  return readableRecord(records, addressOf(scope, milestone))?.complete ?? false;
+  return readableRecord(records, addressOf(scope, milestone))?.value.complete ?? false;
 }
 
 function addressOf(scope: LocalDataScope, { namespace, key }: Milestone) {

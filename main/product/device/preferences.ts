@@ -12,7 +12,8 @@ import {
 } from '../../ipc/product-contract/member/preferences.ts';
 import type { MemberOnboardingScope } from '../../ipc/product-contract/member/scope.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { readableRecord, recordsOf } from './active-member.ts';
+import { readableRecord } from '../context/device-records.ts';
+import { recordsOf } from './member-records.ts';
 
 /** How a member has arranged the window. Some of it follows the member, some the device. */
 export class MemberPreferencesService {
@@ -26,8 +27,8 @@ export class MemberPreferencesService {
     return this.#context.run(async () => {
       const { scope, records } = await recordsOf(this.#context, member);
       const stored = MEMBER_PREFERENCE_KEYS.flatMap((key) => {
-        const value = readableRecord(records, addressOf(scope, key));
-        return value === null ? [] : [[key, value]];
+        const record = readableRecord(records, addressOf(scope, key));
+        return record ? [[key, record.value]] : [];
       });
       return { ...defaultMemberPreferences(), ...Object.fromEntries(stored) };
     });

@@ -6,7 +6,7 @@ import type { ProductUiCapabilities } from '../../ipc/product-contract/system/ca
 import type { RuntimeHealth } from '../../ipc/product-contract/system/runtime-health.ts';
 import type { UpdaterView } from '../../ipc/product-contract/system/updater.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { organizationRecord } from '../context/device-codec.ts';
+import { organizationRecord } from '../context/device-records.ts';
 import { defaultSettings, settingsCodec } from './settings-codec.ts';
 
 export interface RuntimeHealthSource {

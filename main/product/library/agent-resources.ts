@@ -57,9 +57,8 @@ export class CloudTaskAgentResourceService {
     return context.run(async () => {
       const active = await context.active();
       const resources = await (models === 'refresh' ? this.#refreshModels(active) : this.#resources(active));
-      const { userId, organizationId } = await context.active();
-      if (userId === active.userId && organizationId === active.organizationId) return resources;
-      throw new ProductBoundaryError('auth_expired', 'The active account changed.');
+      await context.assertSameMember(active);
+      return resources;
     });
   }
 
@@ -122,18 +121,22 @@ export class CloudTaskAgentResourceService {
       skills: skills.status === 'fulfilled' ? skills.value : [],
       skillsUnavailable: skills.status === 'rejected',
       connectorsUnavailable: integrations.status === 'rejected',
-      connectors: integrations.status === 'fulfilled' ? integrations.value.flatMap(shownConnector) : [],
+      connectors: integrations.status === 'fulfilled' ? integrations.value.flatMap(usableConnector) : [],
     };
   }
 }
 
 function shownModels(models: readonly ChatModel[]): NonNullable<TaskAgentResources['models']> {
-  return models
-    .filter((model) => !hiddenFromModelPicker(model))
-    .map(({ id, label, providerKey }) => ({ id, label, ...(providerKey !== undefined && { providerKey }) }));
+  return models.filter((model) => !hiddenFromModelPicker(model)).map(projectTaskModelDisplay);
 }
 
-function shownConnector(entry: IntegrationEntry): TaskAgentResources['connectors'] {
+/** A model as a task names it. */
+export function projectTaskModelDisplay({ id, label, providerKey }: ChatModel) {
+  return { id, label, ...(providerKey !== undefined && { providerKey }) };
+}
+
+/** Nothing for a connector that the member cannot use now. */
+export function usableConnector(entry: IntegrationEntry): TaskAgentResources['connectors'] {
   const { id, name, description, serverKey, connection, faviconUrl } = entry;
   const { status } = connection;
   if (status !== 'available' && status !== 'connected') return [];

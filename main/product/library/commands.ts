@@ -120,18 +120,21 @@ export class LibraryCommands {
     const { cloud, context, reads, views, onRecurrencesChanged } = this.#options;
     const source = await this.#source(command.branchId, active);
     const branches = await reads.libraryBranches(source);
-    if (!this.#rights.may('delete', source, active, branches)) {
-      throw new ProductBoundaryError('forbidden', 'You cannot delete this library item.');
-    }
-    if (source.revision !== command.expectedRevision) {
-      const message = 'This library item changed. Reload it before deleting.';
-      throw new ProductBoundaryError('conflict', message, true);
+    // One that is gone may have gone by this very command, whose answer was lost: then the backend decides.
+    if (source.deletedAt === null) {
+      if (!this.#rights.may('delete', source, active, branches)) {
+        throw new ProductBoundaryError('forbidden', 'You cannot delete this library item.');
+      }
+      if (source.revision !== command.expectedRevision) {
+        const message = 'This library item changed. Reload it before deleting.';
+        throw new ProductBoundaryError('conflict', message, true);
+      }
     }
     // Its content can no longer be read once it is gone.
     const view = await views.branch(source, active, { branches });
     const { id, revision, updatedAt } = await cloud.setBranchArchived({
       branchId: source.id,
-      expectedRevision: source.revision,
+      expectedRevision: command.expectedRevision,
       archived: true,
       idempotencyKey: context.idempotencyKey(),
     });

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
-import { signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
+import { PLAIN_TASK, signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 
 let backend: Backend;
 let folder: string;
@@ -138,9 +138,11 @@ test('a template is written, shared twice on purpose, taken back and deleted', a
   const remove = { kind: 'delete', branchId: template.id, expectedRevision: template.revision };
   expect(await execute(jonas, remove)).toMatchObject({ issue: 'forbidden' });
   expect(await execute(mara, { ...remove, expectedRevision: 7 })).toMatchObject({ issue: 'conflict' });
-  const gone = await valueOf(execute(mara, remove));
+  const commandId = randomUUID();
+  const gone = await valueOf(execute(mara, remove, commandId));
   expect(gone).toMatchObject({ title: 'Clean the roaster', revision: template.revision + 1 });
   expect([...gone.allowedActions]).toEqual([]);
+  expect(await execute(mara, remove, commandId)).toMatchObject({ ok: true });
   await mara.refresh();
   expect(await titled(mara, 'Clean the roaster')).toBeUndefined();
 });
@@ -203,4 +205,35 @@ test('what a task can be loaded from, and what its agent can be given', async ()
   expect(await mara.ask('tasks.agentResources', { models: 'refresh' })).toMatchObject({
     message: 'Model catalogue is unavailable.',
   });
+
+  const command = (fields: object, commandId: string = randomUUID()) =>
+    mara.ask('tasks.execute', { command: fields }, commandId);
+  const create = { ...PLAIN_TASK, execution: 'agent', title: 'Write to the growers' };
+  const { id: taskId, revision: expectedRevision } = await valueOf(command(create));
+  const skill = resources.skills.find(({ token }: any) => token === '/house-style');
+  const { libraryBranchId: branchId, revision, contentHash } = skill;
+  const setUp = {
+    kind: 'configure_agent',
+    taskId,
+    expectedRevision,
+    connectorServerIds: [],
+    skillPins: [{ branchId, revision, contentHash }],
+    preferences: { model_id: 'large', retry_limit: 3 },
+  };
+  const commandId = randomUUID();
+  const configured = await valueOf(command(setUp, commandId));
+  expect(configured.agentConfiguration).toMatchObject({
+    model_id: 'large',
+    retry_limit: 3,
+    skill_references: [{ library_branch_id: branchId, content_hash: contentHash }],
+  });
+  expect(await valueOf(command(setUp, commandId))).toMatchObject({ revision: configured.revision });
+  expect(await command(setUp)).toMatchObject({ issue: 'conflict' });
+  const later = { ...setUp, expectedRevision: configured.revision };
+  expect(await command({ ...later, connectorServerIds: [randomUUID()] })).toMatchObject({
+    message: 'A selected connector is no longer available.',
+  });
+  expect(
+    await command({ ...later, skillPins: [{ branchId, revision: revision + 1, contentHash }] }),
+  ).toMatchObject({ message: 'A selected skill changed. Refresh the resources.' });
 });

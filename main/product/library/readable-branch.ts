@@ -17,6 +17,16 @@ export function readableBranch<Branch extends ProductLibraryBranch>(
   throw libraryAccessUnavailable();
 }
 
+/** For what a task is made or loaded from: of the items that belong to no organization, only the built-in ones are. */
+export function assertReadableDefinitionBranch<Branch extends ProductLibraryBranch>(
+  branch: Branch | null,
+  organizationId: string,
+  componentType: ProductLibraryBranch['componentType'],
+): asserts branch is Branch {
+  const { organizationId: owner, branchKind } = readableBranch(branch, organizationId, componentType);
+  if (owner === null && branchKind !== 'built_in') throw libraryAccessUnavailable();
+}
+
 export function libraryAccessUnavailable(): ProductBoundaryError {
   return new ProductBoundaryError('forbidden', 'Library access is unavailable.');
 }

@@ -1,6 +1,6 @@
 import { canDeleteLibraryBranch, canEditLibraryBranch } from '../../contracts/work-items/library.ts';
+import { canPerformProjectAction } from '../../contracts/work-items/project-permissions.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
-import { mirrorProjectEntry } from '../../local-data/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import type { ProductLibraryBranch } from '../reads/product-reads.ts';
 
@@ -31,30 +31,20 @@ export class LibraryRights {
   #managedInProject(branch: ProductLibraryBranch, known?: string | null): boolean | null {
     if (branch.branchKind !== 'personal' || branch.componentType === 'skill') return null;
     const projectId = known === undefined ? this.#projectOf(branch.id, branch.componentType) : known;
-    const project = projectId === null ? null : this.#project(projectId);
-    return project?.kind === 'shared' ? branch.deletedAt === null && project.role === 'manager' : null;
-  }
-
-  #project(projectId: string) {
-    return this.#context.read(`project:${projectId}`, () =>
-      orNull(() => mirrorProjectEntry(this.#context.readableLocalAccess(), projectId)),
-    );
+    const project = projectId === null ? null : this.#context.knownProject(projectId);
+    return project?.kind === 'shared'
+      ? branch.deletedAt === null && canPerformProjectAction(project.role, 'templates')
+      : null;
   }
 
   #projectOf(branchId: string, componentType: keyof typeof COLLECTIONS): string | null {
-    return orNull(() => {
+    try {
       const [record] = this.#context.pages.cacheLibraryContent(COLLECTIONS[componentType], [branchId]);
       const projectId = isPlainRecord(record?.payload) ? record.payload['project_id'] : null;
       return typeof projectId === 'string' ? projectId : null;
-    });
-  }
-}
-
-/** Without a readable local copy no project is known. */
-function orNull<Value>(read: () => Value): Value | null {
-  try {
-    return read();
-  } catch {
-    return null;
+    } catch {
+      // Without a readable local copy no project is known.
+      return null;
+    }
   }
 }

@@ -17,13 +17,14 @@ import { LibraryShares, type ShareDirection } from './shares.ts';
 import type { PrepareSkillPublication, SkillEditor, SkillImporter } from './skill-packages.ts';
 import { SkillCommands } from './skills.ts';
 import type { LibraryUsageDisplay } from './usage-display.ts';
-import { CloudLibraryViewMapper } from './views.ts';
+import type { CloudLibraryViewMapper } from './views.ts';
 
 export interface LibraryServiceOptions {
   readonly context: CloudProductContext;
   readonly cloud: LibraryRepository;
   readonly reads: CloudProductReads;
   readonly usage: LibraryUsageDisplay;
+  readonly views: CloudLibraryViewMapper;
   readonly importer?: SkillImporter | undefined;
   readonly editor?: SkillEditor | undefined;
   readonly prepareSkillPublication?: PrepareSkillPublication | undefined;
@@ -41,13 +42,12 @@ export class CloudLibraryService {
   readonly #commands: LibraryCommands;
 
   constructor(options: LibraryServiceOptions) {
-    const views = new CloudLibraryViewMapper(options);
     this.#context = options.context;
     this.#options = options;
-    this.#views = views;
-    this.#shares = new LibraryShares({ ...options, views });
-    this.#skills = new SkillCommands({ ...options, views });
-    this.#commands = new LibraryCommands({ ...options, views });
+    this.#views = options.views;
+    this.#shares = new LibraryShares(options);
+    this.#skills = new SkillCommands(options);
+    this.#commands = new LibraryCommands(options);
   }
 
   loadLibraryBranch(branchId: string): Promise<ProductResult<LibraryBranchView>> {
@@ -143,7 +143,7 @@ export class CloudLibraryService {
     const foreign = page.filter(
       ({ branchKind, ownerUserId }) => branchKind === 'personal' && ownerUserId !== active.userId,
     );
-    const [counts, received, details] = await Promise.all([
+    const [counts, received, details, people] = await Promise.all([
       this.#options.usage.load(active.scope, ids, this.#context.canRefreshDisplayData()),
       this.#shares
         .received(
@@ -159,7 +159,9 @@ export class CloudLibraryService {
     for (const branch of page) {
       const usages = counts.get(branch.id) ?? null;
       const receivedShare = received.has(branch.id);
-      views.push(await this.#views.branch(branch, active, { branches, usages, receivedShare, details }));
+      views.push(
+        await this.#views.branch(branch, active, { branches, people, usages, receivedShare, details }),
+      );
     }
     return views;
   }

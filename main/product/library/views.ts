@@ -1,6 +1,7 @@
 import { isCloudTransportUnavailable } from '../../cloud/errors.ts';
 import type { LibraryBranchView } from '../../ipc/product-contract/library/branches.ts';
 import type { LibraryShareView } from '../../ipc/product-contract/library/shares.ts';
+import type { PersonView } from '../../ipc/product-contract/people/people.ts';
 import type { CachedLibraryShare } from '../../local-data/records.ts';
 import type { LibraryRepository, LibraryShare } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
@@ -27,6 +28,8 @@ export interface BranchSurroundings {
   /** What the item lies in, or the page that it is on. */
   readonly branches: ReadonlyMap<string, ProductLibraryBranch>;
   readonly usages?: number | null;
+  /** The owners by name, as far as they are known already. */
+  readonly people?: ReadonlyMap<string, PersonView>;
   /** The member has it through a share. */
   readonly receivedShare?: boolean;
   /** Read for this item alone unless given. */
@@ -51,7 +54,7 @@ export class CloudLibraryViewMapper {
   async branch(
     branch: ProductLibraryBranch,
     active: ActiveMember,
-    { branches, usages = null, receivedShare = false, details }: BranchSurroundings,
+    { branches, people, usages = null, receivedShare = false, details }: BranchSurroundings,
   ): Promise<LibraryBranchView> {
     const detail = (details ?? (await this.details(active, [branch]))).get(branch.id);
     const { title, description } = detail ?? (await this.#options.reads.libraryContent(branch));
@@ -61,7 +64,7 @@ export class CloudLibraryViewMapper {
       description,
       componentType: branch.componentType,
       branchKind: receivedShare ? 'shared' : (branch.branchKind as LibraryBranchView['branchKind']),
-      ownerName: await this.#ownerName(branch, active),
+      ownerName: await this.#ownerName(branch, active, people),
       revision: branch.revision,
       contentHash: branch.contentHash,
       lineageRootId: branch.lineageRootId,
@@ -147,10 +150,15 @@ export class CloudLibraryViewMapper {
     return { title: (await reads.libraryContent(branch)).title, componentType: branch.componentType };
   }
 
-  async #ownerName(branch: ProductLibraryBranch, active: ActiveMember): Promise<string> {
-    const { ownerUserId, ownerOrganizationId } = branch;
+  async #ownerName(
+    { ownerUserId, ownerOrganizationId }: ProductLibraryBranch,
+    active: ActiveMember,
+    people: BranchSurroundings['people'],
+  ): Promise<string> {
     if (ownerUserId !== null) {
-      return (await this.#options.context.people.loadPerson(active.organizationId, ownerUserId)).name;
+      const { people: directory } = this.#options.context;
+      return (people?.get(ownerUserId) ?? (await directory.loadPerson(active.organizationId, ownerUserId)))
+        .name;
     }
     return ownerOrganizationId === null ? PRODUCT_NAME : active.organizationName;
   }

@@ -5,7 +5,7 @@ import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { DesktopSessionController } from '../../cloud/session.ts';
 import type { PersonView } from '../../ipc/product-contract/people/people.ts';
 import { activeAccess } from '../context/active-scope.ts';
-import { firstVersionCodec, organizationRecord } from '../context/device-codec.ts';
+import { firstVersionCodec, organizationRecord } from '../context/device-records.ts';
 import type { LocalDataAccess, ProductLocalData } from '../context/local-data.ts';
 import { displayPerson, unavailablePerson } from './display-person.ts';
 

@@ -70,7 +70,7 @@ export class ProjectAccess {
   async inOrganization(projectId: string): Promise<ActiveMember> {
     const active = await this.context.active();
     const { organizationId } = active;
-    if (this.mirrored(projectId)?.organizationId === organizationId) return active;
+    if (this.context.knownProject(projectId)?.organizationId === organizationId) return active;
     if (await this.cloud.loadProject(organizationId, projectId)) return active;
     throw projectGone();
   }
@@ -79,18 +79,6 @@ export class ProjectAccess {
   deviceId({ scope }: ActiveMember): string {
     const { context } = this;
     return taskExecutionDevice({ scope, deviceState: context.deviceState(scope) }, context.now());
-  }
-
-  /** Null also while the local copy cannot be read. */
-  mirrored(projectId: string): ProjectEntry | null {
-    return whileReadable(() => mirrorProjectEntry(this.context.readableLocalAccess(), projectId), null);
-  }
-
-  /** To be asked after a long wait, before anything is sent in the member's name. */
-  async assertSameMember({ userId, organizationId }: ActiveMember): Promise<void> {
-    const now = await this.context.active();
-    if (now.userId === userId && now.organizationId === organizationId) return;
-    throw new ProductBoundaryError('auth_expired', 'The active account changed. Reload the item.');
   }
 
   /** A project that was read, with the names of its members. */
@@ -109,9 +97,9 @@ export class ProjectAccess {
   /** The project as a command left it, or null when the member is no longer in it. */
   async committed(
     project: NonNullable<ProjectCommandResult['project']>,
+    active: ActiveMember,
     { awaitStore, set }: CommittedProject,
   ): Promise<ProjectView | null> {
-    const active = await this.context.active();
     assertOwnProject(project, active.organizationId);
     const { id, revision } = project;
     await this.context.refreshAfterMutation({ resource: 'project', id, revision }, undefined, { awaitStore });
@@ -135,19 +123,13 @@ export class ProjectAccess {
   }
 
   #counts(projectId: string, { userId }: ActiveMember): ProjectCounts {
-    return whileReadable(() => {
+    try {
       const { cache, scope } = this.context.readableLocalAccess();
       const counts = cache.projectCounts({ scope, actorId: userId, projectIds: [projectId] });
       return counts.get(projectId.toLowerCase()) ?? EMPTY_COUNTS;
-    }, EMPTY_COUNTS);
-  }
-}
-
-function whileReadable<Value>(read: () => Value, otherwise: Value): Value {
-  try {
-    return read();
-  } catch (error) {
-    if (error instanceof ProductBoundaryError) return otherwise;
-    throw error;
+    } catch (error) {
+      if (error instanceof ProductBoundaryError) return EMPTY_COUNTS;
+      throw error;
+    }
   }
 }

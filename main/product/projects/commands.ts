@@ -47,7 +47,7 @@ export class ProjectCommands {
     const name = command.name.trim();
     const prepared = await prepareSharedFolder(access.folders, active, name, command.workspace);
     if (!prepared) throw folderNot('shared');
-    await access.assertSameMember(active);
+    await access.context.assertSameMember(active);
     const idempotencyKey = command.idempotencyKey ?? access.context.idempotencyKey();
     const settings = { name, icon, memoryEnabled, brief };
     const { project } = await explained(
@@ -60,7 +60,7 @@ export class ProjectCommands {
       }),
     );
     if (!project) throw notCreated();
-    return access.committed(project, { awaitStore: true, set: settings });
+    return access.committed(project, active, { awaitStore: true, set: settings });
   }
 
   async change(command: SettledCommand): Promise<ProjectMutationValue> {
@@ -68,7 +68,9 @@ export class ProjectCommands {
     const { projectId: id } = command;
     const active = await access.inOrganization(id);
     const forgets =
-      command.kind === 'update' && !command.memoryEnabled && access.mirrored(id)?.memoryEnabled !== false;
+      command.kind === 'update' &&
+      !command.memoryEnabled &&
+      access.context.knownProject(id)?.memoryEnabled !== false;
     const { project } = await explained(this.#send(command, active));
     if (command.kind !== 'update') this.#options.onAutomationsChanged();
     const awaitStore = 'handover' in command && command.handover !== null;
@@ -77,7 +79,10 @@ export class ProjectCommands {
       return null;
     }
     if (forgets) await this.#forget(id);
-    return access.committed(project, { awaitStore, ...(command.kind === 'update' && { set: command }) });
+    return access.committed(project, active, {
+      awaitStore,
+      ...(command.kind === 'update' && { set: command }),
+    });
   }
 
   async linkFolder(command: ProjectCommandOf<'link_folder'>): Promise<ProjectMutationValue> {
@@ -89,7 +94,7 @@ export class ProjectCommands {
     if (folder instanceof ProductBoundaryError) throw folder;
     const prepared = await prepareSharedFolder(place.folders, active, folder.label, command.workspace);
     if (!prepared) throw folderNot('linked');
-    await access.assertSameMember(active);
+    await access.context.assertSameMember(active);
     const { projectId, expectedRevision } = command;
     const { organizationId } = active;
     const idempotencyKey = access.context.idempotencyKey();
@@ -97,7 +102,7 @@ export class ProjectCommands {
     const { project } = await explained(
       cloud.linkProjectFolder({ organizationId, projectId, expectedRevision, idempotencyKey, sharedId }),
     );
-    if (project) return access.committed(project, { awaitStore: true });
+    if (project) return access.committed(project, active, { awaitStore: true });
     await access.context.refreshAfterMutation({ resource: 'project', id: projectId });
     return null;
   }
@@ -115,14 +120,14 @@ export class ProjectCommands {
     const source = { kind: 'existing_folder', workspaceHandleId: workspace.id } as const;
     const prepared = await prepareSharedFolder(folders, active, name, source);
     if (prepared?.workspace.id !== workspace.id) throw folderNot('shared');
-    await access.assertSameMember(active);
+    await access.context.assertSameMember(active);
     const { organizationId } = active;
     const idempotencyKey = access.context.idempotencyKey();
     const { sharedId } = prepared;
     const shared = await explained(
       cloud.shareProjectFolder({ organizationId, projectId, idempotencyKey, sharedId }),
     );
-    if (shared.project) await access.committed(shared.project, { awaitStore: false });
+    if (shared.project) await access.committed(shared.project, active, { awaitStore: false });
     return null;
   }
 

@@ -110,7 +110,7 @@ export class ProjectMoves {
     this.#unanswered.delete(command.moveId);
     if (!project) throw notCreated();
     if (command.memoryEnabled) await copyMemory(command, place, source, project.id);
-    return this.#access.committed(project, { awaitStore: true, set: command });
+    return this.#access.committed(project, place.active, { awaitStore: true, set: command });
   }
 
   async #copy(
@@ -150,7 +150,7 @@ export class ProjectMoves {
       const name = command.name.trim();
       const prepared = await prepareSharedFolder(folders, active, name, command.workspace);
       if (!prepared) throw folderNot('shared');
-      await this.#access.assertSameMember(active);
+      await this.#access.context.assertSameMember(active);
       signal.throwIfAborted();
       const { workspace } = prepared;
       const { templates, automations } = command;

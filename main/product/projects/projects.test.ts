@@ -198,7 +198,7 @@ test('without the network projects are read from this device, and commands ask f
   expect(await mara.ask('projects.list', {})).toEqual(online);
   expect(await mara.ask('projects.load', { projectId })).toMatchObject({ ok: true });
   expect(await mara.ask('projects.build', { projectId })).toEqual(map);
-  expect(await mara.ask('projects.automations', { projectId })).toEqual({ ok: true, value: [] });
+  expect(await mara.ask('projects.automations', { projectId })).toMatchObject({ issue: 'offline' });
   const update = { kind: 'update', projectId, expectedRevision: revision, ...settings };
   expect(await mara.ask('projects.execute', { command: update }, randomUUID())).toMatchObject({
     issue: 'offline',

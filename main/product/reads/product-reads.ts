@@ -1,11 +1,9 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
-import type { AccessRole } from '../../contracts/work-items/records.ts';
 import { isCloudTransportUnavailable } from '../../cloud/errors.ts';
 import { CACHE_RECORD_BATCH_MAX_IDS } from '../../local-data/cache.ts';
 import {
   jsonRecord,
   libraryBranchFromCache,
-  mirrorProjectEntry,
   nullableString,
   requiredString,
   taskFromCache,
@@ -67,15 +65,15 @@ export class CloudProductReads {
     saved: () => Value | undefined,
     savedFirst: boolean = this.#context.cachedRead(),
   ): Promise<Value> {
-    const { organizationId, userId } = await this.#context.active();
+    const active = await this.#context.active();
+    const { organizationId, userId } = active;
     return this.#context.read(`${userId}:${organizationId}:${key}`, async () => {
       const value = savedFirst ? saved() : undefined;
       if (value !== undefined) return value;
       try {
         const answer = await online(organizationId);
-        const active = await this.#context.active();
-        if (active.userId === userId && active.organizationId === organizationId) return answer;
-        throw new ProductBoundaryError('auth_expired', 'The active account changed.');
+        await this.#context.assertSameMember(active);
+        return answer;
       } catch (error) {
         const standIn = isCloudTransportUnavailable(error) ? valueOrNothing(saved) : undefined;
         if (standIn === undefined) throw error;
@@ -153,14 +151,6 @@ export class CloudProductReads {
       async () => (await this.#aggregate(workflowId))?.tasks.filter(({ id }) => ids.includes(id)) ?? [],
       () => this.#savedWorkflow(workflowId) && this.#savedUpstream(workflowId, ids),
     );
-  }
-
-  /** The member's own role in a project, as far as this device can tell. */
-  projectRole(projectId: string): AccessRole | null {
-    return this.#context.read(`project-role:${projectId}`, () => {
-      const entry = valueOrNothing(() => mirrorProjectEntry(this.#context.readableLocalAccess(), projectId));
-      return entry?.role ?? null;
-    });
   }
 
   /** Being a board is settled when a workflow is made, so the local copy alone can tell. */

@@ -12,7 +12,7 @@ import { deadlineSignal } from '../../support/deadline.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { openScope, type ProductLocalData } from '../context/local-data.ts';
 import { LocalActivation } from './local-activation.ts';
-import { SIGN_IN_UNAVAILABLE, signedInState } from './sign-in-state.ts';
+import { SIGN_IN_UNAVAILABLE, localObstacle, signedInState } from './sign-in-state.ts';
 
 const VALIDATION_MILLISECONDS = 30_000;
 const USAGE_DELIVERY_MILLISECONDS = 3_000;
@@ -121,8 +121,11 @@ export class MemberSignIn {
   async #signedIn(session: DesktopSessionSnapshot): Promise<AuthState> {
     const state = signedInState(session);
     const open = openScope(this.#localData);
-    if (state.kind === 'ready') await this.#activation.open(session);
-    else if (state.kind === 'suspended') await this.#purgeDetached();
+    if (state.kind === 'ready') {
+      await this.#activation.open(session);
+      return localObstacle(this.#localData) ?? state;
+    }
+    if (state.kind === 'suspended') await this.#purgeDetached();
     else if (state.kind === 'organization_required' && open) await this.#localData.purgeOrganization(open);
     return state;
   }

@@ -1,12 +1,20 @@
 import type { DesktopSessionSnapshot, OrganizationAccess } from '../../cloud/session.ts';
-import type { AuthState } from '../../ipc/product-contract/auth/state.ts';
+import { LOCAL_OBSTACLES, type AuthState } from '../../ipc/product-contract/auth/state.ts';
 import { ORGANIZATION_ROLES, type OrganizationOption } from '../../ipc/product-contract/people/people.ts';
+import type { ProductLocalData } from '../context/local-data.ts';
 import { initials } from '../people/display-person.ts';
 
 export const SIGN_IN_UNAVAILABLE: AuthState = {
   kind: 'unavailable',
   message: 'Authentication is temporarily unavailable.',
 };
+
+/** Null unless the data on this computer stays closed until the member does something about it. */
+export function localObstacle({ access, snapshot }: ProductLocalData): AuthState | null {
+  const reason = LOCAL_OBSTACLES.find((known) => known === snapshot.errorCode);
+  if (access || reason === undefined) return null;
+  return { kind: 'unavailable', message: 'The data on this computer cannot be opened.', reason };
+}
 
 /** How the window shows a member who is signed in: ready to work, or still to choose where. */
 export function signedInState(session: DesktopSessionSnapshot): AuthState {

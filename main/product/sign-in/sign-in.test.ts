@@ -54,6 +54,14 @@ test('the agents are asked after until they are ready, and then no more', async 
   expect(loadAiSetupReady).toHaveBeenCalledTimes(3);
 });
 
+test('a member whose data here is of a newer version is told to update', async () => {
+  const { application, localData } = fixture();
+  localData.activate = async () => {
+    localData.snapshot = { ...localData.snapshot, phase: 'empty', errorCode: 'update_required' };
+  };
+  expect(await application.loadAuthState()).toMatchObject({ kind: 'unavailable', reason: 'update_required' });
+});
+
 test('another organization is entered before the data of the one before goes', async () => {
   const { application, localData, controller, purge } = fixture();
   await application.loadAuthState();

@@ -42,6 +42,7 @@ export function allowedActions(task: ProductTask, facts: ActionFacts, actor: Act
   offer('edit', may('edit'));
   offer('edit_due_date', may('edit_due_date'));
   offer('change_execution', may('edit') && isOwner && isWaitingToStart(task));
+  offer('apply_template', may('edit') && task.status === 'not_started');
   if (isPending) {
     offer('cancel_share', may('cancel_share'));
     return actions;

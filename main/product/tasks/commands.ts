@@ -2,6 +2,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { emitOperationDiagnostic } from '../../cloud/request-diagnostics.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import { canPerformTaskAction, type TaskAction } from '../../contracts/work-items/permissions.ts';
 import type { TaskCommand, TaskMutationValue } from '../../ipc/product-contract/tasks/commands.ts';
 import type { TaskView } from '../../ipc/product-contract/tasks/views.ts';
@@ -11,9 +12,12 @@ import type {
   TaskCommand as TaskWrite,
   TaskDefinitionSaveResult,
 } from '../../repositories/collaboration.ts';
+import type { LibraryRepository } from '../../repositories/library.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
+import { resolveTaskTemplatePin } from '../templates/sources.ts';
+import { configuredAgent, type AgentSetupSources } from './agent-setup.ts';
 import { mapComment } from './comments.ts';
 import { completeTask } from './completion.ts';
 import { foreignTask } from './lists.ts';
@@ -34,6 +38,9 @@ export interface CommentAttachmentUpload {
 export interface TaskCommandsOptions {
   readonly context: CloudProductContext;
   readonly cloud: CollaborationRepository;
+  readonly library: AgentSetupSources['library'] &
+    Pick<LibraryRepository, 'loadTaskTemplateByBranch' | 'applyTaskTemplate'>;
+  readonly catalogue: AgentSetupSources['catalogue'];
   readonly reads: CloudProductReads;
   readonly views: TaskViews;
   readonly attachments: CommentAttachmentUpload | null;
@@ -141,18 +148,27 @@ export class TaskCommands {
 
   async #change(command: ChangeCommand, write: TaskWrite, active: ActiveMember): Promise<TaskView> {
     const { context, views } = this.#options;
-    const task = await this.#write(command, write, active);
-    if (task.organizationId !== active.organizationId || task.id !== write.taskId) throw invalidAnswer();
+    const changed = [await this.#write(command, write, active)].flat();
+    const task = changed.find(({ id }) => id === write.taskId);
+    if (task?.organizationId !== active.organizationId) throw invalidAnswer();
     // A task that ended may have ended, or moved on, its workflow.
     const isEnded = ['completed', 'cancelled', 'error'].includes(task.status);
     await context.refreshAfterMutation(
       { resource: 'task', id: task.id, revision: task.revision },
-      { taskIds: [task.id], workflowIds: isEnded && task.workflowId !== null ? [task.workflowId] : [] },
+      {
+        taskIds: changed.map(({ id }) => id),
+        workflowIds: isEnded && task.workflowId !== null ? [task.workflowId] : [],
+      },
     );
     return views.mapTask(task, active);
   }
 
-  async #write(command: ChangeCommand, write: TaskWrite, active: ActiveMember): Promise<TaskRecord> {
+  /** Answers the task, or all tasks that changed with it. */
+  async #write(
+    command: ChangeCommand,
+    write: TaskWrite,
+    active: ActiveMember,
+  ): Promise<TaskRecord | readonly TaskRecord[]> {
     const { cloud } = this.#options;
     const { organizationId } = active;
     switch (command.kind) {
@@ -190,10 +206,53 @@ export class TaskCommands {
         return cloud.resolveTaskShare({ ...write, decision: 'accept' });
       }
       case 'configure_agent':
-        throw unavailable('Agent setup is unavailable in this desktop build.');
+        return this.#configureAgent(command, write, active);
       case 'apply_template':
-        throw unavailable('Loading a template is unavailable.');
+        return this.#applyTemplate(command, write, active);
     }
+  }
+
+  async #configureAgent(
+    command: CommandOf<'configure_agent'>,
+    write: TaskWrite,
+    active: ActiveMember,
+  ): Promise<TaskRecord> {
+    const { context, cloud } = this.#options;
+    const { taskId, expectedRevision } = write;
+    const task =
+      (await this.#assertAllowed(taskId, expectedRevision, active, 'edit')) ??
+      (await this.#load(taskId, active));
+    const agentConfiguration = await configuredAgent(this.#options, active, task, command);
+    await context.assertSameMember(active);
+    const update = { ...write, patch: { agentConfiguration } };
+    // The backend compares the revision, since it may have made this very change before.
+    const seen = { ...task, revision: expectedRevision };
+    return staleAsConflict(cloud.updateTask(active.organizationId, update, undefined, seen));
+  }
+
+  async #applyTemplate(
+    command: CommandOf<'apply_template'>,
+    { taskId, expectedRevision, idempotencyKey }: TaskWrite,
+    active: ActiveMember,
+  ): Promise<TaskRecord> {
+    const { context, library } = this.#options;
+    const { organizationId } = active;
+    const task = await this.#assertAllowed(taskId, expectedRevision, active, 'edit');
+    if (task && task.status !== 'not_started') {
+      throw new ProductBoundaryError('forbidden', 'Loading a template is unavailable.');
+    }
+    const template = await resolveTaskTemplatePin(library, organizationId, command);
+    await context.assertSameMember(active);
+    const application = {
+      organizationId,
+      taskId,
+      expectedTaskRevision: expectedRevision,
+      templateId: template.id,
+      expectedTemplateRevision: template.revision,
+      expectedTemplateContentHash: template.contentHash,
+      idempotencyKey,
+    };
+    return staleAsConflict(library.applyTaskTemplate(application));
   }
 
   async #reopen({ mode, acknowledgedAffectedTaskIds }: CommandOf<'reopen'>, write: TaskWrite) {
@@ -201,7 +260,8 @@ export class TaskCommands {
     try {
       const cascade = mode === 'cascade';
       const tasks = await cloud.reopenTask({ ...write, cascade, acknowledgedAffectedTaskIds });
-      return tasks.find(({ id }) => id === write.taskId) ?? unavailableTask();
+      if (tasks.some(({ id }) => id === write.taskId)) return tasks;
+      throw unavailable(PRODUCT_DATA_UNAVAILABLE);
     } catch (error) {
       if (error instanceof CloudSupabaseError && error.message === 'board_backward_reopen_not_supported') {
         throw new ProductBoundaryError('failed_precondition', BOARD_TASK_REOPEN_REFUSED);
@@ -217,20 +277,20 @@ export class TaskCommands {
   }
 
   /**
-   * Spares the member a write that would be refused. A task that has moved on may have done so by this very command, whose
-   * answer was lost: then the backend decides, which answers the command again or refuses it as outdated.
+   * Spares the member a write that would be refused, and answers the task. Null for one that has moved on: it may have
+   * done so by this very command, whose answer was lost, so the backend decides whether to answer again or to refuse.
    */
   async #assertAllowed(
     taskId: string,
     expectedRevision: number,
     active: ActiveMember,
     action: TaskAction,
-  ): Promise<void> {
+  ): Promise<TaskRecord | null> {
     const { reads, views } = this.#options;
     const task = await this.#load(taskId, active);
-    if (task.revision !== expectedRevision) return;
+    if (task.revision !== expectedRevision) return null;
     const workflow = task.workflowId === null ? null : await reads.workflow(task.workflowId);
-    if (canPerformTaskAction(task, workflow, await views.actorOf(task, active), action)) return;
+    if (canPerformTaskAction(task, workflow, await views.actorOf(task, active), action)) return task;
     throw new ProductBoundaryError(
       'forbidden',
       action === 'reassign' ? 'Task reassignment is unavailable.' : 'Task editing is unavailable.',
@@ -249,10 +309,6 @@ async function staleAsConflict<Value>(write: Promise<Value>): Promise<Value> {
 
 function unavailable(message: string): ProductBoundaryError {
   return new ProductBoundaryError('unavailable', message);
-}
-
-function unavailableTask(): never {
-  throw unavailable('Product data is temporarily unavailable.');
 }
 
 function invalidAnswer(): ProductBoundaryError {

@@ -28,7 +28,7 @@ export async function completeTask(
     try {
       return await cloud.completeTaskAfterAgentTurn(acceptance);
     } catch (error) {
-      throw turnRefusal(error);
+      throw completionRefusal(error);
     }
   }
   if (outputId !== undefined) {
@@ -62,7 +62,8 @@ function endsAgentTurn(task: TaskRecord, { expectedRevision }: TaskWrite): boole
   return status === 'needs_input' || isRepeated;
 }
 
-function turnRefusal(error: unknown): unknown {
+/** The reasons that only a member who completes a task can meet, in words that say what to do. */
+export function completionRefusal(error: unknown): unknown {
   const reason = error instanceof CloudSupabaseError ? error.message : '';
   if (reason === 'task_turn_not_completable') {
     return precondition("The agent's turn has not finished. Reply in the chat, then mark the task complete.");

@@ -208,7 +208,7 @@ function cloudQuery(query: TaskListQuery, read: TaskRead, active: ActiveMember):
   return {
     organizationId,
     page: { limit, after: after && encodeCursorText({ id: after.id, value: after.value ?? 'none' }) },
-    ownerId: records.ownerId ?? records.involvedId,
+    ownerId: records.ownerId ?? (query.mine ? userId : undefined),
     projectId: records.projectId,
     sourceTemplateFamilyIds: records.sourceTemplateFamilyIds,
     priority: query.filters.priority ?? undefined,

@@ -43,10 +43,15 @@ export function taskRecordQuery(
     ...(isPlacedList(query) ? { openWorkflowsOnly: true } : {}),
     ...(templateFamilyIds ? { sourceTemplateFamilyIds: templateFamilyIds } : {}),
     ...(query.standaloneOnly ? { withoutWorkflow: true } : {}),
-    ...(query.mine ? { involvedId: userId } : {}),
+    ...(query.mine || concernsMember(query) ? { involvedId: userId } : {}),
     ...(statuses ? { statuses } : {}),
     ...(filters.priority === null ? {} : { priority: filters.priority }),
   };
+}
+
+/** Few of an organization's tasks are on these lists. A page that looked through all of them would seem empty. */
+function concernsMember({ status }: TaskListQuery): boolean {
+  return status === 'alerts' || status === 'scheduled';
 }
 
 function recordStatuses(query: TaskListQuery): readonly string[] | undefined {
@@ -57,6 +62,11 @@ function recordStatuses(query: TaskListQuery): readonly string[] | undefined {
   if (query.status === 'completed') return ['completed'];
   // Of the tasks in error only those that are over belong there; each is looked at again.
   if (query.status === 'cancelled' || query.status === 'cancelled_or_archived') return ['cancelled', 'error'];
+  if (query.status === 'scheduled') return ['not_started', 'blocked'];
+  if (query.status === 'alerts') {
+    const waiting = ['needs_input', 'needs_review', 'error'];
+    return query.alertKind === 'needs_me' ? waiting : [...waiting, 'not_started', 'in_progress'];
+  }
   return isPlacedList(query) ? ACTIVE_TASK_STATUSES : undefined;
 }
 

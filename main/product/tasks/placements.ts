@@ -5,7 +5,7 @@ import type { TaskPlacement } from '../../ipc/product-contract/primitives/index.
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { firstVersionCodec, organizationRecord } from '../context/device-codec.ts';
+import { firstVersionCodec, organizationRecord, readableRecord } from '../context/device-records.ts';
 
 export const MAX_TASK_PLACEMENTS = 200;
 const NAMESPACE = 'task-placement';
@@ -45,7 +45,7 @@ export class TaskPlacements {
     if (!state) return [];
     return keys(state, scope)
       .flatMap((taskId) => {
-        const record = state.get(savedPlacement(scope, taskId));
+        const record = readableRecord(state, savedPlacement(scope, taskId));
         return record ? { taskId, placement: record.value.placement, updatedAt: record.updatedAt } : [];
       })
       .toSorted(
@@ -77,11 +77,14 @@ export class TaskPlacements {
     scope: LocalDataScope,
     isOver: (taskId: string) => boolean,
   ): void {
+    const known = keys(state, scope);
+    if (known.length < MAX_TASK_PLACEMENTS) return;
     const entries = this.#read(scope);
-    if (entries.length < MAX_TASK_PLACEMENTS) return;
-    const spare = entries.findLast(({ taskId }) => isOver(taskId));
-    if (spare) {
-      state.delete({ kind: 'organization', scope }, NAMESPACE, spare.taskId);
+    const spare =
+      known.find((id) => !entries.some(({ taskId }) => taskId === id)) ??
+      entries.findLast(({ taskId }) => isOver(taskId))?.taskId;
+    if (spare !== undefined) {
+      state.delete({ kind: 'organization', scope }, NAMESPACE, spare);
       return;
     }
     throw new ProductBoundaryError(

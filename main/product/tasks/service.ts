@@ -16,7 +16,7 @@ import type { CollaborationRepository } from '../../repositories/collaboration.t
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { unavailablePerson } from '../people/display-person.ts';
 import type { CloudProductReads, ProductTask } from '../reads/product-reads.ts';
-import { TaskCommands, type CommentAttachmentUpload } from './commands.ts';
+import { TaskCommands, type CommentAttachmentUpload, type TaskCommandsOptions } from './commands.ts';
 import { mapComment } from './comments.ts';
 import { TaskLists, foreignTask } from './lists.ts';
 import { TaskPlacements } from './placements.ts';
@@ -26,6 +26,8 @@ import { TaskViews } from './views.ts';
 export interface TaskServiceOptions {
   readonly context: CloudProductContext;
   readonly cloud: CollaborationRepository;
+  readonly library: TaskCommandsOptions['library'];
+  readonly catalogue?: TaskCommandsOptions['catalogue'];
   readonly reads: CloudProductReads;
   readonly attachments?: CommentAttachmentUpload | undefined;
   readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
@@ -40,7 +42,8 @@ export class CloudTaskService {
   readonly #views: TaskViews;
   readonly #commands: TaskCommands;
 
-  constructor({ context, cloud, reads, attachments, onOperationDiagnostic }: TaskServiceOptions) {
+  constructor(options: TaskServiceOptions) {
+    const { context, cloud, library, catalogue, reads, attachments, onOperationDiagnostic } = options;
     const placements = new TaskPlacements(context);
     const uploadsAttachments = attachments !== undefined;
     this.#context = context;
@@ -51,6 +54,8 @@ export class CloudTaskService {
     this.#commands = new TaskCommands({
       context,
       cloud,
+      library,
+      catalogue,
       reads,
       views: this.#views,
       attachments: attachments ?? null,

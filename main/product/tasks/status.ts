@@ -1,7 +1,10 @@
+import { cutWhole } from '../../contracts/values/text.ts';
 import type { TaskStatus } from '../../ipc/product-contract/primitives/index.ts';
 import type { ProductTask } from '../reads/product-reads.ts';
 
 type StatusEvidence = Pick<ProductTask, 'status' | 'runStatus' | 'executionError'>;
+
+const LONGEST_SKIP_REASON = 500;
 
 /** The statuses, as the database counts them, of tasks on which work is still to be done. */
 export const ACTIVE_TASK_STATUSES = [
@@ -17,6 +20,24 @@ export const ACTIVE_TASK_STATUSES = [
 /** Members see one status for everything that waits for a person. */
 export function publicTaskStatus(status: ProductTask['status']): TaskStatus {
   return status === 'needs_input' || status === 'needs_review' ? 'needs_attention' : status;
+}
+
+/** What a task that needs attention waits for. */
+export function attentionKindOf({ status }: Pick<ProductTask, 'status'>): 'review' | 'input' | null {
+  return status === 'needs_review' ? 'review' : status === 'needs_input' ? 'input' : null;
+}
+
+/** Why a task counts as done although nobody did it. */
+export function taskSkipView({
+  status,
+  skippedAt,
+  skipReason,
+}: Pick<ProductTask, 'status' | 'skippedAt' | 'skipReason'>): {
+  readonly skippedAt?: string;
+  readonly skipReason?: string;
+} {
+  if (status !== 'completed' || skippedAt === null) return {};
+  return { skippedAt, ...(skipReason && { skipReason: cutWhole(skipReason, LONGEST_SKIP_REASON) }) };
 }
 
 export function taskRetriesUsedUp(task: StatusEvidence): boolean {

@@ -128,6 +128,14 @@ test.each<[string, TaskListQuery, readonly number[]]>([
   expect((await list()).toSorted()).toEqual(ids.toSorted());
 });
 
+test('what needs the member is found behind any number of other tasks', async () => {
+  const others = Array.from({ length: 12 }, (_, index) => taskRow(index + 2, { owner_id: STRANGER }));
+  const waiting = taskRow(1, { status: 'needs_input', updated_at: '2026-01-01T00:00:00.000Z' });
+  const { application } = await signedInApplication({ tasks: [waiting, ...others] });
+  const page = value(await application.listTasks(query('alerts', { alertKind: 'needs_me', limit: 1 })));
+  expect(page.items.map(({ id }) => id)).toEqual([waiting.id]);
+});
+
 test('pages hold every task once: the pinned first, the put-off last', async () => {
   const tasks = Array.from({ length: 7 }, (_, index) => taskRow(index, { due_on: `2026-05-0${index + 1}` }));
   const loadTask = async (_organizationId: string, id: string) => {
@@ -212,6 +220,18 @@ test('a view tells what the member may do, and why a task waits', async () => {
   expect(await actions(6)).toEqual(['archive', 'comment', 'reopen_direct']);
 });
 
+test('an agent’s task is shown although its remaining wake-ups cannot be told', async () => {
+  const agentTask = { execution_type: 'agent', agent_configuration: { retry_limit: 50 } };
+  const collaboration = {
+    loadTask: async () => cloudTask(taskRow(1, agentTask)),
+    loadTaskRetryRemaining: () => Promise.reject(new Error('More than the window can show.')),
+  };
+  const { application } = await signedInApplication({}, { collaboration });
+  expect(await application.loadTask(testId(1), { fresh: true })).toMatchObject({
+    value: { retryEnabled: true, retryRemaining: null },
+  });
+});
+
 test('a task that this device lacks is asked of the cloud, whose silence is no loss', async () => {
   const loadTask = vi.fn(async () => null as ReturnType<typeof cloudTask> | null);
   const { application } = await signedInApplication({ tasks: [taskRow(1)] }, { collaboration: { loadTask } });
@@ -258,6 +278,18 @@ test('a repeated edit whose answer was lost is sent again with its key, a late o
   expect(localData.receipts[0]).toEqual({ taskIds: [testId(1)], workflowIds: [] });
   saveTaskDefinition.mockRejectedValue(new CloudSupabaseError('stale_revision', 'x'));
   expect(await edit()).toMatchObject({ issue: 'conflict', retryable: true });
+});
+
+test('all tasks that were reopened together show it at once', async () => {
+  const tasks = [2, 1, 3].map((number) => cloudTask(taskRow(number, { revision: 2 })));
+  const collaboration = { reopenTask: async () => tasks };
+  const { application, localData } = await signedInApplication({ tasks: [] }, { collaboration });
+  const command = { kind: 'reopen', taskId: testId(1), expectedRevision: 1, mode: 'cascade' } as const;
+  const acknowledgedAffectedTaskIds = [2, 3].map(testId);
+  expect(await application.executeTask({ ...command, acknowledgedAffectedTaskIds })).toMatchObject({
+    value: { id: testId(1) },
+  });
+  expect(localData.receipts[0]?.taskIds).toEqual([1, 2, 3].map(testId));
 });
 
 test.each<[string, Partial<Row>, object, string, object]>([

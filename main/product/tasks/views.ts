@@ -1,4 +1,3 @@
-import { cutWhole } from '../../contracts/values/text.ts';
 import { taskRetryLimit } from '../../contracts/work-items/execution-preferences.ts';
 import { currentTaskReview, requiredDependenciesSatisfied } from '../../contracts/work-items/graph.ts';
 import { canDirectlyReopenTask, planCascadeTaskReopen } from '../../contracts/work-items/lifecycle.ts';
@@ -18,9 +17,7 @@ import { allowedActions } from './actions.ts';
 import { projectTaskAgentConfiguration } from './agent-configuration.ts';
 import { templateFamilyOf } from './matching.ts';
 import type { TaskPlacements } from './placements.ts';
-import { publicTaskStatus } from './status.ts';
-
-const LONGEST_SKIP_REASON = 500;
+import { attentionKindOf, publicTaskStatus, taskSkipView } from './status.ts';
 
 export interface TaskViewsOptions {
   readonly context: CloudProductContext;
@@ -91,7 +88,7 @@ export class TaskViews {
       actorUserId: userId,
       organizationMembership: membership,
       workflowMembership,
-      projectRole: isInProject ? this.#options.reads.projectRole(projectId) : null,
+      projectRole: isInProject ? (this.#options.context.knownProject(projectId)?.role ?? null) : null,
     };
   }
 
@@ -167,8 +164,7 @@ export class TaskViews {
       priority: task.priority,
       placement: placements.placementOf(active.scope, task.id),
       status: publicTaskStatus(task.status),
-      attentionKind:
-        task.status === 'needs_review' ? 'review' : task.status === 'needs_input' ? 'input' : null,
+      attentionKind: attentionKindOf(task),
       runStatus: task.runStatus,
       executionError: task.executionError,
       intendedLaunchAt: task.intendedLaunchAt,
@@ -190,7 +186,7 @@ export class TaskViews {
       revision: task.revision,
       archivedAt: task.archivedAt,
       ...(supersededByTaskId === null ? {} : { supersededByTaskId }),
-      ...skipOf(task),
+      ...taskSkipView(task),
       dependencies: task.inputConnections.map((connection) => dependencyView(connection, byId)),
       allowedActions: allowedActions(task, { ...surroundings, isBoard, uploadsAttachments }, actor),
     };
@@ -208,11 +204,6 @@ function peopleOf(task: ProductTask): readonly string[] {
   const { ownerId, reviewerId, sharingRecipientId, sharingSenderId } = task;
   const reviewedBy = currentTaskReview(task)?.reviewedBy ?? null;
   return [ownerId, reviewerId, reviewedBy, sharingRecipientId, sharingSenderId].filter((id) => id !== null);
-}
-
-function skipOf({ status, skippedAt, skipReason }: ProductTask): Pick<TaskView, 'skippedAt' | 'skipReason'> {
-  if (status !== 'completed' || skippedAt === null) return {};
-  return { skippedAt, ...(skipReason ? { skipReason: cutWhole(skipReason, LONGEST_SKIP_REASON) } : {}) };
 }
 
 function dependencyView(

@@ -1,9 +1,5 @@
 import { canonicalJson } from '../../cloud/canonical-json.ts';
-import type {
-  TemplateBranchPin,
-  WorkflowTemplateEditorView,
-  WorkflowTemplateNodeDraft,
-} from '../../ipc/product-contract/templates/editors.ts';
+import type { WorkflowTemplateEditorView } from '../../ipc/product-contract/templates/editors.ts';
 import { WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
 import { sha256 } from '../../support/digest.ts';
 
@@ -37,28 +33,6 @@ export function hasSameContent(left: WorkflowTemplateEditorView, right: Workflow
   return isSameText && workflowTemplateContent(left) === workflowTemplateContent(right);
 }
 
-export type PinnedNode = Pick<WorkflowTemplateNodeDraft, 'id' | 'taskBranch'>;
-
-/**
- * Saving gives steps new pins. A step that was edited on meanwhile takes over the new pin, unless the member has
- * chosen another one since.
- */
-export function rebaseWorkflowTemplateNodePins(
-  local: readonly WorkflowTemplateNodeDraft[],
-  submitted: readonly PinnedNode[],
-  committed: readonly PinnedNode[],
-): readonly WorkflowTemplateNodeDraft[] {
-  const pins = (nodes: readonly PinnedNode[]) => new Map(nodes.map(({ id, taskBranch }) => [id, taskBranch]));
-  const before = pins(submitted);
-  const after = pins(committed);
-  return local.map((node) => {
-    const sent = before.get(node.id);
-    const saved = after.get(node.id);
-    if (sent === undefined || saved === undefined || !samePin(node.taskBranch, sent)) return node;
-    return { ...node, taskBranch: saved };
-  });
-}
-
 /** The draft as saving it leaves it: each step is pinned to the version that it was given. */
 export function asSaved(
   draft: WorkflowTemplateEditorView,
@@ -71,14 +45,4 @@ export function asSaved(
     return given && isOfFamily ? { ...node, taskBranch: given } : node;
   });
   return { ...draft, nodes };
-}
-
-function samePin(left: TemplateBranchPin | null, right: TemplateBranchPin | null): boolean {
-  if (left === null || right === null) return left === right;
-  return (
-    left.libraryBranchId === right.libraryBranchId &&
-    left.lineageRootId === right.lineageRootId &&
-    left.revision === right.revision &&
-    left.contentHash === right.contentHash
-  );
 }

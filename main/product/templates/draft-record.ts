@@ -9,9 +9,10 @@ import {
   parseKeptLocalDraft,
   type LocalTemplateEdit,
 } from '../../ipc/product-contract/templates/local-draft.ts';
+import type { PinnedNode } from '../../ipc/product-contract/templates/pins.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import type { DeviceStateCodec } from '../../local-data/device-state.ts';
-import { contentDigest, type PinnedNode } from './draft-content.ts';
+import { contentDigest } from './draft-content.ts';
 
 /** The last save that reached the cloud: by it a window that still edits the version before finds its way. */
 export interface DraftAcknowledgement {

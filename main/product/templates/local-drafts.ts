@@ -1,8 +1,9 @@
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { WorkflowTemplateEditorView } from '../../ipc/product-contract/templates/editors.ts';
 import type { LocalTemplateEdit } from '../../ipc/product-contract/templates/local-draft.ts';
+import { rebaseWorkflowTemplateNodePins } from '../../ipc/product-contract/templates/pins.ts';
 import { WORKFLOW_DRAFTS, type SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
-import { contentDigest, hasSameContent, rebaseWorkflowTemplateNodePins } from './draft-content.ts';
+import { contentDigest, hasSameContent } from './draft-content.ts';
 import { acknowledgementOf, localDraftCodec, type LocalDraftRecord } from './draft-record.ts';
 
 type View = WorkflowTemplateEditorView;

@@ -7,7 +7,7 @@ import type {
   WorkflowTemplate,
 } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
-import { readableBranch } from '../library/readable-branch.ts';
+import { assertReadableDefinitionBranch, readableBranch } from '../library/readable-branch.ts';
 import { LibraryRights } from '../library/rights.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
 
@@ -66,10 +66,7 @@ export class TemplateSources {
       const branch = await this.#branch(kind, branchId, active);
       const template = await kind.load(this.#cloud, active.organizationId, branchId);
       if (!template) throw new ProductBoundaryError('unavailable', PRODUCT_DATA_UNAVAILABLE);
-      const { userId, organizationId } = await this.#context.active();
-      if (userId !== active.userId || organizationId !== active.organizationId) {
-        throw new ProductBoundaryError('auth_expired', 'The active account changed.');
-      }
+      await this.#context.assertSameMember(active);
       if (template.libraryBranchId !== branch.id) break;
       if (isSameVersion(branch, template)) return { branch, template };
     }
@@ -107,6 +104,28 @@ export class TemplateSources {
     const branch = await this.#cloud.loadBranch(organizationId, branchId);
     return readableBranch(branch, organizationId, componentType);
   }
+}
+
+/** The task template that the member picked, in the version that they saw. */
+export async function resolveTaskTemplatePin(
+  cloud: Pick<LibraryRepository, 'loadBranch' | 'loadTaskTemplateByBranch'>,
+  organizationId: string,
+  pin: Version & { readonly branchId: string },
+): Promise<TaskTemplate> {
+  const branch = await cloud.loadBranch(organizationId, pin.branchId);
+  assertReadableDefinitionBranch(branch, organizationId, 'task_template');
+  assertStandalone(branch);
+  const template = isSameVersion(branch, pin)
+    ? await cloud.loadTaskTemplateByBranch(organizationId, branch.id)
+    : null;
+  if (
+    template?.libraryBranchId === branch.id &&
+    template.organizationId === branch.organizationId &&
+    isSameVersion(template, branch)
+  ) {
+    return template;
+  }
+  throw templateConflict(TASK_TEMPLATE.changed);
 }
 
 export function isSameVersion(left: Version, right: Version): boolean {

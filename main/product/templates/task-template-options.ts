@@ -2,7 +2,7 @@ import type { TaskTemplateOption } from '../../ipc/product-contract/tasks/querie
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { loadLibraryCatalogue } from '../library/catalogue.ts';
-import { libraryAccessUnavailable, readableBranch } from '../library/readable-branch.ts';
+import { assertReadableDefinitionBranch } from '../library/readable-branch.ts';
 import { unavailablePerson } from '../people/display-person.ts';
 import { isSameVersion } from './sources.ts';
 
@@ -17,9 +17,7 @@ export async function loadTaskTemplateOptions(
     label: 'Task template catalog',
     offers(branch) {
       if (branch.deletedAt !== null) return false;
-      readableBranch(branch, organizationId, 'task_template');
-      if (branch.organizationId === null && branch.branchKind !== 'built_in')
-        throw libraryAccessUnavailable();
+      assertReadableDefinitionBranch(branch, organizationId, 'task_template');
       return branch.branchKind !== 'workflow_scoped';
     },
     load: (branchIds) => cloud.loadTaskTemplatesByBranches(organizationId, branchIds),

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
 import type { WorkflowTemplateEditorView } from '../../ipc/product-contract/templates/editors.ts';
-import { signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
+import { PLAIN_TASK, signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 
 let backend: Backend;
 let folder: string;
@@ -158,6 +158,19 @@ test('a save whose answer got lost is not made twice, and edits made meanwhile g
   expect(requiresSaveRetry).toBeUndefined();
 });
 
+test('a template counts as saved although the answer to the save cannot be shown', async () => {
+  const view = await open(desk, await newWorkflow('Odd answer'));
+  const online = desk.network.fetch;
+  desk.network.fetch = async (...request) => {
+    const answer = await online(...request);
+    if (!String(request[0]).endsWith('/save_workflow_template_draft')) return answer;
+    return Response.json({ ...((await answer.json()) as object), definition: { schema_version: 2 } });
+  };
+  const answer = await save(desk, { ...view, title: 'Even answer' });
+  desk.network.fetch = online;
+  expect(answer).toMatchObject({ issue: 'saved', commit: { id: view.branchId } });
+});
+
 test('a task template is edited by its owner, at the version that they saw', async () => {
   const branchId = await branchOf('Answer a complaint');
   const view = await valueOf(desk.ask('library.taskTemplate.load', { branchId }));
@@ -208,6 +221,28 @@ test('each task asked for is made, with the words that the member gave', async (
   });
   expect(await make({ targetWorkflowId: randomUUID() })).toMatchObject({ issue: 'incompatible' });
   expect(await make({ expectedRevision: 9 })).toMatchObject({ message: 'This template changed. Reload it.' });
+});
+
+test('a task takes over a template until somebody begins it', async () => {
+  const branchId = await branchOf('Compare freight offers');
+  const options = await valueOf(desk.ask('tasks.templates', {}));
+  const { revision, contentHash } = options.find((option: any) => option.branchId === branchId);
+  const command = (fields: object) => desk.ask('tasks.execute', { command: fields }, randomUUID());
+  const { id: taskId, revision: expectedRevision } = await valueOf(
+    command({ ...PLAIN_TASK, title: 'Freight for June' }),
+  );
+  const load = { kind: 'apply_template', taskId, branchId, contentHash };
+  expect(await command({ ...load, expectedRevision, revision: revision + 1 })).toMatchObject({
+    message: 'This task template changed. Reload it.',
+  });
+  const loaded = await valueOf(command({ ...load, expectedRevision, revision }));
+  expect(loaded).toMatchObject({ title: 'Freight for June', templateFamilyId: expect.any(String) });
+  expect(loaded.instructions).not.toBe('');
+  const begun = await valueOf(command({ kind: 'cancel', taskId, expectedRevision: loaded.revision }));
+  expect(begun.allowedActions).not.toContain('apply_template');
+  expect(await command({ ...load, expectedRevision: begun.revision, revision })).toMatchObject({
+    message: 'Loading a template is unavailable.',
+  });
 });
 
 test('a workflow starts when every step has its people', async () => {

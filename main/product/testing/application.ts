@@ -1,6 +1,10 @@
 import { ACME, MEMBER, sessionFixture } from '../../cloud/testing/session-fixture.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
-import { CloudDesktopProductApplication, type ProductApplicationOptions } from '../application.ts';
+import {
+  createProductApplication,
+  type CloudDesktopProductApplication,
+  type ProductApplicationOptions,
+} from '../application.ts';
 import { TestLocalData, UPDATED, type Row, type Rows } from './local-data.ts';
 
 export const SCOPE = { accountId: MEMBER, organizationId: ACME };
@@ -22,7 +26,7 @@ export function productApplication(
 ): CloudDesktopProductApplication {
   const organizations = { loadProfiles: async () => [], ...cloud.organizations };
   const { collaboration = {}, library = {}, productMcp = {}, projects } = cloud;
-  return new CloudDesktopProductApplication({
+  return createProductApplication({
     cloud: { organizations, collaboration, library, productMcp, projects } as never,
     localData,
     session: session.controller,

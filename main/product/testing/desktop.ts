@@ -7,7 +7,7 @@ import type { HttpFetch } from '../../cloud/transport.ts';
 import { dispatchDesktopProductRequest } from '../../ipc/product-contract/dispatch.ts';
 import { parseDesktopProductRequest } from '../../ipc/product-contract/requests.ts';
 import { DesktopLocalDataRuntime } from '../../local-data/runtime.ts';
-import { CloudDesktopProductApplication, type ProductApplicationOptions } from '../application.ts';
+import { createProductApplication, type ProductApplicationOptions } from '../application.ts';
 
 /** A task of the member's own, but for its title and its project. */
 export const PLAIN_TASK = {
@@ -55,7 +55,7 @@ export async function signedInDesktop(
       readReceipt: (...input) => cloud.cacheRefreshV5.readReceipt(...input),
     },
   });
-  const application = new CloudDesktopProductApplication({
+  const application = createProductApplication({
     cloud,
     localData,
     session,

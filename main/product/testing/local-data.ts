@@ -2,7 +2,7 @@ import type { JsonValue } from '../../contracts/values/json.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import { SqliteLocalCacheRepository } from '../../local-data/cache.ts';
-import { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+import { SqliteDeviceStateRepository, type DeviceStateCodec } from '../../local-data/device-state.ts';
 import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';
 import { SqliteConnection } from '../../local-data/sqlite.ts';
 import type {
@@ -13,6 +13,13 @@ import type {
 } from '../context/local-data.ts';
 
 export const UPDATED = '2026-05-01T09:00:00.000Z';
+
+/** Stores what no version of the product would, as damage or a later version may leave it. */
+export const anyForm: DeviceStateCodec<JsonValue> = {
+  schemaVersion: 1,
+  encode: (value) => value,
+  decode: (value) => value,
+};
 
 /** A row as the backend serves it. */
 export type Row = {

@@ -1,4 +1,3 @@
-import { cutWhole } from '../../contracts/values/text.ts';
 import { taskRetryLimit } from '../../contracts/work-items/execution-preferences.ts';
 import {
   requiredDependenciesSatisfied,
@@ -20,10 +19,9 @@ import type { ActiveMember } from '../context/context.ts';
 import type { PeopleDisplay } from '../people/people.ts';
 import { unavailablePerson } from '../people/display-person.ts';
 import type { ProductTask, ProductWorkflowMembership } from '../reads/product-reads.ts';
-import { publicTaskStatus } from '../tasks/status.ts';
+import { attentionKindOf, publicTaskStatus, taskSkipView } from '../tasks/status.ts';
 import type { WorkflowContent } from './aggregate.ts';
 
-const LONGEST_SKIP_REASON = 500;
 const BOARD_PATH_STATES: readonly (string | undefined)[] = ['ready', 'done'];
 const BOARD_CLOSED_STATES: readonly (string | undefined)[] = ['inactive', 'skipped'];
 
@@ -135,13 +133,8 @@ function nodeView(task: ProductTask, person: (id: string) => PersonView, ready: 
     ready,
     completedAt: isOver ? task.updatedAt : null,
     handoff: handoff && { ...handoff, files: [...handoff.files] },
-    attentionKind: status === 'needs_review' ? 'review' : status === 'needs_input' ? 'input' : null,
+    attentionKind: attentionKindOf(task),
     feedbackRequired: task.feedbackRequired,
-    ...(status === 'completed' && skippedFields(task)),
+    ...taskSkipView(task),
   };
-}
-
-function skippedFields({ skippedAt, skipReason }: ProductTask) {
-  if (!skippedAt) return {};
-  return { skippedAt, ...(skipReason && { skipReason: cutWhole(skipReason, LONGEST_SKIP_REASON) }) };
 }

@@ -4,6 +4,10 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
+import { ACME, MEMBER } from '../../cloud/testing/session-fixture.ts';
+import type { JsonValue } from '../../contracts/values/json.ts';
+import { taskFromCache, workflowFromCache } from '../../local-data/records.ts';
+import { signedInApplication, taskRow, testId, workflowRow } from '../testing/application.ts';
 import { signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 
 let backend: Backend;
@@ -135,6 +139,36 @@ test('on a board, steps that were passed over count as done, and earlier runs st
   const passed = ahead.nodes.filter(({ skippedAt }: any) => skippedAt);
   expect(passed.map(({ skipReason }: any) => skipReason)).toContain('Moved to Approved');
   expect(ahead.completedAt).not.toBeNull();
+});
+
+test('a board that this device lacks in part still shows which steps were passed over', async () => {
+  const id = testId(90);
+  const workflow = workflowRow(90, { settings: { workflow_board: {} } });
+  const tasks = [
+    taskRow(1, { workflow_id: id, workflow_node_id: 'first', status: 'completed' }),
+    taskRow(2, { workflow_id: id, workflow_node_id: 'second' }),
+  ];
+  const board = {
+    id,
+    organization_id: ACME,
+    workflow_id: id,
+    node_states: { first: 'done', second: 'skipped' },
+    definition: { states: [], nodes: [], entity: { fields: [] } },
+  };
+  const loadWorkflowAggregate = async () =>
+    ({
+      workflow: workflowFromCache({ id, payload: workflow as JsonValue }),
+      tasks: tasks.map((payload) => taskFromCache({ id: payload.id, payload: payload as JsonValue })),
+      memberships: [{ workflowId: id, userId: MEMBER, role: 'manager' }],
+    }) as never;
+  // Without the card that counts its tasks the copy cannot vouch for them.
+  const { application } = await signedInApplication(
+    { workflows: [workflow], tasks, workflow_board_instances: [board] },
+    { productMcp: { loadWorkflowAggregate } },
+  );
+  const answer = await application.loadWorkflow(id);
+  expect(answer).toMatchObject({ value: { nodes: [{ ready: true }, { ready: false }] } });
+  expect(answer.ok && [...answer.value.allowedActions]).toContain('complete');
 });
 
 test('without a network saved workflows stay readable, finished ones included', async () => {

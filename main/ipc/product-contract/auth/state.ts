@@ -37,6 +37,9 @@ const ready = {
 const parseReadyState = variants('auth state', { ready });
 const stopped = { message: text(512) };
 
+/** What keeps the member's data on this computer from being opened, where they can do something about it. */
+export const LOCAL_OBSTACLES = ['storage_full', 'update_required'] as const;
+
 /** Where the member stands with their sign-in. */
 export const parseAuthState = variants('auth state', {
   loading: {},
@@ -58,7 +61,7 @@ export const parseAuthState = variants('auth state', {
   ready,
   expired: stopped,
   suspended: stopped,
-  unavailable: stopped,
+  unavailable: { ...stopped, reason: optional(oneOf(LOCAL_OBSTACLES)) },
 });
 export type AuthState = ReturnType<typeof parseAuthState>;
 

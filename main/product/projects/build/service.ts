@@ -1,6 +1,8 @@
 import { isCloudTransportUnavailable } from '../../../cloud/errors.ts';
 import type { AutomationCheckState } from '../../../contracts/automations/check.ts';
 import type { BuildOverview } from '../../../contracts/boards/build-overview.ts';
+import { ProductBoundaryError } from '../../../contracts/product/boundary-error.ts';
+import { PRODUCT_DATA_UNAVAILABLE } from '../../../contracts/product/messages.ts';
 import { canPerformProjectAction } from '../../../contracts/work-items/project-permissions.ts';
 import { mirrorProjectEntry } from '../../../local-data/records.ts';
 import type { CollaborationRepository } from '../../../repositories/collaboration.ts';
@@ -54,7 +56,12 @@ export class ProjectBuild {
 
   async automations(projectId: string): Promise<ProjectAutomation[]> {
     const active = await this.#access.inOrganization(projectId);
-    return this.#forMember(await this.#listed(projectId), projectId, active);
+    const listed = await this.#listed(projectId);
+    // A device that keeps no automations cannot say that there are none.
+    if (!listed && !this.#access.context.readableLocalAccess().automations) {
+      throw new ProductBoundaryError('offline', PRODUCT_DATA_UNAVAILABLE, true);
+    }
+    return this.#forMember(listed, projectId, active);
   }
 
   async setList(
@@ -88,7 +95,7 @@ export class ProjectBuild {
       AUTOMATION_RUNNER_MESSAGES,
     );
     this.#options.onAutomationsChanged();
-    await context.refreshAfterMutation();
+    await context.refreshAfterMutation({ resource: 'project', id: projectId });
     return revision;
   }
 

@@ -1,8 +1,8 @@
+import { stageLook } from '../../../contracts/boards/board-rules.ts';
 import {
   BUILD_COUNT_CAP,
   BUILD_FINAL_COUNT_CAP,
   buildRoutes,
-  defaultStageLook,
   type BuildWorkflow,
 } from '../../../contracts/boards/build-overview.ts';
 import { cutWhole } from '../../../contracts/values/text.ts';
@@ -45,8 +45,8 @@ export function buildWorkflow(
     revision: shown.revision,
     title: cutWhole(shown.title, LONGEST_TITLE),
     entity: { name: definition.entity.name, icon: definition.entity.icon },
-    stages: definition.states.map(({ id, name, final, icon, color }) => {
-      const look = defaultStageLook(definition, id);
+    stages: definition.states.map((state) => {
+      const { id, name, final } = state;
       const capped = ({ count, needsSomeone, failed }: Tally) => ({
         count: Math.min(count, final ? BUILD_FINAL_COUNT_CAP : BUILD_COUNT_CAP),
         needsSomeone: Math.min(needsSomeone, BUILD_COUNT_CAP),
@@ -56,8 +56,7 @@ export function buildWorkflow(
         id,
         name,
         final,
-        icon: icon ?? look.icon,
-        color: color ?? look.color,
+        ...stageLook(state, definition),
         ...capped(tallyOf(everyones, id)),
         mine: capped(tallyOf(mine, id)),
       };

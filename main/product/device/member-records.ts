@@ -1,7 +1,7 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/values/local-data.ts';
 import type { MemberOnboardingScope } from '../../ipc/product-contract/member/scope.ts';
-import { DeviceStateDecodeError, type SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import type { CloudProductContext } from '../context/context.ts';
 
 /** The records of the member that a request names, who must be the one that acts now. */
@@ -14,17 +14,4 @@ export async function recordsOf(
     throw new ProductBoundaryError('auth_expired', 'The active account changed.');
   }
   return { scope, records: context.deviceState(scope) };
-}
-
-/** Null for a record that is missing or that this version cannot read. */
-export function readableRecord<Value>(
-  records: SqliteDeviceStateRepository,
-  address: Parameters<typeof records.get<Value>>[0],
-): Value | null {
-  try {
-    return records.get(address)?.value ?? null;
-  } catch (error) {
-    if (error instanceof DeviceStateDecodeError) return null;
-    throw error;
-  }
 }

@@ -1,7 +1,11 @@
 import type { z } from 'zod';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
-import type { DeviceStateCodec } from '../../local-data/device-state.ts';
+import {
+  DeviceStateDecodeError,
+  type DeviceStateCodec,
+  type SqliteDeviceStateRepository,
+} from '../../local-data/device-state.ts';
 
 /** For records whose form has never changed. */
 export function firstVersionCodec<Value extends JsonValue>(
@@ -26,4 +30,17 @@ export function organizationRecord<Value>(
   codec: DeviceStateCodec<Value>,
 ) {
   return { scope: { kind: 'organization', scope }, namespace, key, codec } as const;
+}
+
+/** Null for a record that is missing or that this version cannot read. */
+export function readableRecord<Value>(
+  records: SqliteDeviceStateRepository,
+  address: Parameters<typeof records.get<Value>>[0],
+): ReturnType<typeof records.get<Value>> {
+  try {
+    return records.get(address);
+  } catch (error) {
+    if (error instanceof DeviceStateDecodeError) return null;
+    throw error;
+  }
 }

@@ -1,0 +1,153 @@
+import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import type { WorkflowBoardsRepository } from '../../cloud/edge.ts';
+import type { DesktopSessionController } from '../../cloud/session.ts';
+import { CloudTaskCommentDownloadService, type CommentDownloadOptions } from '../../cloud/transfers.ts';
+import type { CollaborationRepository } from '../../repositories/collaboration.ts';
+import type { LibraryRepository } from '../../repositories/library.ts';
+import type { OrganizationsRepository } from '../../repositories/organizations.ts';
+import type { CloudProductMcpRepository } from '../../repositories/product-tools.ts';
+import type { ProjectsRepository } from '../../repositories/projects.ts';
+import { CloudDirectoryService } from '../activity/directory.ts';
+import { CloudActivityService } from '../activity/notifications.ts';
+import { CloudWorkflowBoardService } from '../boards/service.ts';
+import { CloudProductContext } from '../context/context.ts';
+import type { ProductLocalData } from '../context/local-data.ts';
+import { AiSetup, type AiSetupCheck } from '../device/ai-setup.ts';
+import { ItemNotesService } from '../device/item-notes.ts';
+import { MemberPreferencesService } from '../device/preferences.ts';
+import {
+  CloudDeviceRuntimeService,
+  type ProductUpdater,
+  type RuntimeHealthSource,
+} from '../device/service.ts';
+import { VuzavEvarMeetingsService, type MailAndMeetingsOptions } from '../home/mail-and-meetings.ts';
+import { CloudTaskAgentResourceService, type AgentCatalogue } from '../library/agent-resources.ts';
+import { CloudLibraryService } from '../library/service.ts';
+import type { SkillEditor, SkillImporter } from '../library/skill-packages.ts';
+import { CloudDesktopLibraryMetricsAdapter } from '../library/usage-counts.ts';
+import { LibraryUsageDisplay } from '../library/usage-display.ts';
+import { CloudLibraryViewMapper } from '../library/views.ts';
+import type { ProjectFolders } from '../projects/folders.ts';
+import { CloudProjectService } from '../projects/service.ts';
+import { CloudProductReads } from '../reads/product-reads.ts';
+import { MemberSignIn } from '../sign-in/member-sign-in.ts';
+import { CloudTaskAttachmentService } from '../tasks/attachments.ts';
+import type { CommentAttachmentUpload } from '../tasks/commands.ts';
+import { CloudTaskService } from '../tasks/service.ts';
+import { CloudTemplateService } from '../templates/service.ts';
+import { CloudWorkflowHistoryService } from '../workflows/history.ts';
+import { CloudWorkflowService } from '../workflows/service.ts';
+
+export interface ProductApplicationOptions {
+  readonly cloud: {
+    readonly organizations: Pick<
+      OrganizationsRepository,
+      'loadProfiles' | 'searchVisiblePeople' | 'resolveVisiblePeople'
+    >;
+    readonly collaboration: CollaborationRepository;
+    readonly productMcp: CloudProductMcpRepository;
+    readonly library: LibraryRepository;
+    readonly workflowBoards?: WorkflowBoardsRepository | undefined;
+    readonly projects?: ProjectsRepository | undefined;
+  };
+  readonly localData: ProductLocalData;
+  readonly session: DesktopSessionController;
+  readonly runtime: RuntimeHealthSource;
+  readonly updater?: ProductUpdater | undefined;
+  readonly aiSetup?: AiSetupCheck | undefined;
+  readonly taskCommentAttachments?: CommentAttachmentUpload | undefined;
+  readonly mailCalendar?: MailAndMeetingsOptions['mailCalendar'];
+  readonly meetings?: MailAndMeetingsOptions['meetings'];
+  readonly taskCommentDownloads?: Omit<CommentDownloadOptions, 'context' | 'cloud'> | undefined;
+  readonly skills?: (SkillImporter & SkillEditor) | undefined;
+  readonly agentCatalogue?: AgentCatalogue | undefined;
+  /** Asked at each use; without it no project has a folder here. */
+  readonly projectFolders?: (() => ProjectFolders | null) | undefined;
+  readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
+  readonly clock?: { now(): Date } | undefined;
+}
+
+export type ProductServices = ReturnType<typeof createProductServices>;
+
+/** Every product service, with what it needs of the others. */
+export function createProductServices(options: ProductApplicationOptions) {
+  const { cloud, localData, session, onOperationDiagnostic, clock } = options;
+  const { collaboration, library, organizations, productMcp } = cloud;
+  const context = new CloudProductContext({
+    localData,
+    session,
+    organizations,
+    onOperationDiagnostic,
+    clock,
+  });
+  const reads = new CloudProductReads(context, cloud);
+  const localRevision = (collection: string) => localData.snapshot.collectionRevisions?.[collection] ?? 0;
+  const onAutomationsChanged = () => localData.notifyAutomationChanged();
+  const usage = new LibraryUsageDisplay({
+    metrics: new CloudDesktopLibraryMetricsAdapter(library, session),
+    changed: () => localData.notifyLibraryUsageChanged(),
+    revision: () => localRevision('local_library_usage'),
+  });
+  const views = new CloudLibraryViewMapper({ context, cloud: library, reads, usage });
+  const downloads = options.taskCommentDownloads;
+  return {
+    context,
+    session,
+    usage,
+    signIn: new MemberSignIn({ context, localData, session }),
+    aiSetup: new AiSetup(context, options.aiSetup ?? null),
+    device: new CloudDeviceRuntimeService({
+      context,
+      runtime: options.runtime,
+      updater: options.updater ?? null,
+      importsSkills: options.skills !== undefined,
+    }),
+    preferences: new MemberPreferencesService(context),
+    itemNotes: new ItemNotesService(context),
+    directory: new CloudDirectoryService({ context, organizations, workflows: collaboration, reads }),
+    activity: new CloudActivityService({ context, library, views }),
+    mailAndMeetings: new VuzavEvarMeetingsService({ ...options, context }),
+    tasks: new CloudTaskService({
+      context,
+      cloud: collaboration,
+      library,
+      catalogue: options.agentCatalogue,
+      reads,
+      attachments: options.taskCommentAttachments,
+      onOperationDiagnostic,
+    }),
+    taskAttachments: new CloudTaskAttachmentService(
+      downloads ? new CloudTaskCommentDownloadService({ ...downloads, context, cloud: collaboration }) : null,
+      session,
+    ),
+    agentResources: new CloudTaskAgentResourceService({
+      context,
+      library,
+      catalogue: options.agentCatalogue,
+    }),
+    workflows: new CloudWorkflowService({ context, cloud: collaboration, reads }),
+    workflowHistory: new CloudWorkflowHistoryService(context, (...input) =>
+      productMcp.workflowRunHistory(...input),
+    ),
+    boards: new CloudWorkflowBoardService(context, cloud.workflowBoards),
+    projects: new CloudProjectService({
+      context,
+      cloud: cloud.projects ?? null,
+      folders: options.projectFolders ?? (() => null),
+      checks: collaboration,
+      automationRevision: () => localRevision('local_automations'),
+      onAutomationsChanged,
+    }),
+    library: new CloudLibraryService({
+      context,
+      cloud: library,
+      reads,
+      usage,
+      views,
+      importer: options.skills,
+      editor: options.skills,
+      onRecurrencesChanged: onAutomationsChanged,
+    }),
+    templates: new CloudTemplateService({ context, cloud: library, reads }),
+  };
+}
