@@ -69,6 +69,16 @@ test('a saved command is not sent again, but the same one meant anew is', async 
   expect(sent).toHaveLength(2);
 });
 
+test('commands that never settle do not pile up: the oldest is forgotten', async () => {
+  const { sent, send } = setUp();
+  for (let count = 0; count <= 1_000; count += 1) await send(`intent-${count}`);
+  await send('intent-1000');
+  await send('intent-0');
+  const ids = sent.map(({ commandId }) => commandId);
+  expect(ids[1_001]).toBe(ids[1_000]);
+  expect(ids[1_002]).not.toBe(ids[0]);
+});
+
 test('what belongs to an account that was left never reaches the page', async () => {
   const gate = Promise.withResolvers<void>();
   const { client, send, sent } = setUp(() => gate.promise.then(() => refusal('conflict')), {

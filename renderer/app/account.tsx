@@ -6,7 +6,7 @@ import { settlePlain } from '../data/outcome.ts';
 export type Account = Extract<AuthState, { readonly kind: 'ready' }>;
 
 /** A member whose network comes back need not press anything. */
-const RETRY_MS = 10_000;
+const RETRY_MS = 5_000;
 
 interface AccountAccess {
   readonly state: AuthState;

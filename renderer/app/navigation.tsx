@@ -87,12 +87,13 @@ function NavigationItem({ view, folded, waiting, onChoose }: NavigationItemProps
   const { route, go } = useNavigation();
   const Icon = view.icon;
   const label = t(view.label);
+  const attention = waiting > 0 ? t('shell.waiting', { count: waiting }) : null;
   const button = (
     <button
       type="button"
       className={classes(css.item, view.id === 'home' && css.closed)}
       aria-current={route.view === view.id ? 'page' : undefined}
-      aria-label={folded ? label : undefined}
+      aria-label={folded ? [label, attention].filter(Boolean).join(', ') : undefined}
       onClick={() => {
         go({ view: view.id });
         onChoose();
@@ -100,7 +101,8 @@ function NavigationItem({ view, folded, waiting, onChoose }: NavigationItemProps
     >
       <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
       <span>{label}</span>
-      {waiting > 0 && <Attention count={waiting} label={t('shell.waiting', { count: waiting })} />}
+      {attention !== null &&
+        (folded ? <i className={css.dot} /> : <Attention count={waiting} label={attention} />)}
     </button>
   );
   return folded ? (

@@ -4,6 +4,7 @@ import { settle } from '../data/outcome.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { classes } from '../parts/classes.ts';
 import { HiddenNavigationContext } from '../parts/frame.tsx';
+import { useNarrow } from '../parts/narrow.ts';
 import { SkeletonRows } from '../parts/states.tsx';
 import { useToast } from '../parts/toasts.tsx';
 import { Briefs, useBriefs } from '../views/brief/briefs.tsx';
@@ -28,7 +29,9 @@ export function Shell() {
   const { route } = useNavigation();
   const { settings } = useSettings();
   const toast = useToast();
-  const [folded, setFolded] = useState(false);
+  const [wantsFolded, setFolded] = useState(false);
+  // Over a narrow window it always has its words.
+  const folded = !useNarrow() && wantsFolded;
   const [navigationOpen, setNavigationOpen] = useState(false);
   const [settingsOpen, setSettingsOpen] = useState(false);
   const waiting = useWaitingCount();
@@ -73,7 +76,7 @@ export function Shell() {
         folded={folded}
         open={navigationOpen}
         waiting={waiting}
-        onFold={() => setFolded(!folded)}
+        onFold={() => setFolded(!wantsFolded)}
         onChoose={() => setNavigationOpen(false)}
         onSettings={() => setSettingsOpen(true)}
         onNews={() => briefs.open('news')}

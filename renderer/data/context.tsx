@@ -19,6 +19,8 @@ interface Runtime {
   readonly readings: Readings;
   /** Null until the runtime has told for the first time. */
   readonly health: RuntimeHealth | null;
+  /** When the saved data was last known to be what the cloud has. */
+  readonly freshAt: string | null;
 }
 
 const RuntimeContext = createContext<Runtime | null>(null);
@@ -38,9 +40,11 @@ export function RuntimeProvider({
 }) {
   const readings = useMemo(() => new Readings(desktop.product), [desktop]);
   const [health, setHealth] = useState<RuntimeHealth | null>(null);
+  const [freshAt, setFreshAt] = useState<string | null>(null);
   useEffect(() => {
     const end = desktop.onRuntimeChanged((next) => {
       setHealth(next);
+      if (next.cache === 'fresh') setFreshAt(next.cacheUpdatedAt);
       if (next.cacheChanges) readings.refresh(next.cacheChanges);
     });
     void settle(desktop.product['system.loadRuntime']({})).then((outcome) => {
@@ -48,7 +52,10 @@ export function RuntimeProvider({
     });
     return end;
   }, [desktop, readings]);
-  const runtime = useMemo(() => ({ desktop, readings, health }), [desktop, readings, health]);
+  const runtime = useMemo(
+    () => ({ desktop, readings, health, freshAt }),
+    [desktop, readings, health, freshAt],
+  );
   return <RuntimeContext value={runtime}>{children}</RuntimeContext>;
 }
 

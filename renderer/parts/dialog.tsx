@@ -35,6 +35,14 @@ export const DialogText = ({ children }: { readonly children: ReactNode }) => (
   <p className={css.text}>{children}</p>
 );
 
+/** Why something was not done; nothing without a reason. */
+export const Refusal = ({ text }: { readonly text: string | null }) =>
+  text !== null && (
+    <p role="alert" className={css.refusal}>
+      {text}
+    </p>
+  );
+
 /** One of them leaves the dialog. The mark says so, or a hidden button in English would be added for it. */
 export const DialogActions = ({ children }: { readonly children: ReactNode }) => (
   <div className={css.actions} data-dialog-dismiss>

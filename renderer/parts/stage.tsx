@@ -30,12 +30,12 @@ import {
   Users,
   type LucideIcon,
 } from 'lucide-react';
+import type { StageLook } from '../../main/contracts/boards/board-rules.ts';
 import type {
   WorkflowEntityIcon,
   WorkflowStageColor,
   WorkflowStageIcon,
 } from '../../main/contracts/boards/elements.ts';
-import type { StageLook } from '../rules/board.ts';
 import { CircleProgress } from './status.tsx';
 
 const STAGE_ICONS: Readonly<Record<Exclude<WorkflowStageIcon, 'circle-progress'>, LucideIcon>> = {

@@ -61,6 +61,7 @@ export const boards: Translation<typeof source> = {
   },
   decision: 'Wie geht es weiter?',
   finishWay: 'Abschließen',
+  unnamedWay: 'Weg {number}',
   faults: {
     offline: 'Sie sind offline. Versuchen Sie es wieder, sobald Sie verbunden sind.',
     conflict: 'Jemand anderes hat es gerade geändert. Sehen Sie es sich an und versuchen Sie es noch einmal.',

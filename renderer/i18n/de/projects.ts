@@ -13,6 +13,8 @@ export const projects: Translation<typeof source> = {
   openTasks: { one: '{count} offene Aufgabe', other: '{count} offene Aufgaben' },
   empty: 'Sie sind noch in keinem Projekt',
   emptyText: 'Ein Projekt erscheint hier, sobald Sie jemand hinzufügt.',
+  left: 'Sie haben „{name}“ verlassen.',
+  archived: '„{name}“ ist archiviert.',
   listFailed: 'Die Projekte konnten nicht gelesen werden',
   loadFailed: 'Das Projekt konnte nicht gelesen werden',
   parts: 'Was vom Projekt zu sehen ist',

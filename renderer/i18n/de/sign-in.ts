@@ -70,6 +70,11 @@ export const signIn: Translation<typeof source> = {
   suspendedText: 'Fragen Sie die Administration Ihrer Organisation oder wählen Sie eine andere.',
   unavailableTitle: 'Ostrel ist nicht erreichbar',
   unavailableText: 'Prüfen Sie die Verbindung. Ihre Arbeit ist auf diesem Computer sicher.',
+  storageFullTitle: 'Auf diesem Computer ist kein Platz mehr',
+  storageFullText: 'Geben Sie Speicherplatz frei und versuchen Sie es erneut.',
+  updateRequiredTitle: 'Aktualisieren Sie Ostrel',
+  updateRequiredText:
+    'Die Daten auf diesem Computer stammen von einer neueren Version von Ostrel. Diese Version lässt sie unverändert.',
   faults: {
     invalid_credentials: 'Adresse oder Passwort stimmt nicht.',
     email_not_confirmed: 'Bestätigen Sie zuerst Ihre Adresse. Wir haben Ihnen einen Link geschickt.',

@@ -29,7 +29,6 @@ export const templates: Translation<typeof source> = {
   firstTask: 'Erste Aufgabe hinzufügen',
   task: 'Aufgabe',
   removeTask: 'Aufgabe entfernen',
-  times: '{limit} ×',
   stage: 'Phase',
   newStage: 'Neue Phase',
   icon: 'Symbol',

@@ -58,6 +58,7 @@ export const boards = {
   },
   decision: 'How does it go on?',
   finishWay: 'Finish',
+  unnamedWay: 'Path {number}',
   faults: {
     offline: 'You are offline. Try again when you are connected.',
     conflict: 'Somebody else has just changed it. Look at it and try again.',

@@ -10,6 +10,8 @@ export const projects = {
   openTasks: { one: '{count} open task', other: '{count} open tasks' },
   empty: 'You are not in a project yet',
   emptyText: 'A project appears here as soon as somebody adds you.',
+  left: 'You have left “{name}”.',
+  archived: '“{name}” is archived.',
   listFailed: 'The projects could not be read',
   loadFailed: 'The project could not be read',
   parts: 'What to show of the project',

@@ -66,6 +66,11 @@ export const signIn = {
   suspendedText: 'Ask an administrator of your organization, or choose another one.',
   unavailableTitle: 'Ostrel cannot be reached',
   unavailableText: 'Check your connection. Your work is safe on this computer.',
+  storageFullTitle: 'No space left on this computer',
+  storageFullText: 'Free some space on the disk, then try again.',
+  updateRequiredTitle: 'Update Ostrel to go on',
+  updateRequiredText:
+    'A newer version of Ostrel has written the data on this computer. This version leaves it as it is.',
   faults: {
     invalid_credentials: 'The address or the password is not right.',
     email_not_confirmed: 'Confirm your address first. We have sent you a link.',

@@ -25,7 +25,6 @@ export const templates = {
   firstTask: 'Add the first task',
   task: 'Task',
   removeTask: 'Remove the task',
-  times: '{limit} ×',
   stage: 'Stage',
   newStage: 'New stage',
   icon: 'Icon',

@@ -61,6 +61,7 @@ export const boards: Translation<typeof source> = {
   },
   decision: '¿Cómo sigue?',
   finishWay: 'Terminar',
+  unnamedWay: 'Camino {number}',
   faults: {
     offline: 'Estás sin conexión. Inténtalo cuando vuelvas a tenerla.',
     conflict: 'Alguien acaba de cambiarlo. Míralo e inténtalo de nuevo.',

@@ -13,6 +13,8 @@ export const projects: Translation<typeof source> = {
   openTasks: { one: '{count} tarea abierta', other: '{count} tareas abiertas' },
   empty: 'Aún no estás en ningún proyecto',
   emptyText: 'Un proyecto aparece aquí en cuanto alguien te añade.',
+  left: 'Has salido de «{name}».',
+  archived: '«{name}» está archivado.',
   listFailed: 'No se pudieron leer los proyectos',
   loadFailed: 'No se pudo leer el proyecto',
   parts: 'Qué mostrar del proyecto',

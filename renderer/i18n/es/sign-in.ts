@@ -69,6 +69,11 @@ export const signIn: Translation<typeof source> = {
   suspendedText: 'Pregunta a quien administra tu organización o elige otra.',
   unavailableTitle: 'No se puede contactar con Ostrel',
   unavailableText: 'Comprueba tu conexión. Tu trabajo está a salvo en este ordenador.',
+  storageFullTitle: 'No queda espacio en este ordenador',
+  storageFullText: 'Libera espacio en el disco y vuelve a intentarlo.',
+  updateRequiredTitle: 'Actualiza Ostrel para continuar',
+  updateRequiredText:
+    'Los datos de este ordenador son de una versión más reciente de Ostrel. Esta versión los deja como están.',
   faults: {
     invalid_credentials: 'La dirección o la contraseña no es correcta.',
     email_not_confirmed: 'Confirma primero tu dirección. Te hemos enviado un enlace.',

@@ -28,7 +28,6 @@ export const templates: Translation<typeof source> = {
   firstTask: 'Añadir la primera tarea',
   task: 'Tarea',
   removeTask: 'Quitar la tarea',
-  times: '{limit} ×',
   stage: 'Etapa',
   newStage: 'Nueva etapa',
   icon: 'Icono',

@@ -61,6 +61,7 @@ export const boards: Translation<typeof source> = {
   },
   decision: 'Et ensuite ?',
   finishWay: 'Terminer',
+  unnamedWay: 'Voie {number}',
   faults: {
     offline: 'Vous êtes hors ligne. Réessayez une fois connecté.',
     conflict: 'Quelqu’un vient de le modifier. Regardez, puis réessayez.',

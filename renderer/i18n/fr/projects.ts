@@ -13,6 +13,8 @@ export const projects: Translation<typeof source> = {
   openTasks: { one: '{count} tâche ouverte', other: '{count} tâches ouvertes' },
   empty: 'Vous ne faites encore partie d’aucun projet',
   emptyText: 'Un projet apparaît ici dès que quelqu’un vous ajoute.',
+  left: 'Vous avez quitté « {name} ».',
+  archived: '« {name} » est archivé.',
   listFailed: 'Les projets n’ont pas pu être lus',
   loadFailed: 'Le projet n’a pas pu être lu',
   parts: 'Ce qui est affiché du projet',

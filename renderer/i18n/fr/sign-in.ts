@@ -70,6 +70,11 @@ export const signIn: Translation<typeof source> = {
   suspendedText: 'Adressez-vous à l’administration de votre organisation ou choisissez-en une autre.',
   unavailableTitle: 'Ostrel est injoignable',
   unavailableText: 'Vérifiez votre connexion. Votre travail est en sécurité sur cet ordinateur.',
+  storageFullTitle: 'Il n’y a plus de place sur cet ordinateur',
+  storageFullText: 'Libérez de l’espace sur le disque, puis réessayez.',
+  updateRequiredTitle: 'Mettez Ostrel à jour pour continuer',
+  updateRequiredText:
+    'Les données de cet ordinateur viennent d’une version plus récente d’Ostrel. Cette version les laisse intactes.',
   faults: {
     invalid_credentials: 'L’adresse ou le mot de passe est incorrect.',
     email_not_confirmed: 'Confirmez d’abord votre adresse. Nous vous avons envoyé un lien.',

@@ -28,7 +28,6 @@ export const templates: Translation<typeof source> = {
   firstTask: 'Ajouter la première tâche',
   task: 'Tâche',
   removeTask: 'Retirer la tâche',
-  times: '{limit} ×',
   stage: 'Étape',
   newStage: 'Nouvelle étape',
   icon: 'Icône',

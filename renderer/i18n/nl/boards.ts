@@ -61,6 +61,7 @@ export const boards: Translation<typeof source> = {
   },
   decision: 'Hoe gaat het verder?',
   finishWay: 'Afronden',
+  unnamedWay: 'Weg {number}',
   faults: {
     offline: 'Je bent offline. Probeer het opnieuw als je verbinding hebt.',
     conflict: 'Iemand anders heeft het net gewijzigd. Bekijk het en probeer het opnieuw.',

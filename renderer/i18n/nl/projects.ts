@@ -13,6 +13,8 @@ export const projects: Translation<typeof source> = {
   openTasks: { one: '{count} open taak', other: '{count} open taken' },
   empty: 'Je zit nog niet in een project',
   emptyText: 'Een project verschijnt hier zodra iemand je toevoegt.',
+  left: 'Je hebt ‘{name}’ verlaten.',
+  archived: '‘{name}’ is gearchiveerd.',
   listFailed: 'De projecten konden niet worden gelezen',
   loadFailed: 'Het project kon niet worden gelezen',
   parts: 'Wat er van het project te zien is',

@@ -70,6 +70,11 @@ export const signIn: Translation<typeof source> = {
   suspendedText: 'Vraag het een beheerder van je organisatie, of kies een andere.',
   unavailableTitle: 'Ostrel is niet bereikbaar',
   unavailableText: 'Controleer je verbinding. Je werk staat veilig op deze computer.',
+  storageFullTitle: 'Er is geen ruimte meer op deze computer',
+  storageFullText: 'Maak ruimte vrij op de schijf en probeer het opnieuw.',
+  updateRequiredTitle: 'Werk Ostrel bij om verder te gaan',
+  updateRequiredText:
+    'De gegevens op deze computer komen van een nieuwere versie van Ostrel. Deze versie laat ze ongemoeid.',
   faults: {
     invalid_credentials: 'Het adres of het wachtwoord klopt niet.',
     email_not_confirmed: 'Bevestig eerst je adres. We hebben je een link gestuurd.',

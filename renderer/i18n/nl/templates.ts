@@ -28,7 +28,6 @@ export const templates: Translation<typeof source> = {
   firstTask: 'Eerste taak toevoegen',
   task: 'Taak',
   removeTask: 'Taak verwijderen',
-  times: '{limit} ×',
   stage: 'Fase',
   newStage: 'Nieuwe fase',
   icon: 'Pictogram',

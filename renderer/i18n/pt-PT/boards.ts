@@ -61,6 +61,7 @@ export const boards: Translation<typeof source> = {
   },
   decision: 'Como continua?',
   finishWay: 'Concluir',
+  unnamedWay: 'Caminho {number}',
   faults: {
     offline: 'Está sem ligação. Tente de novo quando a tiver.',
     conflict: 'Alguém acabou de o alterar. Veja e tente de novo.',

@@ -13,6 +13,8 @@ export const projects: Translation<typeof source> = {
   openTasks: { one: '{count} tarefa aberta', other: '{count} tarefas abertas' },
   empty: 'Ainda não está em nenhum projeto',
   emptyText: 'Um projeto aparece aqui assim que alguém o adicionar.',
+  left: 'Saiu de «{name}».',
+  archived: '«{name}» está arquivado.',
   listFailed: 'Não foi possível ler os projetos',
   loadFailed: 'Não foi possível ler o projeto',
   parts: 'O que mostrar do projeto',

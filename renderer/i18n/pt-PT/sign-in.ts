@@ -72,6 +72,11 @@ export const signIn: Translation<typeof source> = {
   suspendedText: 'Fale com a administração da sua organização ou escolha outra.',
   unavailableTitle: 'Não é possível contactar o Ostrel',
   unavailableText: 'Verifique a sua ligação. O seu trabalho está seguro neste computador.',
+  storageFullTitle: 'Já não há espaço neste computador',
+  storageFullText: 'Liberte espaço no disco e tente novamente.',
+  updateRequiredTitle: 'Atualize o Ostrel para continuar',
+  updateRequiredText:
+    'Os dados neste computador são de uma versão mais recente do Ostrel. Esta versão deixa-os como estão.',
   faults: {
     invalid_credentials: 'O endereço ou a palavra-passe não está certo.',
     email_not_confirmed: 'Confirme primeiro o seu endereço. Enviámos-lhe uma ligação.',

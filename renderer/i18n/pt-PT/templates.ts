@@ -28,7 +28,6 @@ export const templates: Translation<typeof source> = {
   firstTask: 'Adicionar a primeira tarefa',
   task: 'Tarefa',
   removeTask: 'Remover a tarefa',
-  times: '{limit} ×',
   stage: 'Etapa',
   newStage: 'Nova etapa',
   icon: 'Ícone',

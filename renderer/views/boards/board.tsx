@@ -7,6 +7,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
 } from 'react';
+import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import type { WorkflowBoardDefinition } from '../../../main/contracts/boards/definition.ts';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';
@@ -15,7 +16,6 @@ import { Select } from '../../parts/menu.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Failure } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
-import { stageLook } from '../../rules/board.ts';
 import css from './board.module.css';
 import type { BoardCard } from './card.tsx';
 import { dragCard } from './card-drag.ts';

@@ -1,16 +1,17 @@
 import { Ellipsis } from 'lucide-react';
 import { memo, useId, type PointerEvent } from 'react';
+import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Menu, MenuItem, MenuSection } from '../../parts/menu.tsx';
+import shared from '../../parts/row.module.css';
 import { Spinner } from '../../parts/spinner.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { StatusIcon } from '../../parts/status.tsx';
 import { participantInitials } from '../../rules/people.ts';
-import { stageLook } from '../../rules/board.ts';
 import type { BoardShape } from './board.tsx';
 import css from './card.module.css';
 import { cardFoot } from './foot.ts';
@@ -56,7 +57,7 @@ export const BoardCard = memo(function BoardCard({
         css.card,
         open && css.open,
         waitsForMe && css.waiting,
-        group === 'agent_working' && css.worked,
+        group === 'agent_working' && shared.worked,
         moving && css.moving,
       )}
       onPointerDown={onGrab && ((event) => onGrab(card, event))}

@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react';
 import { useId, useImperativeHandle, useMemo, type ComponentProps, type Ref } from 'react';
 import { Virtualizer } from 'virtua';
+import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { usePages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../parts/button.tsx';
@@ -8,7 +9,6 @@ import { classes } from '../../parts/classes.ts';
 import { ReadOn } from '../../parts/read-on.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { useVirtualFocus } from '../../parts/virtual-focus.ts';
-import { stageLook } from '../../rules/board.ts';
 import type { BoardShape } from './board.tsx';
 import css from './board.module.css';
 import { BoardCard } from './card.tsx';

@@ -4,6 +4,7 @@ import { useIsOffline, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { LinkButton } from '../../parts/button.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { boardFaultText } from './faults.ts';
 import { ItemChanges } from './item-changes.ts';
 import css from './item.module.css';
@@ -43,13 +44,13 @@ export function ItemFields({ item }: { readonly item: WorkflowBoardContext }) {
                 <span className={css.value}>{valueText(value, field, texts) || t('boards.noValue')}</span>
               )}
               {change?.fault && (
-                <p role="alert" className={css.fault}>
+                <FaultLine>
                   {boardFaultText(t, change.fault)}
                   <LinkButton onClick={() => changes.save(field.id, change.value)}>
                     {t('common.retry')}
                   </LinkButton>
                   <LinkButton onClick={() => changes.discard(field.id)}>{t('boards.discard')}</LinkButton>
-                </p>
+                </FaultLine>
               )}
             </dd>
           </div>

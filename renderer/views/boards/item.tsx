@@ -1,15 +1,16 @@
-import { ChevronLeft, X } from 'lucide-react';
 import { useMemo, useState, type ReactNode } from 'react';
+import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import type { WorkflowBoardContext } from '../../../main/contracts/boards/responses.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
-import { Button, IconButton } from '../../parts/button.tsx';
+import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
+import shared from '../../parts/panel.module.css';
+import { PanelBar } from '../../parts/panel.tsx';
 import { Pill, StatusIcon } from '../../parts/status.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
-import { stageLook } from '../../rules/board.ts';
 import { runningFlow, stepsInOrder } from '../workflows/flow.ts';
 import { StepList } from '../workflows/step-list.tsx';
 import { nextStep, stepGroup, type Step, type Workflow } from '../workflows/steps.ts';
@@ -38,18 +39,11 @@ export function ItemPanel({ workflowId, known, onTask, onClose }: ItemPanelProps
   const workflow = work.value;
   const fault = board.fault ?? work.fault;
   return (
-    <div className={css.item}>
-      <div className={css.bar}>
-        <IconButton small label={t('common.back')} className={css.back} onClick={onClose}>
-          <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-        <p>{(item?.definition.entity ?? known?.entity)?.name}</p>
+    <div className={classes(shared.panel, css.item)}>
+      <PanelBar text={(item?.definition.entity ?? known?.entity)?.name} onClose={onClose}>
         {workflow && <WorkflowMenu workflow={workflow} />}
-        <IconButton small label={t('common.close')} className={css.close} onClick={onClose}>
-          <X size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-      </div>
-      <h2 className={css.title}>{workflow?.title ?? known?.title}</h2>
+      </PanelBar>
+      <h2 className={classes(shared.title, css.title)}>{workflow?.title ?? known?.title}</h2>
       {item && workflow ? (
         <ItemDetails item={item} workflow={workflow} onTask={onTask} />
       ) : fault && fault !== 'saved' ? (

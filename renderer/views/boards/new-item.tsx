@@ -9,6 +9,7 @@ import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
@@ -193,11 +194,7 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
           }
         />
       ))}
-      {fault && (
-        <p role="alert" className={css.fault}>
-          {boardFaultText(t, fault)}
-        </p>
-      )}
+      {fault && <FaultLine>{boardFaultText(t, fault)}</FaultLine>}
       <DialogActions>
         <Button look="quiet" onClick={onClose}>
           {t('common.cancel')}

@@ -5,6 +5,7 @@ import { useReading, useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { LinkButton } from '../../parts/button.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import css from './item.module.css';
 
 /** A text beside an item that only the member sees. It is saved when the field is left. */
@@ -40,9 +41,9 @@ export function ItemNote({ workflowId }: { readonly workflowId: string }) {
         onBlur={() => void keep()}
       />
       {failed && (
-        <p role="alert" className={css.fault}>
+        <FaultLine>
           {t('boards.noteFailed')} <LinkButton onClick={() => void keep()}>{t('common.retry')}</LinkButton>
-        </p>
+        </FaultLine>
       )}
     </>
   );

@@ -1,9 +1,14 @@
 import { ArrowRight } from 'lucide-react';
 import { useId, useMemo, useState } from 'react';
-import { useIsOffline, useReading } from '../../data/context.tsx';
+import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import { workflowOutputPorts } from '../../../main/contracts/boards/board-rules.ts';
+import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
+import { settle, type Outcome } from '../../data/outcome.ts';
+import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { waysOut } from '../../rules/board.ts';
+import { useToast } from '../../parts/toasts.tsx';
+import { boardFaultText } from './faults.ts';
 import css from './ways-out.module.css';
 
 /**
@@ -11,6 +16,7 @@ import css from './ways-out.module.css';
  * Empty for every other task, null until it is known.
  */
 export function useWaysOut({ id, workflowId }: { readonly id: string; readonly workflowId: string | null }) {
+  const { t } = useTexts();
   const isStep = workflowId !== null;
   // A task outside of workflows asks for nothing, and gets nothing.
   const { value, fault } = useReading('workflowBoards.request', {
@@ -24,23 +30,43 @@ export function useWaysOut({ id, workflowId }: { readonly id: string; readonly w
     const item = value.context;
     const [nodeId] = Object.entries(item?.taskIds ?? {}).find(([, taskId]) => taskId === id) ?? [];
     if (!item || nodeId === undefined) return [];
+    const names = {
+      finish: t('boards.finishWay'),
+      path: (number: number) => t('boards.unnamedWay', { number }),
+    };
     // The way after a failure is taken by itself.
-    return waysOut(item.definition, nodeId).filter(({ outcome }) => outcome === 'completed');
-  }, [isStep, id, value, fault]);
+    return workflowOutputPorts(item.definition, nodeId, names).filter(
+      ({ outcome }) => outcome === 'completed',
+    );
+  }, [isStep, id, value, fault, t]);
 }
 
 interface WaysOutProps {
+  readonly task: ValueOf<'tasks.load'>;
   readonly ways: ReturnType<typeof useWaysOut>;
-  readonly working: boolean;
-  readonly onChoose: (outputId: string) => void;
 }
 
 /** Finishes a deciding task: one button for each way. */
-export function WaysOut({ ways, working, onChoose }: WaysOutProps) {
+export function WaysOut({ task, ways }: WaysOutProps) {
   const { t } = useTexts();
   const id = useId();
   const offline = useIsOffline();
+  const toast = useToast();
+  const { desktop, readings } = useRuntime();
   const [chosen, setChosen] = useState<string | null>(null);
+  const finish = async (outputId: string) => {
+    if (chosen !== null) return;
+    setChosen(outputId);
+    const outcome = await finishTask(desktop.product, task, outputId);
+    await Promise.all([
+      readings.reload('tasks.load', { taskId: task.id }),
+      readings.reloadAll('workflowBoards.request'),
+    ]);
+    setChosen(null);
+    if (!outcome.ok && outcome.fault !== 'saved') {
+      toast({ tone: 'critical', text: boardFaultText(t, outcome.fault) });
+    }
+  };
   return (
     <div role="group" aria-labelledby={id} className={css.ways}>
       <p id={id}>{t('boards.decision')}</p>
@@ -49,16 +75,28 @@ export function WaysOut({ ways, working, onChoose }: WaysOutProps) {
           key={way.id}
           small
           off={offline}
-          working={working && way.id === chosen}
-          onClick={() => {
-            setChosen(way.id);
-            onChoose(way.id);
-          }}
+          working={way.id === chosen}
+          onClick={() => void finish(way.id)}
         >
-          {way.name ?? t('boards.finishWay')}
+          {way.name}
           <ArrowRight size={14} strokeWidth={1.75} aria-hidden="true" />
         </Button>
       ))}
     </div>
   );
+}
+
+/** An agent's turn is accepted by its task; all other work is finished on the board. */
+function finishTask(
+  product: ProductMethods,
+  { id: taskId, revision: expectedRevision, workflowId, attentionKind }: WaysOutProps['task'],
+  outputId: string,
+): Promise<Outcome<unknown>> {
+  const target = { taskId, expectedRevision, outputId };
+  const commandId = crypto.randomUUID();
+  return attentionKind === 'input' || workflowId === null
+    ? settle(product['tasks.execute']({ command: { kind: 'complete', ...target } }, commandId))
+    : settle(
+        product['workflowBoards.request']({ action: 'task.complete', workflowId, ...target }, commandId),
+      );
 }

@@ -18,27 +18,29 @@ interface BriefsProps {
 
 /** A new member is welcomed once, and everybody hears once of what is new. */
 export function useBriefs(): BriefsProps & { readonly open: (brief: Brief) => void } {
-  const { desktop } = useRuntime();
+  const { desktop, readings } = useRuntime();
   const { userId, organizationId } = useAccount();
-  const scope = { userId, organizationId };
-  const welcome = useReading('onboarding.load', scope).value;
-  const news = useReading('whatsNew.release.load', { ...scope, release: RELEASE }).value;
+  const welcome = useReading('onboarding.load', { userId, organizationId }).value;
+  const news = useReading('whatsNew.release.load', { userId, organizationId, release: RELEASE }).value;
   const [asked, setAsked] = useState<Brief | null>(null);
-  const [seen, setSeen] = useState<readonly Brief[]>([]);
   const due = welcome?.complete === false ? 'welcome' : welcome && news?.complete === false ? 'news' : null;
-  const shown = asked ?? (due !== null && !seen.includes(due) ? due : null);
+  const shown = asked ?? due;
   const close = useCallback(() => {
-    setAsked(null);
-    // Whoever has been welcomed has seen everything new.
-    setSeen(shown === 'welcome' ? ['welcome', 'news'] : ['news']);
-    const member = { userId, organizationId };
+    const scope = { userId, organizationId };
+    const release = { ...scope, release: RELEASE };
     const { product } = desktop;
+    setAsked(null);
+    // What could not be kept is shown again with the next start, not at once.
+    const complete = { complete: true };
+    if (shown === 'welcome') readings.put('onboarding.load', scope, complete);
+    // Whoever has been welcomed has seen everything new.
+    readings.put('whatsNew.release.load', release, complete);
     void settle(
       shown === 'welcome'
-        ? product['onboarding.complete'](member)
-        : product['whatsNew.release.complete']({ ...member, release: RELEASE }),
+        ? product['onboarding.complete'](scope)
+        : product['whatsNew.release.complete'](release),
     );
-  }, [desktop, userId, organizationId, shown]);
+  }, [desktop, readings, userId, organizationId, shown]);
   return { shown, close, open: setAsked };
 }
 

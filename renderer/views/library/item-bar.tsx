@@ -1,5 +1,5 @@
 import { ChevronRight, Copy, Ellipsis, Share2, ShieldCheck, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
 import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline, useReading } from '../../data/context.tsx';
@@ -199,7 +199,9 @@ interface MakeWorkflowProps {
 
 /** An item of a board needs its fields; other workflows begin with their tasks. */
 function MakeWorkflow({ branchId, onMade, onClose }: MakeWorkflowProps) {
-  const { state } = useWorkflowEditor(branchId);
+  const { store, state } = useWorkflowEditor(branchId);
+  // Items begin with what the cloud has; the form takes longer than this.
+  useEffect(() => void store.flush(), [store]);
   if (state.draft && boardOf(state.draft)) {
     return <NewItem branchId={branchId} onCreated={onMade} onClose={onClose} />;
   }

@@ -34,7 +34,7 @@ export function LibraryView({ type }: { readonly type: LibraryComponentType | nu
   return (
     <ViewFrame
       title={t(type === null ? 'library.title' : `library.kinds.${type}`)}
-      {...(narrow && chosen && { onBack: () => open(null) })}
+      {...(narrow && chosen && { onBack: () => (stepId === null ? open(null) : setStepId(null)) })}
       beside={chosen && <ItemName key={chosen.id} chosen={chosen} />}
       actions={chosen && <ItemActions key={chosen.id} chosen={chosen} onOpen={open} />}
       strip={<OfflineNotice />}

@@ -3,6 +3,7 @@ import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { LONGEST_TITLE } from '../templates/content.ts';
@@ -58,11 +59,7 @@ export function NewTemplate({ kind, onCreated, onClose }: NewTemplateProps) {
           value={draft.description}
           onChange={(event) => setDraft({ ...draft, description: event.currentTarget.value })}
         />
-        {fault && (
-          <p role="alert" className={css.fault}>
-            {fault}
-          </p>
-        )}
+        {fault && <FaultLine>{fault}</FaultLine>}
         <DialogActions>
           <Button look="quiet" onClick={onClose}>
             {t('common.cancel')}

@@ -5,6 +5,7 @@ import { usePages, type PageSource } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
@@ -143,11 +144,7 @@ function KnownTemplate({ share, onDone, onClose }: KnownTemplateProps) {
           onChange={setTargetId}
         />
       )}
-      {fault && (
-        <p role="alert" className={css.fault}>
-          {fault}
-        </p>
-      )}
+      {fault && <FaultLine>{fault}</FaultLine>}
       <DialogActions>
         <Button autoFocus onClick={onClose}>
           {t('common.cancel')}

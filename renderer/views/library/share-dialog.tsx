@@ -3,6 +3,7 @@ import { usePages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
@@ -54,11 +55,7 @@ export function ShareDialog({ branchId, title, onClose }: ShareDialogProps) {
           {t('library.share')}
         </CloudButton>
       </div>
-      {fault && (
-        <p role="alert" className={css.fault}>
-          {fault}
-        </p>
-      )}
+      {fault && <FaultLine>{fault}</FaultLine>}
       {sent.length > 0 && (
         <ul className={css.sent} aria-label={t('library.sharedWith')}>
           {sent.map(({ id, recipient, status, revision }) => (

@@ -18,7 +18,8 @@ import { ProjectPlace } from '../projects/place.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { AddPeople } from './add-people.tsx';
 import css from './collaborators.module.css';
-import { HandOver, handsOver, type Leaving } from './handover.tsx';
+import { HandOver, type Leaving } from './handover.tsx';
+import { handsOver } from './successors.ts';
 
 /** Who works in the current project, and as what. */
 export default function Collaborators() {

@@ -1,17 +1,16 @@
 import { useState } from 'react';
-import type { ProjectHandover } from '../../../main/ipc/product-contract/projects/commands.ts';
 import type { ProjectRole } from '../../../main/ipc/product-contract/projects/values.ts';
 import type { ProjectMember, ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading } from '../../data/context.tsx';
-import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText, useProjectCommand } from '../projects/commands.ts';
 import css from './dialogs.module.css';
+import { handoverItems, handoverOf, handsOver } from './successors.ts';
 
 /** Somebody who will work in the project no longer, or only look at it. */
 export interface Leaving {
@@ -19,44 +18,8 @@ export interface Leaving {
   readonly role: ProjectRole | null;
 }
 
-type Kind = 'task' | 'automation';
-interface Item {
-  readonly kind: Kind;
-  readonly id: string;
-  readonly title: string;
-}
-
 /** So many can have a recipient of their own; the others follow the choice for all. */
 const MOST_SINGLE = 200;
-
-/** Whoever has this role owns no tasks and runs no automations. */
-export function handsOver(role: ProjectRole | null): boolean {
-  return role === null || role === 'viewer';
-}
-
-/** The items in one list, the tasks first. */
-export function handoverItems({ tasks, automations }: ValueOf<'projects.handoverPreview'>): readonly Item[] {
-  return [
-    ...tasks.map(({ id, title }) => ({ kind: 'task' as const, id, title })),
-    ...automations.map(({ id, title }) => ({ kind: 'automation' as const, id, title })),
-  ];
-}
-
-/** Only what goes to somebody else than the rest is named one by one. */
-export function handoverOf(
-  items: readonly Item[],
-  everything: string | null,
-  single: Readonly<Record<string, string>>,
-): ProjectHandover {
-  if (items.length === 0 || everything === null) return null;
-  return {
-    defaultRecipientId: everything,
-    assignments: items.flatMap(({ kind, id }) => {
-      const recipientId = single[id] ?? everything;
-      return recipientId === everything ? [] : [{ kind, id, recipientId }];
-    }),
-  };
-}
 
 interface HandOverProps {
   readonly project: ProjectView;
@@ -148,11 +111,7 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
           </ul>
         </>
       )}
-      {refusal !== null && (
-        <p role="alert" className={css.fault}>
-          {refusal}
-        </p>
-      )}
+      <Refusal text={refusal} />
       <DialogActions>
         <Button autoFocus onClick={onClose}>
           {t('common.cancel')}

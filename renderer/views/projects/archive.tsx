@@ -4,7 +4,7 @@ import type { ProjectView } from '../../../main/ipc/product-contract/projects/vi
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText, useProjectCommand } from './commands.ts';
 import css from './settings.module.css';
@@ -14,11 +14,12 @@ type Choice = (typeof CHOICES)[number];
 
 interface ArchiveProjectProps {
   readonly project: ProjectView;
+  readonly onDone: () => void;
   readonly onClose: () => void;
 }
 
 /** Says what becomes of the project's work, and asks what becomes of its workflow templates. */
-export function ArchiveProject({ project, onClose }: ArchiveProjectProps) {
+export function ArchiveProject({ project, onDone, onClose }: ArchiveProjectProps) {
   const { t } = useTexts();
   const run = useProjectCommand();
   const { id: projectId, revision: expectedRevision, name, counts } = project;
@@ -34,7 +35,10 @@ export function ArchiveProject({ project, onClose }: ArchiveProjectProps) {
     const reason = await run({ kind: 'archive', projectId, expectedRevision, templates: chosen });
     setWorking(false);
     setRefusal(reason);
-    if (reason === null) onClose();
+    if (reason === null) {
+      onClose();
+      onDone();
+    }
     // There may be a template by now that nobody was asked about.
     else reload();
   };
@@ -81,11 +85,7 @@ export function ArchiveProject({ project, onClose }: ArchiveProjectProps) {
           </>
         )
       )}
-      {refusal !== null && (
-        <p role="alert" className={css.fault}>
-          {refusal}
-        </p>
-      )}
+      <Refusal text={refusal} />
       <DialogActions>
         <Button autoFocus onClick={onClose}>
           {t('common.cancel')}

@@ -5,7 +5,7 @@ import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { CheckBox } from '../../parts/choices.tsx';
-import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText } from './commands.ts';
 import css from './map.module.css';
@@ -73,11 +73,7 @@ export function EditMap({ map, onClose }: EditMapProps) {
           );
         })}
       </ul>
-      {refusal !== null && (
-        <p role="alert" className={css.fault}>
-          {refusal}
-        </p>
-      )}
+      <Refusal text={refusal} />
       <DialogActions>
         <Button onClick={onClose}>{t('common.cancel')}</Button>
         <Button look="filled" working={working} onClick={() => void save()}>

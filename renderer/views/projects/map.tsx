@@ -9,6 +9,7 @@ import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Switcher } from '../../parts/choices.tsx';
+import { focusSoon } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { EntityIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
@@ -58,20 +59,26 @@ function MapOf({ projectId }: { readonly projectId: string }) {
       ...(id !== undefined && { workflowId: id }),
       ...(task !== undefined && { taskId: task }),
     });
+  const closeItem = () => {
+    openItem();
+    focusSoon(() => document.querySelector<HTMLElement>(`[data-item="${workflowId}"]`));
+  };
+  const closeStage = () => {
+    setOpen(null);
+    focusSoon(() => document.querySelector<HTMLElement>(`[data-stage="${open?.stageId}"]`));
+  };
+  const back =
+    taskId !== undefined ? () => openItem(workflowId) : workflowId !== undefined ? closeItem : closeStage;
   const panel =
     taskId !== undefined ? (
-      <TaskPanel
-        taskId={taskId}
-        onOpen={(id) => openItem(workflowId, id)}
-        onClose={() => openItem(workflowId)}
-      />
+      <TaskPanel taskId={taskId} onOpen={(id) => openItem(workflowId, id)} onClose={back} />
     ) : workflowId !== undefined ? (
       <ItemPanel
         key={workflowId}
         workflowId={workflowId}
         known={undefined}
         onTask={(id) => openItem(workflowId, id)}
-        onClose={() => openItem()}
+        onClose={back}
       />
     ) : (
       workflow &&
@@ -80,7 +87,7 @@ function MapOf({ projectId }: { readonly projectId: string }) {
           key={stage.id}
           {...{ projectId, workflow, stage, mine }}
           onOpen={openItem}
-          onClose={() => setOpen(null)}
+          onClose={back}
         />
       )
     );
@@ -110,7 +117,20 @@ function MapOf({ projectId }: { readonly projectId: string }) {
         ) : undefined
       }
       strip={<OfflineNotice />}
-      detail={panel}
+      detail={
+        panel && (
+          <div
+            className={css.side}
+            onKeyDown={(event) => {
+              if (event.key !== 'Escape' || event.defaultPrevented) return;
+              event.preventDefault();
+              back();
+            }}
+          >
+            {panel}
+          </div>
+        )
+      }
     >
       {map ? (
         map.workflows.length === 0 ? (

@@ -1,7 +1,7 @@
 import type { BuildRoute } from '../../../main/contracts/boards/build-overview.ts';
 
 /** The measures of one stage on the map. */
-export const STAGE = { width: 148, height: 64, gap: 56 } as const;
+export const STAGE = { width: 148, height: 64, gap: 72 } as const;
 
 const LANE = 22;
 const CORNER = 8;
@@ -16,6 +16,8 @@ export interface RouteLine {
   /** The middle of the label. */
   readonly x: number;
   readonly y: number;
+  /** How long the label may be. */
+  readonly room: number;
 }
 
 interface Drawing {
@@ -34,9 +36,8 @@ export function routeLines(stageIds: readonly string[], routes: readonly BuildRo
     const key = `${from}>${to}`;
     if (end === start + 1) {
       const [x1, x2, y] = [start * step + STAGE.width, end * step, STAGE.height / 2];
-      return [
-        { key, path: `M${x1} ${y}H${x2}`, head: arrow(x2, y, 'right'), label, x: (x1 + x2) / 2, y: y - 9 },
-      ];
+      const [path, head] = [`M${x1} ${y}H${x2}`, arrow(x2, y, 'right')];
+      return [{ key, path, head, label, x: (x1 + x2) / 2, y: y - 9, room: STAGE.gap - 4 }];
     }
     const span = [Math.min(start, end), Math.max(start, end)] as const;
     const isFree = (taken: (typeof lanes)[number]) =>
@@ -52,7 +53,17 @@ export function routeLines(stageIds: readonly string[], routes: readonly BuildRo
     const path =
       `M${x1} ${STAGE.height}V${y - CORNER}Q${x1} ${y} ${x1 + side} ${y}` +
       `H${x2 - side}Q${x2} ${y} ${x2} ${y - CORNER}V${STAGE.height}`;
-    return [{ key, path, head: arrow(x2, STAGE.height, 'up'), label, x: (x1 + x2) / 2, y }];
+    return [
+      {
+        key,
+        path,
+        head: arrow(x2, STAGE.height, 'up'),
+        label,
+        x: (x1 + x2) / 2,
+        y,
+        room: Math.abs(x2 - x1) - 32,
+      },
+    ];
   });
   const width = Math.max(0, stageIds.length * step - STAGE.gap);
   const below = lanes.length === 0 ? 0 : LANE * lanes.length + CORNER;

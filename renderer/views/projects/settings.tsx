@@ -3,15 +3,17 @@ import type { ProjectView } from '../../../main/ipc/product-contract/projects/vi
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
+import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Switch } from '../../parts/choices.tsx';
-import { Confirmation } from '../../parts/dialog.tsx';
+import { Confirmation, Refusal } from '../../parts/dialog.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { useToast } from '../../parts/toasts.tsx';
 import { HandOver } from '../people/handover.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { ArchiveProject } from './archive.tsx';
@@ -120,11 +122,7 @@ function Description({ project }: { readonly project: ProjectView }) {
               {t('projects.settings.discard')}
             </Button>
           )}
-          {refusal !== null && (
-            <p role="alert" className={css.fault}>
-              {refusal}
-            </p>
-          )}
+          <Refusal text={refusal} />
         </div>
       ) : (
         <p className={css.note}>{t('projects.settings.onlyManagers')}</p>
@@ -148,11 +146,7 @@ function Memory({ project }: { readonly project: ProjectView }) {
       <div>
         <h2>{label}</h2>
         <p>{t('projects.settings.memoryText')}</p>
-        {refusal !== null && (
-          <p role="alert" className={css.fault}>
-            {refusal}
-          </p>
-        )}
+        <Refusal text={refusal} />
       </div>
       <Switch
         label={label}
@@ -180,9 +174,16 @@ function Memory({ project }: { readonly project: ProjectView }) {
 function WaysOut({ project }: { readonly project: ProjectView }) {
   const { t } = useTexts();
   const { userId } = useAccount();
+  const { go } = useNavigation();
+  const toast = useToast();
   const [dialog, setDialog] = useState<'leave' | 'archive' | null>(null);
   const me = project.members.find(({ id }) => id === userId);
   const close = () => setDialog(null);
+  // The settings that would stand here next belong to another project.
+  const goOn = (text: 'projects.left' | 'projects.archived') => () => {
+    toast({ tone: 'success', text: t(text, { name: project.name }) });
+    go({ view: 'projects' });
+  };
   return (
     <>
       <section className={css.row}>
@@ -206,9 +207,16 @@ function WaysOut({ project }: { readonly project: ProjectView }) {
         </section>
       )}
       {dialog === 'leave' && me && (
-        <HandOver project={project} leaving={{ member: me, role: null }} onClose={close} />
+        <HandOver
+          project={project}
+          leaving={{ member: me, role: null }}
+          onDone={goOn('projects.left')}
+          onClose={close}
+        />
       )}
-      {dialog === 'archive' && <ArchiveProject project={project} onClose={close} />}
+      {dialog === 'archive' && (
+        <ArchiveProject project={project} onDone={goOn('projects.archived')} onClose={close} />
+      )}
     </>
   );
 }

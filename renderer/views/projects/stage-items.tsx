@@ -76,7 +76,13 @@ function Items({ query, onOpen }: { readonly query: Query; readonly onOpen: (id:
         const { group, task } = cardFoot(card, userId);
         return (
           <li key={card.workflowId}>
-            <button type="button" data-row className={css.item} onClick={() => onOpen(card.workflowId)}>
+            <button
+              type="button"
+              data-row
+              data-item={card.workflowId}
+              className={css.item}
+              onClick={() => onOpen(card.workflowId)}
+            >
               <StatusIcon status={group} label={t(`tasks.groups.${group}`)} />
               <span>
                 {card.title}

@@ -35,9 +35,9 @@ export function StageRow({ workflow, mine, openStageId, onOpen }: StageRowProps)
           ))}
         </svg>
         {lines.map(
-          ({ key, label, x, y }) =>
+          ({ key, label, x, y, room }) =>
             label !== null && (
-              <span key={key} className={css.way} title={label} style={{ left: x, top: y }}>
+              <span key={key} className={css.way} title={label} style={{ left: x, top: y, maxWidth: room }}>
                 {label}
               </span>
             ),
@@ -80,6 +80,7 @@ function StageButton({ stage, counts, leadsTo, open, onOpen }: StageButtonProps)
     <button
       type="button"
       data-row
+      data-stage={stage.id}
       className={css.stage}
       aria-current={open || undefined}
       title={stage.name}

@@ -51,7 +51,7 @@ function Step({ state }: { readonly state: SignInState }) {
   const [email, setEmail] = useRememberedEmail();
   if (state.kind === 'verification_required') return <VerifyEmail state={state} />;
   if (state.kind === 'organization_required') return <ChooseOrganization state={state} />;
-  if (state.kind === 'suspended' || state.kind === 'unavailable') return <Stopped kind={state.kind} />;
+  if (state.kind === 'suspended' || state.kind === 'unavailable') return <Stopped state={state} />;
   const shared = { email, onEmail: setEmail, onStep: setStep };
   switch (step) {
     case 'create':

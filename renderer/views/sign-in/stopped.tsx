@@ -1,15 +1,26 @@
 import { useState } from 'react';
+import type { AuthState } from '../../../main/ipc/product-contract/auth/state.ts';
 import { useAccountAccess } from '../../app/account.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
 
+type StoppedState = Extract<AuthState, { readonly kind: 'suspended' | 'unavailable' }>;
+
+const TEXTS = {
+  suspended: ['signIn.suspendedTitle', 'signIn.suspendedText'],
+  unavailable: ['signIn.unavailableTitle', 'signIn.unavailableText'],
+  storage_full: ['signIn.storageFullTitle', 'signIn.storageFullText'],
+  update_required: ['signIn.updateRequiredTitle', 'signIn.updateRequiredText'],
+} as const;
+
 /** The member cannot go on at the moment; the one way on is to try again, or to leave. */
-export function Stopped({ kind }: { readonly kind: 'suspended' | 'unavailable' }) {
+export function Stopped({ state }: { readonly state: StoppedState }) {
   const { t } = useTexts();
   const { reload } = useAccountAccess();
   const commands = useSignInCommands();
   const [tries, setTries] = useState(0);
+  const [title, text] = state.kind === 'suspended' ? TEXTS.suspended : TEXTS[state.reason ?? 'unavailable'];
   const retry = async () => {
     await reload();
     setTries(tries + 1);
@@ -18,8 +29,8 @@ export function Stopped({ kind }: { readonly kind: 'suspended' | 'unavailable' }
   return (
     <AuthForm
       key={tries}
-      title={t(kind === 'suspended' ? 'signIn.suspendedTitle' : 'signIn.unavailableTitle')}
-      text={t(kind === 'suspended' ? 'signIn.suspendedText' : 'signIn.unavailableText')}
+      title={t(title)}
+      text={t(text)}
       submit={t('common.retry')}
       onSubmit={retry}
       backLabel={t('signIn.otherAccount')}

@@ -1,8 +1,8 @@
 import { useTexts } from '../../i18n/context.tsx';
 import { LinkButton } from '../../parts/button.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import type { Change, TaskChanges, TaskField } from './changes.ts';
 import { faultText } from './commands.ts';
-import css from './panel.module.css';
 
 interface ChangeNoteProps {
   readonly field: TaskField;
@@ -18,7 +18,7 @@ export function ChangeNote({ field, change, changes, theirs }: ChangeNoteProps) 
   if (!change || change.phase === 'saving') return null;
   const conflict = change.phase === 'conflict';
   return (
-    <p className={css.note} role="alert">
+    <FaultLine>
       {conflict ? t('tasks.changedByOther', { value: theirs }) : faultText(t, change.fault ?? 'unknown')}
       <LinkButton onClick={() => changes.retry(field)}>
         {t(conflict ? 'tasks.keepMine' : 'common.retry')}
@@ -26,6 +26,6 @@ export function ChangeNote({ field, change, changes, theirs }: ChangeNoteProps) 
       <LinkButton onClick={() => changes.discard(field)}>
         {t(conflict ? 'tasks.takeTheirs' : 'tasks.discard')}
       </LinkButton>
-    </p>
+    </FaultLine>
   );
 }

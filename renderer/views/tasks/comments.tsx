@@ -8,6 +8,7 @@ import { useNow } from '../../data/now.ts';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../parts/button.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { AgentMark, PersonMark, type PersonMarkProps } from '../../parts/marks.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { localDay, momentText } from '../../rules/days.ts';
@@ -149,11 +150,11 @@ function Outgoing({
         <p className={css.body}>{body}</p>
         <ChosenFileList files={files} />
         {fault && (
-          <p className={css.fault} role="alert">
-            {isFileFault ? t('attachments.changed') : faultText(t, fault)}{' '}
+          <FaultLine>
+            {isFileFault ? t('attachments.changed') : faultText(t, fault)}
             <LinkButton onClick={() => outbox.retry(id)}>{t('common.retry')}</LinkButton>
             <LinkButton onClick={() => chosen.putBack(outbox.takeBack(id))}>{t('tasks.change')}</LinkButton>
-          </p>
+          </FaultLine>
         )}
       </div>
     </li>

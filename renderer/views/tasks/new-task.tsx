@@ -8,6 +8,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { DayPicker } from '../../parts/day-picker.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { dayText } from '../../rules/days.ts';
@@ -117,11 +118,7 @@ export function NewTask({ onCreated, onClose }: NewTaskProps) {
             onChange={(event) => change({ instructions: event.currentTarget.value })}
           />
         )}
-        {fault && (
-          <p role="alert" className={css.fault}>
-            {faultText(t, fault)}
-          </p>
-        )}
+        {fault && <FaultLine>{faultText(t, fault)}</FaultLine>}
         <DialogActions>
           <Button look="quiet" onClick={onClose}>
             {t('common.cancel')}

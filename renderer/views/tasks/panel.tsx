@@ -1,4 +1,4 @@
-import { ChevronLeft, ChevronRight, X } from 'lucide-react';
+import { ChevronRight } from 'lucide-react';
 import {
   useLayoutEffect,
   useRef,
@@ -14,8 +14,9 @@ import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useDelayed } from '../../data/delayed.ts';
 import { useKept } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
-import { IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
+import shared from '../../parts/panel.module.css';
+import { PanelBar } from '../../parts/panel.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { StatusIcon } from '../../parts/status.tsx';
 import { taskStatusGroup } from '../../rules/tasks.ts';
@@ -53,17 +54,10 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
     onClose();
   };
   return (
-    <div ref={ref} tabIndex={-1} data-panel className={css.panel} onKeyDown={onKeyDown} {...focus}>
-      <div className={css.bar}>
-        <IconButton small label={t('common.back')} className={css.back} onClick={onClose}>
-          <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-        <p title={task?.workflowTitle ?? undefined}>{task?.workflowTitle ?? t('tasks.single')}</p>
+    <div ref={ref} tabIndex={-1} data-panel className={shared.panel} onKeyDown={onKeyDown} {...focus}>
+      <PanelBar text={task?.workflowTitle ?? t('tasks.single')} onClose={onClose}>
         {task && <TaskMenu task={task} steps={steps} />}
-        <IconButton small label={t('common.close')} className={css.close} onClick={onClose}>
-          <X size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-      </div>
+      </PanelBar>
       {!task ? (
         fault && fault !== 'saved' ? (
           <Failure
@@ -119,7 +113,7 @@ function TaskDetails({ task, steps, settled, onOpen }: TaskDetailsProps) {
         field="title"
         label={t('tasks.titleField')}
         longest={512}
-        className={css.title}
+        className={shared.title}
       />
       <StatusCard task={task} steps={steps} />
       <Properties task={task} changes={changes} pending={pending} />

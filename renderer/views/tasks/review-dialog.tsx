@@ -4,6 +4,7 @@ import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea } from '../../parts/field.tsx';
 import { CloudButton } from './cloud-button.tsx';
 import type { TaskSteps } from './commands.ts';
@@ -61,11 +62,7 @@ export function ReviewDialog({ task, steps, onClose }: ReviewDialogProps) {
         value={comment}
         onChange={(event) => setDraft({ ...draft, comment: event.currentTarget.value })}
       />
-      {fault && (
-        <p role="alert" className={css.note}>
-          {fault}
-        </p>
-      )}
+      {fault && <FaultLine>{fault}</FaultLine>}
       <DialogActions>
         <Button look="quiet" onClick={onClose}>
           {t('common.cancel')}

@@ -3,6 +3,7 @@ import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
 import { PersonMark } from '../../parts/marks.tsx';
+import shared from '../../parts/row.module.css';
 import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
 import { dayText, localDay } from '../../rules/days.ts';
 import css from './row.module.css';
@@ -48,7 +49,7 @@ export function TaskRow({
         css.row,
         open && css.open,
         roomy && css.roomy,
-        group === 'agent_working' && css.worked,
+        group === 'agent_working' && shared.worked,
         group === 'done' && css.done,
       )}
     >
@@ -59,7 +60,7 @@ export function TaskRow({
         data-row
         aria-current={open || undefined}
         aria-describedby={`${workflow} ${due}`}
-        className={css.main}
+        className={classes(shared.opener, css.main)}
         onClick={onOpen}
       >
         <span className={css.icon}>

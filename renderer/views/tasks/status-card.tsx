@@ -21,10 +21,9 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
   const ways = useWaysOut(task);
   const card = taskCard(task, { userId, agentsReady, now: useNow(), texts });
   if (!card) return null;
-  const target = { taskId: task.id, expectedRevision: task.revision };
   const run = ({ kind }: CardStep) => {
     if (kind === 'open_review') setReviewing(true);
-    else void steps.runAndTell({ kind, ...target });
+    else void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
   };
   return (
     <section className={classes(css.card, css[card.tone])} aria-label={card.title}>
@@ -40,12 +39,7 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
           {card.steps.map((step, index) =>
             step.kind === 'complete' && ways?.length !== 0 ? (
               // Who finishes a deciding task says how the work goes on.
-              <WaysOut
-                key={step.kind}
-                ways={ways}
-                working={steps.working === step.kind}
-                onChoose={(outputId) => void steps.runAndTell({ kind: 'complete', ...target, outputId })}
-              />
+              <WaysOut key={step.kind} task={task} ways={ways} />
             ) : (
               <CloudButton
                 key={step.kind}

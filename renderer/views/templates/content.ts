@@ -2,6 +2,7 @@ import type {
   TaskTemplateEditorView,
   WorkflowTemplateEditorView,
 } from '../../../main/ipc/product-contract/templates/editors.ts';
+import { rebaseWorkflowTemplateNodePins } from '../../../main/ipc/product-contract/templates/pins.ts';
 
 export { LONGEST_TEMPLATE_TITLE as LONGEST_TITLE } from '../../../main/ipc/product-contract/templates/editors.ts';
 
@@ -14,6 +15,13 @@ export type TaskContent = Pick<
   TaskTemplate,
   'title' | 'description' | 'instructions' | 'execution' | 'priority' | 'agentConfiguration'
 >;
+
+/** Everything that may name variables. */
+export const textsOf = ({ title, description, instructions }: TaskContent): readonly string[] => [
+  title,
+  description,
+  instructions,
+];
 
 const isTitled = ({ title }: { readonly title: string }) => title.trim() !== '';
 
@@ -55,19 +63,13 @@ function text(value: unknown): string {
   );
 }
 
-/** Steps take over the version that saving gave them. */
 export function rebaseWorkflow(
   draft: WorkflowTemplate,
   submitted: WorkflowTemplate,
   committed: WorkflowTemplate,
 ): WorkflowTemplate {
-  const sent = new Map(submitted.nodes.map(({ id, taskBranch }) => [id, taskBranch]));
-  const saved = new Map(committed.nodes.map(({ id, taskBranch }) => [id, taskBranch]));
   const { revision, contentHash, editable } = committed;
-  const nodes = draft.nodes.map((node) => {
-    const pin = saved.get(node.id);
-    return pin && text(node.taskBranch) === text(sent.get(node.id)) ? { ...node, taskBranch: pin } : node;
-  });
+  const nodes = rebaseWorkflowTemplateNodePins(draft.nodes, submitted.nodes, committed.nodes);
   return { ...draft, revision, contentHash, editable, nodes };
 }
 

@@ -49,6 +49,9 @@ export interface EditorState<View> {
 const PAUSE_MS = 800;
 const RETRY_MS = 10_000;
 const MOST_ATTEMPTS = 3;
+/** After each write the computer has this many times as long for everything else. */
+const REST = 8;
+const LONGEST_REST_MS = 500;
 
 /** One open template: every edit is kept on this computer at once and saved after a pause. */
 export class TemplateEditorStore<View extends TemplateVersion> {
@@ -71,7 +74,9 @@ export class TemplateEditorStore<View extends TemplateVersion> {
   /** What was sent without an answer: nobody knows whether it arrived, so nothing else may go out before it. */
   #uncertain: View | null = null;
   #keeping: Promise<void> | null = null;
-  #keepAgain = false;
+  #unkept = false;
+  #nextKeep: ReturnType<typeof setTimeout> | undefined;
+  #restUntil = 0;
   #recoveryRevision = 0;
 
   constructor(ports: EditorPorts<View>) {
@@ -207,7 +212,7 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     clearTimeout(this.#retry);
     this.#show({ phase: 'saving', fault: null });
     // What this computer has when the cloud answers counts as written later than what was sent.
-    await this.#keeping;
+    await this.#keepAll();
     let outcome = await this.#ports.save(submitted);
     if (!outcome.ok && outcome.fault === 'saved') outcome = await this.#ports.load();
     if (!outcome.ok && outcome.fault === 'conflict') {
@@ -254,30 +259,46 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     this.#compare();
   }
 
-  /** One write at a time, and always the newest text. */
+  /** One write at a time, and always the newest text. A long template rests in between, so that typing stays smooth. */
   #persist(): void {
-    this.#keepAgain = true;
-    this.#keeping ??= this.#keep();
+    this.#unkept = true;
+    this.#keepSoon();
+  }
+
+  #keepSoon(): void {
+    if (!this.#unkept || this.#keeping || this.#nextKeep !== undefined) return;
+    const rest = Math.max(0, this.#restUntil - performance.now());
+    this.#nextKeep = setTimeout(() => {
+      this.#nextKeep = undefined;
+      this.#keeping ??= this.#keep();
+    }, rest);
+  }
+
+  async #keepAll(): Promise<void> {
+    while (this.#unkept || this.#keeping) {
+      clearTimeout(this.#nextKeep);
+      this.#nextKeep = undefined;
+      this.#keeping ??= this.#keep();
+      await this.#keeping;
+    }
   }
 
   async #keep(): Promise<void> {
-    let refusals = 0;
-    while (this.#keepAgain) {
-      this.#keepAgain = false;
+    const begun = performance.now();
+    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt += 1) {
+      this.#unkept = false;
       const { base, draft } = this.#state;
       if (!base || !draft) break;
       const outcome = await this.#ports.keep({ base, draft, recoveryRevision: this.#recoveryRevision });
-      if (outcome.ok) {
-        this.#recoveryRevision += 1;
-        refusals = 0;
-      } else if (outcome.fault === 'conflict' && refusals < MOST_ATTEMPTS) {
-        refusals += 1;
-        const kept = await this.#ports.loadKept();
-        if (kept.ok) this.#recoveryRevision = kept.value?.recoveryRevision ?? 0;
-        this.#keepAgain = true;
-      }
+      if (outcome.ok) this.#recoveryRevision += 1;
+      if (outcome.ok || outcome.fault !== 'conflict') break;
+      const kept = await this.#ports.loadKept();
+      if (kept.ok) this.#recoveryRevision = kept.value?.recoveryRevision ?? 0;
     }
+    const now = performance.now();
+    this.#restUntil = now + Math.min((now - begun) * REST, LONGEST_REST_MS);
     this.#keeping = null;
+    this.#keepSoon();
   }
 
   #show(change: Partial<EditorState<View>>): void {

@@ -1,8 +1,8 @@
 import { Braces, Plus } from 'lucide-react';
-import { useId, useMemo, useRef, type ReactNode } from 'react';
+import { memo, useCallback, useId, useMemo, useRef, useState, type ReactNode } from 'react';
 import {
   templateVariableTokens,
-  type TemplateVariable,
+  templateVariables,
 } from '../../../main/ipc/product-contract/templates/variables.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
@@ -14,9 +14,9 @@ interface InstructionsFieldProps {
   readonly value: string;
   readonly longest: number;
   readonly editable: boolean;
-  /** Those that the template names already. */
-  readonly variables: readonly TemplateVariable[];
-  readonly onChange: (value: string) => void;
+  /** Whatever may name variables; it is read only when somebody wants to choose one. */
+  readonly texts: () => readonly string[];
+  readonly onChange: (change: { readonly instructions: string }) => void;
 }
 
 /** A text in which the variables are marked: whoever uses the template is asked for their values. */
@@ -25,25 +25,27 @@ export function InstructionsField({
   value,
   longest,
   editable,
-  variables,
+  texts,
   onChange,
 }: InstructionsFieldProps) {
-  const { t } = useTexts();
   const id = useId();
   const field = useRef<HTMLTextAreaElement>(null);
   const marked = useMemo(() => markVariables(value), [value]);
-  const insert = (name: string, select: boolean) => {
-    const element = field.current;
-    if (!element) return;
-    const start = element.selectionStart;
-    element.setRangeText(`{{${name}}}`, start, element.selectionEnd, 'end');
-    onChange(element.value.slice(0, longest));
-    // After the menu has given the focus back.
-    setTimeout(() => {
-      element.focus();
-      if (select) element.setSelectionRange(start + 2, start + 2 + name.length);
-    });
-  };
+  const insert = useCallback(
+    (name: string, select: boolean) => {
+      const element = field.current;
+      if (!element) return;
+      const start = element.selectionStart;
+      element.setRangeText(`{{${name}}}`, start, element.selectionEnd, 'end');
+      onChange({ instructions: element.value.slice(0, longest) });
+      // After the menu has given the focus back.
+      setTimeout(() => {
+        element.focus();
+        if (select) element.setSelectionRange(start + 2, start + 2 + name.length);
+      });
+    },
+    [onChange, longest],
+  );
   return (
     <div className={css.field}>
       <label htmlFor={id}>{label}</label>
@@ -58,32 +60,50 @@ export function InstructionsField({
           maxLength={longest}
           readOnly={!editable}
           value={value}
-          onChange={(event) => onChange(event.currentTarget.value)}
+          onChange={(event) => onChange({ instructions: event.currentTarget.value })}
         />
-        {editable && (
-          <div className={css.tools}>
-            <Menu
-              label={t('templates.insertVariable')}
-              button={
-                <IconButton small label={t('templates.insertVariable')}>
-                  <Braces size={16} strokeWidth={1.75} aria-hidden="true" />
-                </IconButton>
-              }
-            >
-              {variables.map((variable) => (
-                <MenuItem key={variable.id} onSelect={() => insert(variable.id, false)}>
-                  {variable.label}
-                </MenuItem>
-              ))}
-              {variables.length > 0 && <MenuLine />}
-              <MenuItem icon={Plus} onSelect={() => insert(t('templates.variableName'), true)}>
-                {t('templates.newVariable')}
-              </MenuItem>
-            </Menu>
-          </div>
-        )}
+        {editable && <VariableMenu texts={texts} onInsert={insert} />}
       </div>
     </div>
+  );
+}
+
+interface VariableMenuProps extends Pick<InstructionsFieldProps, 'texts'> {
+  readonly onInsert: (name: string, select: boolean) => void;
+}
+
+const VariableMenu = memo(function VariableMenu({ texts, onInsert }: VariableMenuProps) {
+  const { t } = useTexts();
+  return (
+    <div className={css.tools}>
+      <Menu
+        label={t('templates.insertVariable')}
+        button={
+          <IconButton small label={t('templates.insertVariable')}>
+            <Braces size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+        }
+      >
+        <KnownVariables texts={texts} onInsert={onInsert} />
+        <MenuItem icon={Plus} onSelect={() => onInsert(t('templates.variableName'), true)}>
+          {t('templates.newVariable')}
+        </MenuItem>
+      </Menu>
+    </div>
+  );
+});
+
+function KnownVariables({ texts, onInsert }: VariableMenuProps) {
+  const [variables] = useState(() => templateVariables(...texts()));
+  return (
+    <>
+      {variables.map(({ id, label }) => (
+        <MenuItem key={id} onSelect={() => onInsert(id, false)}>
+          {label}
+        </MenuItem>
+      ))}
+      {variables.length > 0 && <MenuLine />}
+    </>
   );
 }
 

@@ -10,6 +10,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { DayPicker } from '../../parts/day-picker.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
@@ -17,7 +18,7 @@ import { SkeletonRows } from '../../parts/states.tsx';
 import { dayText } from '../../rules/days.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
-import { LONGEST_TITLE } from './content.ts';
+import { LONGEST_TITLE, textsOf } from './content.ts';
 import { useIntent } from './intent.ts';
 import css from './templates.module.css';
 import { useTaskEditor, useWorkflowEditor } from './use-editor.ts';
@@ -131,7 +132,7 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
       {draft ? (
         <OrderForm
           title={draft.title}
-          texts={draft.nodes.flatMap((node) => [node.title, node.description, node.instructions])}
+          texts={draft.nodes.flatMap(textsOf)}
           reviewed={draft.nodes.some(({ execution }) => execution === 'agent_review')}
           action={t('templates.startWorkflow')}
           onSend={start}
@@ -260,9 +261,7 @@ function OrderForm(props: OrderFormProps) {
         )}
       </div>
       {fault && (
-        <p role="alert" className={css.fault}>
-          {fault === 'stale' ? t('templates.notSavedYet') : boardFaultText(t, fault)}
-        </p>
+        <FaultLine>{fault === 'stale' ? t('templates.notSavedYet') : boardFaultText(t, fault)}</FaultLine>
       )}
       <DialogActions>
         <Button look="quiet" onClick={onClose}>

@@ -1,5 +1,6 @@
 import { ArrowLeft, ArrowRight, Trash2 } from 'lucide-react';
 import { useState } from 'react';
+import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { WORKFLOW_STAGE_COLORS, WORKFLOW_STAGE_ICONS } from '../../../main/contracts/boards/elements.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
@@ -7,7 +8,6 @@ import { Switch } from '../../parts/choices.tsx';
 import { Confirmation, Dialog, DialogActions } from '../../parts/dialog.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
-import { stageLook } from '../../rules/board.ts';
 import { changeBoard, changeStage, moveStage, type Board, type Stage } from './board.ts';
 import { removeStageWithSteps } from './steps.ts';
 import css from './templates.module.css';

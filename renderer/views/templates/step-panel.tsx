@@ -1,6 +1,5 @@
 import { Plus, Split, Trash2, X } from 'lucide-react';
-import { useEffect, useMemo, useRef, type KeyboardEvent } from 'react';
-import { templateVariables } from '../../../main/ipc/product-contract/templates/variables.ts';
+import { memo, useCallback, useEffect, useMemo, useRef, type KeyboardEvent } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { Menu, MenuItem, Select } from '../../parts/menu.tsx';
@@ -18,7 +17,7 @@ import {
   type Board,
   type Target,
 } from './board.ts';
-import { LONGEST_TITLE, type Step, type WorkflowTemplate } from './content.ts';
+import { LONGEST_TITLE, textsOf, type Step, type WorkflowTemplate } from './content.ts';
 import { changeStep, possibleEarlierSteps, removeStep, stopWaiting, waitFor } from './steps.ts';
 import { TaskForm } from './task-form.tsx';
 import css from './templates.module.css';
@@ -43,12 +42,15 @@ export function StepPanel({ branchId, stepId, onClose }: StepPanelProps) {
     if (isNew) title.current?.focus();
     // Only when another task is chosen, not with each letter.
   }, [stepId]); // eslint-disable-line react-hooks/exhaustive-deps
-  const variables = useTemplateVariables(draft);
+  const change = useCallback(
+    (changed: Partial<Step>) => store.edited((template) => changeStep(template, stepId, changed)),
+    [store, stepId],
+  );
+  const texts = useCallback(() => store.get().draft?.nodes.flatMap(textsOf) ?? [], [store]);
+  const titles = useStepTitles(draft);
   if (!draft || !step) return null;
   const { editable } = draft;
   const board = boardOf(draft);
-  const change = (changed: Partial<Step>) =>
-    store.edited((template) => changeStep(template, stepId, changed));
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     event.preventDefault();
@@ -90,59 +92,72 @@ export function StepPanel({ branchId, stepId, onClose }: StepPanelProps) {
       <TaskForm
         value={step}
         editable={editable}
-        variables={variables}
+        texts={texts}
         onChange={change}
-        owner={
-          <div className={css.field}>
-            <span>{t('tasks.owner')}</span>
-            <PersonPicker
-              label={t('tasks.owner')}
-              personId={step.defaultOwnerId}
-              none={t('templates.whoStarts')}
-              off={!editable}
-              onChoose={(defaultOwnerId) => change({ defaultOwnerId })}
-            />
-          </div>
-        }
+        owner={<Owner ownerId={step.defaultOwnerId} editable={editable} onChange={change} />}
       >
         {board ? (
-          <WaysOut board={board} template={draft} stepId={stepId} store={store} />
+          <WaysOut {...{ board, titles, stepId, editable, store }} />
         ) : (
-          <WaitsFor template={draft} stepId={stepId} store={store} />
+          <WaitsFor {...{ connections: draft.connections, titles, stepId, editable, store }} />
         )}
       </TaskForm>
     </div>
   );
 }
 
-function useTemplateVariables(template: WorkflowTemplate | null) {
-  const nodes = template?.nodes;
-  return useMemo(
-    () =>
-      templateVariables(
-        ...(nodes ?? []).flatMap((node) => [node.title, node.description, node.instructions]),
-      ),
-    [nodes],
-  );
+/** By id, and the same as long as no title changes. */
+function useStepTitles(template: WorkflowTemplate | null): ReadonlyMap<string, string> {
+  const { t } = useTexts();
+  const key = JSON.stringify(template?.nodes.map(({ id, title }) => [id, title.trim()]) ?? []);
+  return useMemo(() => {
+    const titles = JSON.parse(key) as [string, string][];
+    return new Map(titles.map(([id, title]) => [id, title || t('workflowFlow.untitledTask')]));
+  }, [key, t]);
 }
 
+interface OwnerProps {
+  readonly ownerId: string | null;
+  readonly editable: boolean;
+  readonly onChange: (change: Pick<Step, 'defaultOwnerId'>) => void;
+}
+
+const Owner = memo(function Owner({ ownerId, editable, onChange }: OwnerProps) {
+  const { t } = useTexts();
+  return (
+    <div className={css.field}>
+      <span>{t('tasks.owner')}</span>
+      <PersonPicker
+        label={t('tasks.owner')}
+        personId={ownerId}
+        none={t('templates.whoStarts')}
+        off={!editable}
+        onChoose={(defaultOwnerId) => onChange({ defaultOwnerId })}
+      />
+    </div>
+  );
+});
+
 interface PartProps {
-  readonly template: WorkflowTemplate;
+  readonly titles: ReadonlyMap<string, string>;
   readonly stepId: string;
+  readonly editable: boolean;
   readonly store: WorkflowTemplateEditorStore;
 }
 
 const keyOf = (target: Target | null) =>
   target === null ? '' : target.kind === 'end' ? 'end' : `${target.kind}:${target.id}`;
 
-function WaysOut({ board, template, stepId, store }: PartProps & { readonly board: Board }) {
+const WaysOut = memo(function WaysOut({
+  board,
+  titles,
+  stepId,
+  editable,
+  store,
+}: PartProps & { readonly board: Board }) {
   const { t } = useTexts();
-  const { editable } = template;
   const ways = waysOf(board, stepId);
   const change = (next: (board: Board) => Board) => store.edited((current) => changeBoard(current, next));
-  const titles = new Map(
-    template.nodes.map(({ id, title }) => [id, title.trim() || t('workflowFlow.untitledTask')]),
-  );
   const stageId = board.nodes.find(({ id }) => id === stepId)?.stateId;
   const targets: readonly { readonly target: Target | null; readonly label: string }[] = [
     ...possibleNextTasks(board, stepId).map((id) => ({
@@ -214,7 +229,7 @@ function WaysOut({ board, template, stepId, store }: PartProps & { readonly boar
       )}
     </div>
   );
-}
+});
 
 interface WayNameProps {
   readonly name: string;
@@ -244,12 +259,12 @@ function WayName({ name, editable, onChange }: WayNameProps) {
   );
 }
 
-function WaitsFor({ template, stepId, store }: PartProps) {
+type WaitsForProps = PartProps & Pick<WorkflowTemplate, 'connections'>;
+
+const WaitsFor = memo(function WaitsFor({ connections, titles, stepId, editable, store }: WaitsForProps) {
   const { t } = useTexts();
-  const { editable, nodes, connections } = template;
-  const titles = new Map(nodes.map(({ id, title }) => [id, title.trim() || t('workflowFlow.untitledTask')]));
   const waits = connections.filter(({ toNodeId }) => toNodeId === stepId);
-  const possible = possibleEarlierSteps(template, stepId);
+  const possible = possibleEarlierSteps([...titles.keys()], connections, stepId);
   if (!editable && waits.length === 0) return null;
   return (
     <div className={css.field} role="group" aria-label={t('tasks.waitsFor')}>
@@ -281,7 +296,7 @@ function WaitsFor({ template, stepId, store }: PartProps) {
             </Button>
           }
         >
-          {possible.map(({ id }) => (
+          {possible.map((id) => (
             <MenuItem key={id} onSelect={() => store.edited((current) => waitFor(current, stepId, id))}>
               {titles.get(id)}
             </MenuItem>
@@ -290,4 +305,4 @@ function WaitsFor({ template, stepId, store }: PartProps) {
       )}
     </div>
   );
-}
+});

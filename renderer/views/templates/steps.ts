@@ -85,15 +85,18 @@ export function stopWaiting(template: WorkflowTemplate, connectionId: string): W
 }
 
 /** The tasks that a task can wait for; one that waits for it itself would never begin. */
-export function possibleEarlierSteps({ nodes, connections }: WorkflowTemplate, id: string): readonly Step[] {
+export function possibleEarlierSteps(
+  ids: readonly string[],
+  connections: readonly Connection[],
+  id: string,
+): readonly string[] {
   const later = new Set([id]);
-  for (const from of later) {
-    for (const { fromNodeId, toNodeId } of connections) if (fromNodeId === from) later.add(toNodeId);
-  }
+  const following = Map.groupBy(connections, ({ fromNodeId }) => fromNodeId);
+  for (const from of later) for (const { toNodeId } of following.get(from) ?? []) later.add(toNodeId);
   const known = new Set(
     connections.flatMap(({ fromNodeId, toNodeId }) => (toNodeId === id ? fromNodeId : [])),
   );
-  return nodes.filter((node) => !later.has(node.id) && !known.has(node.id));
+  return ids.filter((other) => !later.has(other) && !known.has(other));
 }
 
 /** The cloud keeps what a task waits for with the task, and gives it back in that order. */

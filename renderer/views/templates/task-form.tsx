@@ -1,6 +1,5 @@
 import { Cloud, Plus, ScrollText, X } from 'lucide-react';
-import type { ReactNode } from 'react';
-import type { TemplateVariable } from '../../../main/ipc/product-contract/templates/variables.ts';
+import { memo, type ReactNode } from 'react';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
@@ -25,7 +24,8 @@ const EXECUTIONS = ['user', 'agent', 'agent_review'] as const satisfies readonly
 interface TaskFormProps {
   readonly value: TaskContent;
   readonly editable: boolean;
-  readonly variables: readonly TemplateVariable[];
+  /** Whatever may name the variables of the template. */
+  readonly texts: () => readonly string[];
   readonly onChange: (change: Partial<TaskContent>) => void;
   /** Stands beside the priority. */
   readonly owner?: ReactNode;
@@ -33,51 +33,32 @@ interface TaskFormProps {
   readonly children?: ReactNode;
 }
 
-/** What a task template and a step of a workflow template say about the work. */
-export function TaskForm({ value, editable, variables, onChange, owner, children }: TaskFormProps) {
+/**
+ * What a task template and a step of a workflow template say about the work. Its parts are drawn only when their own value
+ * changes, since each letter of a text comes through here.
+ */
+export function TaskForm({ value, editable, texts, onChange, owner, children }: TaskFormProps) {
   const { t } = useTexts();
-  const { execution, priority, instructions, description } = value;
-  const executions = EXECUTIONS.map((option) => ({
-    value: option,
-    label: t(`templates.executions.${option}`),
-  }));
+  const { execution, priority, instructions, description, agentConfiguration: setup } = value;
+  const withAgent = execution !== 'user';
   return (
     <>
-      <div className={css.field}>
-        <span>{t('tasks.doneBy')}</span>
-        {editable ? (
-          <Switcher
-            label={t('tasks.doneBy')}
-            value={execution}
-            options={executions}
-            onChange={(chosen) => onChange({ execution: chosen })}
-          />
-        ) : (
-          t(`templates.executions.${execution}`)
-        )}
-      </div>
+      <DoneBy execution={execution} editable={editable} onChange={onChange} />
       <InstructionsField
         label={t('tasks.instructions')}
         longest={131_072}
         value={instructions}
         editable={editable}
-        variables={variables}
-        onChange={(text) => onChange({ instructions: text })}
+        texts={texts}
+        onChange={onChange}
       />
-      {execution !== 'user' && <MayUse value={value} editable={editable} onChange={onChange} />}
+      {withAgent && <MayUse setup={setup} editable={editable} onChange={onChange} />}
       {children}
       <div className={css.pair}>
         {owner}
-        <div className={css.field}>
-          <span>{t('tasks.priority')}</span>
-          {editable ? (
-            <PrioritySelect value={priority} onChange={(chosen) => onChange({ priority: chosen })} />
-          ) : (
-            t(`tasks.priorities.${priority}`)
-          )}
-        </div>
+        <Priority priority={priority} editable={editable} onChange={onChange} />
       </div>
-      {execution !== 'user' && <StartsLater value={value} editable={editable} onChange={onChange} />}
+      {withAgent && <StartsLater setup={setup} editable={editable} onChange={onChange} />}
       <TextArea
         label={t('tasks.description')}
         rows={2}
@@ -90,11 +71,57 @@ export function TaskForm({ value, editable, variables, onChange, owner, children
   );
 }
 
-type PartProps = Pick<TaskFormProps, 'value' | 'editable' | 'onChange'>;
+type PartProps = Pick<TaskFormProps, 'editable' | 'onChange'>;
+
+const DoneBy = memo(function DoneBy({
+  execution,
+  editable,
+  onChange,
+}: PartProps & Pick<TaskContent, 'execution'>) {
+  const { t } = useTexts();
+  return (
+    <div className={css.field}>
+      <span>{t('tasks.doneBy')}</span>
+      {editable ? (
+        <Switcher
+          label={t('tasks.doneBy')}
+          value={execution}
+          options={EXECUTIONS.map((option) => ({
+            value: option,
+            label: t(`templates.executions.${option}`),
+          }))}
+          onChange={(chosen) => onChange({ execution: chosen })}
+        />
+      ) : (
+        t(`templates.executions.${execution}`)
+      )}
+    </div>
+  );
+});
+
+const Priority = memo(function Priority({
+  priority,
+  editable,
+  onChange,
+}: PartProps & Pick<TaskContent, 'priority'>) {
+  const { t } = useTexts();
+  return (
+    <div className={css.field}>
+      <span>{t('tasks.priority')}</span>
+      {editable ? (
+        <PrioritySelect value={priority} onChange={(chosen) => onChange({ priority: chosen })} />
+      ) : (
+        t(`tasks.priorities.${priority}`)
+      )}
+    </div>
+  );
+});
+
+type SetupProps = PartProps & { readonly setup: TaskContent['agentConfiguration'] };
 
 const ICONS = { skill: ScrollText, connector: Cloud };
 
-function MayUse({ value: { agentConfiguration: setup }, editable, onChange }: PartProps) {
+const MayUse = memo(function MayUse({ setup, editable, onChange }: SetupProps) {
   const { t } = useTexts();
   const { value } = useReading('tasks.agentResources', {});
   const all = value ? availableResources(value) : [];
@@ -156,12 +183,12 @@ function MayUse({ value: { agentConfiguration: setup }, editable, onChange }: Pa
       </div>
     </div>
   );
-}
+});
 
 const USUAL_DELAY = { days: 1, time: '09:00' };
 
 /** When the agent begins, counted from the day on which the task is made. */
-function StartsLater({ value: { agentConfiguration: setup }, editable, onChange }: PartProps) {
+const StartsLater = memo(function StartsLater({ setup, editable, onChange }: SetupProps) {
   const { t } = useTexts();
   const delay = delayOf(setup);
   const change = (next: typeof delay) => onChange({ agentConfiguration: withDelay(setup, next) });
@@ -206,4 +233,4 @@ function StartsLater({ value: { agentConfiguration: setup }, editable, onChange 
       </div>
     </div>
   );
-}
+});

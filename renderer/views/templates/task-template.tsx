@@ -1,10 +1,9 @@
-import { useMemo } from 'react';
-import { templateVariables } from '../../../main/ipc/product-contract/templates/variables.ts';
+import { useCallback } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { boardFaultText } from '../boards/faults.ts';
 import { ConflictNote } from './conflict.tsx';
-import { LONGEST_TITLE, type TaskContent } from './content.ts';
+import { LONGEST_TITLE, textsOf, type TaskContent } from './content.ts';
 import { TaskForm } from './task-form.tsx';
 import css from './templates.module.css';
 import { useTaskEditor } from './use-editor.ts';
@@ -19,18 +18,20 @@ export function TaskTemplateEditor({ branchId, onCopied }: TaskTemplateEditorPro
   const { t } = useTexts();
   const { store, state, reload } = useTaskEditor(branchId);
   const { draft, phase, fault } = state;
-  const { title = '', description = '', instructions = '' } = draft ?? {};
-  const variables = useMemo(
-    () => templateVariables(title, description, instructions),
-    [title, description, instructions],
+  const change = useCallback(
+    (changed: Partial<TaskContent>) => store.edited((template) => ({ ...template, ...changed })),
+    [store],
   );
+  const texts = useCallback(() => {
+    const { draft: current } = store.get();
+    return current ? textsOf(current) : [];
+  }, [store]);
   if (!draft) {
     if (phase !== 'failed') return <SkeletonRows count={6} />;
     const text = boardFaultText(t, fault === 'incomplete' || !fault ? 'unavailable' : fault);
     return <Failure title={t('templates.loadFailed')} text={text} onRetry={reload} />;
   }
-  const { editable } = draft;
-  const change = (changed: Partial<TaskContent>) => store.edited((template) => ({ ...template, ...changed }));
+  const { editable, title } = draft;
   return (
     <div className={css.editor}>
       {phase === 'conflict' && <ConflictNote branchId={branchId} store={store} onCopied={onCopied} />}
@@ -49,7 +50,7 @@ export function TaskTemplateEditor({ branchId, onCopied }: TaskTemplateEditorPro
             if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.preventDefault();
           }}
         />
-        <TaskForm value={draft} editable={editable} variables={variables} onChange={change} />
+        <TaskForm value={draft} editable={editable} texts={texts} onChange={change} />
       </div>
     </div>
   );

@@ -1,16 +1,18 @@
-import { Columns3, Plus, Tags } from 'lucide-react';
+import { Columns3, Plus, Tags, UserRound } from 'lucide-react';
 import { useCallback, useMemo, useState, type ReactNode } from 'react';
+import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { useTexts } from '../../i18n/context.tsx';
+import type { Translate } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
+import { FlowCanvas, type TaskFace } from '../../parts/flow/canvas.tsx';
+import { boardFlow, plainFlow } from '../../parts/flow/drawing.ts';
+import { AgentMark } from '../../parts/marks.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
-import { stageLook } from '../../rules/board.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { MOST_STAGES, addStage, boardOf, changeBoard } from './board.ts';
-import { TemplateCanvas } from './canvas.tsx';
 import { ConflictNote } from './conflict.tsx';
-import type { WorkflowTemplate } from './content.ts';
-import { boardFlow, plainFlow } from './flow.ts';
+import type { Step, WorkflowTemplate } from './content.ts';
 import { ItemFieldsDialog } from './item-fields.tsx';
 import { StageDialog } from './stage-dialog.tsx';
 import { MOST_TEMPLATE_TASKS, addStep } from './steps.ts';
@@ -86,10 +88,11 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
             }
           />
         ) : (
-          <TemplateCanvas
+          <FlowCanvas
             label={t('workflows.tasks')}
             flow={flow}
-            steps={steps}
+            tasks={steps}
+            face={faceOf}
             heads={heads}
             openId={stepId}
             onOpen={open}
@@ -152,6 +155,24 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
   );
 }
 
+function faceOf({ title, execution }: Step, t: Translate): TaskFace {
+  const isTitled = title.trim() !== '';
+  return {
+    name: isTitled ? title : t('workflowFlow.untitledTask'),
+    look: isTitled ? undefined : 'untitled',
+    state: (
+      <>
+        {execution === 'user' ? (
+          <UserRound size={14} strokeWidth={1.75} aria-hidden="true" />
+        ) : (
+          <AgentMark size={14} />
+        )}
+        <span>{t(`templates.executions.${execution}`)}</span>
+      </>
+    ),
+  };
+}
+
 /** Changes only with what the drawing shows, not with each letter of a text. */
 function useTemplateFlow(template: WorkflowTemplate | null) {
   const { t } = useTexts();
@@ -161,6 +182,12 @@ function useTemplateFlow(template: WorkflowTemplate | null) {
   return useMemo(() => {
     if (board) return boardFlow(board, t('workflowFlow.end'));
     if (ids === null || !connections) return null;
-    return plainFlow(ids === '' ? [] : ids.split(' '), connections, t('workflows.afterFailure'));
+    const edges = connections.map(({ id, fromNodeId: from, toNodeId: to, outcomeKey }) => ({
+      id,
+      from,
+      to,
+      label: outcomeKey === 'error' ? t('workflows.afterFailure') : null,
+    }));
+    return plainFlow(ids === '' ? [] : ids.split(' '), edges);
   }, [board, ids, connections, t]);
 }

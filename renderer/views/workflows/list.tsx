@@ -15,6 +15,7 @@ import { ViewFrame } from '../../parts/frame.tsx';
 import { People } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { ReadOn } from '../../parts/read-on.tsx';
+import shared from '../../parts/row.module.css';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useVirtualFocus } from '../../parts/virtual-focus.ts';
 import { boardFaultText } from '../boards/faults.ts';
@@ -183,7 +184,14 @@ function WorkflowRow({ workflow, tabIndex, unfolded, onFold, onOpen }: WorkflowR
           className={classes(css.chevron, unfolded && css.turned)}
         />
       </IconButton>
-      <button type="button" data-row tabIndex={tabIndex} className={css.main} title={name} onClick={onOpen}>
+      <button
+        type="button"
+        data-row
+        tabIndex={tabIndex}
+        className={classes(shared.opener, css.main)}
+        title={name}
+        onClick={onOpen}
+      >
         <span>{name}</span>
         {itemTitle !== undefined && itemTitle !== title && <small>{title}</small>}
       </button>

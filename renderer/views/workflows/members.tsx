@@ -6,6 +6,7 @@ import { useIsOffline } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { PeopleSearch } from '../../parts/people-search.tsx';
@@ -80,11 +81,7 @@ export function MembersDialog({ title, members, mayManage, fault, onChange, onCl
       ) : (
         !problem && <SkeletonRows count={4} />
       )}
-      {problem && (
-        <p role="alert" className={css.fault}>
-          {problem}
-        </p>
-      )}
+      {problem && <FaultLine>{problem}</FaultLine>}
       {editable && members && (
         <PeopleSearch
           label={t('workflows.addMember')}

@@ -1,23 +1,23 @@
 import { Archive, CircleCheck, LayoutDashboard } from 'lucide-react';
-import { useMemo, type ReactNode } from 'react';
+import { useCallback, useMemo, type ReactNode } from 'react';
+import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
+import type { Translate } from '../../i18n/texts.ts';
+import { FlowCanvas, type TaskFace } from '../../parts/flow/canvas.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Pill, StatusIcon } from '../../parts/status.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
-import { stageLook } from '../../rules/board.ts';
 import { BOARD_KEY } from '../boards/choices.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { TaskPanel } from '../tasks/panel.tsx';
-import { FlowCanvas, type TaskFace } from './canvas.tsx';
-import css from './canvas.module.css';
-import { stepGroup } from './steps.ts';
+import { stepGroup, type Step } from './steps.ts';
 import { useFlow } from './use-flow.ts';
 import { WorkflowMenu, useWorkflowEnding } from './workflow-menu.tsx';
 
@@ -51,23 +51,14 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
     [item],
   );
   const [openNode = null] = [...(running?.steps ?? [])].find(([, { id }]) => id === taskId) ?? [];
-  const face = (nodeId: string): TaskFace => {
-    const step = running?.steps.get(nodeId);
-    if (!step) return { name: '', state: null };
-    const group = stepGroup(step);
-    const label = t(`tasks.groups.${group}`);
-    return {
-      name: step.title,
-      className: group === 'done' ? css.done : undefined,
-      state: (
-        <>
-          <StatusIcon status={group} size={14} label={label} />
-          <span aria-hidden="true">{label}</span>
-          <PersonMark person={step.owner} size={18} />
-        </>
-      ),
-    };
-  };
+  const steps = running?.steps;
+  const openStep = useCallback(
+    (nodeId: string) => {
+      const step = steps?.get(nodeId);
+      if (step) onTask(step.id);
+    },
+    [steps, onTask],
+  );
   return (
     <ViewFrame
       title={workflow?.title ?? t('workflows.title')}
@@ -117,13 +108,11 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
           <FlowCanvas
             label={t('workflows.tasks')}
             flow={running.flow}
-            face={face}
+            tasks={running.steps}
+            face={faceOf}
             heads={heads}
             openId={openNode}
-            onOpen={(nodeId) => {
-              const step = running.steps.get(nodeId);
-              if (step) onTask(step.id);
-            }}
+            onOpen={openStep}
           />
         ) : (
           <Empty title={t('workflows.noTasks')} />
@@ -135,4 +124,20 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
       )}
     </ViewFrame>
   );
+}
+
+function faceOf(step: Step, t: Translate): TaskFace {
+  const group = stepGroup(step);
+  const label = t(`tasks.groups.${group}`);
+  return {
+    name: step.title,
+    look: group === 'done' ? 'done' : undefined,
+    state: (
+      <>
+        <StatusIcon status={group} size={14} label={label} />
+        <span aria-hidden="true">{label}</span>
+        <PersonMark person={step.owner} size={18} />
+      </>
+    ),
+  };
 }

@@ -1,10 +1,11 @@
 import { ArrowRight, Flag, Maximize, Minus, Plus, Undo2 } from 'lucide-react';
-import { useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { memo, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
-import { Button, IconButton } from '../../parts/button.tsx';
-import { classes } from '../../parts/classes.ts';
+import type { Translate } from '../../i18n/texts.ts';
+import { Button, IconButton } from '../button.tsx';
+import { classes } from '../classes.ts';
 import css from './canvas.module.css';
-import type { Drawn, DrawnFlow } from './flow.ts';
+import type { Drawn, DrawnFlow } from './drawing.ts';
 import { edgePath, layoutFlow, neighbourOf, type FlowLayout, type Place } from './layout.ts';
 
 const ZOOMS = [0.5, 0.67, 0.8, 1, 1.25, 1.5];
@@ -17,13 +18,16 @@ export interface TaskFace {
   readonly name: string;
   /** The second line. */
   readonly state: ReactNode;
-  readonly className?: string | undefined;
+  readonly look?: 'done' | 'untitled' | undefined;
 }
 
-interface FlowCanvasProps {
+interface FlowCanvasProps<Task> {
   readonly label: string;
   readonly flow: DrawnFlow;
-  readonly face: (nodeId: string) => TaskFace;
+  /** By the nodes that stand for them. */
+  readonly tasks: ReadonlyMap<string, Task>;
+  /** One and the same function for each picture, like `onOpen`: a card is drawn anew only when its own task changes. */
+  readonly face: (task: Task, t: Translate) => TaskFace;
   /** The heads of the lanes; a drawing with one lane has none. */
   readonly heads: ReadonlyMap<string, ReactNode> | null;
   readonly openId: string | null;
@@ -33,13 +37,14 @@ interface FlowCanvasProps {
 }
 
 /** Tasks as they follow each other. Arrow keys go from one to the next. */
-export function FlowCanvas({ label, flow, face, heads, openId, onOpen, tools }: FlowCanvasProps) {
+export function FlowCanvas<Task>(props: FlowCanvasProps<Task>) {
+  const { label, flow, tasks, face, heads, openId, onOpen, tools } = props;
   const layout = useMemo(() => layoutFlow(flow), [flow]);
   const [zoom, setZoom] = useState(1);
   const [chosen, setChosen] = useState<string | null>(null);
   const area = useRef<HTMLDivElement>(null);
-  const tasks = useMemo(() => flow.nodes.filter(({ kind }) => kind === 'task'), [flow]);
-  const active = [chosen, openId].find((id) => tasks.some((task) => task.id === id)) ?? tasks[0]?.id;
+  const stops = useMemo(() => flow.nodes.filter(({ kind }) => kind === 'task'), [flow]);
+  const active = [chosen, openId].find((id) => stops.some((stop) => stop.id === id)) ?? stops[0]?.id;
   const top = heads ? HEAD : 0;
   const { width } = layout;
   const height = layout.height + top;
@@ -52,7 +57,7 @@ export function FlowCanvas({ label, flow, face, heads, openId, onOpen, tools }: 
   const onKeyDown = (event: KeyboardEvent) => {
     const from = (event.target as HTMLElement).closest<HTMLElement>('[data-node]')?.dataset['node'];
     if (from === undefined || event.ctrlKey || event.metaKey || event.altKey) return;
-    const next = neighbourOf(layout.places, tasks, from, event.key);
+    const next = neighbourOf(layout.places, stops, from, event.key);
     if (next === null) return;
     event.preventDefault();
     area.current?.querySelector<HTMLElement>(`[data-node="${CSS.escape(next)}"]`)?.focus();
@@ -76,23 +81,21 @@ export function FlowCanvas({ label, flow, face, heads, openId, onOpen, tools }: 
                 const place = layout.places.get(id);
                 if (!place) return null;
                 if (kind !== 'task') return <Point key={id} node={node} place={place} />;
-                const { name, state, className } = face(id);
+                const task = tasks.get(id);
                 return (
-                  <button
-                    key={id}
-                    type="button"
-                    data-node={id}
-                    tabIndex={id === active ? 0 : -1}
-                    aria-current={id === openId || undefined}
-                    className={classes(css.task, id === openId && css.open, className)}
-                    style={styleOf(place)}
-                    title={name}
-                    onFocus={() => setChosen(id)}
-                    onClick={() => onOpen(id)}
-                  >
-                    <span className={css.name}>{name}</span>
-                    <span className={css.state}>{state}</span>
-                  </button>
+                  task && (
+                    <TaskCard
+                      key={id}
+                      id={id}
+                      task={task}
+                      face={face}
+                      place={place}
+                      open={id === openId}
+                      tabIndex={id === active ? 0 : -1}
+                      onFocus={setChosen}
+                      onOpen={onOpen}
+                    />
+                  )
                 );
               })}
             </div>
@@ -109,13 +112,46 @@ export function FlowCanvas({ label, flow, face, heads, openId, onOpen, tools }: 
 
 const styleOf = ({ x: left, y: top, width, height }: Place) => ({ left, top, width, height });
 
-function Lines({
-  flow: { edges },
-  layout: { width, height, places },
-}: {
+interface TaskCardProps<Task> {
+  readonly id: string;
+  readonly task: Task;
+  readonly face: FlowCanvasProps<Task>['face'];
+  readonly place: Place;
+  readonly open: boolean;
+  readonly tabIndex: number;
+  readonly onFocus: (id: string) => void;
+  readonly onOpen: (id: string) => void;
+}
+
+function PlainTaskCard<Task>(props: TaskCardProps<Task>) {
+  const { id, task, face, place, open, tabIndex, onFocus, onOpen } = props;
+  const { t } = useTexts();
+  const { name, state, look } = face(task, t);
+  return (
+    <button
+      type="button"
+      data-node={id}
+      tabIndex={tabIndex}
+      aria-current={open || undefined}
+      className={classes(css.task, open && css.open, look && css[look])}
+      style={styleOf(place)}
+      title={name}
+      onFocus={() => onFocus(id)}
+      onClick={() => onOpen(id)}
+    >
+      <span className={css.name}>{name}</span>
+      <span className={css.state}>{state}</span>
+    </button>
+  );
+}
+const TaskCard = memo(PlainTaskCard) as typeof PlainTaskCard;
+
+interface LinesProps {
   readonly flow: DrawnFlow;
   readonly layout: FlowLayout;
-}) {
+}
+
+const Lines = memo(function Lines({ flow: { edges }, layout: { width, height, places } }: LinesProps) {
   return (
     <>
       <svg width={width} height={height} aria-hidden="true">
@@ -137,9 +173,9 @@ function Lines({
       })}
     </>
   );
-}
+});
 
-function Point({ node, place }: { readonly node: Drawn; readonly place: Place }) {
+const Point = memo(function Point({ node, place }: { readonly node: Drawn; readonly place: Place }) {
   const { t } = useTexts();
   const style = styleOf(place);
   if (node.kind === 'entry') return <span className={css.entry} style={style} />;
@@ -163,7 +199,7 @@ function Point({ node, place }: { readonly node: Drawn; readonly place: Place })
       )}
     </span>
   );
-}
+});
 
 interface ZoomProps {
   readonly zoom: number;

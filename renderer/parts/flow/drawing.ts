@@ -1,8 +1,7 @@
-import type { Flow, FlowEdge, FlowNode } from '../workflows/layout.ts';
-import type { Board } from './board.ts';
-import type { WorkflowTemplate } from './content.ts';
+import type { WorkflowBoardDefinition } from '../../../main/contracts/boards/definition.ts';
+import type { Flow, FlowEdge, FlowNode } from './layout.ts';
 
-/** What a node of the drawing stands for; a task is drawn from what the template says about it. */
+/** What a node of the drawing stands for. A task is drawn by whoever knows about it. */
 export type Drawn = FlowNode &
   (
     | { readonly kind: 'entry' | 'end' | 'task' }
@@ -27,7 +26,11 @@ const USUAL_LIMIT = 3;
 /** Wide enough for its words; longer ones are cut. */
 const pill = (text: string) => ({ width: Math.min(PILL_MOST, 48 + text.length * 7.5), height: PILL_HEIGHT });
 
-export function boardFlow({ states, nodes, edges }: Board, endText: string): DrawnFlow {
+/** The tasks of a board in its stages. */
+export function boardFlow(
+  { states, nodes, edges }: Pick<WorkflowBoardDefinition, 'states' | 'nodes' | 'edges'>,
+  endText: string,
+): DrawnFlow {
   const place = new Map(states.map(({ id }, index) => [id, index]));
   const outputs = new Map(
     nodes
@@ -51,9 +54,8 @@ export function boardFlow({ states, nodes, edges }: Board, endText: string): Dra
           const stageName = states.find((state) => state.id === node.targetStateId)?.name ?? '';
           const back = (place.get(node.targetStateId) ?? 0) < (place.get(laneId) ?? 0);
           const limit = back ? (node.limit ?? USUAL_LIMIT) : null;
-          return [
-            { id, laneId, ...pill(back ? `${stageName} 3 ×` : stageName), kind: 'move', stageName, limit },
-          ];
+          const size = pill(back ? `${stageName} 3 ×` : stageName);
+          return [{ id, laneId, ...size, kind: 'move', stageName, limit }];
         }
       }
     }),
@@ -80,19 +82,10 @@ function joined(edges: readonly FlowEdge[]): readonly FlowEdge[] {
 const ONE_LANE = 'tasks';
 
 /** Tasks that wait for each other directly. */
-export function plainFlow(
-  ids: readonly string[],
-  connections: WorkflowTemplate['connections'],
-  afterFailure: string,
-): DrawnFlow {
+export function plainFlow(ids: readonly string[], edges: readonly FlowEdge[]): DrawnFlow {
   return {
     lanes: [{ id: ONE_LANE }],
     nodes: ids.map((id) => ({ id, laneId: ONE_LANE, ...TASK, kind: 'task' })),
-    edges: connections.map(({ id, fromNodeId: from, toNodeId: to, outcomeKey }) => ({
-      id,
-      from,
-      to,
-      label: outcomeKey === 'error' ? afterFailure : null,
-    })),
+    edges,
   };
 }
