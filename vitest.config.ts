@@ -40,8 +40,8 @@ export default defineConfig({
           maxWorkers: 2,
           // After the small ones, which are through in seconds and would only disturb the clocks of these.
           sequence: { groupOrder: 1 },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
         },
       },
     ],

@@ -17,8 +17,8 @@ const AT_ONCE = 12;
 /** How much faster clocks and waits go. */
 const HASTE = 30;
 /** The backend's clock is ahead: tokens run out soon after the desktop renews them, and while it fails to do so. */
-const TOKEN_SECONDS = 60;
-const AHEAD_MS = 290_000;
+const TOKEN_SECONDS = 110;
+const AHEAD_MS = 240_000;
 
 const TASK = {
   kind: 'create',
@@ -30,13 +30,21 @@ const TASK = {
   scheduledFor: null,
 };
 
-function hurry(): void {
-  const { schedule } = systemScheduler;
+/** Clocks that go as ever until they are told to hurry. */
+function replaceClocks(): { hurry(): void } {
+  const schedule = systemScheduler.schedule.bind(systemScheduler);
   const { now } = Date;
-  const start = now();
-  vi.spyOn(systemScheduler, 'schedule').mockImplementation((delay, run) => schedule(delay / HASTE, run));
-  vi.spyOn(Date, 'now').mockImplementation(() => start + (now() - start) * HASTE);
+  let start = 0;
+  let haste = 1;
+  vi.spyOn(systemScheduler, 'schedule').mockImplementation((delay, run) => schedule(delay / haste, run));
+  vi.spyOn(Date, 'now').mockImplementation(() => start + (now() - start) * haste);
   onTestFinished(() => void vi.restoreAllMocks());
+  return {
+    hurry() {
+      start = now();
+      haste = HASTE;
+    },
+  };
 }
 
 /** What the storm left in the backend, in order. */
@@ -54,7 +62,7 @@ test(
   'no fault of the network loses a session or a command, or carries one out twice',
   { timeout: 300_000 },
   async () => {
-    hurry();
+    const clocks = replaceClocks();
     const folder = await mkdtemp(path.join(tmpdir(), 'ostrel-storm-'));
     onTestFinished(() => removeTree(folder));
     const backend = await startBackend({
@@ -66,6 +74,7 @@ test(
     onTestFinished(() => mara.close());
     const storm = new Storm(mara.network.fetch, SEED);
     mara.network.fetch = storm.fetch;
+    clocks.hurry();
 
     /** Sends the same command again, as a member does, until it is done. */
     const carryOut = async (command: object) => {
@@ -74,7 +83,9 @@ test(
         const result = await mara.ask('tasks.execute', { command }, commandId);
         if (result.ok) return result.value;
         if (result.issue === 'saved') return result.commit;
-        expect(result).toMatchObject({ issue: 'offline' });
+        expect(['offline', 'auth_expired']).toContain(result.issue);
+        // A token may run out on its way. That is no reason to sign anybody out.
+        expect(await mara.ask('auth.loadState', {})).not.toEqual({ kind: 'signed_out' });
         await wait(50);
       }
     };

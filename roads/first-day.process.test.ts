@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Desktop } from './testing/desktop.ts';
 
-// One member's first hours, in the order in which they happen: each step starts from what the one before left.
+// One member's first day, in the order in which it happens: each step starts from what the one before left.
 
 const PATIENCE = { timeout: 10_000 };
 const PICKUP = /Choose the pickup day/;
@@ -43,6 +43,38 @@ test('a task is answered with a comment', async () => {
   await expect.poll(() => commands('finalize_task_comment'), PATIENCE).toEqual({ calls: 1, keys: 1 });
 });
 
+/** What stands in a stage of the board. */
+function stage(name: string): Promise<unknown> {
+  return mara.page.evaluate(
+    `[...document.querySelectorAll('section')].map((section) => section.innerText)
+      .find((text) => text.startsWith('${name}'))`,
+  );
+}
+
+test('a supplier moves on, a template gets another instruction, and a project a new brief', async () => {
+  const { page } = mara;
+  await page.click('button', 'Monitor');
+  await page.click('button', 'Actions for Finca La Palma');
+  await page.click('menuitem', 'Documents');
+  await expect.poll(() => stage('Documents'), PATIENCE).toContain('Finca La Palma');
+
+  await page.click('button', 'Workflow templates');
+  await page.click('button', /^Seasonal blend/);
+  await page.click('button', /^Choose the coffees/);
+  await page.click('textbox', 'Instructions');
+  await page.press('Control+End');
+  await page.type(' Ask the roastery first.');
+  await page.find('StaticText', 'Saved');
+
+  await page.click('button', 'Project settings');
+  await page.click('textbox', 'What the project is for');
+  await page.press('Control+End');
+  await page.type(' Two a year.');
+  await page.click('button', 'Save');
+  await page.click('button', 'Tasks');
+  await page.click('button', PICKUP);
+});
+
 test('a comment whose answer got lost is sent again, and saved once', async () => {
   await mara.control.reset();
   await mara.control.fail({
@@ -68,6 +100,8 @@ test('without a network the work stays in sight, and what could not be sent is n
 
 test('a second start brings the first window to the front', async () => {
   expect(await mara.startAgain()).toBe(0);
+  // The logs are the first one's: what two processes write there loses lines.
+  expect(new Set(mara.output.match(/"runId":"[^"]+"/g)).size).toBe(1);
 });
 
 test('after a kill and a start without a network, the work is back as soon as the network is', async () => {
@@ -76,7 +110,21 @@ test('after a kill and a start without a network, the work is back as soon as th
   await mara.start();
   await mara.page.find('heading', 'Ostrel cannot be reached');
   await mara.control.reset();
-  await mara.page.find('button', /Pay the import duty/);
+  // The session waits a little longer after each failure.
+  const work = () => mara.page.findAll('button', /Pay the import duty/);
+  await expect.poll(work, { timeout: 45_000 }).toHaveLength(1);
+});
+
+test('everything that was done is still there', async () => {
+  const { page } = mara;
+  await page.click('button', 'Monitor');
+  await expect.poll(() => stage('Documents'), PATIENCE).toContain('Finca La Palma');
+  await page.click('button', 'Workflow templates');
+  await page.click('button', /^Seasonal blend/);
+  await page.click('button', /^Choose the coffees/);
+  await page.find('StaticText', /Ask the roastery first\.$/);
+  await page.click('button', 'Project settings');
+  await page.find('StaticText', /Two a year\.$/);
 });
 
 test('whoever signs out leaves nothing behind, and no secret was ever written down', async () => {

@@ -7,9 +7,12 @@ export interface PageTarget {
   readonly session: ProtocolSession;
 }
 
+/** Puts in force what must be there before the page starts, which waits for it. */
+export type Prepare = (target: PageTarget) => Promise<void>;
+
 interface Awaited {
   readonly address: string;
-  readonly prepare: (target: PageTarget) => void;
+  readonly prepare: Prepare;
   readonly resolve: (target: PageTarget) => void;
 }
 
@@ -36,8 +39,7 @@ export class PageTargets {
     });
   }
 
-  /** `prepare` sends what must be in force before the page starts; it cannot wait for answers, which come only later. */
-  open(address: string, prepare: (target: PageTarget) => void): Promise<PageTarget> {
+  open(address: string, prepare: Prepare): Promise<PageTarget> {
     return this.#queue.run(async () => {
       const attached = Promise.withResolvers<PageTarget>();
       const impatience = setTimeout(
@@ -57,15 +59,19 @@ export class PageTargets {
 
   #attached({ sessionId, targetInfo }: Detail<'Target.attachedToTarget'>): void {
     const awaited = this.#awaited;
+    const start = () => target.session.post('Runtime.runIfWaitingForDebugger');
     const target = { id: targetInfo.targetId, session: this.#browser.session(sessionId) };
     if (awaited !== null && targetInfo.url === awaited.address) {
       this.#awaited = null;
-      awaited.prepare(target);
+      // The document may get a process of its own, which knows only what this one has confirmed.
+      awaited.prepare(target).then(start, start);
       awaited.resolve(target);
-    } else if (!targetInfo.url.startsWith('devtools:')) {
+      return;
+    }
+    if (!targetInfo.url.startsWith('devtools:')) {
       // Nobody here asked for it: the browser's own window, opened by a key that the guards do not know.
       this.#browser.protocol.post('Target.closeTarget', { targetId: target.id });
     }
-    target.session.post('Runtime.runIfWaitingForDebugger');
+    start();
   }
 }

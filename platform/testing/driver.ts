@@ -109,7 +109,7 @@ export class PageDriver {
 
   /** Where it lies once nothing scrolls or grows any more: a member does not click on what still moves. */
   async #settledPlace(backendNodeId: number): Promise<readonly number[]> {
-    for (let last: readonly number[] = []; ; ) {
+    for (let last: readonly number[] = []; ;) {
       const { quads } = await this.send('DOM.getContentQuads', { backendNodeId });
       const place = quads[0] ?? [];
       if (place.length === last.length && place.every((value, index) => value === last[index])) return place;

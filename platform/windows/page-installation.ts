@@ -4,20 +4,20 @@ import type { PageSettings } from '../ports.ts';
 
 /**
  * Puts the bridge into every document that the page will ever show. The scripts run in this order, before any script of
- * the page: the bridge's half, the page's half, then the window's own bridge script.
+ * the page: the bridge's half, the page's half, then the window's own bridge script. Answers once they are in force.
  */
-export function installPageScripts(
+export async function installPageScripts(
   session: ProtocolSession,
   scripts: PageScripts,
   settings: PageSettings,
   worldName: string,
-): void {
+): Promise<void> {
   const handshake = crypto.randomUUID();
   const { developerTools, bridgeArguments, bridgeScript } = settings;
   const withSettings = (script: string, values: object) =>
     `((settings) => {\n${script}\n})(${JSON.stringify(values)});`;
   const add = (source: string, world?: string) =>
-    session.post('Page.addScriptToEvaluateOnNewDocument', {
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
       source,
       ...(world !== undefined && { worldName: world }),
     });
@@ -25,8 +25,13 @@ export function installPageScripts(
   session.post('Page.enable');
   session.post('Runtime.enable');
   session.post('Inspector.enable');
-  add(withSettings(scripts.bootstrap, { handshake, developerTools, arguments: bridgeArguments }), worldName);
-  add(withSettings(scripts.shim, { handshake }));
-  // Frames inside the page have no bridge to offer it.
-  if (bridgeScript !== '') add(`if (globalThis.bridge) {\n${bridgeScript}\n}`, worldName);
+  await Promise.all([
+    add(
+      withSettings(scripts.bootstrap, { handshake, developerTools, arguments: bridgeArguments }),
+      worldName,
+    ),
+    add(withSettings(scripts.shim, { handshake })),
+    // Frames inside the page have no bridge to offer it.
+    add(bridgeScript && `if (globalThis.bridge) {\n${bridgeScript}\n}`, worldName),
+  ]);
 }

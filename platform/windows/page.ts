@@ -228,8 +228,8 @@ export class ViewPage implements Page {
     this.#options.owner.gone();
   }
 
-  /** Runs before the page starts: nothing here may wait for an answer of the browser. */
-  #attach(target: PageTarget, scripts: PageScripts): void {
+  /** The page starts when this is through. */
+  async #attach(target: PageTarget, scripts: PageScripts): Promise<void> {
     this.#target = target;
     const { settings, owner, probe } = this.#options;
     owner.opened(target);
@@ -237,13 +237,14 @@ export class ViewPage implements Page {
     this.#watchDocuments(target);
     this.#watchRequests(target.session);
     this.#link = this.#connect(target);
-    installPageScripts(target.session, scripts, settings, BRIDGE_WORLD);
+    const installed = installPageScripts(target.session, scripts, settings, BRIDGE_WORLD);
     this.#probe = new HangProbe({
       session: target.session,
       times: probe,
       excused: () => this.#busy,
       changed: (responsive) => this.#emit(responsive ? 'responsive' : 'unresponsive', undefined),
     });
+    await installed;
   }
 
   #watchDocuments({ id, session }: PageTarget): void {

@@ -92,18 +92,18 @@ export class ViewSession implements WebSession {
     if (protocol === 'http:' || protocol === 'https:') this.#loadedOrigins.add(origin);
   }
 
-  /** `attach` runs before the page starts, and cannot wait for answers of the browser. */
+  /** The page starts when `attach` is through. */
   async openPage(
     url: string,
     page: ViewPage,
-    attach: (target: PageTarget, scripts: PageScripts) => void,
+    attach: (target: PageTarget, scripts: PageScripts) => Promise<void>,
   ): Promise<PageTarget> {
     const scripts = await this.#options.scripts();
     clearTimeout(this.#idle);
     this.#running ??= this.#start();
     return this.#running.targets.open(url, (target) => {
       this.#pages.set(target.id, page);
-      attach(target, scripts);
+      return attach(target, scripts);
     });
   }
 

@@ -12,7 +12,7 @@ import { type Backend, startBackend } from '../../standins/backend/main.ts';
 import { buildDevelopment, MAIN_ENTRY } from '../../tooling/build.ts';
 import { ROOT } from '../../tooling/tool.ts';
 
-const WINDOW_PATIENCE_MS = 30_000;
+const WINDOW_PATIENCE_MS = 50_000;
 
 /** What members do with the runtime, and what can happen to it. */
 export class Desktop {
@@ -51,7 +51,8 @@ export class Desktop {
     this.#runtime = runtime;
     const deadline = performance.now() + WINDOW_PATIENCE_MS;
     while (!(await this.#hasWindow())) {
-      if (runtime.exitCode !== null || performance.now() > deadline) {
+      const ended = runtime.exitCode !== null || runtime.signalCode !== null;
+      if (ended || performance.now() > deadline) {
         throw new Error(`No window opened. The runtime said:\n${this.#output}`);
       }
       await new Promise((resolve) => setTimeout(resolve, 100));

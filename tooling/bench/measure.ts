@@ -4,7 +4,7 @@ export interface Measured {
   readonly name: string;
   readonly ratio: number;
   readonly limit: number | null;
-  readonly unit: 'ms' | 'MB';
+  readonly unit: 'ms' | NonNullable<Row['unit']>;
   readonly plain: number;
   readonly ours: number;
   readonly rounds: number;

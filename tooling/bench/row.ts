@@ -7,7 +7,7 @@ export interface Row {
   /** The ratio that must not be passed. */
   readonly limit?: number;
   /** What the runs answer an amount of; without it they are timed. */
-  readonly unit?: 'MB';
+  readonly unit?: 'MB' | 'ms held';
   /** Sets up both ways; neither the set-up nor `end` is measured. */
   prepare(): Promise<Prepared> | Prepared;
 }
