@@ -145,7 +145,9 @@ export const rows: readonly Row[] = [
       return {
         plain: () => loadBare(cloud),
         ours: async () => (await Device.loaded(cloud)).end(),
-        end: async () => void (await cloud.end()),
+        end: async () => {
+          await cloud.end();
+        },
       };
     },
   },

@@ -47,8 +47,8 @@ async function prepareCall(): Promise<Prepared> {
   };
 }
 
-async function preparePage(): Promise<Prepared> {
-  const access = openCopy(copyOf(100_000));
+async function preparePage(brief: boolean): Promise<Prepared> {
+  const access = openCopy(copyOf(brief ? 10_000 : 100_000));
   const session = sessionFixture({ minutesLeft: 60 });
   await session.controller.restore();
   const localData = new TestLocalData();

@@ -61,6 +61,30 @@ test('of a double click, the attempt that still waits for the network keeps the 
   expect(new Set(sent.map(({ commandId }) => commandId)).size).toBe(1);
 });
 
+test('an attempt that ends late settles itself alone, not the one that came after it', async () => {
+  const gates = Array.from({ length: 3 }, () => Promise.withResolvers<void>());
+  const refused = gates.map(
+    ({ promise }) =>
+      () =>
+        promise.then(() => refusal('forbidden')),
+  );
+  const { sent, send } = setUp(...refused, refusal('forbidden'));
+  const both = [send(), send()];
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  gates[0]?.resolve();
+  await both[0];
+  const next = send();
+  await vi.waitFor(() => expect(sent).toHaveLength(3));
+  gates[1]?.resolve();
+  await both[1];
+  await send();
+  gates[2]?.resolve();
+  await next;
+  const ids = sent.map(({ commandId }) => commandId);
+  expect(ids[3]).toBe(ids[2]);
+  expect(ids[2]).not.toBe(ids[0]);
+});
+
 test('a saved command is not sent again, but the same one meant anew is', async () => {
   const { sent, send } = setUp(saved, saved);
   expect([await send('intent-1'), await send('intent-1')]).toEqual(['saved', 'saved']);

@@ -269,4 +269,8 @@ function installRuntimeDiagnosticsConsole(): void {
   void load();
 }
 
-addEventListener('DOMContentLoaded', installRuntimeDiagnosticsConsole, { once: true });
+if (document.readyState === 'loading') {
+  addEventListener('DOMContentLoaded', installRuntimeDiagnosticsConsole, { once: true });
+} else {
+  installRuntimeDiagnosticsConsole();
+}

@@ -13,6 +13,7 @@ import { SCOPE, taskRow } from '../../main/product/testing/application.ts';
 import { UPDATED } from '../../main/product/testing/local-data.ts';
 
 const DAY_MS = 86_400_000;
+const OWN = 1_000;
 const COLLEAGUE = '22222222-2222-4222-8222-222222222222';
 const DESCRIPTION = 'Ask the forwarder for the papers. '.repeat(8);
 const shared = { organizationId: SCOPE.organizationId, revision: 1, updatedAt: UPDATED };
@@ -48,14 +49,14 @@ export function openCopy(file: string): LocalDataAccess & { readonly connection:
   return { scope: SCOPE, cache, deviceState: new SqliteDeviceStateRepository(connection), connection };
 }
 
-/** Open tasks, each hundredth the member's own. */
+/** Open tasks, a thousand of them the member's own. */
 function fillCopy({ cache, scope }: LocalDataAccess, size: number): void {
   const generation = { scope, generationId: 'generation-1' };
   const nothingBefore = { expectedActiveGenerationId: null };
   cache.beginGeneration({ ...generation, ...nothingBefore, mode: 'bootstrap', createdAt: UPDATED });
   const records = Array.from({ length: size }, (_, number) => {
     const due_on = new Date(Date.parse(UPDATED) + (number % 400) * DAY_MS).toISOString().slice(0, 10);
-    const owner_id = number % 100 === 0 ? SCOPE.accountId : COLLEAGUE;
+    const owner_id = number % (size / OWN) < 1 ? SCOPE.accountId : COLLEAGUE;
     const payload = taskRow(number, { owner_id, due_on, description: DESCRIPTION });
     return { ...shared, id: payload.id, payload: payload as JsonValue };
   });

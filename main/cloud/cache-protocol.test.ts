@@ -345,8 +345,12 @@ test.each<[string, object, Partial<DiffPageInput>, string | null]>([
   const page = {
     ...place,
     baseSnapshotToken: BASE,
-    ...{ records: [], nextCursor: null, recordsDone: true },
-    ...{ removedIds: [], nextRemovedAfter: null, removalsDone: true },
+    records: [],
+    nextCursor: null,
+    recordsDone: true,
+    removedIds: [],
+    nextRemovedAfter: null,
+    removalsDone: true,
     ...changed,
   };
   const read = answering(page).v5.readDiffPage({ ...diffInput, ...asked });

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import {
   AchievementSyncRepository,
+  DecisionGatewayClient,
   SearchCapabilityEdgeRepository,
   TemplateAuthoringRepository,
 } from './edge.ts';
@@ -160,4 +161,61 @@ test('template commands keep to their version, and canvas positions stay out of 
     error: { diagnostics: { origin: 'cloud_adapter', received_keys: ['unknown'] } },
   });
   expect(rpc).toHaveBeenCalledTimes(4);
+});
+
+const question = {
+  type: 'choice',
+  instructions: 'Which team?',
+  criteria: { billing: '', support: '' },
+} as const;
+const decision = { organizationId: id(1), state: 'The machine leaks.', questions: { team: question } };
+
+function decider(reply: Response | Error) {
+  const fetcher = vi.fn(async (_url: string, _init: RequestInit) => {
+    if (reply instanceof Error) throw reply;
+    return reply;
+  });
+  const client = new DecisionGatewayClient({
+    supabaseUrl: BACKEND,
+    accessToken: async () => 'member',
+    fetcher,
+  });
+  return { client, fetcher };
+}
+
+test('the decider is asked as the member, and answers in its form or not at all', async () => {
+  const answer = { answers: { team: { choice: 'support' } }, model: 'small', usage: { costUsd: null } };
+  const { client, fetcher } = decider(json(answer));
+  expect(await client.decide(decision)).toEqual(answer);
+  expect(fetcher).toHaveBeenCalledWith(
+    `${BACKEND}/functions/v1/decision-gateway`,
+    expect.objectContaining({ body: JSON.stringify(decision), redirect: 'error' }),
+  );
+  expect(await decider(json({ ready: true })).client.status(id(1))).toBe(true);
+  await expect(decider(new Response()).client.decide(decision)).rejects.toThrow();
+  const odd = { ...decision, questions: { team: { ...question, criteria: { billing: '' } } } };
+  await expect(client.decide(odd)).rejects.toThrow('Expected 2 to 255 entries.');
+  expect(fetcher).toHaveBeenCalledTimes(1);
+});
+
+const connection = (code: string, syscall: string) =>
+  new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code, syscall }) });
+const rejection = { code: 'decision_api_request_rejected', message: 'x'.repeat(600), detail: 'too long' };
+
+test.each<[string, Response | Error, object]>([
+  ['that nobody took', connection('ECONNREFUSED', 'connect'), { code: 'unavailable', requestNotSent: true }],
+  ['whose answer was lost', connection('ECONNRESET', 'read'), { code: 'unavailable', requestNotSent: false }],
+  ['at a backend without a decider', json({}, { status: 404 }), { code: 'unavailable', providerCode: null }],
+  [
+    'that the model refused',
+    json({ error: rejection }, { status: 422 }),
+    {
+      code: 'failed_precondition',
+      providerCode: rejection.code,
+      message: rejection.message,
+      details: { detail: 'too long' },
+    },
+  ],
+])('a decision %s fails with what its caller needs to know', async (_, reply, failure) => {
+  await expect(decider(reply).client.decide(decision)).rejects.toMatchObject(failure);
 });

@@ -16,6 +16,8 @@ export {
   type AchievementSyncRequest,
   type AchievementSyncResult,
 } from './edge/achievement-contract.ts';
+export { DecisionGatewayClient, type DecisionGatewayOptions } from './edge/decision-gateway.ts';
+export { callEdgeFunction } from './edge/function-call.ts';
 export { assertUnprivilegedSupabaseCredential } from './http/credential.ts';
 export { boundedEdgeResponseJson } from './http/edge-json.ts';
 export { normalizeBaseUrl } from './http/origin.ts';

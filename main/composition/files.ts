@@ -23,6 +23,7 @@ export function createFileServices(
 ) {
   void removeAbandonedDownloads(downloadsPath);
   const resources = new HarnessOpaqueResourceRegistry({ accountId: (id) => accountIn(session, id) });
+  const endClearing = clearWithScope(resources, session);
   const actions = new DesktopChatProductActions({ session, resources, openExternalUrl });
   const staging = new ChatAttachmentStaging({
     directory: path.join(userDataPath, 'private', 'chat-inputs'),
@@ -42,8 +43,25 @@ export function createFileServices(
       supabaseUrl: configuration.supabaseUrl,
       dialog: { chooseDestination: ({ suggestedName }) => unusedPlace(downloadsPath, suggestedName) },
     } satisfies Omit<CommentDownloadOptions, 'context' | 'cloud'>,
-    dispose: () => staging.dispose(),
+    dispose: () => {
+      endClearing();
+      return staging.dispose();
+    },
   };
+}
+
+/** Whoever leaves an organization, or signs out, takes the handles along. */
+function clearWithScope(
+  resources: HarnessOpaqueResourceRegistry,
+  session: DesktopSessionController,
+): () => void {
+  let { user, selectedOrganizationId } = session.snapshot;
+  return session.subscribe((snapshot) => {
+    const isSame =
+      snapshot.user?.id === user?.id && snapshot.selectedOrganizationId === selectedOrganizationId;
+    if (!isSame && selectedOrganizationId !== null) resources.clearOrganization(selectedOrganizationId);
+    ({ user, selectedOrganizationId } = snapshot);
+  });
 }
 
 function accountIn({ snapshot }: Pick<DesktopSessionController, 'snapshot'>, organizationId: string): string {

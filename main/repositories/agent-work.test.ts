@@ -136,7 +136,7 @@ test('an automation starts one task for each time it was due, and its agent may 
   const pause = { taskId, launchId, delaySeconds: 300, reason: 'It is still at sea.', ...key() };
   const paused = await tools.retryTaskIn(organizationId, pause);
   expect(paused.value).toMatchObject({ status: 'waiting', retryReason: pause.reason });
-  expect(await work.loadTaskRetryRemaining(organizationId, taskId)).toBe(2);
+  expect(await work.loadTaskRetryRemaining(organizationId, taskId)).toBe(29);
   const resumption = {
     taskId,
     deviceId,

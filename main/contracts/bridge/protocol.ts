@@ -81,16 +81,6 @@ const challenge = {
   runtimeNonce: Base64UrlSchema,
   ...proofTime,
 };
-const exchange = {
-  ...frame,
-  ...contract,
-  ...runtime,
-  ...origin,
-  ...member,
-  ...browser,
-  sessionCapability: Base64UrlSchema,
-  ...proofTime,
-};
 
 // First a browser is paired with the runtime.
 export const RuntimePairingStartSchema = z.strictObject({
@@ -121,7 +111,7 @@ export const RuntimePairingRedeemSchema = z.strictObject({
   ...request,
   codeVerifier: Base64UrlSchema,
 });
-/** What is signed, in this order. */
+// A payload is signed with its fields in the order given here.
 export const RuntimePairingProofPayloadSchema = z.strictObject({ ...request, ...pairing });
 export const RuntimePairingProofSchema = z.strictObject({ ...pairing, ...proof });
 
@@ -140,8 +130,20 @@ export const RuntimeTrustedBrowserExchangeRequestSchema = z.strictObject({
   ...browser,
   browserProof: Base64UrlSchema,
 });
-export const RuntimeTrustedBrowserExchangeProofPayloadSchema = z.strictObject({ ...request, ...exchange });
-export const RuntimeTrustedBrowserExchangeProofSchema = z.strictObject({ ...exchange, ...proof });
+export const RuntimeTrustedBrowserExchangeProofPayloadSchema = z.strictObject({
+  ...frame,
+  ...contract,
+  ...request,
+  ...runtime,
+  ...origin,
+  ...member,
+  ...browser,
+  sessionCapability: Base64UrlSchema,
+  ...proofTime,
+});
+export const RuntimeTrustedBrowserExchangeProofSchema = RuntimeTrustedBrowserExchangeProofPayloadSchema.omit({
+  requestId: true,
+}).extend(proof);
 export const RuntimeHelloSchema = z.strictObject({ ...frame, ...runtime });
 
 export const RuntimeBridgeErrorCodeSchema = z.enum([

@@ -12,7 +12,7 @@ test('attributes keep identifiers and lose what could name a secret, a place or 
       inputTokens: 12,
       stage: 'read /Users/ann/notes',
       note: 'token=abc second',
-      secretless: 'password: hunter2 stays out',
+      reason: 'password: hunter2 was refused',
       errorMessage: 'x'.repeat(600),
       long: 'y'.repeat(200),
     }),
@@ -22,7 +22,7 @@ test('attributes keep identifiers and lose what could name a secret, a place or 
     inputtokens: '[redacted]',
     stage: '[redacted]',
     note: '[redacted] second',
-    secretless: '[redacted]',
+    reason: '[redacted] was refused',
     errormessage: `${'x'.repeat(511)}…`,
     long: `${'y'.repeat(159)}…`,
   });

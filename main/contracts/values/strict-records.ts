@@ -1,6 +1,6 @@
-export { optional, type Reader } from '../../ipc/records/contract.ts';
-import { recordReader, type Fields, type Reader, type RecordOf } from '../../ipc/records/contract.ts';
-import { variantReader, type Kinds, type VariantOf } from '../../ipc/records/variants.ts';
+export { optional, type Reader } from './record-reader.ts';
+import { recordReader, type Fields, type Reader, type RecordOf } from './record-reader.ts';
+import { variantReader, type Kinds, type VariantOf } from './variant-reader.ts';
 import { isPlainRecord, isWholeNumberWithin } from './records.ts';
 
 // For the contracts whose every refusal is "Invalid" and the name of what broke, never the value itself.

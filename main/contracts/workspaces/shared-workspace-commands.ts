@@ -1,5 +1,5 @@
-import { optional, recordReader } from '../../ipc/records/contract.ts';
-import { variantReader, type Kinds } from '../../ipc/records/variants.ts';
+import { optional, recordReader } from '../values/record-reader.ts';
+import { variantReader, type Kinds } from '../values/variant-reader.ts';
 import { isPlainRecord } from '../values/records.ts';
 import { choice, invalid, listOf, nullOr, wholeNumber } from '../values/strict-records.ts';
 import { folderName, sharedWorkspaceFlag, sharedWorkspaceId } from './fields.ts';

@@ -3,7 +3,7 @@ import { safeErrorDetails } from '../../contracts/diagnostics/error-details.ts';
 import { isCancellation } from '../../cloud/operation-failure.ts';
 import type { ChannelsPort, Sender } from '../../../platform/ports.ts';
 import { mapIpcFailure } from '../failure-map.ts';
-import type { Reader } from '../records/contract.ts';
+import type { Reader } from '../../contracts/values/record-reader.ts';
 import { ipcFailure, ipcSuccess, type IpcErrorCode, type IpcResult } from '../records/envelope.ts';
 import { assertTrustedSender, sendToTrustedRenderer, type TrustedWindow } from '../trusted-sender.ts';
 

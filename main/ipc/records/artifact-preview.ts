@@ -1,11 +1,12 @@
 import { MAX_CHAT_ATTACHMENT_BYTES } from '../../contracts/media/types.ts';
-import { optional } from './contract.ts';
+import { optional } from '../../contracts/values/record-reader.ts';
 import {
   assertJsonBound,
   DesktopContractError,
   desktopList,
   desktopRecord,
   desktopRequest,
+  integerWithin,
   parseBoundedNativeLabel,
   parseEnum,
   parseFlag,
@@ -17,7 +18,7 @@ import {
 import { MAX_ARTIFACT_PREVIEW_CHUNK_BYTES, MAX_ARTIFACT_PREVIEW_TEXT_CHARS } from './limits.ts';
 import { parseEmbeddedMarkdownMedia } from './markdown-media.ts';
 import { parseArtifactPreviewSheet } from './spreadsheet-preview.ts';
-import { variantReader } from './variants.ts';
+import { variantReader } from '../../contracts/values/variant-reader.ts';
 
 // What the viewers of the window show of a file. Its bytes travel apart, in chunks.
 
@@ -47,7 +48,7 @@ const openText = (most: number) => (value: unknown, label: string) =>
 
 const slideTitle = openText(1024);
 const parseArtifactPreviewSlide = desktopRecord({
-  number: parseNonNegativeInteger,
+  number: integerWithin(1, Number.MAX_SAFE_INTEGER),
   title: (value, label) => (value === null ? null : slideTitle(value, label)),
   lines: desktopList('artifact slide', [0, 500], (line) => openText(4096)(line, 'artifact slide line')),
 });

@@ -8,7 +8,7 @@ import {
   wholeNumber,
 } from '../../contracts/values/strict-records.ts';
 import { isUuidShaped } from '../../contracts/values/uuid-shape.ts';
-import { optional } from './contract.ts';
+import { optional } from '../../contracts/values/record-reader.ts';
 
 const MESSAGE = 'authentication message';
 const SNAPSHOT = 'authentication snapshot';

@@ -7,7 +7,7 @@ import {
   type Fields,
   type Reader,
   type RecordOf,
-} from './contract.ts';
+} from '../../contracts/values/record-reader.ts';
 import { DESKTOP_IPC_SCHEMA_VERSION } from './envelope.ts';
 import { fitsJsonText } from './json-size.ts';
 
@@ -79,6 +79,14 @@ export function parseNonNegativeInteger(value: unknown, label: string): number {
   const number = parseInteger(value, label);
   if (number < 0) throw new DesktopContractError(`${label} must be non-negative`);
   return number;
+}
+
+export function integerWithin(least: number, most: number) {
+  return (value: unknown, label: string): number => {
+    const number = parseInteger(value, label);
+    if (number < least || number > most) throw new DesktopContractError(`${label} is out of bounds`);
+    return number;
+  };
 }
 
 /** The systems that the runtime knows. */

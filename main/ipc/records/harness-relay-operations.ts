@@ -15,6 +15,7 @@ import {
 } from '../../harness/contract/prompts.ts';
 import {
   HarnessQuestionRequestSchema,
+  MAX_PENDING_INTERACTIONS,
   RejectHarnessQuestionRequestSchema,
   RespondToHarnessQuestionRequestSchema,
 } from '../../harness/contract/questions.ts';
@@ -47,7 +48,7 @@ import {
 } from '../../harness/contract/workspaces.ts';
 import { parsePendingApprovals } from '../product-contract/chat/approvals.ts';
 import { parseProductResult } from '../product-contract/envelopes.ts';
-import type { Reader } from './contract.ts';
+import type { Reader } from '../../contracts/values/record-reader.ts';
 import { assertJsonBound, harnessField, parseNull } from './fields.ts';
 import { MAX_HARNESS_MESSAGES_JSON_CHARS, MAX_HARNESS_SESSIONS_JSON_CHARS } from './limits.ts';
 import {
@@ -146,7 +147,7 @@ export const HARNESS_RELAY_OPERATIONS = {
   'todos.get': reads(ReadHarnessSessionInteractionRequestSchema, harnessField(HarnessTodoSnapshotSchema)),
   'questions.list': reads(
     ReadHarnessSessionInteractionRequestSchema,
-    listOf(HarnessQuestionRequestSchema, 20),
+    listOf(HarnessQuestionRequestSchema, MAX_PENDING_INTERACTIONS),
   ),
   'questions.respond': changes(RespondToHarnessQuestionRequestSchema, parseNull),
   'questions.reject': changes(RejectHarnessQuestionRequestSchema, parseNull),

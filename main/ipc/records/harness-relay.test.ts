@@ -67,6 +67,29 @@ test('an operation reads its own request and answer', () => {
   expect(() => sessions(['x'.repeat(524_288)])).toThrow('Harness sessions response exceeds');
 });
 
+test('a chat may have as many questions waiting as its events can tell of', () => {
+  const question = {
+    schemaVersion: 1,
+    questionId: 'que_1',
+    sessionId: 'ses_1',
+    messageId: null,
+    toolCallId: null,
+    questions: [
+      {
+        header: 'Colour',
+        question: 'Which colour?',
+        options: [{ label: 'Red', description: '' }],
+        multiple: false,
+        allowCustomAnswer: true,
+      },
+    ],
+    createdAt: '2026-03-01T10:00:00.000Z',
+  };
+  const { answer } = HARNESS_RELAY_OPERATIONS['questions.list'];
+  expect(answer(Array<unknown>(100).fill(question))).toHaveLength(100);
+  expect(() => answer(Array<unknown>(101).fill(question))).toThrow();
+});
+
 test('only what changes nothing may be sent again', () => {
   const repeated = PRODUCT_HARNESS_RELAY_OPERATIONS.filter(
     (operation) => HARNESS_RELAY_OPERATIONS[operation].repeatable,

@@ -1,4 +1,4 @@
-import { optional } from './contract.ts';
+import { optional } from '../../contracts/values/record-reader.ts';
 import { desktopRequest, parseEnum, parseNonNegativeInteger } from './fields.ts';
 import { parseEnteredAt, parseReasonCode } from './moments.ts';
 

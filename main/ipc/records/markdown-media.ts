@@ -10,7 +10,7 @@ import {
   parseOpaqueId,
   parsePossiblyEmptyBoundedString,
 } from './fields.ts';
-import { variantReader } from './variants.ts';
+import { variantReader } from '../../contracts/values/variant-reader.ts';
 
 export const MARKDOWN_IMAGE_MIME_TYPES = [
   'image/avif',

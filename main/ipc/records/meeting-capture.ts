@@ -7,9 +7,9 @@ import {
   nullOr,
   wholeNumber,
 } from '../../contracts/values/strict-records.ts';
-import { absentAs, type Fields } from './contract.ts';
+import { absentAs, type Fields } from '../../contracts/values/record-reader.ts';
 import { openRecord } from './open-record.ts';
-import { variantReader } from './variants.ts';
+import { variantReader } from '../../contracts/values/variant-reader.ts';
 
 // The page captures the sound of a meeting: the main process commands it, and takes what it hears.
 

@@ -1,6 +1,6 @@
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { strictRecord } from '../../contracts/values/strict-records.ts';
-import type { Fields, Reader, RecordOf } from './contract.ts';
+import type { Fields, Reader, RecordOf } from '../../contracts/values/record-reader.ts';
 
 /** The parser of a record that may hold more than these fields; what it adds is left behind. */
 export function openRecord<const F extends Fields>(what: string, fields: F): Reader<RecordOf<F>> {

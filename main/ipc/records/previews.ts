@@ -1,6 +1,6 @@
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { OpaqueAttachmentHandleIdSchema } from '../../harness/contract/identifiers.ts';
-import { optional } from './contract.ts';
+import { optional } from '../../contracts/values/record-reader.ts';
 import {
   DesktopContractError,
   desktopRecord,

@@ -3,11 +3,11 @@ import {
   DesktopContractError,
   desktopList,
   desktopRecord,
+  integerWithin,
   parseBoundedNativeLabel,
   parseBoundedString,
   parseEnum,
   parseFlag,
-  parseInteger,
   parsePossiblyEmptyBoundedString,
 } from './fields.ts';
 import {
@@ -22,14 +22,8 @@ import {
 const CELL_KINDS = ['boolean', 'error', 'formula', 'number', 'text'] as const;
 const WIDEST_COLUMN = 255;
 
-/** A whole number of the sheet's grid. */
-const within = (least: number, most: number) => (value: unknown, label: string) => {
-  const number = parseInteger(value, label);
-  if (number < least || number > most) throw new DesktopContractError(`${label} is out of bounds`);
-  return number;
-};
-const column = within(1, MAX_ARTIFACT_PREVIEW_COLUMNS);
-const row = within(1, MAX_SPREADSHEET_ROW_NUMBER);
+const column = integerWithin(1, MAX_ARTIFACT_PREVIEW_COLUMNS);
+const row = integerWithin(1, MAX_SPREADSHEET_ROW_NUMBER);
 
 const parseArtifactPreviewCellFormat = desktopRecord({
   bold: parseFlag,
@@ -44,7 +38,7 @@ const parseArtifactPreviewSheetRow = desktopRecord({
   ),
   /** For each value the place of its format among the sheet's formats. */
   formats: desktopList('artifact spreadsheet row', [0, MAX_ARTIFACT_PREVIEW_COLUMNS], (format) =>
-    within(0, MAX_ARTIFACT_PREVIEW_CELL_FORMATS - 1)(format, 'artifact spreadsheet cell format'),
+    integerWithin(0, MAX_ARTIFACT_PREVIEW_CELL_FORMATS - 1)(format, 'artifact spreadsheet cell format'),
   ),
 });
 
@@ -75,8 +69,8 @@ const readSheet = desktopRecord({
     parseArtifactPreviewCellFormat,
   ),
   frozen: desktopRecord({
-    columns: within(0, MAX_ARTIFACT_PREVIEW_COLUMNS),
-    rows: within(0, MAX_SPREADSHEET_ROW_NUMBER),
+    columns: integerWithin(0, MAX_ARTIFACT_PREVIEW_COLUMNS),
+    rows: integerWithin(0, MAX_SPREADSHEET_ROW_NUMBER),
   }),
   merges: desktopList(
     'artifact spreadsheet merges',

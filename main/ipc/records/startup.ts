@@ -1,5 +1,5 @@
 import { STARTUP_PHASES, type StartupSnapshot } from '../../contracts/desktop/startup.ts';
-import { optional } from './contract.ts';
+import { optional } from '../../contracts/values/record-reader.ts';
 import { desktopRequest, parseEnum, parseNonNegativeInteger } from './fields.ts';
 import { parseEnteredAt, parseReasonCode } from './moments.ts';
 

@@ -1,6 +1,6 @@
 import { choice, flag, invalid, nullOr, strictRecord } from '../../contracts/values/strict-records.ts';
 import { isUuidShaped } from '../../contracts/values/uuid-shape.ts';
-import { optional } from './contract.ts';
+import { optional } from '../../contracts/values/record-reader.ts';
 
 const NOTICE = 'task launch notice';
 

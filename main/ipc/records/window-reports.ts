@@ -10,7 +10,7 @@ import {
   wholeNumber,
 } from '../../contracts/values/strict-records.ts';
 import { isUuidShaped } from '../../contracts/values/uuid-shape.ts';
-import { optional } from './contract.ts';
+import { optional } from '../../contracts/values/record-reader.ts';
 
 // What the product window tells of itself. Only known words, counts and redacted texts get into the log.
 

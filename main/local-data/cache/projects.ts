@@ -2,8 +2,6 @@ import { assertUuid } from '../../contracts/values/local-data.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
 import {
-  currentTaskPredicate,
-  effectivePayload,
   notFinishedByRetriesPredicate,
   openWorkflowTaskPredicate,
   payloadField,
@@ -11,6 +9,7 @@ import {
   productRecordJoin,
 } from './fragments.ts';
 import { MAXIMUM_CACHED_PROJECTS, MAXIMUM_CACHED_PROJECT_MEMBERS } from './limits.ts';
+import { OPEN_TASKS_INDEX, STORED_PAYLOAD, openTask, taskPayload } from './open-tasks.ts';
 import { productRows } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
 import { activeStorage } from './store.ts';
@@ -96,12 +95,19 @@ export function listProjectMemberRecords(
   return records;
 }
 
-const TASK = effectivePayload('r', 'o');
-const taskField = (name: string) => payloadField(TASK, name);
-
-const NEEDS_ACTOR = `(${taskField('owner_id')} = @actorId AND ${taskField('status')} IN ('needs_input', 'error')
-  OR ${taskField('status')} = 'needs_review' AND (${taskField('owner_id')} = @actorId
-    OR ${taskField('execution_type')} = 'agent_review' AND ${taskField('reviewer_id')} = @actorId))`;
+function openTaskCounts(payload: string): string {
+  const task = (name: string) => payloadField(payload, name);
+  const needsActor = `${task('owner_id')} = @actorId AND ${task('status')} IN ('needs_input', 'error')
+    OR ${task('status')} = 'needs_review' AND (${task('owner_id')} = @actorId
+      OR ${task('execution_type')} = 'agent_review' AND ${task('reviewer_id')} = @actorId)`;
+  return `SELECT ${task('project_id')} AS project_id, COUNT(*) AS open_tasks, SUM((${needsActor}) IS TRUE) AS needs_me
+    FROM ${productRecordJoin(payload === STORED_PAYLOAD ? OPEN_TASKS_INDEX : undefined)}
+    WHERE r.generation_id = @storageId AND r.collection = 'tasks' AND r.organization_id = @organizationId
+      AND ${openTask(payload)} AND ${task('organization_id')} = @organizationId
+      AND ${task('project_id')} IN (SELECT value FROM json_each(@ids))
+      AND ${notFinishedByRetriesPredicate(payload)} AND ${openWorkflowTaskPredicate(payload)}
+    GROUP BY ${task('project_id')}`;
+}
 
 /** Every project asked for is in the answer. */
 export function projectCounts(
@@ -135,19 +141,10 @@ export function projectCounts(
   for (const row of workflows) {
     count(expectSqliteString(row, 'project_id'), { workflows: expectSqliteNumber(row, 'workflows') });
   }
-  const tasks = store.connection.all(
-    `SELECT ${taskField('project_id')} AS project_id, COUNT(*) AS open_tasks, SUM(${NEEDS_ACTOR} IS TRUE) AS needs_me
-     FROM ${productRecordJoin()}
-     WHERE r.generation_id = @storageId AND r.collection = 'tasks' AND r.organization_id = @organizationId
-       AND ${taskField('organization_id')} = @organizationId
-       AND ${taskField('deleted_at')} IS NULL AND ${taskField('archived_at')} IS NULL
-       AND ${taskField('status')} NOT IN ('completed', 'cancelled')
-       AND ${taskField('project_id')} IN (SELECT value FROM json_each(@ids))
-       AND ${notFinishedByRetriesPredicate(TASK)} AND ${currentTaskPredicate(TASK)}
-       AND ${openWorkflowTaskPredicate(TASK)}
-     GROUP BY ${taskField('project_id')}`,
-    { ...parameters, actorId: actorId.toLowerCase() },
-  );
+  const tasks = store.connection.all(openTaskCounts(taskPayload(store, scope)), {
+    ...parameters,
+    actorId: actorId.toLowerCase(),
+  });
   for (const row of tasks) {
     const openTasks = expectSqliteNumber(row, 'open_tasks');
     count(expectSqliteString(row, 'project_id'), { openTasks, needsMe: expectSqliteNumber(row, 'needs_me') });

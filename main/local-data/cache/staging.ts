@@ -11,6 +11,11 @@ import type { CacheRecord } from '../../cloud/cache-protocol.ts';
 
 import type { BuildingGeneration, CacheStore } from './store.ts';
 
+const RECORD_COLUMNS =
+  'generation_id, organization_id, collection, record_id, revision, updated_at, payload_json, removal_key';
+const RECORD_VALUES =
+  '@generationId, @organizationId, @collection, @id, @revision, @updatedAt, @payloadJson, @removalKey';
+
 /** A record that passed its checks, with the text that will be stored. */
 export interface PreparedRecord {
   readonly collection: string;
@@ -70,6 +75,7 @@ export function stageRecord(
 ): void {
   const { connection } = store;
   const { generationId, storageId } = building;
+  if (!building.isDelta && insertNewRecord(store, building, record)) return;
   const address = { collection: record.collection, recordId: record.id };
   // The snapshot holds the record, whatever becomes of this row of it.
   if (building.isDelta) {
@@ -106,6 +112,23 @@ export function stageRecord(
   );
 }
 
+/** The way of nearly every record of a first load. False when anything is known of the record: then all rules count. */
+function insertNewRecord(
+  { connection }: CacheStore,
+  { generationId, scope }: BuildingGeneration,
+  record: PreparedRecord,
+): boolean {
+  const { changes } = connection.run(
+    `INSERT INTO cache_records (${RECORD_COLUMNS}) SELECT ${RECORD_VALUES}
+     WHERE NOT EXISTS (
+       SELECT 1 FROM cache_tombstones
+       WHERE generation_id = @generationId AND collection = @collection AND record_id = @id
+     ) ON CONFLICT DO NOTHING`,
+    { ...record, generationId, organizationId: scope.organizationId },
+  );
+  return changes === 1;
+}
+
 /** By equality alone: a list of generations would cost ten times as much for every record of a refresh. */
 export function storedRecord(
   { connection }: CacheStore,
@@ -140,9 +163,7 @@ export function writeRecord(
   record: PreparedRecord,
 ): void {
   connection.run(
-    `INSERT INTO cache_records
-       (generation_id, organization_id, collection, record_id, revision, updated_at, payload_json, removal_key)
-     VALUES (@generationId, @organizationId, @collection, @id, @revision, @updatedAt, @payloadJson, @removalKey)
+    `INSERT INTO cache_records (${RECORD_COLUMNS}) VALUES (${RECORD_VALUES})
      ON CONFLICT (generation_id, collection, record_id) DO UPDATE SET
        revision = excluded.revision, updated_at = excluded.updated_at, payload_json = excluded.payload_json,
        removal_key = excluded.removal_key`,

@@ -4,16 +4,15 @@ import { isRealDate } from '../../contracts/values/times.ts';
 import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';
 import {
   currentTaskPredicate,
-  effectivePayload,
   notRetriesUsedUpPredicate,
   openWorkflowTaskPredicate,
   payloadField,
   productRecordColumns,
   productRecordJoin,
 } from './fragments.ts';
+import { OPEN_TASKS_INDEX, STORED_PAYLOAD, openTask, taskPayload } from './open-tasks.ts';
 import { assertProductPage, productRows } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
-import { activeStorage } from './store.ts';
 import type { CacheStore } from './store.ts';
 
 /** The last task of a page: its due date in the "due" order, its time of change in the "updated" order. */
@@ -63,15 +62,13 @@ const TODAY_STATUSES = `'not_started', 'in_progress', 'needs_review', 'needs_inp
 const LOWER_CASE = 'ostrel_lower_case';
 
 const NO_DUE_DATE = '~';
-const STORED_PAYLOAD = 'r.payload_json';
 const OWNER_INDEX = 'cache_tasks_owner_workflow';
-const OPEN_DUE_INDEX = 'cache_tasks_open_due';
 const ARCHIVED_INDEX = 'cache_tasks_archived';
 
 /** Prepares a database for the queries below; both steps find their work done when it was open before. */
 export function prepareTaskQueries(connection: SqliteConnection): void {
   connection.defineTextFunction(LOWER_CASE, (text) => text.toLowerCase());
-  connection.exec(`CREATE INDEX IF NOT EXISTS ${OPEN_DUE_INDEX}
+  connection.exec(`CREATE INDEX IF NOT EXISTS ${OPEN_TASKS_INDEX}
     ON cache_records(generation_id, ${dueOrder('payload_json')}, record_id)
     WHERE collection = 'tasks' AND ${openTask('payload_json')}`);
   connection.exec(`CREATE INDEX IF NOT EXISTS ${ARCHIVED_INDEX} ON cache_records(generation_id, updated_at, record_id)
@@ -83,12 +80,6 @@ function archivedTask(payload: string): string {
   return `${payloadField(payload, 'archived_at')} IS NOT NULL`;
 }
 
-/** Few of an organization's tasks are open at a time, and those are the ones that lists by due date show. */
-function openTask(payload: string): string {
-  return `${payloadField(payload, 'archived_at')} IS NULL AND ${payloadField(payload, 'deleted_at')} IS NULL
-    AND ${currentTaskPredicate(payload)} AND ${payloadField(payload, 'status')} NOT IN ('completed', 'cancelled')`;
-}
-
 export function listTaskRecords(store: CacheStore, query: TaskQuery): TaskRecordPage {
   checkTaskQuery(store, query);
   const payload = taskPayload(store, query.scope);
@@ -96,7 +87,7 @@ export function listTaskRecords(store: CacheStore, query: TaskQuery): TaskRecord
   const filters = [
     plainTextFilter(payload, query),
     ...taskFilters(payload, query),
-    index === OPEN_DUE_INDEX ? { sql: openTask(payload) } : null,
+    index === OPEN_TASKS_INDEX ? { sql: openTask(payload) } : null,
     index === ARCHIVED_INDEX ? { sql: archivedTask(payload) } : null,
     ...searchFilters(payload, query),
     query.order === 'due' ? afterDue(payload, query.after) : afterUpdated(query.after),
@@ -147,27 +138,14 @@ interface Filter {
   readonly parameters?: SqliteParameters;
 }
 
-/**
- * Without a pending change every filter can read the stored payload itself, and then the schema's indexes serve
- * it. That is nearly always so: local changes wait for seconds.
- */
-function taskPayload(store: CacheStore, scope: LocalDataScope): string {
-  const active = activeStorage(store, scope);
-  const pending = store.connection.get(
-    `SELECT 1 FROM cache_optimistic_overlays
-     WHERE generation_id = @storageId AND state = 'pending' AND collection = 'tasks'`,
-    { storageId: active?.storageId ?? null },
-  );
-  return pending === undefined ? STORED_PAYLOAD : effectivePayload('r', 'o');
-}
-
 /** Without statistics the database would read every task of the organization. */
 function taskIndex(query: TaskQuery): string | undefined {
   if (query.ownerId !== undefined) return OWNER_INDEX;
   if (query.archived && query.orArchived !== true) return ARCHIVED_INDEX;
   const closed = query.statuses?.some((status) => status === 'completed' || status === 'cancelled') ?? true;
   const open = !query.archived && query.orArchived !== true && !closed;
-  return open && query.order === 'due' ? OPEN_DUE_INDEX : undefined;
+  // In the order of change the newest tasks of everybody would be read until enough of the member's were found.
+  return open && (query.order === 'due' || query.involvedId !== undefined) ? OPEN_TASKS_INDEX : undefined;
 }
 
 /** A task of the organization that is neither deleted nor replaced by a later one. */

@@ -78,8 +78,15 @@ test.each([
     const [collection = '', revision] = address.split(' ');
     const records = collection === 'tasks' ? [record('new')] : [];
     collector.record({
-      ...{ contractVersion: 1, scope, snapshotToken: 'token', collection },
-      ...{ targetRemoteRevision: Number(revision), records, tombstones: [], nextCursor: null, done: true },
+      contractVersion: 1,
+      scope,
+      snapshotToken: 'token',
+      collection,
+      targetRemoteRevision: Number(revision),
+      records,
+      tombstones: [],
+      nextCursor: null,
+      done: true,
     });
   }
   expect(collector.finish('next')?.collections).toMatchObject({

@@ -9,6 +9,8 @@ import { isDamagedDatabase, requireSoundDatabase } from '../sqlite/damage.ts';
 import { expectSqliteString } from '../sqlite/row-readers.ts';
 
 const IMPORT_BATCH = 200;
+/** What a cache notes about itself means nothing anywhere else. */
+const MEMBERS_STATE = `namespace NOT IN ('cache-authority', 'cache-feed', 'cache-refresh')`;
 const COLUMNS = `scope_key, scope_kind, account_id, organization_id, namespace, state_key, schema_version,
   value_json, updated_at`;
 
@@ -83,7 +85,7 @@ export function importLegacyDeviceState(
   identity: string,
 ): void {
   const imported = target.get('SELECT 1 FROM device_state_imports WHERE source = @identity', { identity });
-  // A first start that was interrupted leaves a file without tables, and nothing to take over.
+  // Without anything to take over nothing is written, so that a full disk keeps nobody from signing out.
   if (imported !== undefined || !hasDeviceState(source)) return;
   target.transaction(() => {
     importDeviceState(source, target);
@@ -93,7 +95,6 @@ export function importLegacyDeviceState(
 
 function importDeviceState(source: SqliteConnection, target: SqliteConnection): void {
   for (const row of deviceStateRows(source)) {
-    if (row['namespace'] === 'cache-authority') continue;
     target.run(
       `INSERT INTO device_state (${COLUMNS}) VALUES (${COLUMNS.replaceAll(/\w+/g, '@$&')})
        ON CONFLICT (scope_key, namespace, state_key) DO NOTHING`,
@@ -103,15 +104,16 @@ function importDeviceState(source: SqliteConnection, target: SqliteConnection): 
 }
 
 function hasDeviceState(source: SqliteConnection): boolean {
+  // A first start that was interrupted leaves a file without tables.
   const table = source.get(`SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'device_state'`);
-  return table !== undefined;
+  return table !== undefined && source.get(`SELECT 1 FROM device_state WHERE ${MEMBERS_STATE}`) !== undefined;
 }
 
 function* deviceStateRows(source: SqliteConnection) {
   for (let last = { scopeKey: '', namespace: '', key: '' }; ;) {
     const rows = source.all(
       `SELECT ${COLUMNS} FROM device_state
-       WHERE (scope_key, namespace, state_key) > (@scopeKey, @namespace, @key)
+       WHERE (scope_key, namespace, state_key) > (@scopeKey, @namespace, @key) AND ${MEMBERS_STATE}
        ORDER BY scope_key, namespace, state_key LIMIT ${IMPORT_BATCH}`,
       last,
     );

@@ -11,7 +11,8 @@ import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import { isContentChangedInPlace } from '../scope/errors.ts';
-import { abandonAttempt, CacheRefreshError, RefreshProgress, throwIfCancelled } from './request.ts';
+import { GenerationBuild } from './generation-build.ts';
+import { CacheRefreshError, throwIfCancelled } from './request.ts';
 import type { CacheRefreshLimits, CacheRefreshRequest, CacheRefreshResult } from './request.ts';
 import type { CacheFeedReads } from './source.ts';
 
@@ -40,12 +41,10 @@ export class CacheFeedRefresh {
   readonly #remote: CacheFeedReads;
   readonly #limits: CacheRefreshLimits;
   readonly #request: CacheRefreshRequest;
-  readonly #progress: RefreshProgress;
-  readonly #initial: CacheGeneration | null;
+  readonly #build: GenerationBuild;
   #known: KnownFeedPosition | null;
   /** Over all attempts, so that a restart never shows as a step back. */
   #recordsSeen = 0;
-  #started = false;
 
   constructor(
     cache: SqliteLocalCacheRepository,
@@ -57,23 +56,22 @@ export class CacheFeedRefresh {
     this.#remote = remote;
     this.#limits = limits;
     this.#request = request;
-    this.#progress = new RefreshProgress(request.onState);
-    this.#initial = cache.activeGeneration(request.scope);
-    this.#known = isFeedGeneration(this.#initial) ? (request.feedState ?? null) : null;
+    this.#build = new GenerationBuild(cache, request);
+    this.#known = isFeedGeneration(this.#build.published) ? (request.feedState ?? null) : null;
   }
 
   async run(): Promise<CacheRefreshResult> {
     const { signal } = this.#request;
-    this.#progress.apply({ type: 'check_started' });
+    this.#build.startCheck();
     for (let attempt = 1; ; attempt += 1) {
       try {
         return await this.#attempt();
       } catch (error) {
-        await abandonAttempt(this.#cache, this.#request);
+        await this.#build.abandon();
         const restart = signal.aborted ? null : restartOf(error, this.#known !== null);
-        if (restart === null) throw this.#failed(error);
+        if (restart === null) throw this.#build.fail(error);
         if (attempt === MAXIMUM_CACHE_FEED_ATTEMPTS) {
-          throw this.#failed(
+          throw this.#build.fail(
             new CacheRefreshError('Cache feed refresh restarted too often.', { cause: error }),
           );
         }
@@ -83,84 +81,45 @@ export class CacheFeedRefresh {
   }
 
   async #attempt(): Promise<CacheRefreshResult> {
-    const { scope, signal, generationId, createdAt } = this.#request;
+    const { scope, signal } = this.#request;
+    const { published } = this.#build;
     throwIfCancelled(signal);
-    // The fence first: every receipt within it is older than the head, so the feed must know its records.
-    const receiptFence = this.#cache.receiptFence(scope);
+    const receiptFence = this.#build.receiptFence();
     const head = await this.#remote.checkFeedHead(scope, this.#known, signal);
     throwIfCancelled(signal);
-    if (head.status === 'current') return this.#alreadyCurrent(receiptFence);
+    if (head.status === 'current') {
+      if (this.#known === null) {
+        throw new CacheRefreshError('A current cache feed head needs a stored feed position.');
+      }
+      const revisions = Object.fromEntries(revisionsOf(published));
+      return { ...this.#build.confirm(revisions, receiptFence), feedState: this.#known };
+    }
 
     // Whoever reads everything again builds beside the published data: taking its place is a moment's work, while
     // sorting it into the old rows would hold everything else up.
-    const initial = this.#known === null || isWholeResync(head, this.#initial) ? null : this.#initial;
-    const mode = initial === null ? 'bootstrap' : 'delta';
-    const expectedActiveGenerationId = this.#initial?.id ?? null;
-    this.#cache.beginGeneration({ scope, generationId, mode, expectedActiveGenerationId, createdAt });
-    if (!this.#started) this.#progress.apply({ type: 'refresh_started', mode, generationId });
-    this.#started = true;
+    const base = this.#known === null || isWholeResync(head, published) ? null : published;
+    const mode = base === null ? 'bootstrap' : 'delta';
+    this.#build.begin(mode);
 
-    const attempt = new FeedAttempt(head, revisionsOf(initial), this.#limits.maximumRecordsPerRefresh);
-    const since = initial === null ? head.headRevision : (this.#known?.revision ?? head.headRevision);
+    const attempt = new FeedAttempt(head, revisionsOf(base), this.#limits.maximumRecordsPerRefresh);
+    const since = base === null ? head.headRevision : (this.#known?.revision ?? head.headRevision);
     for (const collection of head.resyncCollections) await this.#resync(attempt, collection);
     let revision = await this.#follow(attempt, since);
 
-    const orphans = () =>
-      mode === 'delta' ? this.#cache.receiptOrphans({ scope, generationId, receiptFence }) : [];
-    let removedReceiptRecords = orphans();
+    let removedReceiptRecords = this.#build.receiptOrphans(receiptFence);
     // A record that changed once more while the feed was read stands further on in it, and is not gone.
     for (let look = 0; look < MAXIMUM_SECOND_LOOKS && removedReceiptRecords.length > 0; look += 1) {
       const followed = revision;
       revision = await this.#follow(attempt, followed);
-      removedReceiptRecords = orphans();
+      removedReceiptRecords = this.#build.receiptOrphans(receiptFence);
       if (revision === followed) break;
     }
-    const collectionRevisions = attempt.collectionRevisions();
-    const activated = this.#cache.activateGeneration({
-      scope,
-      generationId,
-      expectedActiveGenerationId,
-      expectedCollectionRevisions: collectionRevisions,
-      activatedAt: createdAt,
-      receiptFence: mode === 'delta' ? receiptFence : null,
-    });
-    this.#progress.apply({
-      type: 'current',
-      generationId: activated.id,
-      collectionRevisions,
-      refreshed: true,
-    });
     return {
-      generationId: activated.id,
-      refreshed: true,
+      ...this.#build.publish(attempt.collectionRevisions(), receiptFence),
       mode,
-      collectionRevisions,
       recordsApplied: attempt.records,
       removedReceiptRecords,
       feedState: { revision, fingerprints: head.fingerprints },
-    };
-  }
-
-  #alreadyCurrent(receiptFence: number): CacheRefreshResult {
-    const { scope } = this.#request;
-    if (this.#known === null || this.#initial === null) {
-      throw new CacheRefreshError('A current cache feed head needs a stored feed position.');
-    }
-    const { id: generationId } = this.#initial;
-    const removedReceiptRecords =
-      receiptFence === 0
-        ? []
-        : this.#cache.pruneReceiptOrphans({ scope, expectedActiveGenerationId: generationId, receiptFence });
-    const collectionRevisions = Object.fromEntries(revisionsOf(this.#initial));
-    this.#progress.apply({ type: 'current', generationId, collectionRevisions, refreshed: false });
-    return {
-      generationId,
-      refreshed: false,
-      mode: null,
-      collectionRevisions,
-      recordsApplied: 0,
-      removedReceiptRecords,
-      feedState: this.#known,
     };
   }
 
@@ -186,7 +145,7 @@ export class CacheFeedRefresh {
         records,
         done,
       });
-      this.#report(collection, pageNumber);
+      this.#build.tellPage(collection, pageNumber, this.#recordsSeen);
       attempt.revisions.set(collection, revision);
       if (done) return;
       afterId = page.nextAfterId;
@@ -220,7 +179,7 @@ export class CacheFeedRefresh {
         this.#cache.applyFeedPage({ scope, generationId, changes: page.entries });
       }
       for (const { collection, revision } of page.entries) attempt.raise(collection, revision);
-      this.#report(FEED_PROGRESS_COLLECTION, pageNumber);
+      this.#build.tellPage(FEED_PROGRESS_COLLECTION, pageNumber, this.#recordsSeen);
       if (page.done) return page.untilRevision;
       untilRevision = page.untilRevision;
       cursor = page.nextCursor;
@@ -231,14 +190,6 @@ export class CacheFeedRefresh {
   #count(attempt: FeedAttempt, records: number): void {
     attempt.count(records);
     this.#recordsSeen += records;
-  }
-
-  #report(collection: string, page: number): void {
-    this.#progress.apply({ type: 'page_applied', collection, page, recordsApplied: this.#recordsSeen });
-  }
-
-  #failed(cause: unknown): unknown {
-    return this.#progress.fail(cause, this.#request.signal, this.#initial?.id ?? null);
   }
 }
 

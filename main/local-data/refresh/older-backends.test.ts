@@ -43,7 +43,7 @@ function device() {
   return {
     fallbacks,
     source,
-    async refresh() {
+    refresh: async () => {
       const result = await coordinator.refresh({
         scope,
         generationId: randomUUID(),

@@ -2,9 +2,7 @@ import type { KnownFeedPosition } from '../../cloud/cache-protocol.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import type { RecordAddress } from '../cache/records.ts';
-import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
-import { reduceRefreshState } from './states.ts';
-import type { RefreshEvent, RefreshMode, RefreshState } from './states.ts';
+import type { RefreshMode, RefreshState } from './states.ts';
 
 export interface CacheRefreshLimits {
   readonly pageSize: number;
@@ -74,40 +72,4 @@ export function validateLimits(limits: CacheRefreshLimits): void {
 
 export function throwIfCancelled(signal: AbortSignal): void {
   if (signal.aborted) throw new CacheRefreshCancelledError({ cause: signal.reason });
-}
-
-/** Where one run stands, for whoever watches it. */
-export class RefreshProgress {
-  readonly #report: ((state: RefreshState) => void) | undefined;
-  #state: RefreshState = { status: 'idle' };
-
-  constructor(report: ((state: RefreshState) => void) | undefined) {
-    this.#report = report;
-  }
-
-  apply(event: RefreshEvent): void {
-    this.#state = reduceRefreshState(this.#state, event);
-    this.#report?.(this.#state);
-  }
-
-  /** Answers the failure as the caller gets it: whatever a cancelled run stumbled over, it was cancelled. */
-  fail(cause: unknown, signal: AbortSignal, generationId: string | null): unknown {
-    const cancelled = cause instanceof CacheRefreshCancelledError || signal.aborted;
-    this.apply({ type: 'failed', generationId, cancelled, cause });
-    return cancelled && !(cause instanceof CacheRefreshCancelledError)
-      ? new CacheRefreshCancelledError({ cause })
-      : cause;
-  }
-}
-
-/** Removes what an attempt has staged. */
-export async function abandonAttempt(
-  cache: SqliteLocalCacheRepository,
-  { scope, generationId }: CacheRefreshRequest,
-): Promise<void> {
-  try {
-    await cache.abandonGeneration(scope, generationId);
-  } catch {
-    // The failure that ended the attempt says more. The next refresh clears away what is left.
-  }
 }

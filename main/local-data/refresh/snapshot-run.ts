@@ -8,12 +8,12 @@ import type {
 } from '../../cloud/cache-protocol.ts';
 import { assertOpaqueId, scopesEqual } from '../../contracts/values/local-data.ts';
 import type { CacheCursor } from '../../contracts/values/local-data.ts';
-import type { CacheGeneration } from '../cache/records.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { isContentChangedInPlace } from '../scope/errors.ts';
 import { checkManifest, checkpointMap, selectDiffPlan, selectMode } from './plan.ts';
 import type { ManifestEntry, RefreshPlan } from './plan.ts';
-import { abandonAttempt, CacheRefreshError, RefreshProgress, throwIfCancelled } from './request.ts';
+import { GenerationBuild } from './generation-build.ts';
+import { CacheRefreshError, throwIfCancelled } from './request.ts';
 import type { CacheRefreshLimits, CacheRefreshRequest, CacheRefreshResult } from './request.ts';
 import { offered } from './source.ts';
 import type { CacheRefreshSource } from './source.ts';
@@ -35,8 +35,7 @@ export class CacheSnapshotRefresh {
   readonly #remote: CacheRefreshSource;
   readonly #limits: CacheRefreshLimits;
   readonly #request: CacheRefreshRequest;
-  readonly #initial: CacheGeneration | null;
-  #progress: RefreshProgress;
+  readonly #build: GenerationBuild;
   #groundwork: Groundwork | null = null;
   #plan: RefreshPlan | null = null;
   #staged = 0;
@@ -51,8 +50,7 @@ export class CacheSnapshotRefresh {
     this.#remote = remote;
     this.#limits = limits;
     this.#request = request;
-    this.#initial = cache.activeGeneration(request.scope);
-    this.#progress = new RefreshProgress(request.onState);
+    this.#build = new GenerationBuild(cache, request);
   }
 
   async run(): Promise<CacheRefreshResult> {
@@ -60,10 +58,9 @@ export class CacheSnapshotRefresh {
       try {
         return await this.#attempt(recovery);
       } catch (error) {
-        await abandonAttempt(this.#cache, this.#request);
-        const { signal } = this.#request;
-        const failure = this.#progress.fail(error, signal, this.#initial?.id ?? null);
-        recovery = signal.aborted ? null : this.#recoveryFrom(error, recovery);
+        await this.#build.abandon();
+        const failure = this.#build.fail(error);
+        recovery = this.#request.signal.aborted ? null : this.#recoveryFrom(error, recovery);
         if (recovery === null) throw failure;
       }
     }
@@ -79,9 +76,8 @@ export class CacheSnapshotRefresh {
   }
 
   async #attempt(recovery: Recovery | null): Promise<CacheRefreshResult> {
-    const { scope, signal, generationId, createdAt } = this.#request;
-    this.#progress = new RefreshProgress(this.#request.onState);
-    this.#progress.apply({ type: 'check_started' });
+    const { scope, signal } = this.#request;
+    this.#build.startCheck();
     this.#plan = null;
     this.#staged = 0;
     throwIfCancelled(signal);
@@ -91,35 +87,26 @@ export class CacheSnapshotRefresh {
     const plan: RefreshPlan =
       recovery?.mode === 'bootstrap' ? recovery : this.#planFor(entries, manifest, recovery !== null);
     this.#plan = plan;
-    if (plan.mode === null) return this.#alreadyCurrent(manifest, receiptFence);
-
-    const expectedActiveGenerationId = this.#initial?.id ?? null;
-    const mode = plan.mode === 'bootstrap' ? 'bootstrap' : 'delta';
-    this.#cache.beginGeneration({ scope, generationId, mode, expectedActiveGenerationId, createdAt });
-    this.#progress.apply({ type: 'refresh_started', mode: plan.mode, generationId });
+    const { collectionRevisions, snapshotToken } = manifest;
+    if (plan.mode === null) {
+      return { ...this.#build.confirm(collectionRevisions, receiptFence), snapshotToken };
+    }
+    this.#build.begin(plan.mode);
     await this.#pull(plan, entries, manifest);
     throwIfCancelled(signal);
-    const removedReceiptRecords =
-      mode === 'delta' ? this.#cache.receiptOrphans({ scope, generationId, receiptFence }) : [];
-    const { collectionRevisions, snapshotToken } = manifest;
-    const activated = this.#cache.activateGeneration({
-      scope,
-      generationId,
-      expectedActiveGenerationId,
-      expectedCollectionRevisions: collectionRevisions,
-      activatedAt: createdAt,
-      receiptFence,
-    });
-    const outcome = { generationId: activated.id, collectionRevisions, refreshed: true };
-    this.#progress.apply({ type: 'current', ...outcome });
-    const recordsApplied = this.#staged;
-    return { ...outcome, mode: plan.mode, recordsApplied, removedReceiptRecords, snapshotToken };
+    const removedReceiptRecords = this.#build.receiptOrphans(receiptFence);
+    return {
+      ...this.#build.publish(collectionRevisions, receiptFence),
+      mode: plan.mode,
+      recordsApplied: this.#staged,
+      removedReceiptRecords,
+      snapshotToken,
+    };
   }
 
-  /** The fence first: every receipt within it is older than the snapshot, which must then hold its records. */
   async #survey(): Promise<Groundwork> {
     const { scope, signal } = this.#request;
-    const receiptFence = this.#cache.receiptFence(scope);
+    const receiptFence = this.#build.receiptFence();
     const manifest = await offered(this.#remote, 'checkRevisions')(scope, signal);
     throwIfCancelled(signal);
     this.#groundwork = { manifest, receiptFence };
@@ -134,25 +121,9 @@ export class CacheSnapshotRefresh {
     const { baseSnapshotToken = null } = this.#request;
     const canDiffer =
       !withoutDifference && baseSnapshotToken !== null && this.#remote.readDiffPage !== undefined;
-    return canDiffer && this.#initial !== null
-      ? selectDiffPlan(this.#initial, entries, baseSnapshotToken, snapshotToken)
-      : selectMode(this.#initial, entries);
-  }
-
-  #alreadyCurrent(
-    { collectionRevisions, snapshotToken }: RevisionManifest,
-    receiptFence: number,
-  ): CacheRefreshResult {
-    const { scope } = this.#request;
-    if (this.#initial === null) throw new CacheRefreshError('Current cache generation is missing.');
-    const { id: generationId } = this.#initial;
-    const removedReceiptRecords =
-      receiptFence === 0
-        ? []
-        : this.#cache.pruneReceiptOrphans({ scope, expectedActiveGenerationId: generationId, receiptFence });
-    const outcome = { generationId, collectionRevisions, refreshed: false };
-    this.#progress.apply({ type: 'current', ...outcome });
-    return { ...outcome, mode: null, recordsApplied: 0, removedReceiptRecords, snapshotToken };
+    return canDiffer && this.#build.published !== null
+      ? selectDiffPlan(this.#build.published, entries, baseSnapshotToken, snapshotToken)
+      : selectMode(this.#build.published, entries);
   }
 
   async #pull(
@@ -169,7 +140,7 @@ export class CacheSnapshotRefresh {
         await this.#pullDifference(entry, { snapshotToken, baseSnapshotToken });
       return;
     }
-    const local = checkpointMap(plan.mode === 'delta' ? this.#initial : null);
+    const local = checkpointMap(plan.mode === 'delta' ? this.#build.published : null);
     for (const entry of entries) {
       const { remoteRevision: base = 0, cursor = null } = local.get(entry.collection) ?? {};
       if (base === entry.revision && plan.mode === 'delta') continue;
@@ -207,7 +178,7 @@ export class CacheSnapshotRefresh {
         nextCursor: nextCursor ?? after,
         done,
       });
-      this.#report(collection, pageNumber);
+      this.#build.tellPage(collection, pageNumber, this.#staged);
       if (done) return;
       after = nextCursor;
     }
@@ -252,7 +223,7 @@ export class CacheSnapshotRefresh {
         recordsDone,
         removalsDone,
       });
-      this.#report(collection, pageNumber);
+      this.#build.tellPage(collection, pageNumber, this.#staged);
       if (recordsDone && removalsDone) return;
       after = nextCursor ?? after;
       removedAfter = page.nextRemovedAfter ?? removedAfter;
@@ -267,10 +238,6 @@ export class CacheSnapshotRefresh {
     if (this.#staged > this.#limits.maximumRecordsPerRefresh) {
       throw new CacheRefreshError('Cache refresh exceeded its total record bound.');
     }
-  }
-
-  #report(collection: string, page: number): void {
-    this.#progress.apply({ type: 'page_applied', collection, page, recordsApplied: this.#staged });
   }
 }
 

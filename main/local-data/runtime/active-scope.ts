@@ -22,7 +22,7 @@ export interface ActiveScope {
   readonly journal: ReceiptJournal;
   readonly usage: UsageOutboxes;
   /** Fires when the scope is about to be closed: whatever runs for it then stops. */
-  readonly closing: AbortSignal;
+  closing: AbortSignal;
   /** When the cloud asked to be checked again, whatever a head check would say. */
   recheckAt: number | null;
   olderFilesRemoved: boolean;

@@ -133,7 +133,7 @@ class Trial {
   }
 
   #changeCloud(): void {
-    const [address = ''] = this.#random.pick([...this.#cloud.records]);
+    const [address] = this.#random.pick([...this.#cloud.records]);
     const [name, id = ''] = address.split('/');
     const collection = CACHE_FEED_V6_COLLECTIONS.find((known) => known === name) ?? 'tasks';
     const kind = this.#random.below(12);

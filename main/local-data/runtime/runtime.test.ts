@@ -212,6 +212,38 @@ test.each<[string, () => Promise<void>]>([
   expect(await readdir(path.join(scopeFolder(), '..'))).toEqual([]);
 });
 
+test('what the member may no longer see is in none of the files either', async () => {
+  for (let index = 0; index < 40; index += 1) {
+    cloud.save('tasks', `secret-${index}`, { title: 'Merger', text: `${index} `.repeat(index * 20) });
+  }
+  const runtime = start();
+  await runtime.activate(cloud.scope, signal);
+  for (let index = 0; index < 40; index += 1) cloud.remove('tasks', `secret-${index}`);
+  await runtime.refresh(signal);
+  // Waits for the clean-up after the first.
+  await runtime.refresh(signal);
+  const files = await readdir(scopeFolder());
+  const contents = await Promise.all(files.map((name) => readFile(path.join(scopeFolder(), name), 'latin1')));
+  expect(files.filter((_, index) => contents[index]?.includes('Merger'))).toEqual([]);
+  expect(contents.join()).toContain('One');
+});
+
+test('an organization that could not be left is followed as before', async () => {
+  let isBroken = false;
+  const runtime = start({
+    openConnection(file) {
+      if (isBroken && file === databaseFile()) throw new Error('The disk does not answer.');
+      return SqliteConnection.open(file);
+    },
+  });
+  await runtime.activate(cloud.scope, signal);
+  isBroken = true;
+  await expect(runtime.purgeOrganization(cloud.scope)).rejects.toThrow('does not answer');
+  cloud.save('tasks', 'two', {});
+  expect(await runtime.refresh(signal, { afterCurrent: true })).toMatchObject({ phase: 'fresh' });
+  expect(task(runtime, 'two')).toEqual({});
+});
+
 test('damage that shows only when a page is read has the cache loaded anew', async () => {
   const first = start();
   await first.activate(cloud.scope, signal);

@@ -22,6 +22,7 @@ import { DesktopLocalDataRuntimeError, failureOf, isUnusableDatabase } from './e
 import { checkHead, offersHeadCheck } from './head-check.ts';
 import type { HeadStatus } from './head-check.ts';
 import { openScope, setCacheAside } from './open-scope.ts';
+import { ScopeLifetimes } from './lifetimes.ts';
 import { applyReceipt } from './receipts.ts';
 import type { AppliedReceipt } from './receipts.ts';
 import { RefreshRun } from './refresh-run.ts';
@@ -43,8 +44,7 @@ export class DesktopLocalDataRuntime {
   readonly #queue = new SerialQueue();
   #active: ActiveScope | null = null;
   #durable: SqliteConnection | null = null;
-  /** Of the scope that is open and of those about to be; a purge ends them before it waits in the queue. */
-  readonly #lifetimes = new Set<{ readonly scope: LocalDataScope; readonly closing: AbortController }>();
+  readonly #lifetimes = new ScopeLifetimes();
   #refreshing: Promise<LocalDataSnapshot> | null = null;
 
   constructor(options: DesktopLocalDataRuntimeOptions) {
@@ -77,7 +77,7 @@ export class DesktopLocalDataRuntime {
   /** Opens a scope. Saved data is readable before the network is asked; without any, the first refresh is awaited. */
   activate(scope: LocalDataScope, signal: AbortSignal): Promise<LocalDataSnapshot> {
     assertLocalDataScope(scope);
-    const closing = this.#lifetimeOf(scope);
+    const closing = this.#lifetimes.of(scope);
     return this.#queue.run(async () => {
       signal.throwIfAborted();
       closing.throwIfAborted();
@@ -191,7 +191,7 @@ export class DesktopLocalDataRuntime {
   }
 
   shutdown(): Promise<void> {
-    this.#closeSoon(() => true);
+    this.#lifetimes.end(() => true);
     return this.#queue.run(async () => {
       const scope = this.#active?.scope;
       await this.#close();
@@ -276,6 +276,8 @@ export class DesktopLocalDataRuntime {
         maximumDeletes: MAXIMUM_CLEANUP_DELETES,
         signal: closing,
       });
+      // Until it is folded in, the log holds all that was deleted.
+      connection.exec('PRAGMA wal_checkpoint(TRUNCATE)');
     } catch (error) {
       this.#services.report('refresh', error);
     }
@@ -287,16 +289,14 @@ export class DesktopLocalDataRuntime {
     folderUnder: (root: string) => string,
     purgeProjections: () => Promise<void>,
   ): Promise<void> {
-    this.#closeSoon(concerns);
+    this.#lifetimes.end(concerns);
     return this.#queue.run(async () => {
       const { cacheRoot, publisher } = this.#services;
-      const durable = await this.#openDurable().catch((error: unknown) => {
-        // The newer build that wrote it took over what the caches held.
-        if (error instanceof ForeignSchemaError) return null;
+      try {
+        await this.#saveDeviceState(await cacheFolders());
+      } catch (error) {
+        this.#resume();
         throw error;
-      });
-      if (durable !== null) {
-        for (const folder of await cacheFolders()) await preserveDeviceState(this.#services, durable, folder);
       }
       if (this.#active !== null && concerns(this.#active.scope)) {
         await this.#active.usage.deliver(deadlineSignal(USAGE_DELIVERY_MILLISECONDS));
@@ -307,27 +307,29 @@ export class DesktopLocalDataRuntime {
     });
   }
 
+  async #saveDeviceState(cacheFolders: readonly string[]): Promise<void> {
+    const durable = await this.#openDurable().catch((error: unknown) => {
+      // The newer build that wrote it took over what the caches held.
+      if (error instanceof ForeignSchemaError) return null;
+      throw error;
+    });
+    if (durable === null) return;
+    for (const folder of cacheFolders) await preserveDeviceState(this.#services, durable, folder);
+  }
+
+  /** A scope that was to be closed and stays open after all must follow the cloud again. */
+  #resume(): void {
+    const active = this.#active;
+    if (active === null || !active.closing.aborted) return;
+    active.closing = this.#lifetimes.of(active.scope);
+    this.refresh(active.closing).catch(() => undefined);
+  }
+
   async #close(): Promise<void> {
     const active = this.#active;
     this.#active = null;
     active?.connection.close();
     await active?.usage.close();
-  }
-
-  /** Stops what runs for a scope, so that its closing need not wait for a long download. */
-  #closeSoon(concerns: (scope: LocalDataScope) => boolean): void {
-    for (const lifetime of this.#lifetimes) {
-      if (!concerns(lifetime.scope)) continue;
-      lifetime.closing.abort(new DesktopLocalDataRuntimeError('not_active'));
-      this.#lifetimes.delete(lifetime);
-    }
-  }
-
-  #lifetimeOf(scope: LocalDataScope): AbortSignal {
-    const known = [...this.#lifetimes].find((lifetime) => scopesEqual(lifetime.scope, scope));
-    const lifetime = known ?? { scope, closing: new AbortController() };
-    this.#lifetimes.add(lifetime);
-    return lifetime.closing.signal;
   }
 
   #require(active: ActiveScope | null): ActiveScope {

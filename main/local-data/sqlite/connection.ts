@@ -144,7 +144,7 @@ export class SqliteConnection {
   }
 }
 
-/** What every local database runs with, whoever opened it. */
+/** What every local database runs with, whoever opened it. What is deleted is overwritten: no file keeps its text. */
 export function configureLocalDataConnection(connection: SqliteConnection): void {
   connection.exec(`
     PRAGMA foreign_keys = ON;
@@ -152,6 +152,7 @@ export function configureLocalDataConnection(connection: SqliteConnection): void
     PRAGMA synchronous = NORMAL;
     PRAGMA trusted_schema = OFF;
     PRAGMA temp_store = MEMORY;
+    PRAGMA secure_delete = ON;
     PRAGMA busy_timeout = ${BUSY_TIMEOUT_MILLISECONDS};
   `);
 }

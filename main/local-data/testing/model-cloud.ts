@@ -125,8 +125,14 @@ export class ModelCloud implements CacheFeedReads, CacheSnapshotReads, CacheDiff
     const removedIds = input.skipRemovals ? [] : gone.slice(0, limit);
     return {
       contractVersion: 1,
-      ...{ scope, snapshotToken, baseSnapshotToken, collection, targetRemoteRevision },
-      ...{ records, nextCursor, removedIds },
+      scope,
+      snapshotToken,
+      baseSnapshotToken,
+      collection,
+      targetRemoteRevision,
+      records,
+      nextCursor,
+      removedIds,
       nextRemovedAfter: removedIds.at(-1) ?? null,
       recordsDone: done,
       removalsDone: input.skipRemovals === true || gone.length <= limit,

@@ -52,6 +52,16 @@ const moveTo = async (desktop: TestDesktop, workflowId: string, stateId: string)
   return board(desktop, { action: 'move', workflowId, before, stateId });
 };
 
+test('a reviewer accepts the result of an agent on its board', async () => {
+  const { item, stages } = await supplierBoard(mara);
+  const workflowId = item('Altura');
+  const { nodeStates, taskIds } = await context(mara, workflowId);
+  const [, taskId = ''] =
+    Object.entries<string>(taskIds).find(([node]) => nodeStates[node] === 'ready') ?? [];
+  const done = await board(mara, { action: 'task.complete', workflowId, taskId, expectedRevision: 1 });
+  expect(done.context.stateId).toBe(stages[2]);
+});
+
 test('the local copy and the backend answer the same questions alike', async () => {
   const { branchId, stages, item, pipeline } = await supplierBoard(mara);
   // One item went back a stage, one is finished and one archived.

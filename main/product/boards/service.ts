@@ -15,6 +15,8 @@ import {
   mustSurfaceMirrorError,
   unlessMissing,
 } from '../../local-data/mirrored-workflows.ts';
+import { taskFromCache } from '../../local-data/records.ts';
+import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { completionRefusal } from '../tasks/completion.ts';
 import { workflowBoardCommitTargets } from './commit-targets.ts';
@@ -38,10 +40,16 @@ const EXPLAINED_REFUSALS: Partial<Record<CloudErrorCode, ProductIssue>> = {
 export class CloudWorkflowBoardService {
   readonly #context: CloudProductContext;
   readonly #repository: WorkflowBoardsRepository | undefined;
+  readonly #tasks: Pick<CollaborationRepository, 'loadTask'>;
 
-  constructor(context: CloudProductContext, repository: WorkflowBoardsRepository | undefined) {
+  constructor(
+    context: CloudProductContext,
+    repository: WorkflowBoardsRepository | undefined,
+    tasks: Pick<CollaborationRepository, 'loadTask'>,
+  ) {
     this.#context = context;
     this.#repository = repository;
+    this.#tasks = tasks;
   }
 
   workflowBoardRequest(payload: WorkflowBoardRequest): Promise<ProductResult<WorkflowBoardResponse>> {
@@ -58,7 +66,7 @@ export class CloudWorkflowBoardService {
       const saved = await this.#readMirrored(request, active);
       if (saved) return saved;
     }
-    const response = await this.#askCloud(repository, request, active);
+    const response = await this.#askCloud(repository, await this.#withResult(request, active), active);
     if (isWorkflowBoardMutation(request)) await this.#catchUp(request, response);
     return response;
   }
@@ -93,6 +101,23 @@ export class CloudWorkflowBoardService {
       if (mustSurfaceMirrorError(error)) throw error;
     }
     return undefined;
+  }
+
+  /** Who accepts an agent's result accepts just that one. The window knows it by the task's revision only. */
+  async #withResult(
+    request: WorkflowBoardRequest,
+    { organizationId }: ActiveMember,
+  ): Promise<WorkflowBoardRequest> {
+    if (request.action !== 'task.complete' || request.outputHash !== undefined) return request;
+    const { taskId, expectedRevision } = request;
+    const saved = unlessMissing(() => {
+      const record = this.#context.pages.cacheRecord('tasks', taskId);
+      return record && taskFromCache(record);
+    });
+    const task =
+      saved?.revision === expectedRevision ? saved : await this.#tasks.loadTask(organizationId, taskId);
+    const isReview = task?.executionType === 'agent_review' && task.outputHash !== null;
+    return isReview ? { ...request, outputHash: task.outputHash } : request;
   }
 
   async #askCloud(

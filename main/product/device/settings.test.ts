@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { JsonValue } from '../../contracts/values/json.ts';
+import { signedInApplication } from '../testing/application.ts';
 import { defaultSettings, settingsCodec } from './settings-codec.ts';
 
 const {
@@ -48,4 +49,16 @@ test.each([
   [14, { meetings }, { meetings: { reminderMinutes: 2 } }],
 ])('version %i with %o reads %o', (version, written, read) => {
   expect(settingsCodec.decode(stored(version, written), version)).toMatchObject(read);
+});
+
+test('saved settings reach everybody who follows them, and a follower that fails spoils nothing', async () => {
+  const { application } = await signedInApplication({});
+  const heard = vi.fn();
+  application.subscribeSettings(() => {
+    throw new Error('broken');
+  });
+  application.subscribeSettings(heard);
+  const settings = defaultSettings();
+  expect(await application.saveSettings(settings)).toEqual({ ok: true, value: settings });
+  expect(heard.mock.calls).toEqual([[settings]]);
 });

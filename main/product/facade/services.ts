@@ -129,7 +129,7 @@ export function createProductServices(options: ProductApplicationOptions) {
     workflowHistory: new CloudWorkflowHistoryService(context, (...input) =>
       productMcp.workflowRunHistory(...input),
     ),
-    boards: new CloudWorkflowBoardService(context, cloud.workflowBoards),
+    boards: new CloudWorkflowBoardService(context, cloud.workflowBoards, collaboration),
     projects: new CloudProjectService({
       context,
       cloud: cloud.projects ?? null,

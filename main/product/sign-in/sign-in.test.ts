@@ -16,7 +16,8 @@ function fixture(
   aiSetup?: { loadAiSetupReady: () => Promise<boolean> },
 ) {
   const localData = new TestLocalData();
-  const session = sessionFixture(stored);
+  const requestSession = () => Promise.reject(new Error('The browser cannot be opened.'));
+  const session = sessionFixture(stored, { interactiveSignIn: { requestSession } });
   const application = productApplication(session, localData, {}, { aiSetup });
   return { application, localData, ...session };
 }
@@ -97,8 +98,8 @@ test('a sign-in that fails while the cloud is away costs no local data', async (
   auth.getUser.mockRejectedValue(away);
   organizations.bootstrapCurrentUser.mockRejectedValue(away);
   localData.calls.length = 0;
-  expect(await application.signIn()).toMatchObject({ ok: false, issue: 'unknown' });
-  await application.loadAuthState();
+  expect(await application.signIn()).toMatchObject({ ok: false, issue: 'unavailable' });
+  expect(await application.loadAuthState()).toMatchObject({ kind: 'unavailable' });
   expect(localData.calls).toEqual([]);
 });
 

@@ -83,13 +83,15 @@ export class TaskCommands {
   async #addComment(
     { taskId, body, attachmentHandleIds }: CommandOf<'add_comment'>,
     idempotencyKey: string,
-    { organizationId }: ActiveMember,
+    active: ActiveMember,
   ): Promise<TaskMutationValue> {
     const { context, cloud, attachments: upload } = this.#options;
+    const { organizationId } = active;
     let attachments: readonly ReservedAttachment[] = [];
     if (attachmentHandleIds.length > 0) {
       if (!upload) throw unavailable('Task attachment upload is not configured.');
       attachments = await upload.prepare({ organizationId, taskId, attachmentHandleIds });
+      await context.assertSameMember(active);
     }
     const comment = await cloud.addComment({ taskId, body, attachments, idempotencyKey });
     await context.refreshAfterMutation(

@@ -21,15 +21,24 @@ export async function completeTask(
   write: TaskWrite,
   outputId: string | undefined,
 ): Promise<TaskRecord> {
+  try {
+    return await sendCompletion(cloud, task, write, outputId);
+  } catch (error) {
+    throw completionRefusal(error);
+  }
+}
+
+async function sendCompletion(
+  cloud: CompletionPort,
+  task: TaskRecord,
+  write: TaskWrite,
+  outputId: string | undefined,
+): Promise<TaskRecord> {
   const { organizationId, runId, outputHash } = task;
   if (runId !== null && endsAgentTurn(task, write)) {
     const { taskId, idempotencyKey } = write;
     const acceptance = { organizationId, taskId, idempotencyKey, launchId: runId, outputId };
-    try {
-      return await cloud.completeTaskAfterAgentTurn(acceptance);
-    } catch (error) {
-      throw completionRefusal(error);
-    }
+    return cloud.completeTaskAfterAgentTurn(acceptance);
   }
   if (outputId !== undefined) {
     throw precondition("This task can't take a next step from here. Open it from its workflow.");

@@ -1,4 +1,3 @@
-import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { productOk, type ProductResult } from '../../contracts/product/result.ts';
@@ -101,13 +100,7 @@ export class CloudTaskService {
   loadTaskRetryRemaining(taskId: string): Promise<ProductResult<number | null>> {
     return this.#context.run(async () => {
       const { organizationId } = await this.#context.active();
-      try {
-        return await this.#cloud.loadTaskRetryRemaining(organizationId, taskId);
-      } catch (error) {
-        // A count higher than members are shown counts as unknown.
-        if (error instanceof CloudSupabaseError) throw error;
-        return null;
-      }
+      return this.#cloud.loadTaskRetryRemaining(organizationId, taskId);
     });
   }
 

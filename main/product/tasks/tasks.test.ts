@@ -224,7 +224,7 @@ test('an agent’s task is shown although its remaining wake-ups cannot be told'
   const agentTask = { execution_type: 'agent', agent_configuration: { retry_limit: 50 } };
   const collaboration = {
     loadTask: async () => cloudTask(taskRow(1, agentTask)),
-    loadTaskRetryRemaining: () => Promise.reject(new Error('More than the window can show.')),
+    loadTaskRetryRemaining: () => Promise.reject(new Error('Nobody counted.')),
   };
   const { application } = await signedInApplication({}, { collaboration });
   expect(await application.loadTask(testId(1), { fresh: true })).toMatchObject({

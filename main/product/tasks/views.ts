@@ -192,7 +192,7 @@ export class TaskViews {
     };
   }
 
-  /** Only the owner's own agents tell, and only where the cloud is asked anyway. A count too high to show counts as unknown. */
+  /** Only the owner's own agents tell, and only where the cloud is asked anyway. A task is shown without its count, too. */
   async #retryRemaining(task: ProductTask, { userId, organizationId }: ActiveMember): Promise<number | null> {
     const { context, cloud } = this.#options;
     if (context.cachedRead() || task.ownerId !== userId || task.executionType === 'user') return null;

@@ -1,5 +1,8 @@
 import { canonicalJson } from '../../cloud/canonical-json.ts';
-import type { WorkflowTemplateEditorView } from '../../ipc/product-contract/templates/editors.ts';
+import type {
+  TaskTemplateEditorView,
+  WorkflowTemplateEditorView,
+} from '../../ipc/product-contract/templates/editors.ts';
 import { WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
 import { sha256 } from '../../support/digest.ts';
 
@@ -31,6 +34,22 @@ export function hasSameContent(left: WorkflowTemplateEditorView, right: Workflow
       return title.trim() === other?.title.trim() && instructions === other.instructions;
     });
   return isSameText && workflowTemplateContent(left) === workflowTemplateContent(right);
+}
+
+export function hasSameTaskContent(left: TaskTemplateEditorView, right: TaskTemplateEditorView): boolean {
+  const [one, other] = [left, right].map(
+    ({ title, description, instructions, execution, priority, agentConfiguration, guideStorageReference }) =>
+      canonicalJson({
+        title: title.trim(),
+        description,
+        instructions,
+        execution,
+        priority,
+        agentConfiguration,
+        guideStorageReference,
+      }).json,
+  );
+  return one === other;
 }
 
 /** The draft as saving it leaves it: each step is pinned to the version that it was given. */

@@ -112,6 +112,26 @@ test('edits made while a save ran go on from what was saved, with its pins', () 
   expect(() => drafts.save({ ...behind, draft: sent, recoveryRevision: 4 })).toThrow(CONFLICT);
 });
 
+const sent = view(1, { title: 'Sent' });
+test.each<[string, (drafts: WorkflowTemplateLocalDrafts) => void, string]>([
+  ['that the window never kept', (drafts) => drafts.markPending(sent), 'Sent'],
+  ['that the cloud had already', () => undefined, 'Sent'],
+  [
+    'that the member took back meanwhile',
+    (drafts) => {
+      drafts.markPending(sent);
+      drafts.save({ base: view(1), draft: view(1) });
+    },
+    'Blend',
+  ],
+])('a save of edits %s', (_, before, title) => {
+  const { drafts, stored } = fixture();
+  drafts.remember(view(1));
+  before(drafts);
+  drafts.acknowledge(sent, view(2, { title: 'Sent' }));
+  expect(stored()).toMatchObject({ base: { title: 'Sent' }, draft: { revision: 2, title } });
+});
+
 test('drafts of earlier builds are read, and of later ones left alone', () => {
   const { state, drafts, stored } = fixture();
   const write = (schemaVersion: number) =>

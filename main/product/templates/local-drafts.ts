@@ -70,7 +70,9 @@ export class WorkflowTemplateLocalDrafts {
   markPending(draft: View): void {
     this.#state.transaction(() => {
       const stored = this.#read(draft.branchId);
-      if (stored && isVersion(stored.base, draft)) this.#write({ ...stored, requiresSaveRetry: true });
+      if (!stored || !isVersion(stored.base, draft)) return;
+      // A window may save what it never kept here.
+      this.#write({ ...stored, draft: hasEdits(stored) ? stored.draft : draft, requiresSaveRetry: true });
     });
   }
 
@@ -80,9 +82,7 @@ export class WorkflowTemplateLocalDrafts {
       const stored = this.#read(view.branchId);
       const hasWork =
         stored !== null &&
-        (stored.requiresSaveRetry === true ||
-          stored.base.revision > view.revision ||
-          !hasSameContent(stored.base, stored.draft));
+        (stored.requiresSaveRetry === true || stored.base.revision > view.revision || hasEdits(stored));
       if (hasWork) return;
       const acknowledgement = stored && isVersion(stored.base, view) ? stored.acknowledgement : undefined;
       this.#write({
@@ -99,11 +99,12 @@ export class WorkflowTemplateLocalDrafts {
     this.#state.transaction(() => {
       const stored = this.#read(submitted.branchId);
       if (!stored || !isVersion(stored.base, submitted)) return;
+      // While a save is under way, an untouched copy is one whose edits the member has taken back.
+      const isEdited =
+        !hasSameContent(stored.draft, submitted) && (stored.requiresSaveRetry === true || hasEdits(stored));
       this.#write({
         base: committed,
-        draft: hasSameContent(stored.draft, submitted)
-          ? committed
-          : movedOnto(committed, stored.draft, submitted.nodes),
+        draft: isEdited ? movedOnto(committed, stored.draft, submitted.nodes) : committed,
         recoveryRevision: stored.recoveryRevision ?? 0,
         acknowledgement: acknowledgementOf(submitted, committed),
       });
@@ -134,7 +135,7 @@ function carriedOver(state: LocalTemplateEdit, stored: LocalDraftRecord): LocalT
     last.committedContentHash === base.contentHash &&
     last.submittedRevision === state.base.revision &&
     last.submittedContentHash === state.base.contentHash;
-  if (!isNextVersion || hasSameContent(state.base, state.draft)) throw new WorkflowTemplateRecoveryConflict();
+  if (!isNextVersion || !hasEdits(state)) throw new WorkflowTemplateRecoveryConflict();
   const isSaved = contentDigest(state.draft) === last.submittedDigest;
   return { base, draft: isSaved ? base : movedOnto(base, state.draft, last.submittedNodes) };
 }
@@ -147,6 +148,10 @@ function movedOnto(base: View, draft: View, submitted: Parameters<typeof rebaseW
     contentHash,
     nodes: rebaseWorkflowTemplateNodePins(draft.nodes, submitted, base.nodes),
   };
+}
+
+function hasEdits({ base, draft }: LocalTemplateEdit): boolean {
+  return !hasSameContent(base, draft);
 }
 
 function isVersion(left: Version, right: Version): boolean {

@@ -21,7 +21,7 @@ import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson } from '../people/display-person.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
 import { workflowTemplateDefinition } from './definition.ts';
-import { asSaved, hasSameContent } from './draft-content.ts';
+import { asSaved, hasSameContent, hasSameTaskContent } from './draft-content.ts';
 import { WorkflowTemplateLocalDrafts, WorkflowTemplateRecoveryConflict } from './local-drafts.ts';
 import { TemplateMaterialization } from './materialization.ts';
 import {
@@ -71,6 +71,9 @@ export class CloudTemplateService {
     return this.#run(async (active) => {
       const { branch, template } = await this.#sources.current(TASK_TEMPLATE, draft, active);
       await this.#sources.assertEditable(branch, active);
+      const current = taskTemplateView(template, true);
+      // Nothing to save, or saved already by an attempt whose answer was lost.
+      if (isSameVersion(branch, template) && hasSameTaskContent(current, draft)) return current;
       if (!isSameVersion(branch, draft) || !isSameVersion(template, draft)) {
         throw templateConflict(TASK_TEMPLATE.changed);
       }

@@ -182,7 +182,9 @@ test('a task template is edited by its owner, at the version that they saw', asy
     execution: 'user',
     revision: view.revision + 1,
   });
-  expect(await saveTask(draft)).toMatchObject({ issue: 'conflict', retryable: true });
+  // The window sends it again when it got no answer.
+  expect(await valueOf(saveTask(draft))).toMatchObject({ revision: view.revision + 1 });
+  expect(await saveTask({ ...draft, priority: 'low' })).toMatchObject({ issue: 'conflict', retryable: true });
   const standard = await branchOf('Weekly stock check');
   const foreign = await valueOf(desk.ask('library.taskTemplate.load', { branchId: standard }));
   expect(foreign.editable).toBe(false);

@@ -3,6 +3,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import { MAX_TASK_RETRY_LIMIT } from '../../contracts/values/task-constants.ts';
 import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import type { ExecutionType, InputConnection } from '../../contracts/work-items/records.ts';
 import {
@@ -234,7 +235,7 @@ export function resolveTaskShare(
   return sendTaskCommand(transport, 'resolve_task_share_workspace', withWorkspace, signal);
 }
 
-const RetryRemainingSchema = z.int().min(0).max(5).nullable();
+const RetryRemainingSchema = z.int().min(0).max(MAX_TASK_RETRY_LIMIT).nullable();
 
 export async function loadTaskRetryRemaining(
   transport: CloudTransport,

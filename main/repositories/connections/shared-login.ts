@@ -1,13 +1,8 @@
 import { z } from 'zod';
-import {
-  assertUnprivilegedSupabaseCredential,
-  boundedEdgeResponseJson,
-  normalizeBaseUrl,
-} from '../../cloud/edge.ts';
-import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
+import { callEdgeFunction, normalizeBaseUrl } from '../../cloud/edge.ts';
 import type { HttpFetch } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
-import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import type { PlainRecord } from '../../contracts/values/records.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import { checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
@@ -83,18 +78,7 @@ export interface SharedLoginOptions {
   readonly supabaseUrl: string;
   readonly accessToken: () => Promise<string>;
   readonly fetcher?: HttpFetch | undefined;
-  /** Whether a failure proves that the request never left this computer. Without an answer it may have. */
-  readonly provesNotSent?: ((error: unknown) => boolean) | undefined;
 }
-
-const CODES: ReadonlyMap<number, CloudErrorCode> = new Map([
-  [400, 'invalid_argument'],
-  [401, 'unauthenticated'],
-  [403, 'permission_denied'],
-  [409, 'stale_revision'],
-  [412, 'failed_precondition'],
-  [429, 'rate_limited'],
-]);
 
 /** Keeps one login for all members of an organization and hands it to their computers, which never store it. */
 export class LocalConnectorSharedLoginClient {
@@ -138,36 +122,17 @@ export class LocalConnectorSharedLoginClient {
   }
 
   async #call(name: string, body: PlainRecord, signal?: AbortSignal): Promise<unknown> {
-    const { accessToken, fetcher = fetch, provesNotSent } = this.#options;
-    const token = await accessToken();
-    assertUnprivilegedSupabaseCredential(token);
-    const response = await fetcher(`${this.#origin}/functions/v1/${name}`, {
-      method: 'POST',
-      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
-      body: JSON.stringify(body),
-      cache: 'no-store',
-      credentials: 'omit',
-      redirect: 'error',
-      ...(signal && { signal }),
-    }).catch((cause: unknown) => {
-      signal?.throwIfAborted();
-      throw new CloudSupabaseError('unavailable', 'Ostrel could not reach the shared login service.', {
-        cause,
-        requestNotSent: provesNotSent?.(cause) ?? false,
-      });
+    const { accessToken, fetcher } = this.#options;
+    return callEdgeFunction({
+      url: `${this.#origin}/functions/v1/${name}`,
+      accessToken: await accessToken(),
+      body,
+      mostReplyBytes: LARGEST_REPLY,
+      fetcher,
+      signal,
+      unreachable: 'Ostrel could not reach the shared login service.',
+      refusal: () => ({ message: 'The shared login request failed.' }),
     });
-    const reply = await boundedEdgeResponseJson(response, LARGEST_REPLY);
-    if (response.ok) return reply;
-    const { code, requestId } = isPlainRecord(reply) && isPlainRecord(reply['error']) ? reply['error'] : {};
-    throw new CloudSupabaseError(
-      CODES.get(response.status) ?? 'unavailable',
-      'The shared login request failed.',
-      {
-        status: response.status,
-        providerCode: typeof code === 'string' ? code : null,
-        correlationId: requestId,
-      },
-    );
   }
 }
 

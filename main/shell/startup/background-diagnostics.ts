@@ -11,7 +11,7 @@ import { DiagnosticQueueFile, type DiagnosticScope } from '../diagnostics/upload
 import { createDiagnosticUploadTransport } from '../diagnostics/upload/transport.ts';
 import { DesktopDiagnosticUploader } from '../diagnostics/upload/uploader.ts';
 import { installHandoffDirectory, windowsInstallEntryPoint } from '../identity/installation.ts';
-import type { DesktopStart } from './start-desktop.ts';
+import type { DesktopStart } from './start-context.ts';
 
 /** Long enough after the start that walking the data folder disturbs nobody. */
 const PROFILE_DELAY_MS = 60_000;

@@ -4,7 +4,7 @@ import { checkForUpdatesFromTray } from '../lifecycle/update-check.ts';
 import { currentNativeCatalog } from '../native-texts/index.ts';
 import { RuntimeTrayController } from '../tray/controller.ts';
 import { FileLoginItemEnrollmentStore, RuntimeLoginItemController } from '../tray/login-item.ts';
-import type { DesktopStart } from './start-desktop.ts';
+import type { DesktopStart } from './start-context.ts';
 
 export function createTray(start: DesktopStart): RuntimeTrayController {
   const { diagnostics, opening, platform, preferences, requestShutdown, state } = start;

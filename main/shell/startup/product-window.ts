@@ -5,7 +5,7 @@ import type { RendererTarget } from '../../ipc/renderer-target.ts';
 import { PrimaryWindowManager, type WindowPreviewService } from '../window/manager.ts';
 import { FileDesktopWindowStateStore } from '../window/placement.ts';
 import { resolveRendererBundlePaths } from '../window/preferences.ts';
-import type { DesktopStart } from './start-desktop.ts';
+import type { DesktopStart } from './start-context.ts';
 
 export function createWindowManager(
   { platform, settings, state, diagnostics, preferences }: DesktopStart,

@@ -1,7 +1,7 @@
 import process from 'node:process';
 import type { AppWindow } from '../../../platform/ports.ts';
 import { openProductApplication } from './open-window.ts';
-import type { DesktopStart } from './start-desktop.ts';
+import type { DesktopStart } from './start-context.ts';
 
 /** Waits in the page until its interface shows something; false when the page goes away first. */
 const PAGE_SHOWS_CONTENT = `new Promise((resolve) => {

@@ -6,37 +6,17 @@ import {
 } from '../../composition/application.ts';
 import { registerDesktopIpc } from '../../ipc/register.ts';
 import { resolveRendererTarget } from '../../ipc/renderer-target.ts';
-import type { Platform } from '../../../platform/ports.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
-import type { DesktopLinks } from '../lifecycle/deep-links.ts';
 import { presentDesktopSignInFallback } from '../lifecycle/sign-in-fallback.ts';
 import { createUnavailableUpdater } from '../lifecycle/updater.ts';
 import { PowerMonitorPresence } from '../member/presence.ts';
 import { installApplicationMenu } from '../tray/application-menu.ts';
-import type { RequestShutdown } from '../lifecycle/shutdown.ts';
-import type { ShutdownCoordinator } from '../lifecycle/shutdown-coordinator.ts';
 import { isBackgroundCommandLine } from '../lifecycle/single-instance.ts';
-import type { ProductWindowOpenCoordinator } from '../lifecycle/window-opening.ts';
 import { createTray } from './create-tray.ts';
-import type { DesktopStartupCoordinator } from './phases.ts';
-import type { Diagnostics, MemberPreferences, RunSettings } from './prepare.ts';
-import type { ProcessState } from './process-state.ts';
 import { createWindowManager } from './product-window.ts';
 import { checkPackagedStartup, reportPackagedStartupStage } from './smoke-checks.ts';
+import type { DesktopStart } from './start-context.ts';
 import { createWindowServices } from './window-services.ts';
-
-export interface DesktopStart {
-  readonly platform: Platform;
-  readonly settings: RunSettings;
-  readonly state: ProcessState;
-  readonly diagnostics: Diagnostics;
-  readonly preferences: MemberPreferences;
-  readonly startup: DesktopStartupCoordinator;
-  readonly shutdown: ShutdownCoordinator;
-  readonly links: DesktopLinks;
-  readonly opening: ProductWindowOpenCoordinator;
-  readonly requestShutdown: RequestShutdown;
-}
 
 /** Everything between the shell's first sign of life and a desktop that serves its member, in its order. */
 export async function startDesktop(start: DesktopStart): Promise<void> {

@@ -2,7 +2,7 @@ import { RuntimeDiagnosticsConsole } from '../support-window/console.ts';
 import { createCurrentRuntimeDiagnosticsSnapshot } from '../support-window/current-state.ts';
 import { runRuntimeDiagnosticsAction } from '../support-window/actions.ts';
 import { resolveRendererBundlePaths } from '../window/preferences.ts';
-import type { DesktopStart } from './start-desktop.ts';
+import type { DesktopStart } from './start-context.ts';
 
 export async function openRuntimeDiagnostics(start: DesktopStart): Promise<void> {
   const { state } = start;

@@ -4,7 +4,7 @@ import { ConnectorAuthenticationPrompts } from '../member/connector-prompts.ts';
 import { LocalConnectorCredentialPrompts } from '../member/credential-prompts.ts';
 import { createDevicePermissionsController, supportsSystemAudio } from '../member/device-permissions.ts';
 import { HtmlPreviewService } from '../window/preview-service.ts';
-import type { DesktopStart } from './start-desktop.ts';
+import type { DesktopStart } from './start-context.ts';
 
 /** The shell's own services that the product window reaches over its channels. */
 export function createWindowServices(

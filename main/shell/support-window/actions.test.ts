@@ -3,7 +3,7 @@ import { InterfaceHealthMonitor } from '../diagnostics/interface-health.ts';
 import { DiagnosticRecorder } from '../diagnostics/recorder.ts';
 import { DesktopStartupCoordinator } from '../startup/phases.ts';
 import { ProcessState } from '../startup/process-state.ts';
-import type { DesktopStart } from '../startup/start-desktop.ts';
+import type { DesktopStart } from '../startup/start-context.ts';
 import { runRuntimeDiagnosticsAction } from './actions.ts';
 import { diagnosticEndpointRef } from './current-state.ts';
 

@@ -5,14 +5,9 @@ import type {
 } from '../../contracts/diagnostics/runtime-diagnostics.ts';
 import type { DiagnosticLevel } from '../../contracts/diagnostics/events.ts';
 import { classifyDiagnosticError } from '../../contracts/diagnostics/identifiers.ts';
-import type { DesktopStart } from '../startup/start-desktop.ts';
+import type { DesktopStart } from '../startup/start-context.ts';
 import { createCurrentRuntimeDiagnosticsSnapshot } from './current-state.ts';
-
-/** Keeps the agent engine running for the signed-in organization. */
-export interface HarnessCoordinator {
-  restart(): Promise<unknown>;
-  reconcile(): Promise<unknown>;
-}
+import type { HarnessCoordinator } from './engine.ts';
 
 /** What can be tried when the runtime misbehaves. */
 export async function runRuntimeDiagnosticsAction(

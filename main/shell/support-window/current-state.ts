@@ -1,6 +1,6 @@
 import type { RuntimeDiagnosticsSnapshot } from '../../contracts/diagnostics/runtime-diagnostics.ts';
 import { sha256 } from '../../support/digest.ts';
-import type { DesktopStart } from '../startup/start-desktop.ts';
+import type { DesktopStart } from '../startup/start-context.ts';
 import { createRuntimeDiagnosticsSnapshot } from './snapshot.ts';
 
 const RECENT_EVENTS = 200;

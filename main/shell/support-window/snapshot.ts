@@ -14,26 +14,10 @@ import type { StoredDiagnosticEvent } from '../diagnostics/previous-failures.ts'
 import type { SupportHistory } from '../diagnostics/recorder.ts';
 import type { UpdaterSnapshot } from '../lifecycle/updater.ts';
 import type { RecoverySnapshot } from '../window/recovery.ts';
+import type { EngineState } from './engine.ts';
 
 const MOST_FAILURES = 100;
 const MOST_NAVIGATION = 12;
-
-/** The agent engine as far as its state is told. */
-export interface EngineState {
-  readonly snapshot: {
-    readonly phase: string;
-    readonly reasonCode?: string;
-    readonly enteredAt: string;
-    readonly sequence: number;
-  };
-  readonly diagnostics: {
-    readonly generation: number;
-    readonly sidecarGeneration?: number | null;
-    readonly nativeTools?: 'unverified' | 'checking' | 'ready' | 'failed';
-    readonly cliVersion: string | null;
-    readonly sdkVersion: string | null;
-  };
-}
 
 export interface LocalDataState {
   readonly phase: string;

@@ -71,7 +71,7 @@ const TASK_TEMPLATES: readonly SeededTemplate[] = [
     description: 'From the port to the roastery.',
     instructions: 'Look up where the next container is. Wait until it has been unloaded, then tell the team.',
     execution_type: 'agent',
-    agent_configuration: { retry_limit: 3 },
+    agent_configuration: { retry_limit: 30 },
     owner: 'mara',
   },
   {

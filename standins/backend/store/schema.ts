@@ -68,9 +68,9 @@ CREATE TABLE access_epochs (
   PRIMARY KEY (organization_id, user_id)
 ) STRICT, WITHOUT ROWID;
 CREATE TRIGGER access_gained AFTER INSERT ON records
-WHEN NEW.collection IN ('project_members', 'workflow_members') AND EXISTS (
-  SELECT 1 FROM records held WHERE held.collection IN ('tasks', 'workflows')
-  AND (held.project_id = NEW.project_id OR held.workflow_id = NEW.workflow_id)
+WHEN NEW.collection IN ('project_members', 'workflow_members') AND (
+  EXISTS (SELECT 1 FROM records WHERE collection IN ('tasks', 'workflows') AND project_id = NEW.project_id)
+  OR EXISTS (SELECT 1 FROM records WHERE collection IN ('tasks', 'workflows') AND workflow_id = NEW.workflow_id)
 ) BEGIN
   INSERT INTO access_epochs VALUES (NEW.organization_id, NEW.user_id, 1) ON CONFLICT DO UPDATE SET epoch = epoch + 1;
 END;

@@ -1,4 +1,4 @@
-import type { Field } from '../../records/contract.ts';
+import type { Field } from '../../../contracts/values/record-reader.ts';
 import { hasRepeats } from './lists.ts';
 import { ProductContractError } from './refusal.ts';
 

@@ -1,4 +1,4 @@
-import type { Field, Reader } from '../../records/contract.ts';
+import type { Field, Reader } from '../../../contracts/values/record-reader.ts';
 import { ProductContractError, parseEnum } from './refusal.ts';
 
 /** Gives a field the label that its refusals name, in place of its key. */

@@ -1,4 +1,10 @@
-export { absentAs, optional, type Field, type Reader, type RecordOf } from '../../records/contract.ts';
+export {
+  absentAs,
+  optional,
+  type Field,
+  type Reader,
+  type RecordOf,
+} from '../../../contracts/values/record-reader.ts';
 export * from './answers.ts';
 export * from './distinct.ts';
 export * from './enumerations.ts';

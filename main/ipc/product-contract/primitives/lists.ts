@@ -1,4 +1,4 @@
-import type { Field } from '../../records/contract.ts';
+import type { Field } from '../../../contracts/values/record-reader.ts';
 import { ProductContractError, parseEnum, parseId } from './refusal.ts';
 
 /** The items get the label of the list, for a field that brings none of its own. */

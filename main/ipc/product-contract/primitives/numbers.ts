@@ -1,5 +1,5 @@
 import { isWholeNumberWithin } from '../../../contracts/values/records.ts';
-import type { Field } from '../../records/contract.ts';
+import type { Field } from '../../../contracts/values/record-reader.ts';
 import { ProductContractError } from './refusal.ts';
 
 export function integer(value: unknown, label: string, minimum: number, maximum: number): number {

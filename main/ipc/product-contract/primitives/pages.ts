@@ -1,4 +1,4 @@
-import type { Field } from '../../records/contract.ts';
+import type { Field } from '../../../contracts/values/record-reader.ts';
 import { MAX_PRODUCT_AGGREGATE_JSON_CHARS, assertJsonBound } from './json-values.ts';
 import { parseArray } from './lists.ts';
 import { whole } from './numbers.ts';

@@ -6,8 +6,8 @@ import {
   type Reader,
   type Fields,
   type RecordOf,
-} from '../../records/contract.ts';
-import { variantReader, type Kinds, type VariantOf } from '../../records/variants.ts';
+} from '../../../contracts/values/record-reader.ts';
+import { variantReader, type Kinds, type VariantOf } from '../../../contracts/values/variant-reader.ts';
 import { ProductContractError, product } from './refusal.ts';
 
 export const DESKTOP_PRODUCT_SCHEMA_VERSION = 1;

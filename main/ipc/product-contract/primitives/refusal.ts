@@ -1,4 +1,4 @@
-import { sharedFields, type Contract } from '../../records/contract.ts';
+import { sharedFields, type Contract } from '../../../contracts/values/record-reader.ts';
 import { isOptionalProductField } from './optional-fields.ts';
 
 /** Raised at the first value that breaks the product contract. Its message is for the log, never for the window. */

@@ -1,5 +1,5 @@
 import { utf8Size } from '../../../contracts/values/text.ts';
-import type { Field } from '../../records/contract.ts';
+import type { Field } from '../../../contracts/values/record-reader.ts';
 import { trimmedEmail } from '../../records/email.ts';
 import { ProductContractError, possiblyEmptyString } from './refusal.ts';
 

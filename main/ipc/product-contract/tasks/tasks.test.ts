@@ -8,13 +8,14 @@ import { parseTaskView, serializeTaskView } from './views.ts';
 
 describe('task view', () => {
   test('absent states get their usual meaning and other absent keys stay absent', () => {
-    const view = parseTaskView(task({ retryEnabled: 'yes', assignmentStatus: null }));
+    const view = parseTaskView(task({ retryEnabled: 'yes', assignmentStatus: null, retryRemaining: 50 }));
     expect(view).toMatchObject({
       feedbackRequired: true,
       assignmentStatus: 'assigned',
       attentionKind: null,
       archivedAt: null,
       retryEnabled: false,
+      retryRemaining: 50,
     });
     expect(Object.keys(view)).not.toContain('projectId');
     expect(serializeTaskView(view).allowedActions).toEqual(['edit', 'comment', 'cancel']);
@@ -24,7 +25,7 @@ describe('task view', () => {
     [{ surprise: 1 }, 'Unexpected field: surprise'],
     [{ revision: undefined }, 'Missing field: revision'],
     [{ feedbackRequired: null }, 'feedback required is invalid'],
-    [{ retryRemaining: 6 }, 'Invalid remaining retries'],
+    [{ retryRemaining: 51 }, 'Invalid remaining retries'],
     [{ projectId: null }, 'projectId is invalid'],
     [{ supersededByTaskId: null }, 'task supersededByTaskId is invalid'],
     [{ allowedActions: ['edit', 'edit'] }, 'task actions contains duplicates'],

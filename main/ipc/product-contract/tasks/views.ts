@@ -1,4 +1,5 @@
-import { TASK_RUN_STATUSES } from '../../../contracts/values/task-constants.ts';
+import { isWholeNumberWithin } from '../../../contracts/values/records.ts';
+import { MAX_TASK_RETRY_LIMIT, TASK_RUN_STATUSES } from '../../../contracts/values/task-constants.ts';
 import { parsePersonView } from '../people/people.ts';
 import {
   TASK_ACTIONS,
@@ -43,7 +44,7 @@ export function parseCompletedOutcome(value: unknown): 'completed' | null {
 }
 
 export function parseRetryRemaining(value: unknown): number {
-  if (typeof value !== 'number' || !Number.isInteger(value) || value < 0 || value > 5) {
+  if (!isWholeNumberWithin(value, 0, MAX_TASK_RETRY_LIMIT)) {
     throw new ProductContractError('Invalid remaining retries');
   }
   return value;

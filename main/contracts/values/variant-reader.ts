@@ -1,5 +1,5 @@
-import { isPlainRecord } from '../../contracts/values/records.ts';
-import type { Field, Fields, Reader, RecordOf } from './contract.ts';
+import { isPlainRecord } from './records.ts';
+import type { Field, Fields, Reader, RecordOf } from './record-reader.ts';
 
 /** The fields of each kind of a record, beside its `kind`. */
 export type Kinds = Readonly<Record<string, Fields>>;

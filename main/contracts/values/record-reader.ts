@@ -1,5 +1,5 @@
-import { OPAQUE_ID_PATTERN } from '../../contracts/values/text-forms.ts';
-import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import { OPAQUE_ID_PATTERN } from './text-forms.ts';
+import { isPlainRecord, type PlainRecord } from './records.ts';
 
 /** What tells one boundary contract from another: its refusal, and the keys that a record may lack anywhere. */
 export interface Contract {
