@@ -2,6 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import path from 'node:path';
 import process from 'node:process';
 import type { Readable, Writable } from 'node:stream';
+import { languagesOf } from '../host/system.ts';
 import { ProtocolPipe, type ProtocolSession } from './protocol.ts';
 import type { WorkFolder } from './work-folder.ts';
 
@@ -140,6 +141,8 @@ export class BrowserProcess {
     const { program, folder, profile, headless, environment } = this.#options;
     const args = [`--user-data-dir=${path.join(folder.path, profile)}`, ...FLAGS, ...more];
     if (headless) args.push('--headless=new', '--screen-info={1920x1080}');
+    // Where the browser brings few languages of its own it would tell pages that the member reads only those.
+    if (process.platform === 'linux') args.push(`--accept-lang=${languagesOf(environment).join(',')}`);
     if (mustRunUnsandboxed()) args.push('--no-sandbox', '--test-type');
     const child = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],

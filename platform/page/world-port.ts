@@ -27,6 +27,8 @@ type Message =
   | { readonly kind: 'dropped'; readonly id: number };
 
 const ROOT = 0;
+// Taken before the page can replace it.
+const { parse } = JSON;
 
 export class WorldPort {
   readonly #dispatch: (event: Event) => boolean;
@@ -43,15 +45,25 @@ export class WorldPort {
     this.#dispatch = node.dispatchEvent.bind(node);
     this.#target = other;
     this.#functions.set(ROOT, root);
-    node.addEventListener(own, (event) => this.#receive((event as CustomEvent<Message | null>).detail));
+    node.addEventListener(own, (event) => {
+      const { detail } = event as CustomEvent<Message | string | null>;
+      this.#receive(typeof detail === 'string' ? (parse(detail) as Message) : detail);
+    });
   }
 
   callRoot(...values: unknown[]): unknown {
     return this.#call(ROOT, values);
   }
 
-  #send(message: Message): void {
+  #send(message: Message | string): void {
     this.#dispatch(new CustomEvent(this.#target, { detail: message }));
+  }
+
+  /** Answers can be long, and the browser copies text many times faster than objects. */
+  #resolve(id: number, result: unknown): void {
+    const message: Message = { kind: 'resolved', id, value: this.#pack(result) };
+    // What the page sends goes as it is: its own way of writing objects must not matter.
+    this.#send(this.#target === 'page' && isJson(message.value.value) ? JSON.stringify(message) : message);
   }
 
   #call(id: number, values: readonly unknown[]): unknown {
@@ -114,7 +126,7 @@ export class WorldPort {
       const id = ++this.#lastId;
       parts.push([[...path], 'promise', id]);
       value.then(
-        (result) => this.#send({ kind: 'resolved', id, value: this.#pack(result) }),
+        (result) => this.#resolve(id, result),
         (error: unknown) => this.#send({ kind: 'rejected', id, error: plainError(error) }),
       );
       return null;
@@ -156,6 +168,22 @@ export class WorldPort {
     const settled = Promise.withResolvers<unknown>();
     this.#promises.set(id, settled);
     return settled.promise;
+  }
+}
+
+/** Whether the value is the same after a way as text. */
+function isJson(value: unknown): boolean {
+  switch (typeof value) {
+    case 'string':
+    case 'boolean':
+      return true;
+    case 'number':
+      return Number.isFinite(value) && !Object.is(value, -0);
+    case 'object':
+      if (value === null) return true;
+      return (Array.isArray(value) || isPlainRecord(value)) && Object.values(value).every(isJson);
+    default:
+      return false;
   }
 }
 

@@ -1,7 +1,7 @@
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
-import type { Frame, Page, PageEvents, PageGuards, PageSettings, Remove, Sender } from '../ports.ts';
+import type { Frame, PageEvents, PageGuards, PageSettings, Remove, Sender } from '../ports.ts';
 import { toBrowserAddress, toOwnAddress } from './addresses.ts';
 import type { Channels } from './channels.ts';
 import type { PageScripts } from '../page-scripts.ts';
@@ -10,7 +10,7 @@ import { HangProbe, type ProbeTimes } from './hang-probe.ts';
 import { installPageScripts } from './page-installation.ts';
 import { BRIDGE_WORLD, PageLink } from './page-link.ts';
 import { rendererProcessId } from './renderer-process.ts';
-import type { ViewSession } from './session.ts';
+import type { SessionPage, ViewSession } from './session.ts';
 
 /** What the page notices of its window. */
 export type WindowNotice = 'focus' | 'placed' | 'visible' | 'hidden';
@@ -63,7 +63,7 @@ const FAILED = -2;
 
 let lastId = 0;
 
-export class ViewPage implements Page {
+export class ViewPage implements SessionPage {
   readonly id = ++lastId;
   readonly #options: PageOptions;
   readonly #listeners: { readonly [Name in keyof PageEvents]: ListenerSet<PageEvents[Name]> } = {

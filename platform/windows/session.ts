@@ -5,7 +5,6 @@ import type { ProtocolSession } from '../chromium/protocol.ts';
 import type { PageScripts } from '../page-scripts.ts';
 import type { Page, RefusableDownload, Remove, SessionDecisions, WebSession } from '../ports.ts';
 import { toBrowserAddress, toOwnAddress } from './addresses.ts';
-import type { ViewPage } from './page.ts';
 import { answerRequests, type Handler } from './requests.ts';
 
 export interface SessionOptions {
@@ -13,6 +12,15 @@ export interface SessionOptions {
   readonly startBrowser: (profile: string | null) => BrowserProcess;
   readonly scripts: () => Promise<PageScripts>;
   readonly browserCrashed: () => void;
+}
+
+/** What the session asks and tells of each of its pages. */
+export interface SessionPage extends Page {
+  mayNavigate(frameId: string, address: string): boolean;
+  hasFrame(frameId: string): boolean;
+  documentFailed(frameId: string): void;
+  crashed(status: string, exitCode: number): void;
+  gone(): void;
 }
 
 interface Running {
@@ -46,7 +54,7 @@ export class ViewSession implements WebSession {
   readonly #handlers = new Map<string, Handler>();
   readonly #loadedOrigins = new Set<string>();
   readonly #downloads = new ListenerSet<{ download: RefusableDownload; page: Page | null }>();
-  readonly #pages = new Map<string, ViewPage>();
+  readonly #pages = new Map<string, SessionPage>();
   #decisions: SessionDecisions | null = null;
   #lifted: { readonly name: string; readonly origin: string }[] = [];
   #running: Running | null = null;
@@ -95,7 +103,7 @@ export class ViewSession implements WebSession {
   /** The page starts when `attach` is through. */
   async openPage(
     url: string,
-    page: ViewPage,
+    page: SessionPage,
     attach: (target: PageTarget, scripts: PageScripts) => Promise<void>,
   ): Promise<PageTarget> {
     const scripts = await this.#options.scripts();
@@ -109,7 +117,7 @@ export class ViewSession implements WebSession {
 
   /** Answers the name of the refusal that the page sees, or null when it may go on. */
   async askPermission(
-    page: ViewPage,
+    page: SessionPage,
     permission: string,
     mediaTypes: readonly string[],
     userGesture: boolean,
@@ -190,7 +198,7 @@ export class ViewSession implements WebSession {
     });
   }
 
-  #pageOf(frameId: string): ViewPage | undefined {
+  #pageOf(frameId: string): SessionPage | undefined {
     return this.#pages.get(frameId) ?? [...this.#pages.values()].find((page) => page.hasFrame(frameId));
   }
 

@@ -17,6 +17,7 @@ const SHORTEST_ROUND_MS = 1;
 const SLOW_MS = 100;
 
 export interface Effort {
+  readonly brief: boolean;
   readonly budgetMs: number;
   readonly fewestRounds: number;
 }
@@ -68,7 +69,7 @@ async function askBoth({ plain, ours }: Prepared, { fewestRounds }: Effort): Pro
 
 export async function measure(row: Row, effort: Effort): Promise<Measured> {
   const { name, limit = null, unit = 'ms' } = row;
-  const prepared = await row.prepare();
+  const prepared = await row.prepare(effort.brief);
   try {
     const series = await (unit === 'ms' ? timeBoth(prepared, effort) : askBoth(prepared, effort));
     const plain = median(series.plain);

@@ -8,8 +8,8 @@ export interface Row {
   readonly limit?: number;
   /** What the runs answer an amount of; without it they are timed. */
   readonly unit?: 'MB' | 'ms held';
-  /** Sets up both ways; neither the set-up nor `end` is measured. */
-  prepare(): Promise<Prepared> | Prepared;
+  /** Sets up both ways, with less to do for a brief run; neither the set-up nor `end` is measured. */
+  prepare(brief: boolean): Promise<Prepared> | Prepared;
 }
 
 export interface Prepared {

@@ -10,7 +10,9 @@ import { CommandError, runCommand } from '../command.ts';
 import { ROOT } from '../tool.ts';
 
 const BRIEF_MS = 30_000;
-const FULL = { budgetMs: 15_000, fewestRounds: 5 };
+/** Quick work says nothing before it has run often. */
+const LEAST_MS = 300;
+const FULL = { brief: false, budgetMs: 15_000, fewestRounds: 5 };
 
 async function findRows(names: readonly string[]): Promise<readonly Row[]> {
   const folder = path.join(ROOT, 'bench');
@@ -40,8 +42,8 @@ await runCommand(async (words) => {
   const results: Measured[] = [];
   const deadline = performance.now() + BRIEF_MS;
   for (const [index, row] of rows.entries()) {
-    const share = (deadline - performance.now()) / (rows.length - index);
-    const result = await measure(row, brief ? { budgetMs: share, fewestRounds: 1 } : FULL);
+    const share = Math.max(LEAST_MS, (deadline - performance.now()) / (rows.length - index));
+    const result = await measure(row, brief ? { brief, budgetMs: share, fewestRounds: 1 } : FULL);
     results.push(result);
     if (!json) process.stdout.write(lineOf(result));
   }
