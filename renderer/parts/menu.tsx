@@ -30,11 +30,18 @@ interface MenuProps {
   readonly children: ReactNode;
 }
 
+/** Out of what cuts it off, but still in a part of the page that a screen reader names. */
+export const IN_PORTAL = {
+  portal: true,
+  portalElement: (element: HTMLElement) => element.closest<HTMLElement>('[role=dialog], nav, main'),
+  preserveTabOrder: false,
+};
+
 export function Menu({ button, label, placement = 'bottom-start', portal = false, children }: MenuProps) {
   return (
     <MenuProvider placement={placement}>
       <MenuButton render={button} />
-      <Popup gutter={4} portal={portal} aria-label={label} className={css.menu} unmountOnHide>
+      <Popup gutter={4} {...(portal && IN_PORTAL)} aria-label={label} className={css.menu} unmountOnHide>
         {children}
       </Popup>
     </MenuProvider>

@@ -8,6 +8,7 @@ import { useDelayed } from '../data/delayed.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { classes } from './classes.ts';
 import menu from './menu.module.css';
+import { IN_PORTAL } from './menu.tsx';
 import { PersonMark } from './marks.tsx';
 import css from './person-picker.module.css';
 
@@ -45,7 +46,13 @@ export function PersonPicker({ label, personId, context = ANYBODY, none, off, on
           )}
           <ChevronDown size={14} strokeWidth={1.75} aria-hidden="true" />
         </Select>
-        <SelectPopover portal gutter={4} sameWidth className={classes(menu.menu, css.people)} unmountOnHide>
+        <SelectPopover
+          {...IN_PORTAL}
+          gutter={4}
+          sameWidth
+          className={classes(menu.menu, css.people)}
+          unmountOnHide
+        >
           <Combobox
             autoSelect
             aria-label={t('common.search')}

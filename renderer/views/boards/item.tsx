@@ -1,4 +1,4 @@
-import { useMemo, useState, type ReactNode } from 'react';
+import { useMemo, type ReactNode } from 'react';
 import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import type { WorkflowBoardContext } from '../../../main/contracts/boards/responses.ts';
 import { useAccount } from '../../app/account.tsx';
@@ -6,6 +6,7 @@ import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
+import { Fold } from '../../parts/fold.tsx';
 import shared from '../../parts/panel.module.css';
 import { PanelBar } from '../../parts/panel.tsx';
 import { Pill, StatusIcon } from '../../parts/status.tsx';
@@ -110,9 +111,9 @@ function ItemDetails({ item, workflow, onTask }: ItemDetailsProps) {
       <Section label={t('boards.note')}>
         <ItemNote workflowId={workflow.id} />
       </Section>
-      <LateSection label={t('boards.history')}>
+      <Fold folded label={t('boards.history')}>
         <ItemHistory workflowId={workflow.id} />
-      </LateSection>
+      </Fold>
     </>
   );
 }
@@ -147,16 +148,5 @@ function Section({ label, children }: { readonly label: string; readonly childre
       <h3>{label}</h3>
       {children}
     </section>
-  );
-}
-
-/** Asks for its content only once somebody wants to see it. */
-function LateSection({ label, children }: { readonly label: string; readonly children: ReactNode }) {
-  const [open, setOpen] = useState(false);
-  return (
-    <details className={css.section} onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
-      <summary>{label}</summary>
-      {open && children}
-    </details>
   );
 }

@@ -78,11 +78,13 @@ export class ChosenFiles {
     const [selection] = answer.ok ? answer.value : [];
     const handle = selection?.attachmentHandleId ?? null;
     const isWanted = this.#chosen.some((chosen) => chosen.key === key);
-    if (!isWanted && handle !== null) this.release([{ key, name: file.name, byteSize: file.size, handle }]);
+    // The same file chosen again has the same handle, and goes along once.
+    const isThere = handle !== null && this.#chosen.some((chosen) => chosen.handle === handle);
+    if (!isWanted || isThere) this.release([{ key, name: file.name, byteSize: file.size, handle }]);
     this.#show(
       this.#chosen.flatMap((chosen) => {
         if (chosen.key !== key) return chosen;
-        return handle === null ? [] : { ...chosen, handle };
+        return handle === null || isThere ? [] : { ...chosen, handle };
       }),
     );
     return !isWanted || handle !== null;

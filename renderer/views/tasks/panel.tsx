@@ -1,20 +1,17 @@
-import { ChevronRight } from 'lucide-react';
 import {
   useLayoutEffect,
   useRef,
-  useState,
   useSyncExternalStore,
   type ComponentProps,
   type FocusEvent,
   type KeyboardEvent,
-  type ReactNode,
   type Ref,
 } from 'react';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useDelayed } from '../../data/delayed.ts';
 import { useKept } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
-import { classes } from '../../parts/classes.ts';
+import { Fold } from '../../parts/fold.tsx';
 import shared from '../../parts/panel.module.css';
 import { PanelBar } from '../../parts/panel.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
@@ -180,25 +177,5 @@ function Dependency({ dependency, onOpen }: DependencyProps) {
         <span aria-hidden="true">{state}</span>
       </button>
     </li>
-  );
-}
-
-function Fold({ label, children }: { readonly label: string; readonly children: ReactNode }) {
-  const [open, setOpen] = useState(true);
-  return (
-    <section className={css.fold}>
-      <h3>
-        <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
-          <ChevronRight
-            size={14}
-            strokeWidth={1.75}
-            aria-hidden="true"
-            className={classes(css.chevron, open && css.turned)}
-          />
-          {label}
-        </button>
-      </h3>
-      {open && children}
-    </section>
   );
 }

@@ -5,6 +5,7 @@ import { en } from '../../i18n/en/index.ts';
 import { createTexts } from '../../i18n/texts.ts';
 import { taskCard } from './card.ts';
 import { TaskChanges } from './changes.ts';
+import { ChosenFiles } from './chosen-files.ts';
 import { CommentOutbox } from './comment-outbox.ts';
 import { EVERYTHING, sectionQueries, taskGroups } from './scopes.ts';
 import { TaskSections } from './sections.ts';
@@ -140,6 +141,19 @@ test('a comment that did not arrive stays, and can be sent again or changed', as
   outbox.send();
   await vi.waitFor(() => expect(outbox.get().outgoing).toEqual([]));
   expect(onSent).toHaveBeenCalledOnce();
+});
+
+test('a file that is chosen twice goes with a comment once', async () => {
+  const attach = async (_organizationId: string, [file]: readonly File[]) => ({
+    ok: true,
+    value: [{ attachmentHandleId: file?.name }],
+  });
+  const release = vi.fn(async () => undefined);
+  const chosen = new ChosenFiles({ attach, release } as never, 'organization');
+  const plan = new File(['one'], 'plan.txt');
+  expect(await chosen.add([plan, plan])).toBeNull();
+  expect(chosen.take().map(({ handle }) => handle)).toEqual(['plan.txt']);
+  expect(release).toHaveBeenCalledOnce();
 });
 
 test('a list grows page by page and keeps what it shows while it reads again', async () => {
