@@ -53,7 +53,10 @@ export class Desktop {
     while (!(await this.#hasWindow())) {
       const ended = runtime.exitCode !== null || runtime.signalCode !== null;
       if (ended || performance.now() > deadline) {
-        throw new Error(`No window opened. The runtime said:\n${this.#output}`);
+        const page = ended ? 'nothing' : await this.page.evaluate('document.body.innerText').catch(String);
+        throw new Error(
+          `No window opened. The page shows:\n${String(page)}\nThe runtime said:\n${this.#output}`,
+        );
       }
       await new Promise((resolve) => setTimeout(resolve, 100));
     }
@@ -118,6 +121,7 @@ export class Desktop {
     await this.quit();
     for (const close of this.#closings) await close();
     await rm(this.dataFolder, { recursive: true, force: true, maxRetries: 3 });
+    await rm(`${this.dataFolder}.key`, { force: true });
   }
 
   #emailOf(person: string): string {

@@ -1,0 +1,170 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { THEMES } from '../main/ipc/product-contract/settings/device-settings.ts';
+import { ROOT } from '../tooling/tool.ts';
+import { Desktop } from './testing/desktop.ts';
+
+// Every screen in every palette, wide and narrow: everything has a name, can be read and fits.
+
+const PALETTES = THEMES.filter((theme) => theme !== 'system');
+const PICKUP = /^Needs someone Choose the pickup day/;
+
+type Click = readonly [role: string, name: string | RegExp];
+const button = (name: string | RegExp): Click => ['button', name];
+const item = (name: string | RegExp): Click => ['menuitem', name];
+const MEMBER = button(/^Mara Lindqvist/);
+
+/** What lies over a view or beside it, and the way there. */
+const LAYERS: readonly (readonly [screen: string, view: string, way: readonly Click[]])[] = [
+  ['the menu of the member', 'Home', [MEMBER]],
+  ['the settings', 'Home', [MEMBER, item('Settings')]],
+  ['what is new', 'Home', [MEMBER, item(/new/)]],
+  ['the notifications', 'Home', [button('Notifications')]],
+  ['a task', 'Tasks', [button(PICKUP)]],
+  ['a new task', 'Tasks', [button('New task')]],
+  ['the filter of tasks', 'Tasks', [button('Filter')]],
+  ['a review', 'Pending', [button('Review')]],
+  ['a stage of the map', 'Map', [button(/^Documents/)]],
+  ['the workflows of the map', 'Map', [button('Change')]],
+  ['an item of the board', 'Monitor', [button('Altura')]],
+  ['a new item', 'Monitor', [button('New supplier')]],
+  ['the people of the board', 'Monitor', [button('People on this board')]],
+  ['a workflow', 'Workflows', [button('Altura')]],
+  ['the tasks of a workflow', 'Workflows', [button('Show the tasks')]],
+  ['people to add', 'Collaborators', [button('Add people')]],
+  ['the end of a project', 'Project settings', [button('Archive')]],
+  ['a project', 'Projects', [button(/^Supplier onboarding Find/)]],
+  ['a skill', 'Library', [button(/^House style/)]],
+  ['a task template', 'Task templates', [button(/^Answer a complaint/)]],
+  ['a task of a template', 'Workflow templates', [button(/^Seasonal blend/), button(/^Choose the coffees/)]],
+  ['a board template', 'Workflow templates', [button(/^Supplier onboarding Standard/)]],
+  ['the projects to choose from', 'Home', [button('Supplier onboarding')]],
+];
+
+let mara: Desktop;
+
+beforeAll(async () => {
+  mara = await Desktop.create();
+  await mara.start();
+  await mara.signInWithPassword('mara');
+  await mara.chooseOrganization();
+  await mara.page.evaluate(readFileSync(path.join(ROOT, 'node_modules/axe-core/axe.min.js'), 'utf8'));
+  await mara.page.evaluate(INSPECTION);
+});
+afterAll(() => mara.dispose());
+
+/** Tells in the page what a member could not name, read or reach. */
+const INSPECTION = `
+  const still = new CSSStyleSheet();
+  still.replaceSync('*, ::before, ::after { transition: none !important; animation: none !important; }');
+  document.adoptedStyleSheets.push(still);
+  const refused = new ReportingObserver(() => {}, { types: ['csp-violation'], buffered: true });
+  refused.observe();
+
+  const violations = async (place, options) =>
+    (await axe.run(place, { ...options, resultTypes: ['violations'] })).violations.flatMap(({ id, nodes }) =>
+      nodes.map(({ target, failureSummary }) => id + ' at ' + target + ': ' + failureSummary));
+
+  globalThis.unusable = async () => [
+    ...(await violations(document, {})),
+    ...refused.takeRecords().map(({ body }) => 'refused: ' + body.effectiveDirective),
+  ];
+
+  globalThis.unreadable = async (palette) => {
+    const { dataset } = document.documentElement;
+    const usual = dataset.theme;
+    dataset.theme = palette;
+    const front = [...document.querySelectorAll('main, [role=dialog], [role=menu]')].at(-1);
+    const found = await violations(front, { runOnly: ['color-contrast'] });
+    dataset.theme = usual;
+    return found.map((fault) => palette + ': ' + fault);
+  };
+
+  /** Nothing has changed for a while. */
+  globalThis.settled = () => new Promise((resolve) => {
+    const done = () => {
+      observer.disconnect();
+      resolve();
+    };
+    let timer = setTimeout(done, 300);
+    const observer = new MutationObserver(() => {
+      clearTimeout(timer);
+      timer = setTimeout(done, 300);
+    });
+    observer.observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
+
+  // A drawing is larger than any window.
+  const isDrawing = (element) => element.closest('[role=group]:has([data-node])') !== null;
+
+  globalThis.sideways = () => [...document.querySelectorAll('body *')]
+    .filter((element) => {
+      const { width, right } = element.getBoundingClientRect();
+      if (width === 0 || isDrawing(element)) return false;
+      const scrolls = /auto|scroll/.test(getComputedStyle(element).overflowX);
+      const isControl = element.matches('button, input, textarea');
+      return (scrolls && element.scrollWidth > element.clientWidth + 1) || (isControl && right > innerWidth + 1);
+    })
+    .map(({ className, innerText }) => 'does not fit: ' + className + ' ' + innerText.slice(0, 80));
+`;
+
+/** What is wrong with the page as it stands. */
+async function faults(): Promise<readonly string[]> {
+  const { page } = mara;
+  await page.evaluate('settled()');
+  const ask = async (question: string) => (await page.evaluate(question)) as readonly string[];
+  const found = [...(await ask('unusable()'))];
+  for (const palette of PALETTES) found.push(...(await ask(`unreadable('${palette}')`)));
+  await page.setSize(680, 800);
+  found.push(...(await ask('sideways()')));
+  await page.setSize(1280, 800);
+  return found;
+}
+
+test('every view of the navigation can be read and used', async () => {
+  const { page } = mara;
+  const views = (await page.evaluate(
+    `[...document.querySelectorAll('nav li button')].map((entry) => entry.innerText.split('\\n')[0])`,
+  )) as string[];
+  expect(views).toContain('Home');
+  for (const view of views) {
+    await page.click('button', new RegExp(`^${view}`));
+    await page.find('heading', view === 'Home' ? /, Mara$/ : view);
+    expect.soft(await faults(), view).toEqual([]);
+  }
+});
+
+test.each(LAYERS)('%s can be read and used', async (_screen, view, way) => {
+  const { page } = mara;
+  await page.click('button', new RegExp(`^${view}`));
+  try {
+    for (const [role, name] of way) await page.click(role, name);
+    expect(await faults()).toEqual([]);
+  } finally {
+    for (const _ of way) await page.press('Escape');
+  }
+});
+
+test.each(['Deutsch', 'Français'])(
+  'in the longer words of %s a narrow window has room too',
+  async (language) => {
+    const { page } = mara;
+    await page.click(...MEMBER);
+    await page.click('menuitem');
+    await page.click('tab', /^(Language|Sprache|Langue)$/);
+    await page.click('combobox');
+    await page.click('option', language);
+    await page.press('Escape');
+    await page.setSize(680, 800);
+    const views = (await page.evaluate("document.querySelectorAll('nav li').length")) as number;
+    for (let view = 0; view < views; view += 1) {
+      await page.evaluate(`document.querySelectorAll('nav li button')[${view}].click()`);
+      await page.evaluate('settled()');
+      expect.soft(await page.evaluate('sideways()'), `view ${view}`).toEqual([]);
+      await page.evaluate("document.querySelector('main [data-row]')?.click()");
+      await page.evaluate('settled()');
+      expect.soft(await page.evaluate('sideways()'), `the first thing of view ${view}`).toEqual([]);
+    }
+  },
+);
