@@ -86,6 +86,10 @@ export class DesktopSessionController {
     return this.#tokens.waitForAccessToken(signal);
   }
 
+  renewalOf(accessToken: string): ((signal?: AbortSignal) => Promise<string | null>) | null {
+    return this.#tokens.renewalOf(accessToken);
+  }
+
   /** Waits a little for tokens that are on their way. Without them the next start would find the stored ones spent. */
   async finishRenewal(): Promise<void> {
     if (!this.#core.exchange.inFlight) return;

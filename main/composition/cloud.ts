@@ -23,6 +23,7 @@ import {
   SignupVerification,
   type BrowserSignInPresentation,
 } from '../cloud/sign-in.ts';
+import { renewingFetch } from '../cloud/token-renewal.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import type { DesktopLocalDataRuntime } from '../local-data/runtime.ts';
 import { webApplicationOrigin } from '../product/web-origin.ts';
@@ -64,7 +65,7 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
   const recovery = new InteractiveAuthRecovery();
   const cloud = new CloudSupabaseClient({
     ...configuration,
-    fetch,
+    fetch: renewingFetch(fetch, () => session),
     memberSurface: true,
     getAccessToken: (signal) => session.waitForAccessToken(signal),
     libraryUsageOutbox: { enqueueLibraryUsageFacts: (facts) => localData.enqueueLibraryUsageFacts(facts) },

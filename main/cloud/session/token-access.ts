@@ -65,6 +65,22 @@ export class SessionTokens {
     }
   }
 
+  /**
+   * For a call that goes out with this token: the way to another one should the backend refuse it. Null for the calls of
+   * a validation, which judges refusals itself, and for a token that is not the member's.
+   */
+  renewalOf(token: string): ((signal?: AbortSignal) => Promise<string | null>) | null {
+    const core = this.#core;
+    if (core.member.session?.accessToken !== token || core.ownToken() !== null) return null;
+    const isSameMember = this.#rememberMember();
+    return async (signal) => {
+      if (!isSameMember()) return null;
+      if (core.member.session?.accessToken === token) core.update({ validated: false, tokenRejected: true });
+      const renewed = await this.waitForAccessToken(signal);
+      return isSameMember() && renewed !== token ? renewed : null;
+    };
+  }
+
   #rememberMember(): () => boolean {
     const { epoch } = this.#validation;
     const { identity, selectedOrganizationId } = this.#core.member;

@@ -72,12 +72,24 @@ test('the member sees their projects and who is in them', () => {
 });
 
 test('a project counts its open work and what of it waits for the member', () => {
-  const projectIds = [id(1), id(2), id(3)];
-  expect(Object.fromEntries(fixture().cache.projectCounts({ scope, actorId: me, projectIds }))).toEqual({
+  const { cache } = fixture();
+  const counts = () =>
+    Object.fromEntries(cache.projectCounts({ scope, actorId: me, projectIds: [id(1), id(2), id(3)] }));
+  expect(counts()).toEqual({
     [id(1)]: { workflows: 1, openTasks: 5, needsMe: 2 },
     [id(2)]: { workflows: 0, openTasks: 1, needsMe: 0 },
     [id(3)]: { workflows: 0, openTasks: 0, needsMe: 0 },
   });
+  cache.putOptimisticOverlay({
+    scope,
+    collection: 'tasks',
+    recordId: 'input',
+    expectedRevision: 1,
+    idempotencyKey: other,
+    createdAt: now,
+    payload: { ...task, status: 'completed' },
+  });
+  expect(counts()[id(1)]).toEqual({ workflows: 1, openTasks: 4, needsMe: 1 });
 });
 
 test('more projects than a view can hold are refused', () => {

@@ -77,6 +77,7 @@ test.each<[string, Partial<TaskQuery>]>([
   ['due', {}],
   ['due', { statuses: active }],
   ['updated', {}],
+  ['updated', { statuses: active, involvedId: me }],
 ])('pages in the order "%s" repeat nothing and leave nothing out', (order, query) => {
   const { cache } = fixture();
   const whole = { ...all, ...query, order } as TaskQuery;

@@ -251,15 +251,19 @@ export class DesktopLocalDataRuntime {
   }
 
   async #run(active: ActiveScope, signal: AbortSignal): Promise<LocalDataSnapshot> {
+    const until = AbortSignal.any([signal, active.closing]);
+    let hasRemoved = true;
     try {
-      return await new RefreshRun(this.#services, active, AbortSignal.any([signal, active.closing])).run();
+      const snapshot = await new RefreshRun(this.#services, active, until).run();
+      hasRemoved = removesRecords(snapshot);
+      return snapshot;
     } finally {
-      void this.#queue.run(() => this.#cleanUp(active));
+      void this.#queue.run(() => this.#cleanUp(active, hasRemoved));
     }
   }
 
   /** After the answer: a replaced generation can take seconds to delete. */
-  async #cleanUp(active: ActiveScope): Promise<void> {
+  async #cleanUp(active: ActiveScope, hasRemoved: boolean): Promise<void> {
     const { access, closing, connection, firstLoadFile } = active;
     const { cache, scope } = access;
     if (this.#active !== active) return;
@@ -270,14 +274,14 @@ export class DesktopLocalDataRuntime {
         active.firstLoadFile = null;
       }
       if (closing.aborted) return;
-      await cache.cleanupRetiredGenerations({
+      const deleted = await cache.cleanupRetiredGenerations({
         scope,
         retainGenerationIds: new Set(),
         maximumDeletes: MAXIMUM_CLEANUP_DELETES,
         signal: closing,
       });
-      // Until it is folded in, the log holds all that was deleted.
-      connection.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+      // The log would hold what was deleted for as long as it grows. Folding it in waits for the disk.
+      if (hasRemoved || deleted > 0) connection.exec('PRAGMA wal_checkpoint(TRUNCATE)');
     } catch (error) {
       this.#services.report('refresh', error);
     }
@@ -341,6 +345,12 @@ export class DesktopLocalDataRuntime {
     this.#durable ??= await openDurableDeviceState(this.#services);
     return this.#durable;
   }
+}
+
+/** True also when there were too many changes to name them all. */
+function removesRecords({ cacheChanges }: LocalDataSnapshot): boolean {
+  const changes = Object.values(cacheChanges?.collections ?? {});
+  return changes.some(({ complete, records }) => !complete || records.some(({ deleted }) => deleted));
 }
 
 /** Folders only: a plain file among them holds no device state. */

@@ -1,6 +1,7 @@
 import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
 import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { QueuedBatch } from './event-queue.ts';
 import type { LibraryUsageReceipt, SqliteLibraryUsageOutbox } from './library-outbox.ts';
 import type { SqlitePlanUsageOutbox } from './plan-outbox.ts';
 
@@ -27,9 +28,6 @@ export interface UsageFlush {
   readonly pending: number;
 }
 
-const NOTHING_QUEUED: UsageFlush = { attempted: 0, delivered: 0, pending: 0 };
-
-/** Delivers one batch. One that fails stays queued, with its attempt counted. */
 export async function flushLibraryUsageOutbox(
   outbox: SqliteLibraryUsageOutbox,
   scope: LocalDataScope,
@@ -37,17 +35,11 @@ export async function flushLibraryUsageOutbox(
   attemptedAt: string,
   signal?: AbortSignal,
 ): Promise<UsageFlush> {
-  signal?.throwIfAborted();
-  const batch = outbox.nextBatch(scope);
-  if (batch === null) return { ...NOTHING_QUEUED, pending: outbox.pendingCount(scope) };
-  outbox.markAttempt(scope, batch.runtimeEventIds, attemptedAt);
-  const receipts = await delivery.ingestLibraryUsageEvents(batch.events, signal);
-  outbox.acknowledge(scope, batch, receipts);
-  return {
-    attempted: batch.events.length,
-    delivered: receipts.length,
-    pending: outbox.pendingCount(scope),
-  };
+  return flushBatch(outbox, scope, attemptedAt, signal, async (batch) => {
+    const receipts = await delivery.ingestLibraryUsageEvents(batch.events, signal);
+    outbox.acknowledge(scope, batch, receipts);
+    return receipts.length;
+  });
 }
 
 export async function flushPlanUsageOutbox(
@@ -57,12 +49,31 @@ export async function flushPlanUsageOutbox(
   attemptedAt: string,
   signal?: AbortSignal,
 ): Promise<UsageFlush> {
+  return flushBatch(outbox, scope, attemptedAt, signal, async ({ events, runtimeEventIds }) => {
+    const accepted = await delivery.recordPlanUsage(scope.organizationId, events, signal);
+    outbox.acknowledge(scope, runtimeEventIds, accepted);
+    return accepted.length;
+  });
+}
+
+interface Outbox<Event> {
+  nextBatch(scope: LocalDataScope): QueuedBatch<Event> | null;
+  markAttempt(scope: LocalDataScope, runtimeEventIds: readonly string[], attemptedAt: string): void;
+  pendingCount(scope: LocalDataScope): number;
+}
+
+/** Delivers one batch. One that fails stays queued, with its attempt counted. */
+async function flushBatch<Event>(
+  outbox: Outbox<Event>,
+  scope: LocalDataScope,
+  attemptedAt: string,
+  signal: AbortSignal | undefined,
+  send: (batch: QueuedBatch<Event>) => Promise<number>,
+): Promise<UsageFlush> {
   signal?.throwIfAborted();
   const batch = outbox.nextBatch(scope);
-  if (batch === null) return { ...NOTHING_QUEUED, pending: outbox.pendingCount(scope) };
-  const { events, runtimeEventIds } = batch;
-  outbox.markAttempt(scope, runtimeEventIds, attemptedAt);
-  const accepted = await delivery.recordPlanUsage(scope.organizationId, events, signal);
-  outbox.acknowledge(scope, runtimeEventIds, accepted);
-  return { attempted: events.length, delivered: accepted.length, pending: outbox.pendingCount(scope) };
+  if (batch === null) return { attempted: 0, delivered: 0, pending: outbox.pendingCount(scope) };
+  outbox.markAttempt(scope, batch.runtimeEventIds, attemptedAt);
+  const delivered = await send(batch);
+  return { attempted: batch.events.length, delivered, pending: outbox.pendingCount(scope) };
 }

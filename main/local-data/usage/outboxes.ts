@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import path from 'node:path';
 import type { LocalDataScope } from '../../contracts/values/local-data.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
@@ -80,12 +81,13 @@ export class UsageOutboxes {
     });
   }
 
-  /** Delivers all that waits, as far as that works now. */
+  /** Delivers all that waits, as far as that works now. Another delivery that hangs cannot outlast the signal. */
   async deliver(signal?: AbortSignal): Promise<void> {
-    await this.#deliveries.run(async () => {
+    const delivery = this.#deliveries.run(async () => {
       await this.#attempt(() => this.#flushPlan(signal));
       await this.#attempt(() => this.#flushLibrary(signal));
     });
+    await (signal === undefined ? delivery : Promise.race([delivery, aborted(signal)]));
   }
 
   async close(): Promise<void> {
@@ -141,6 +143,10 @@ export class UsageOutboxes {
       if (!this.#closing.signal.aborted) this.#services.reportUsageFailure(error);
     }
   }
+}
+
+async function aborted(signal: AbortSignal): Promise<void> {
+  if (!signal.aborted) await once(signal, 'abort');
 }
 
 function openDatabase({ openConnection }: UsageServices, file: string): SqliteConnection {

@@ -134,6 +134,21 @@ test('a turn is sent as soon as it is stored, and again when that failed', async
   await vi.waitFor(() => expect(batches).toEqual([[turn.runtimeEventId]]));
 });
 
+test('a delivery that hangs keeps nobody from leaving', async () => {
+  const { services } = backend();
+  const hanging = {
+    ingestLibraryUsageEvents: async (_: unknown, signal?: AbortSignal) =>
+      new Promise<never>((_resolve, reject) =>
+        signal?.addEventListener('abort', () => reject(signal.reason)),
+      ),
+  };
+  const outboxes = await UsageOutboxes.open({ ...services, libraryUsageDelivery: hanging }, scope, folder);
+  outboxes.enqueueLibraryUsage([libraryUse(scope, randomUUID())]);
+  void outboxes.deliver();
+  await outboxes.deliver(AbortSignal.timeout(10));
+  await outboxes.close();
+});
+
 test('an outbox that is damaged makes room for a new one; one of a newer build is left alone', async () => {
   await writeFile(file(), 'no database'.repeat(1_000));
   const { start, failures } = backend();

@@ -89,6 +89,16 @@ test('a failure after the write says that the change was saved', async () => {
   expect(await fail(new CloudSupabaseError('unauthenticated', 'x'))).toMatchObject({ issue: 'auth_expired' });
 });
 
+test('a command that came too late brings what somebody else changed', async () => {
+  const { context, localData } = await fixture();
+  const refresh = vi.spyOn(localData, 'refresh');
+  const refuse = () => context.run(() => Promise.reject(new CloudSupabaseError('stale_revision', 'x')));
+  expect(await refuse()).toMatchObject({ issue: 'conflict' });
+  expect(refresh).not.toHaveBeenCalled();
+  await context.withCommandId('late', refuse);
+  expect(refresh).toHaveBeenCalledOnce();
+});
+
 test('an answer that belongs to the organization just left is withheld', async () => {
   const { context, controller } = await fixture();
   const result = await context.run(async () => {

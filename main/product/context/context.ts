@@ -20,6 +20,8 @@ import { ProductSync } from './sync.ts';
 
 const COMMAND_KEY_NAMESPACE = '5b0cf3a6-2f0e-4a8c-9d53-7c1e6b24f9d8';
 const NEVER = new AbortController().signal;
+/** Answers to a command that tell of somebody else's change. */
+const OUTDATED: ReadonlySet<string> = new Set(['conflict', 'not_found', 'forbidden']);
 
 export interface ProductContextOptions {
   readonly localData: ProductLocalData;
@@ -77,6 +79,9 @@ export class CloudProductContext {
         message: 'The active account changed. Reload the item.',
         retryable: false,
       };
+    }
+    if (!result.ok && OUTDATED.has(result.issue) && operationState().command) {
+      await this.sync.refused('product');
     }
     if (result.ok || commit.receipt === null || result.issue === 'auth_expired') return result;
     return {

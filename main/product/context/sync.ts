@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { DiagnosticAttributes, RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/values/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
@@ -22,6 +23,7 @@ interface ReceiptRead {
 
 /** The local data's own deadlines end its reads; a commit is never given up. */
 const NEVER = new AbortController().signal;
+const REFUSAL_PATIENCE_MS = 5_000;
 
 /**
  * Brings the local copy up to date after a command has committed: first with the command's own records, so that the
@@ -57,6 +59,12 @@ export class ProductSync {
     const covered = await this.#readReceipt(source, targets);
     void this.#catchUp(source);
     return covered;
+  }
+
+  /** For a command that was refused because of something newer: the member can look at that once this has ended. */
+  async refused(source: CommitSource): Promise<void> {
+    if (!this.#accepts(undefined)) return;
+    await Promise.race([this.#catchUp(source), wait(REFUSAL_PATIENCE_MS, null, { ref: false })]);
   }
 
   #accepts(scope: LocalDataScope | undefined): boolean {

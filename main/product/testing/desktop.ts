@@ -3,6 +3,7 @@ import type { Backend } from '../../../standins/backend/main.ts';
 import { CloudSupabaseClient } from '../../cloud/client.ts';
 import { DesktopSessionController, InteractiveAuthRecovery } from '../../cloud/session.ts';
 import { memoryStore } from '../../cloud/testing/session-fixture.ts';
+import { renewingFetch } from '../../cloud/token-renewal.ts';
 import type { HttpFetch } from '../../cloud/transport.ts';
 import { dispatchDesktopProductRequest } from '../../ipc/product-contract/dispatch.ts';
 import { parseDesktopProductRequest } from '../../ipc/product-contract/requests.ts';
@@ -35,7 +36,10 @@ export async function signedInDesktop(
     publishableKey: backend.publishableKey,
     memberSurface: true,
     getAccessToken: (signal) => session.waitForAccessToken(signal),
-    fetch: (url, init) => network.fetch(url, init),
+    fetch: renewingFetch(
+      (url, init) => network.fetch(url, init),
+      () => session,
+    ),
   });
   const session: DesktopSessionController = new DesktopSessionController({
     auth: cloud.auth,

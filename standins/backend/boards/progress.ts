@@ -63,7 +63,8 @@ export function continueWorkflow(context: Context, task: TaskRow, selection?: st
   follow(context, board, progress, progress.entered);
 }
 
-function openDependents(store: RowStore, workflowId: string): void {
+/** Opens every step whose inputs are there. */
+export function openDependents(store: RowStore, workflowId: string): void {
   const tasks = currentTasks(store, workflowId);
   const done = new Set(tasks.filter(({ status }) => status === 'completed').map(({ id }) => id));
   for (const { id, status, input_connections: inputs } of tasks) {

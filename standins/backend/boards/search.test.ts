@@ -27,5 +27,5 @@ test('workflows are found by their words, page by page, finished ones only on re
     cursor = page.nextCursor ?? undefined;
   } while (cursor);
   expect(pages).toEqual(whole);
-  expect(whole).toHaveLength(7);
+  expect(whole).toHaveLength(8);
 });

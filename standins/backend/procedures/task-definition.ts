@@ -4,8 +4,9 @@ import { refuse } from '../http/errors.ts';
 import type { RowOf, TaskRow } from '../store/collections.ts';
 import type { NewRow } from '../store/rows.ts';
 import { type Context, assertMember, command, uuid } from './procedure.ts';
-import { assertMay, assertRevision, findTask, may } from './task-access.ts';
+import { assertMay, assertRevision, findTask } from './task-access.ts';
 import { changeTask, resultOf } from './task-changes.ts';
+import { waysToReopen } from './task-reopening.ts';
 
 export const titleText = z.string().trim().min(1).max(512);
 export const descriptionText = z.string().max(32_768);
@@ -103,8 +104,7 @@ function envelope(
   const { store, caller } = context;
   const sources = task.input_connections.flatMap(({ from_task_id: id }) => store.find('tasks', id) ?? []);
   const completed = new Set(sources.filter(({ status }) => status === 'completed').map(({ id }) => id));
-  const over = ['completed', 'cancelled', 'error'].includes(task.status);
-  const reopens = over && may(context, task, 'reopen');
+  const reopening = waysToReopen(context, task);
   const people = [
     task.owner_id,
     task.reviewer_id,
@@ -128,9 +128,8 @@ function envelope(
     dependenciesSatisfied: task.input_connections.every(
       ({ required, from_task_id: source }) => !required || completed.has(source),
     ),
-    canDirectReopen: reopens && task.workflow_node_id === null,
-    // Every workflow here has a board, and boards take no step back.
-    canCascadeReopen: false,
+    canDirectReopen: reopening.direct,
+    canCascadeReopen: reopening.cascade,
     people: [...new Set(people)].flatMap((id) => {
       const profile: RowOf<'profiles'> | undefined = store.find('profiles', id);
       return profile ? [{ id, name: profile.display_name }] : [];

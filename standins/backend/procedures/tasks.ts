@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
-import { wakeUpsLeft } from '../runs/runs.ts';
+import { spendWakeUps, wakeUpsLeft } from '../runs/runs.ts';
 import type { TaskRow, TaskStatus } from '../store/collections.ts';
 import { type Context, command, procedure, uuid } from './procedure.ts';
 import { assertMay, assertRevision, findTask } from './task-access.ts';
@@ -17,6 +17,7 @@ import {
   revision,
   titleText,
 } from './task-definition.ts';
+import { assertAcknowledged, reopen, stepsToReopen, waysToReopen } from './task-reopening.ts';
 
 const target = { command_key: uuid, expected_revision: revision, target_task_id: uuid };
 
@@ -136,21 +137,38 @@ export const TASK_PROCEDURES = {
     },
   ),
 
+  preview_cascade_reopen: procedure(
+    { p_organization_id: uuid, p_task_id: uuid },
+    (context, { p_organization_id: organizationId, p_task_id: id }) => {
+      const task = findTask(context, id);
+      if (task.organization_id !== organizationId) return null;
+      if (!waysToReopen(context, task).cascade) throw refuse.state('cascade_reopen_not_available');
+      return {
+        root_task_id: id,
+        affected_tasks: stepsToReopen(context, task).map((step) => ({
+          task_id: step.id,
+          title: step.title,
+          status: step.status,
+          outcome_key: step.outcome_key,
+        })),
+      };
+    },
+  ),
+
   reopen_task_command_result: command(
     'command_key',
     { ...target, cascade: z.boolean(), acknowledged_affected_task_ids: z.array(uuid).max(500) },
     (context, input) => {
       const task = findTask(context, input.target_task_id);
       if (task.workflow_node_id !== null) throw refuse.state('board_backward_reopen_not_supported');
-      if (input.cascade) throw refuse.state('cascade_reopen_not_available');
       assertMay(context, task, 'reopen');
       assertRevision(task, input.expected_revision);
-      if (!OVER.has(task.status) && task.status !== 'error') throw refuse.state('task_not_over');
-      const reopened = changeTask(context, task, {
-        status: 'not_started',
-        outcome_key: null,
-        execution_error: null,
-      });
+      const ways = waysToReopen(context, task);
+      if (input.cascade ? !ways.cascade : !ways.direct) throw refuse.state('task_not_reopenable');
+      if (input.cascade) {
+        assertAcknowledged(stepsToReopen(context, task), input.acknowledged_affected_task_ids);
+      }
+      const reopened = reopen(context, task);
       return { auditEventId: randomUUID(), replayed: false, revision: reopened.revision, value: reopened };
     },
     (reply) => ({ ...reply, replayed: true }),
@@ -159,5 +177,20 @@ export const TASK_PROCEDURES = {
   get_task_retry_remaining: procedure(
     { target_organization_id: uuid, target_task_id: uuid },
     (context, { target_task_id: id }) => wakeUpsLeft(context.store, findTask(context, id)),
+  ),
+
+  reduce_task_retries: command(
+    'command_key',
+    { ...target, target_organization_id: uuid, remaining: z.int().min(0).max(5) },
+    (context, input) => {
+      const task = findTask(context, input.target_task_id);
+      if (task.organization_id !== input.target_organization_id) throw refuse.notFound('task_not_found');
+      if (task.owner_id !== context.caller.id) throw refuse.notAllowed('task_retries_not_allowed');
+      assertRevision(task, input.expected_revision);
+      const left = wakeUpsLeft(context.store, task);
+      if (left === null || input.remaining > left) throw refuse.state('task_retries_not_reducible');
+      spendWakeUps(context.store, task.id, left - input.remaining);
+      return changeTask(context, task, {});
+    },
   ),
 };

@@ -13,7 +13,7 @@ import { changeTask, resultOf } from '../procedures/task-changes.ts';
 import { createTask, editTask, revision } from '../procedures/task-definition.ts';
 import { setStatus } from '../procedures/tasks.ts';
 import type { TaskRow } from '../store/collections.ts';
-import { runOf, wakeUpsLeft } from './runs.ts';
+import { runOf, spendWakeUps, wakeUpsLeft } from './runs.ts';
 
 const LiveTaskPatchSchema = LiveTaskFieldsSchema.extend({
   title: LiveTaskFieldsSchema.shape.title.exactOptional(),
@@ -182,7 +182,7 @@ export const AGENT_TASK_PROCEDURES = {
       const { store, clock } = context;
       const task = runTask(context, input);
       if (!wakeUpsLeft(store, task)) throw refuse.state('task_retry_not_available');
-      store.database.run('UPDATE task_runs SET wake_ups = wake_ups + 1 WHERE task_id = :id', { id: task.id });
+      spendWakeUps(store, task.id);
       return written(
         changeTask(context, task, {
           status: 'waiting',

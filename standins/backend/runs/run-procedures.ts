@@ -6,9 +6,10 @@ import { type Context, assertMember, command, procedure, uuid } from '../procedu
 import { assertMay, assertRevision, findTask } from '../procedures/task-access.ts';
 import { changeTask } from '../procedures/task-changes.ts';
 import { revision } from '../procedures/task-definition.ts';
+import { startAfresh } from '../procedures/task-reopening.ts';
 import type { TaskRow } from '../store/collections.ts';
 import { type NewRow, read } from '../store/rows.ts';
-import { beginRun, endRun, findRun, requireRun, runOf, setAttention } from './runs.ts';
+import { beginRun, findRun, requireRun, runOf, setAttention } from './runs.ts';
 
 const DUE_PAGE = 20;
 
@@ -231,15 +232,7 @@ export const TASK_RUN_PROCEDURES = {
       if (['not_started', 'blocked', 'completed'].includes(task.status)) {
         throw refuse.state('task_not_resettable');
       }
-      endRun(context.store, task.id);
-      return changeTask(context, task, {
-        status: 'not_started',
-        run_id: null,
-        run_status: null,
-        execution_error: null,
-        retry_at: null,
-        retry_reason: null,
-      });
+      return startAfresh(context, task, 'not_started');
     },
   ),
 

@@ -9,7 +9,6 @@ export interface Run {
   readonly device_id: string;
   /** What the chat waits for. */
   readonly attention: 'question' | 'permission' | 'stopped' | null;
-  readonly wake_ups: number;
 }
 
 export interface RunInput {
@@ -19,12 +18,9 @@ export interface RunInput {
 }
 
 export const runOf = (store: RowStore, taskId: string): Run | undefined =>
-  store.database.get<Run>(
-    'SELECT launch_id, device_id, attention, wake_ups FROM task_runs WHERE task_id = :taskId',
-    {
-      taskId,
-    },
-  );
+  store.database.get<Run>('SELECT launch_id, device_id, attention FROM task_runs WHERE task_id = :taskId', {
+    taskId,
+  });
 
 export function beginRun(store: RowStore, input: RunInput): void {
   store.database.run(
@@ -36,6 +32,7 @@ export function beginRun(store: RowStore, input: RunInput): void {
 
 export function endRun(store: RowStore, taskId: string): void {
   store.database.run('DELETE FROM task_runs WHERE task_id = :taskId', { taskId });
+  store.database.run('DELETE FROM task_wake_ups WHERE task_id = :taskId', { taskId });
 }
 
 export function setAttention(store: RowStore, taskId: string, attention: Run['attention']): void {
@@ -60,7 +57,16 @@ export function requireRun(context: Context, input: RunInput): TaskRow {
 }
 
 /** How often the agent may still pause and look again; null for a task without wake-ups. */
-export function wakeUpsLeft(store: RowStore, task: TaskRow): number | null {
+export function wakeUpsLeft({ database }: RowStore, task: TaskRow): number | null {
   const limit = task.agent_configuration?.['retry_limit'];
-  return typeof limit === 'number' ? Math.max(0, limit - (runOf(store, task.id)?.wake_ups ?? 0)) : null;
+  if (typeof limit !== 'number') return null;
+  const sql = 'SELECT spent FROM task_wake_ups WHERE task_id = :taskId';
+  return Math.max(0, limit - (database.get<{ spent: number }>(sql, { taskId: task.id })?.spent ?? 0));
+}
+
+export function spendWakeUps({ database }: RowStore, taskId: string, count = 1): void {
+  database.run(
+    `INSERT INTO task_wake_ups VALUES (:taskId, :count) ON CONFLICT DO UPDATE SET spent = spent + :count`,
+    { taskId, count },
+  );
 }

@@ -1,11 +1,11 @@
-/** The one run that each agent task has now, and which of its chat's replies stand on the task already. */
+/** The one run that each agent task has now, the wake-ups that are gone, and which of its chat's replies stand on the task already. */
 export const TASK_RUNS = `
 CREATE TABLE task_runs (
   task_id TEXT PRIMARY KEY,
   launch_id TEXT NOT NULL,
   device_id TEXT NOT NULL,
-  attention TEXT,
-  wake_ups INTEGER NOT NULL DEFAULT 0
+  attention TEXT
 ) STRICT, WITHOUT ROWID;
+CREATE TABLE task_wake_ups (task_id TEXT PRIMARY KEY, spent INTEGER NOT NULL) STRICT, WITHOUT ROWID;
 CREATE TABLE task_replies (task_id TEXT NOT NULL, message_id TEXT NOT NULL, PRIMARY KEY (task_id, message_id))
 STRICT, WITHOUT ROWID;`;

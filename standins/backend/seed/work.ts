@@ -124,7 +124,11 @@ export const TASKS: readonly SeededTask[] = [
     owner: 'mara',
     status: 'waiting',
     due: 0,
-    more: { execution_type: 'agent', retry_reason: 'Brightwater answers after the weekend.' },
+    more: {
+      execution_type: 'agent',
+      retry_reason: 'Brightwater answers after the weekend.',
+      agent_configuration: { retry_limit: 3 },
+    },
   },
   { project: 'private', title: 'Book the train to Gothenburg', owner: 'mara', priority: 'low', due: 12 },
   {
@@ -212,6 +216,7 @@ export const SUPPLIERS: readonly (Omit<Supplier, 'owners'> & { readonly owners: 
 /** Workflows from before there were boards: their steps wait for each other directly. */
 export const OPENINGS: readonly Opening[] = [
   { title: 'Open the café in Majorna', done: 1, state: 'open' },
+  { title: 'Open the café at the university', done: 2, state: 'open' },
   { title: 'Open the café at the harbour', done: 3, state: 'completed' },
   { title: 'Open a kiosk at the station', done: 0, state: 'archived' },
 ];

@@ -38,9 +38,11 @@ const among = (column: string, list: string) => `${column} IN (SELECT value FROM
 const mine = (alias: string, ...columns: string[]) =>
   columns.map((column) => `${alias}.payload ->> '$.${column}' = :member`).join(' OR ');
 
+/** To whom a task was offered sees it until they have declined, or the offer was taken back. */
 const task = (alias: string) =>
   `${among(`${alias}.project_id`, 'projects')} OR ${among(`${alias}.workflow_id`, 'workflows')} OR ` +
-  mine(alias, 'owner_id', 'reviewer_id', 'sharing_sender_id', 'sharing_recipient_id');
+  `${mine(alias, 'owner_id', 'reviewer_id', 'sharing_sender_id')} OR ` +
+  `(${mine(alias, 'sharing_recipient_id')}) AND ${alias}.payload ->> '$.assignment_status' = 'pending'`;
 
 const through =
   (collection: Collection, column: string, rule: (alias: string) => string) => (alias: string) =>
