@@ -42,6 +42,8 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
     if (!outcome.ok) return;
     const next = outcome.value;
     setState((current) => {
+      // While a sign-in or sign-out is going on, the member stays where they started it and can still cancel.
+      if (next.kind === 'loading') return current;
       if (scopeOf(current) !== scopeOf(next)) readings.clear();
       return next;
     });

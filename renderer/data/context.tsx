@@ -52,6 +52,8 @@ export function RuntimeProvider({
     });
     return end;
   }, [desktop, readings]);
+  // The first copy of an organization comes without a list of changes.
+  useEffect(() => readings.retryFailed(), [readings, freshAt]);
   const runtime = useMemo(
     () => ({ desktop, readings, health, freshAt }),
     [desktop, readings, health, freshAt],
@@ -64,7 +66,7 @@ export function useReading<Name extends ReadingName>(
   name: Name,
   payload: ProductPayload<Name>,
 ): Reading<ValueOf<Name>> & { readonly reload: () => void } {
-  const { readings } = useRuntime();
+  const { readings, health } = useRuntime();
   const key = JSON.stringify(payload);
   // The same payload, built anew with each picture, is the same reading.
   const stable = useMemo(() => JSON.parse(key) as ProductPayload<Name>, [key]);
@@ -73,7 +75,9 @@ export function useReading<Name extends ReadingName>(
     () => readings.get(name, stable),
   );
   const reload = useCallback(() => void readings.reload(name, stable), [readings, name, stable]);
-  return useMemo(() => ({ ...reading, reload }), [reading, reload]);
+  // Of an organization that was never fetched there is nothing to read without a connection.
+  const fault = reading.fault === 'stale' && health?.cache === 'empty' ? 'offline' : reading.fault;
+  return useMemo(() => ({ ...reading, fault, reload }), [reading, fault, reload]);
 }
 
 export function useIsOffline(): boolean {

@@ -94,6 +94,13 @@ export class Readings {
     }
   }
 
+  /** What the local copy could not answer before it may answer now. */
+  retryFailed(): void {
+    for (const entry of this.#entries.values()) {
+      if (entry.state.fault !== null && entry.listeners.size > 0) void this.#read(entry);
+    }
+  }
+
   /** Nothing of an account that was left may stay on the screen. */
   clear(): void {
     for (const [key, entry] of this.#entries) {

@@ -6,7 +6,7 @@ export const common: Translation<typeof source> = {
   close: 'Schließen',
   back: 'Zurück',
   retry: 'Erneut versuchen',
-  save: 'Sichern',
+  save: 'Speichern',
   delete: 'Löschen',
   loading: 'Wird geladen',
   today: 'Heute',

@@ -27,7 +27,7 @@ export const library: Translation<typeof source> = {
     one: 'einmal verwendet',
     other: '{count}-mal verwendet',
   },
-  listFailed: 'Die Bibliothek konnte nicht gelesen werden',
+  listFailed: 'Die Bibliothek konnte nicht geladen werden',
   empty: 'Legen Sie Ihre erste Vorlage an',
   noSkills: 'Noch keine Fähigkeiten',
   makeFirst: 'Neue Vorlage',

@@ -7,7 +7,7 @@ export const notifications: Translation<typeof source> = {
   new: 'neu',
   markAll: 'Alle als gelesen markieren',
   empty: 'Noch ist nichts passiert',
-  failed: 'Die Mitteilungen konnten nicht gelesen werden',
+  failed: 'Die Mitteilungen konnten nicht geladen werden',
   added: 'Sie wurden zu „{project}“ hinzugefügt',
   addedBy: '{person} hat Sie zu „{project}“ hinzugefügt',
   shared: {

@@ -42,6 +42,6 @@ export const settings: Translation<typeof source> = {
     nope: 'Nope {number}',
     yup: 'Yup {number}',
   },
-  notSaved: 'Die Einstellung konnte nicht gesichert werden und steht wieder wie zuvor.',
-  failed: 'Ihre Einstellungen konnten nicht gelesen werden',
+  notSaved: 'Die Einstellung konnte nicht gespeichert werden und steht wieder wie zuvor.',
+  failed: 'Ihre Einstellungen konnten nicht geladen werden',
 };

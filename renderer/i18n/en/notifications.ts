@@ -4,7 +4,7 @@ export const notifications = {
   new: 'new',
   markAll: 'Mark all as read',
   empty: 'Nothing has happened yet',
-  failed: 'The notifications could not be read',
+  failed: 'The notifications could not be loaded',
   added: 'You were added to “{project}”',
   addedBy: '{person} added you to “{project}”',
   shared: {

@@ -40,5 +40,5 @@ export const settings = {
     yup: 'Yup {number}',
   },
   notSaved: 'The setting could not be kept. It is back to what it was.',
-  failed: 'Your settings could not be read',
+  failed: 'Your settings could not be loaded',
 } as const;

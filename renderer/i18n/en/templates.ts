@@ -11,7 +11,7 @@ export const templates = {
   takeTheirs: 'Load the newer version',
   takeTheirsTitle: 'Give up your changes?',
   takeTheirsText: 'The newer version takes their place. To have both, keep yours as a copy.',
-  theirsFailed: 'The newer version could not be read. Try again.',
+  theirsFailed: 'The newer version could not be loaded. Try again.',
   keepAsCopy: 'Keep mine as a copy',
   copyFailed: 'The copy could not be made. Your version is still here.',
   loadFailed: 'This could not be opened',

@@ -27,7 +27,7 @@ export const library: Translation<typeof source> = {
     one: 'usada una vez',
     other: 'usada {count} veces',
   },
-  listFailed: 'No se pudo leer la biblioteca',
+  listFailed: 'No se pudo cargar la biblioteca',
   empty: 'Crea tu primera plantilla',
   noSkills: 'Aún no hay habilidades',
   makeFirst: 'Nueva plantilla',

@@ -7,7 +7,7 @@ export const notifications: Translation<typeof source> = {
   new: 'nueva',
   markAll: 'Marcar todas como leídas',
   empty: 'Aún no ha pasado nada',
-  failed: 'No se pudieron leer las notificaciones',
+  failed: 'No se pudieron cargar las notificaciones',
   added: 'Te han añadido a «{project}»',
   addedBy: '{person} te ha añadido a «{project}»',
   shared: {

@@ -43,5 +43,5 @@ export const settings: Translation<typeof source> = {
     yup: 'Yup {number}',
   },
   notSaved: 'No se pudo guardar el ajuste. Vuelve a estar como antes.',
-  failed: 'No se pudieron leer tus ajustes',
+  failed: 'No se pudieron cargar tus ajustes',
 };

@@ -14,7 +14,7 @@ export const templates: Translation<typeof source> = {
   takeTheirs: 'Cargar la versión más reciente',
   takeTheirsTitle: '¿Renunciar a tus cambios?',
   takeTheirsText: 'La versión más reciente ocupa su lugar. Para tener las dos, conserva la tuya como copia.',
-  theirsFailed: 'No se pudo leer la versión más reciente. Inténtalo de nuevo.',
+  theirsFailed: 'No se pudo cargar la versión más reciente. Inténtalo de nuevo.',
   keepAsCopy: 'Conservar la mía como copia',
   copyFailed: 'No se pudo hacer la copia. Tu versión sigue aquí.',
   loadFailed: 'No se pudo abrir',

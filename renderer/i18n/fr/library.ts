@@ -27,7 +27,7 @@ export const library: Translation<typeof source> = {
     one: 'utilisé {count} fois',
     other: 'utilisé {count} fois',
   },
-  listFailed: 'La bibliothèque n’a pas pu être lue',
+  listFailed: 'La bibliothèque n’a pas pu être chargée',
   empty: 'Créez votre premier modèle',
   noSkills: 'Pas encore de compétences',
   makeFirst: 'Nouveau modèle',

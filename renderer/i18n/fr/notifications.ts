@@ -7,7 +7,7 @@ export const notifications: Translation<typeof source> = {
   new: 'nouveau',
   markAll: 'Tout marquer comme lu',
   empty: 'Il ne s’est encore rien passé',
-  failed: 'Les notifications n’ont pas pu être lues',
+  failed: 'Les notifications n’ont pas pu être chargées',
   added: 'Vous avez été ajouté à « {project} »',
   addedBy: '{person} vous a ajouté à « {project} »',
   shared: {

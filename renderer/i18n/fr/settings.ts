@@ -43,5 +43,5 @@ export const settings: Translation<typeof source> = {
     yup: 'Yup {number}',
   },
   notSaved: 'Le réglage n’a pas pu être enregistré. Il est revenu à son état précédent.',
-  failed: 'Vos réglages n’ont pas pu être lus',
+  failed: 'Vos réglages n’ont pas pu être chargés',
 };

@@ -8,7 +8,7 @@ export const shell: Translation<typeof source> = {
   unfold: 'Déplier la navigation',
   skip: 'Aller au contenu',
   home: 'Accueil',
-  pending: 'En attente',
+  pending: 'À traiter',
   tasks: 'Tâches',
   waiting: { one: '{count} élément vous attend', other: '{count} éléments vous attendent' },
   notices: 'Avis',

@@ -27,7 +27,7 @@ export const library: Translation<typeof source> = {
     one: 'één keer gebruikt',
     other: '{count} keer gebruikt',
   },
-  listFailed: 'De bibliotheek kon niet worden gelezen',
+  listFailed: 'De bibliotheek kon niet worden geladen',
   empty: 'Maak je eerste sjabloon',
   noSkills: 'Er zijn nog geen vaardigheden',
   makeFirst: 'Nieuw sjabloon',

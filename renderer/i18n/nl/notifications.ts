@@ -7,7 +7,7 @@ export const notifications: Translation<typeof source> = {
   new: 'nieuw',
   markAll: 'Alles als gelezen markeren',
   empty: 'Er is nog niets gebeurd',
-  failed: 'De berichten konden niet worden gelezen',
+  failed: 'De berichten konden niet worden geladen',
   added: 'Je bent toegevoegd aan ‘{project}’',
   addedBy: '{person} heeft je toegevoegd aan ‘{project}’',
   shared: {

@@ -43,5 +43,5 @@ export const settings: Translation<typeof source> = {
     yup: 'Yup {number}',
   },
   notSaved: 'De instelling kon niet worden bewaard en staat weer zoals eerst.',
-  failed: 'Je instellingen konden niet worden gelezen',
+  failed: 'Je instellingen konden niet worden geladen',
 };

@@ -14,7 +14,7 @@ export const templates: Translation<typeof source> = {
   takeTheirs: 'De nieuwere versie laden',
   takeTheirsTitle: 'Je wijzigingen opgeven?',
   takeTheirsText: 'De nieuwere versie komt ervoor in de plaats. Wil je beide, bewaar de jouwe dan als kopie.',
-  theirsFailed: 'De nieuwere versie kon niet worden gelezen. Probeer het opnieuw.',
+  theirsFailed: 'De nieuwere versie kon niet worden geladen. Probeer het opnieuw.',
   keepAsCopy: 'De mijne als kopie houden',
   copyFailed: 'De kopie kon niet worden gemaakt. Jouw versie staat er nog.',
   loadFailed: 'Dit kon niet worden geopend',

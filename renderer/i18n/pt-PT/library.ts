@@ -27,7 +27,7 @@ export const library: Translation<typeof source> = {
     one: 'usado uma vez',
     other: 'usado {count} vezes',
   },
-  listFailed: 'Não foi possível ler a biblioteca',
+  listFailed: 'Não foi possível carregar a biblioteca',
   empty: 'Crie o seu primeiro modelo',
   noSkills: 'Ainda não há competências',
   makeFirst: 'Novo modelo',

@@ -7,7 +7,7 @@ export const notifications: Translation<typeof source> = {
   new: 'nova',
   markAll: 'Marcar todas como lidas',
   empty: 'Ainda não aconteceu nada',
-  failed: 'Não foi possível ler as notificações',
+  failed: 'Não foi possível carregar as notificações',
   added: 'Foi adicionado a «{project}»',
   addedBy: '{person} adicionou-o a «{project}»',
   shared: {

@@ -43,5 +43,5 @@ export const settings: Translation<typeof source> = {
     yup: 'Yup {number}',
   },
   notSaved: 'Não foi possível guardar a definição. Voltou ao que era.',
-  failed: 'Não foi possível ler as suas definições',
+  failed: 'Não foi possível carregar as suas definições',
 };

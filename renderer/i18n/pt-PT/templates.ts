@@ -14,7 +14,7 @@ export const templates: Translation<typeof source> = {
   takeTheirs: 'Carregar a versão mais recente',
   takeTheirsTitle: 'Abandonar as suas alterações?',
   takeTheirsText: 'A versão mais recente ocupa o seu lugar. Para ter as duas, guarde a sua como cópia.',
-  theirsFailed: 'Não foi possível ler a versão mais recente. Tente de novo.',
+  theirsFailed: 'Não foi possível carregar a versão mais recente. Tente de novo.',
   keepAsCopy: 'Guardar a minha como cópia',
   copyFailed: 'Não foi possível fazer a cópia. A sua versão continua aqui.',
   loadFailed: 'Não foi possível abrir',

@@ -9,6 +9,8 @@ import { isBlank } from './values.ts';
 /** A value that was given and is not yet, or could not be, saved. */
 export interface FieldChange {
   readonly value: WorkflowEntityValue;
+  /** What the member saw when they gave it: a newer value of somebody else is not replaced unseen. */
+  readonly seen: WorkflowEntityValue;
   /** Why it is not saved; null while it is on its way. */
   readonly fault: Fault | null;
 }
@@ -32,10 +34,17 @@ export class ItemChanges {
   readonly get = (): FieldChanges => this.#changes;
   readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
 
-  save(fieldId: string, value: WorkflowEntityValue): void {
-    const change: FieldChange = { value, fault: null };
+  save(fieldId: string, value: WorkflowEntityValue, seen: WorkflowEntityValue): void {
+    const last = this.#changes[fieldId];
+    const change: FieldChange = { value, seen: last?.fault ? last.seen : seen, fault: null };
     this.#show(fieldId, change);
     this.#queue = this.#queue.then(() => this.#send(fieldId, change));
+  }
+
+  /** Sends a value that was not saved once more. After a conflict it wins over the one that the member now sees. */
+  retry(fieldId: string): void {
+    const change = this.#changes[fieldId];
+    if (change?.fault) this.save(fieldId, change.value, change.seen);
   }
 
   discard(fieldId: string): void {
@@ -45,23 +54,18 @@ export class ItemChanges {
   async #send(fieldId: string, change: FieldChange): Promise<void> {
     const isCurrent = () => this.#changes[fieldId] === change;
     const request = itemRequest(this.#workflowId);
-    const item = this.#readings.get('workflowBoards.request', request).value?.context;
+    const read = () => this.#readings.get('workflowBoards.request', request).value?.context;
+    const item = read();
     if (!isCurrent()) return;
     if (!item) return this.#show(fieldId, { ...change, fault: 'unavailable' });
-    const before = item.data[fieldId] ?? null;
-    if (
-      JSON.stringify(before) === JSON.stringify(change.value) ||
-      (isBlank(before) && isBlank(change.value))
-    ) {
-      return this.#show(fieldId, null);
-    }
+    if (areSame(item.data[fieldId], change.value)) return this.#show(fieldId, null);
     const outcome = await settle(
       this.#methods['workflowBoards.request'](
         {
           action: 'entity.patch',
           workflowId: this.#workflowId,
           before: { stateId: item.stateId },
-          patch: { [fieldId]: { before, after: change.value } },
+          patch: { [fieldId]: { before: change.seen, after: change.value } },
         },
         crypto.randomUUID(),
       ),
@@ -70,8 +74,11 @@ export class ItemChanges {
       this.#readings.put('workflowBoards.request', request, outcome.value);
     } else await this.#readings.reload('workflowBoards.request', request);
     if (!isCurrent()) return;
-    const saved = outcome.ok || outcome.fault === 'saved';
-    this.#show(fieldId, saved ? null : { ...change, fault: outcome.fault });
+    if (outcome.ok || outcome.fault === 'saved') return this.#show(fieldId, null);
+    const { fault } = outcome;
+    if (fault !== 'conflict') return this.#show(fieldId, { ...change, fault });
+    const theirs = read()?.data[fieldId] ?? null;
+    this.#show(fieldId, areSame(theirs, change.value) ? null : { ...change, seen: theirs, fault });
   }
 
   #show(fieldId: string, change: FieldChange | null): void {
@@ -79,4 +86,8 @@ export class ItemChanges {
     this.#changes = change ? { ...others, [fieldId]: change } : others;
     this.#listeners.notify(null);
   }
+}
+
+function areSame(left: WorkflowEntityValue | undefined, right: WorkflowEntityValue): boolean {
+  return JSON.stringify(left ?? null) === JSON.stringify(right) || (isBlank(left) && isBlank(right));
 }

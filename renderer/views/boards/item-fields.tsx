@@ -38,18 +38,24 @@ export function ItemFields({ item }: { readonly item: WorkflowBoardContext }) {
                   field={field}
                   id={id + field.id}
                   value={value}
-                  onChange={(next) => changes.save(field.id, next)}
+                  onChange={(next, seen) => changes.save(field.id, next, seen)}
                 />
               ) : (
                 <span className={css.value}>{valueText(value, field, texts) || t('boards.noValue')}</span>
               )}
               {change?.fault && (
                 <FaultLine>
-                  {boardFaultText(t, change.fault)}
-                  <LinkButton onClick={() => changes.save(field.id, change.value)}>
-                    {t('common.retry')}
+                  {change.fault === 'conflict'
+                    ? t('tasks.changedByOther', {
+                        value: valueText(change.seen, field, texts) || t('boards.noValue'),
+                      })
+                    : boardFaultText(t, change.fault)}
+                  <LinkButton onClick={() => changes.retry(field.id)}>
+                    {t(change.fault === 'conflict' ? 'tasks.keepMine' : 'common.retry')}
                   </LinkButton>
-                  <LinkButton onClick={() => changes.discard(field.id)}>{t('boards.discard')}</LinkButton>
+                  <LinkButton onClick={() => changes.discard(field.id)}>
+                    {t(change.fault === 'conflict' ? 'tasks.takeTheirs' : 'boards.discard')}
+                  </LinkButton>
                 </FaultLine>
               )}
             </dd>

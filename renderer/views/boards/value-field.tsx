@@ -19,7 +19,8 @@ interface ValueFieldProps {
   readonly inPanel?: boolean;
   /** Says that the value is missing although it is needed. */
   readonly missing?: boolean;
-  readonly onChange: (value: WorkflowEntityValue) => void;
+  /** With the value that the member saw when they began to change it. */
+  readonly onChange: (value: WorkflowEntityValue, seen: WorkflowEntityValue) => void;
 }
 
 /** One value of an item, as its kind is best given. What cannot be read stays in the field with a sentence below. */
@@ -35,9 +36,11 @@ export function ValueField({
   const { t } = texts;
   const now = useNow();
   const [typed, setTyped] = useState<string | null>(null);
+  const current = value ?? null;
+  const [seen, setSeen] = useState(current);
   const { name, type, required } = field;
   if (type === 'boolean') {
-    return <Switch label={name} on={value === true} onChange={onChange} />;
+    return <Switch label={name} on={value === true} onChange={(on) => onChange(on, current)} />;
   }
   if (type === 'date') {
     const day = isBlank(value) ? null : String(value);
@@ -58,7 +61,7 @@ export function ValueField({
             {day ? dayText(day, now, texts) : t('boards.noDate')}
           </Button>
         }
-        onChoose={onChange}
+        onChoose={(chosen) => onChange(chosen, current)}
       />
     );
   }
@@ -71,7 +74,7 @@ export function ValueField({
   const leave = () => {
     if (!reading?.ok || needed) return;
     setTyped(null);
-    if (typed !== typedText(value, texts)) onChange(reading.value);
+    if (typed !== typedText(value, texts)) onChange(reading.value, seen);
   };
   const oneLine = type !== 'list' && type !== 'text';
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
@@ -104,10 +107,11 @@ export function ValueField({
         onChange={(event) => {
           const { value: text } = event.currentTarget;
           const next = oneLine ? text.replaceAll('\n', '') : text;
+          if (typed === null) setSeen(current);
           setTyped(next);
           // A form asks for the values when it is sent.
           const read = readTyped(next, field, texts);
-          if (!inPanel) onChange(read.ok ? read.value : null);
+          if (!inPanel) onChange(read.ok ? read.value : null, current);
         }}
         onBlur={inPanel ? leave : undefined}
         onKeyDown={onKeyDown}

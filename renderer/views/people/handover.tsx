@@ -6,6 +6,7 @@ import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText, useProjectCommand } from '../projects/commands.ts';
@@ -75,10 +76,10 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
         <DialogText>{t('projects.faults.failed_precondition')}</DialogText>
       ) : !items ? (
         preview.fault ? (
-          <p role="alert" className={css.fault}>
+          <FaultLine>
             {projectFaultText(t, preview.fault)}{' '}
             <LinkButton onClick={preview.reload}>{t('common.retry')}</LinkButton>
-          </p>
+          </FaultLine>
         ) : (
           <SkeletonRows count={3} />
         )

@@ -5,6 +5,7 @@ import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText, useProjectCommand } from './commands.ts';
 import css from './settings.module.css';
@@ -49,9 +50,9 @@ export function ArchiveProject({ project, onDone, onClose }: ArchiveProjectProps
       </DialogText>
       {!value ? (
         fault ? (
-          <p role="alert" className={css.fault}>
+          <FaultLine>
             {projectFaultText(t, fault)} <LinkButton onClick={reload}>{t('common.retry')}</LinkButton>
-          </p>
+          </FaultLine>
         ) : (
           <SkeletonRows count={2} />
         )

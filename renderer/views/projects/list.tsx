@@ -5,10 +5,12 @@ import { usePreferences } from '../../app/preferences.ts';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
+import { classes } from '../../parts/classes.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Attention, People } from '../../parts/marks.tsx';
 import { Menu, MenuItem } from '../../parts/menu.tsx';
 import { ProjectIcon } from '../../parts/project-icon.tsx';
+import shared from '../../parts/row.module.css';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { moveWithArrows } from '../home/row-keys.ts';
 import { projectFaultText } from './commands.ts';
@@ -85,7 +87,7 @@ function ProjectRow({ project, pinned, onOpen, onPin, onUp, onDown }: ProjectRow
   return (
     <div className={css.row}>
       <ProjectIcon project={project} />
-      <button type="button" data-row className={css.main} onClick={onOpen}>
+      <button type="button" data-row className={classes(shared.opener, css.main)} onClick={onOpen}>
         <span title={name}>{name}</span>
         {brief && <small title={brief}>{brief}</small>}
       </button>

@@ -1,5 +1,5 @@
 import { ExternalLink } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { useSignInCommands } from './commands.ts';
@@ -23,12 +23,19 @@ export function PasswordSignIn({ email, onEmail, onStep, expired }: PasswordSign
   const [password, setPassword] = useState('');
   const [inBrowser, setInBrowser] = useState(false);
   const [fault, setFault] = useState<string | null>(null);
+  const cancelled = useRef(false);
 
   const continueInBrowser = async () => {
+    cancelled.current = false;
     setFault(null);
     setInBrowser(true);
-    setFault(await commands.signInInBrowser());
+    const refusal = await commands.signInInBrowser();
+    setFault(cancelled.current ? null : refusal);
     setInBrowser(false);
+  };
+  const cancel = () => {
+    cancelled.current = true;
+    void commands.signOut();
   };
 
   if (inBrowser) {
@@ -37,7 +44,7 @@ export function PasswordSignIn({ email, onEmail, onStep, expired }: PasswordSign
         title={t('signIn.browserWaiting')}
         text={t('signIn.browserWaitingText')}
         backLabel={t('common.cancel')}
-        onBack={() => void commands.signOut()}
+        onBack={cancel}
       />
     );
   }

@@ -95,6 +95,12 @@ export class TaskChanges {
     for (let conflicts = 0; isCurrent();) {
       const task = this.#task ?? (await this.#loadAnew());
       if (!task) return this.#fail(attempt, 'unavailable');
+      // A change of another field can stand beside this one.
+      if (!attempt.sent && fieldOf(task, field) !== attempt.seen) {
+        if (fieldOf(task, field) === value) this.discard(field);
+        else this.#show(field, { value, phase: 'conflict', fault: null });
+        return;
+      }
       attempt.sent ??= { commandId: crypto.randomUUID(), command: commandFor(task, field, value) };
       const { command, commandId } = attempt.sent;
       const outcome = await settle(this.#methods['tasks.execute']({ command }, commandId));
@@ -103,7 +109,7 @@ export class TaskChanges {
         else await this.#readings.reload('tasks.load', { taskId: task.id });
         const next = this.#attempts.get(field);
         if (next === attempt) this.discard(field);
-        else if (next) next.seen = value;
+        else if (next) next.seen = outcome.ok ? fieldOf(outcome.value as Task, field) : value;
         return;
       }
       if (outcome.fault !== 'conflict') {
@@ -112,13 +118,7 @@ export class TaskChanges {
       }
       attempt.sent = null;
       conflicts += 1;
-      const current = await this.#loadAnew();
-      if (!current || conflicts === MOST_CONFLICTS) return this.#fail(attempt, 'conflict');
-      // Another field was changed: both changes can stand.
-      if (fieldOf(current, field) === attempt.seen) continue;
-      if (fieldOf(current, field) === value) this.discard(field);
-      else if (isCurrent()) this.#show(field, { value, phase: 'conflict', fault: null });
-      return;
+      if (!(await this.#loadAnew()) || conflicts === MOST_CONFLICTS) return this.#fail(attempt, 'conflict');
     }
   }
 

@@ -32,12 +32,14 @@ export function EditableText({
   const change = pending[field];
   const shown = change?.value ?? task[field];
   const [typed, setTyped] = useState<string | null>(null);
+  // What others save while the member types is nothing that they have seen.
+  const [seen, setSeen] = useState(task);
   const oneLine = field === 'title';
   const leave = () => {
     if (typed === null) return;
     const text = oneLine ? typed.replace(/\s+/g, ' ').trim() : typed.trimEnd();
     // A task without a title could not be found again.
-    if (text !== shown && !(oneLine && text === '')) changes.save(field, text, task);
+    if (text !== shown && !(oneLine && text === '')) changes.save(field, text, seen);
     setTyped(null);
   };
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
@@ -63,7 +65,10 @@ export function EditableText({
         maxLength={longest}
         value={typed ?? shown}
         className={classes(css.words, css.editable, className)}
-        onChange={(event) => setTyped(event.currentTarget.value)}
+        onChange={(event) => {
+          if (typed === null) setSeen(task);
+          setTyped(event.currentTarget.value);
+        }}
         onBlur={leave}
         onKeyDown={onKeyDown}
       />

@@ -106,10 +106,14 @@ test('somebody else’s change of another field stands beside the member’s own
   expect(parts.state.task).toMatchObject({ title: 'Order lids', dueOn: '2026-10-14' });
 });
 
-test('of two values for one field the member chooses', async () => {
+test.each([
+  ['on saving', false],
+  ['while the member still types', true],
+])('of two values for one field the member chooses, also when the other arrives %s', async (_when, early) => {
   const parts = cloud();
   const changes = await openTask(parts);
   parts.state.task = { ...TASK, title: 'Theirs', revision: 5 };
+  if (early) await parts.readings.reload('tasks.load', { taskId: 't1' });
   changes.save('title', 'Mine', TASK);
   await vi.waitFor(() => expect(changes.get().title).toMatchObject({ value: 'Mine', phase: 'conflict' }));
   expect(parts.state.task.title).toBe('Theirs');
