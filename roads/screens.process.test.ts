@@ -1,13 +1,16 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { THEMES } from '../main/ipc/product-contract/settings/device-settings.ts';
+import { OUTPUT } from '../tooling/build.ts';
 import { ROOT } from '../tooling/tool.ts';
 import { Desktop } from './testing/desktop.ts';
 
 // Every screen in every palette, wide and narrow: everything has a name, can be read and fits.
 
-const PALETTES = THEMES.filter((theme) => theme !== 'system');
+/** Besides the one that the window begins with. */
+const PALETTES = THEMES.filter((theme) => theme !== 'system' && theme !== 'ostrel');
 const PICKUP = /^Needs someone Choose the pickup day/;
 
 type Click = readonly [role: string, name: string | RegExp];
@@ -59,8 +62,9 @@ const INSPECTION = `
   const still = new CSSStyleSheet();
   still.replaceSync('*, ::before, ::after { transition: none !important; animation: none !important; }');
   document.adoptedStyleSheets.push(still);
-  const refused = new ReportingObserver(() => {}, { types: ['csp-violation'], buffered: true });
-  refused.observe();
+  const refused = [];
+  const policy = new ReportingObserver((reports) => refused.push(...reports), { types: ['csp-violation'], buffered: true });
+  policy.observe();
 
   const violations = async (place, options) =>
     (await axe.run(place, { ...options, resultTypes: ['violations'] })).violations.flatMap(({ id, nodes }) =>
@@ -68,7 +72,7 @@ const INSPECTION = `
 
   globalThis.unusable = async () => [
     ...(await violations(document, {})),
-    ...refused.takeRecords().map(({ body }) => 'refused: ' + body.effectiveDirective),
+    ...refused.splice(0).map(({ body }) => 'refused: ' + body.effectiveDirective),
   ];
 
   globalThis.unreadable = async (palette) => {
@@ -87,10 +91,10 @@ const INSPECTION = `
       observer.disconnect();
       resolve();
     };
-    let timer = setTimeout(done, 300);
+    let timer = setTimeout(done, 150);
     const observer = new MutationObserver(() => {
       clearTimeout(timer);
-      timer = setTimeout(done, 300);
+      timer = setTimeout(done, 150);
     });
     observer.observe(document.body, { subtree: true, childList: true, characterData: true });
   });
@@ -121,6 +125,15 @@ async function faults(): Promise<readonly string[]> {
   await page.setSize(1280, 800);
   return found;
 }
+
+test('the first screen needs little script', async () => {
+  const files = (await mara.page.evaluate(
+    "performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname).filter((name) => name.endsWith('.js'))",
+  )) as string[];
+  const sizes = files.map((file) => gzipSync(readFileSync(path.join(OUTPUT, 'renderer', file))).length);
+  expect(sizes.length).toBeGreaterThan(0);
+  expect(sizes.reduce((sum, size) => sum + size, 0)).toBeLessThan(300_000);
+});
 
 test('every view of the navigation can be read and used', async () => {
   const { page } = mara;
@@ -166,5 +179,6 @@ test.each(['Deutsch', 'Français'])(
       await page.evaluate('settled()');
       expect.soft(await page.evaluate('sideways()'), `the first thing of view ${view}`).toEqual([]);
     }
+    await page.setSize(1280, 800);
   },
 );

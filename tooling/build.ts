@@ -33,32 +33,40 @@ const PUBLIC_CONFIGURATION = {
 
 async function buildPage(folder: string): Promise<void> {
   const [{ build }, { default: react }] = await Promise.all([import('vite'), import('@vitejs/plugin-react')]);
-  await build({
-    configFile: false,
-    root: path.join(ROOT, 'renderer'),
-    logLevel: 'warn',
-    plugins: [react()],
-    build: {
-      outDir: folder,
-      emptyOutDir: true,
-      target: 'es2024',
-      // The page's policy allows no "data:" address, however small the file.
-      assetsInlineLimit: 0,
-      modulePreload: { polyfill: false },
-      sourcemap: true,
-      reportCompressedSize: false,
-      rolldownOptions: {
-        output: {
-          // Every file reaches the browser in one message, and large messages are slow out of proportion.
-          codeSplitting: {
-            groups: [
-              { name: 'base', test: /node_modules\/(react|react-dom|scheduler|zod)\//, maxSize: 250_000 },
-            ],
+  // A test that builds says "test" here, and the page would get the slow libraries that are meant for developers.
+  const environment = process.env['NODE_ENV'];
+  process.env['NODE_ENV'] = 'production';
+  try {
+    await build({
+      configFile: false,
+      root: path.join(ROOT, 'renderer'),
+      logLevel: 'warn',
+      plugins: [react()],
+      build: {
+        outDir: folder,
+        emptyOutDir: true,
+        target: 'es2024',
+        // The page's policy allows no "data:" address, however small the file.
+        assetsInlineLimit: 0,
+        modulePreload: { polyfill: false },
+        sourcemap: true,
+        reportCompressedSize: false,
+        rolldownOptions: {
+          output: {
+            // Every file reaches the browser in one message, and large messages are slow out of proportion.
+            codeSplitting: {
+              groups: [
+                { name: 'base', test: /node_modules\/(react|react-dom|scheduler|zod)\//, maxSize: 250_000 },
+              ],
+            },
           },
         },
       },
-    },
-  });
+    });
+  } finally {
+    if (environment === undefined) delete process.env['NODE_ENV'];
+    else process.env['NODE_ENV'] = environment;
+  }
 }
 
 async function buildBridge(folder: string): Promise<void> {
