@@ -1,12 +1,13 @@
-import { ChevronRight, Copy, Ellipsis, Share2, ShieldCheck, Trash2 } from 'lucide-react';
+import { ChevronRight, Copy, Share2, ShieldCheck, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
 import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline, useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
-import { Button, IconButton } from '../../parts/button.tsx';
+import { Button } from '../../parts/button.tsx';
 import { Confirmation } from '../../parts/dialog.tsx';
-import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { MoreMenu } from '../../parts/more-menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { NewItem } from '../boards/new-item.tsx';
 import { boardOf } from '../templates/board.ts';
@@ -118,15 +119,7 @@ export function ItemActions({ chosen, onOpen }: ItemActionsProps) {
           {t(item.componentType === 'task_template' ? 'templates.makeTask' : 'templates.startWorkflow')}
         </Button>
       )}
-      <Menu
-        label={t('common.more')}
-        placement="bottom-end"
-        button={
-          <IconButton small label={t('common.more')}>
-            <Ellipsis size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
-        }
-      >
+      <MoreMenu>
         {may('fork') && (
           <MenuItem icon={Copy} off={offline} onSelect={() => void derive('fork')}>
             {t('library.fork')}
@@ -145,7 +138,7 @@ export function ItemActions({ chosen, onOpen }: ItemActionsProps) {
             </MenuItem>
           </>
         )}
-      </Menu>
+      </MoreMenu>
       {layer === 'share' && <ShareDialog branchId={item.id} title={item.title} onClose={close} />}
       {layer === 'make' && <Make chosen={chosen} onClose={close} />}
       {layer === 'delete' && (

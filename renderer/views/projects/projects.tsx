@@ -1,3 +1,4 @@
+import { useCurrentProject } from '../../app/current-project.ts';
 import { useNavigation } from '../../app/route.tsx';
 import { focusSoon } from '../../parts/focus.ts';
 import { ProjectList } from './list.tsx';
@@ -6,10 +7,13 @@ import { OpenProject } from './project.tsx';
 /** All projects, or one of them with its work. */
 export default function Projects() {
   const { route, go } = useNavigation();
+  const { choose } = useCurrentProject();
   const { projectId } = route;
-  if (projectId === undefined) {
-    return <ProjectList onOpen={(id) => go({ view: 'projects', projectId: id })} />;
-  }
+  const open = (id: string) => {
+    choose(id);
+    go({ view: 'projects', projectId: id });
+  };
+  if (projectId === undefined) return <ProjectList onOpen={open} />;
   return (
     <OpenProject
       key={projectId}

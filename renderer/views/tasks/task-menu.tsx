@@ -1,12 +1,12 @@
-import { Archive, ArrowDownToLine, ArrowUpToLine, CircleX, Ellipsis, RotateCcw, Undo2 } from 'lucide-react';
+import { Archive, ArrowDownToLine, ArrowUpToLine, CircleX, RotateCcw, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import type { CascadeReopenPreview } from '../../../main/ipc/product-contract/tasks/commands.ts';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { IconButton } from '../../parts/button.tsx';
 import { Confirmation } from '../../parts/dialog.tsx';
-import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { MoreMenu } from '../../parts/more-menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { faultText, type TaskSteps } from './commands.ts';
 import { may, type Task } from './task.ts';
@@ -34,15 +34,7 @@ export function TaskMenu({ task, steps }: { readonly task: Task; readonly steps:
 
   return (
     <>
-      <Menu
-        label={t('common.more')}
-        placement="bottom-end"
-        button={
-          <IconButton small label={t('common.more')}>
-            <Ellipsis size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
-        }
-      >
+      <MoreMenu>
         {task.placement !== 'priority' && (
           <MenuItem icon={ArrowUpToLine} onSelect={() => void place('priority')}>
             {t('tasks.toTop')}
@@ -95,7 +87,7 @@ export function TaskMenu({ task, steps }: { readonly task: Task; readonly steps:
             {t('tasks.cancel')}
           </MenuItem>
         )}
-      </Menu>
+      </MoreMenu>
       {cancelling && (
         <Confirmation
           critical

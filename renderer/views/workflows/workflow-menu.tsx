@@ -1,10 +1,10 @@
-import { Archive, ArchiveRestore, CircleCheck, Ellipsis, Users } from 'lucide-react';
+import { Archive, ArchiveRestore, CircleCheck, Users } from 'lucide-react';
 import { useState } from 'react';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { IconButton } from '../../parts/button.tsx';
-import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { MoreMenu } from '../../parts/more-menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { boardFaultText } from '../boards/faults.ts';
 import { MembersDialog, type Role } from './members.tsx';
@@ -42,15 +42,7 @@ export function WorkflowMenu({ workflow }: { readonly workflow: Workflow }) {
   const may = (action: Workflow['allowedActions'][number]) => workflow.allowedActions.includes(action);
   return (
     <>
-      <Menu
-        label={t('common.more')}
-        placement="bottom-end"
-        button={
-          <IconButton small label={t('common.more')}>
-            <Ellipsis size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
-        }
-      >
+      <MoreMenu>
         <MenuItem icon={Users} onSelect={() => setShowsMembers(true)}>
           {t('workflows.members')}
         </MenuItem>
@@ -70,7 +62,7 @@ export function WorkflowMenu({ workflow }: { readonly workflow: Workflow }) {
             {t('workflows.archive')}
           </MenuItem>
         )}
-      </Menu>
+      </MoreMenu>
       {showsMembers && <WorkflowMembers workflow={workflow} onClose={() => setShowsMembers(false)} />}
     </>
   );
