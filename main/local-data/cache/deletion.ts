@@ -110,7 +110,7 @@ export async function purgeGenerations(
 }
 
 async function deleteRecords(store: CacheStore, generationId: string, signal?: AbortSignal): Promise<void> {
-  while (signal?.aborted !== true) {
+  for (let deleted = 0; signal?.aborted !== true;) {
     // In the order in which the rows lie: neighbours share their pages.
     const { changes } = store.connection.run(
       `DELETE FROM cache_records WHERE generation_id = @generationId AND (collection, record_id) IN (
@@ -119,7 +119,11 @@ async function deleteRecords(store: CacheStore, generationId: string, signal?: A
        )`,
       { generationId },
     );
-    if (changes < RECORDS_PER_SLICE) return;
+    deleted += changes;
+    if (changes < RECORDS_PER_SLICE) {
+      if (deleted > 0) store.connection.emptyLog();
+      return;
+    }
     await nextTurn();
   }
 }

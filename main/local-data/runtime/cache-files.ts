@@ -54,7 +54,7 @@ export async function promoteOlderCache(
       applyLocalDataMigrations(copy);
       const check = copy.get('PRAGMA quick_check');
       if (check?.['quick_check'] !== 'ok') throw new Error('Promoted cache failed integrity check');
-      copy.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+      copy.emptyLog();
     } finally {
       copy.close();
     }

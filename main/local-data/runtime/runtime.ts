@@ -274,14 +274,13 @@ export class DesktopLocalDataRuntime {
         active.firstLoadFile = null;
       }
       if (closing.aborted) return;
-      const deleted = await cache.cleanupRetiredGenerations({
+      await cache.cleanupRetiredGenerations({
         scope,
         retainGenerationIds: new Set(),
         maximumDeletes: MAXIMUM_CLEANUP_DELETES,
         signal: closing,
       });
-      // The log would hold what was deleted for as long as it grows. Folding it in waits for the disk.
-      if (hasRemoved || deleted > 0) connection.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+      if (hasRemoved) connection.emptyLog();
     } catch (error) {
       this.#services.report('refresh', error);
     }

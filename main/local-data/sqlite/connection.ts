@@ -102,6 +102,11 @@ export class SqliteConnection {
     }
   }
 
+  /** Until the write-ahead log is folded in, it holds every text that was deleted. This waits for the disk. */
+  emptyLog(): void {
+    this.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  }
+
   close(): void {
     this.#database.close();
   }
