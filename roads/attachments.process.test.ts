@@ -17,7 +17,6 @@ beforeAll(async () => {
   await mara.start();
   await mara.signInWithPassword('mara');
   await mara.chooseOrganization();
-  await mara.page.click('button', 'Dismiss');
   await mara.page.click('button', 'Tasks');
   await mara.page.click('button', /Choose the pickup day/);
 });
@@ -51,7 +50,6 @@ test('files go with a comment and come back bit for bit', async () => {
   await mara.page.press('Enter');
   await mara.page.click('button', 'Save Forwarder.zip');
   await mara.page.find('StaticText', '“Forwarder.zip” is in your Downloads folder.');
-  await mara.page.click('button', 'Dismiss');
   expect(await readdir(path.join(folder, 'Downloads'))).toEqual(['Forwarder.zip']);
   expect((await readFile(path.join(folder, 'Downloads', 'Forwarder.zip'))).equals(content)).toBe(true);
 });

@@ -32,7 +32,6 @@ test('a member signs in and finds the work of the day', async () => {
   await mara.chooseOrganization();
   await mara.page.find('heading', /, Mara$/);
   await mara.page.find('button', /Pay the import duty/);
-  await mara.page.click('button', 'Dismiss');
 });
 
 test('a task is answered with a comment', async () => {

@@ -14,7 +14,7 @@ export type ValueOf<Name extends ReadingName> =
   Extract<ProductAnswer<Name>, { readonly ok: true }> extends { readonly value: infer Value } ? Value : never;
 
 export interface Reading<Value> {
-  /** What was last read; it stays while something newer is on its way and when that fails. */
+  /** What was last read; it stays while something newer is on its way and when the connection fails. */
   readonly value: Value | undefined;
   readonly fault: Fault | 'saved' | null;
   readonly loading: boolean;
@@ -118,12 +118,14 @@ export class Readings {
     const method = this.#methods[entry.name] as (payload: unknown) => Parameters<typeof settle>[0];
     const outcome = await settle(method(entry.payload));
     if (request !== entry.request) return;
-    this.#show(
-      entry,
-      outcome.ok
-        ? { value: outcome.value, fault: null, loading: false }
-        : { value: entry.state.value, fault: outcome.fault, loading: false },
-    );
+    if (outcome.ok) {
+      this.#show(entry, { value: outcome.value, fault: null, loading: false });
+      return;
+    }
+    // What is gone, or no longer for this member, does not stay on the screen.
+    const { fault } = outcome;
+    const gone = fault === 'not_found' || fault === 'forbidden';
+    this.#show(entry, { value: gone ? undefined : entry.state.value, fault, loading: false });
   }
 
   #show(entry: Entry, state: Reading<unknown>): void {

@@ -33,32 +33,34 @@ export function ChooseOrganization({
       backLabel={t('signIn.otherAccount')}
       onBack={() => void commands.signOut()}
     >
-      <ul className={css.rows}>
-        {organizations.map(({ id, name, role }) => (
-          <li key={id}>
-            <button type="button" className={css.organization} onClick={() => enter(id)}>
+      {organizations.length + pendingInvitations.length > 0 && (
+        <ul className={css.rows}>
+          {organizations.map(({ id, name, role }) => (
+            <li key={id}>
+              <button type="button" className={css.organization} onClick={() => enter(id)}>
+                <Building2 size={20} strokeWidth={1.75} aria-hidden="true" />
+                <span>
+                  <strong>{name}</strong>
+                  {role && <small>{t(`signIn.roles.${role}`)}</small>}
+                </span>
+                <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+              </button>
+            </li>
+          ))}
+          {pendingInvitations.map(({ id, organizationName }) => (
+            <li key={id} className={css.organization}>
               <Building2 size={20} strokeWidth={1.75} aria-hidden="true" />
               <span>
-                <strong>{name}</strong>
-                {role && <small>{t(`signIn.roles.${role}`)}</small>}
+                <strong>{organizationName}</strong>
+                <small>{t('signIn.invitationsTitle')}</small>
               </span>
-              <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
-            </button>
-          </li>
-        ))}
-        {pendingInvitations.map(({ id, organizationName }) => (
-          <li key={id} className={css.organization}>
-            <Building2 size={20} strokeWidth={1.75} aria-hidden="true" />
-            <span>
-              <strong>{organizationName}</strong>
-              <small>{t('signIn.invitationsTitle')}</small>
-            </span>
-            <Button look="filled" onClick={() => void join(id)}>
-              {t('signIn.join')}
-            </Button>
-          </li>
-        ))}
-      </ul>
+              <Button look="filled" onClick={() => void join(id)}>
+                {t('signIn.join')}
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
       <Button className={css.wide} onClick={() => setCreating(true)}>
         <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
         {t('signIn.newOrganization')}

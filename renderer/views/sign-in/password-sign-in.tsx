@@ -51,7 +51,7 @@ export function PasswordSignIn({ email, onEmail, onStep, expired }: PasswordSign
   return (
     <AuthForm
       title={t(expired ? 'signIn.expiredTitle' : 'signIn.title')}
-      text={t(expired ? 'signIn.expiredText' : 'signIn.welcome')}
+      {...((expired || startedWithEmail) && { text: t(expired ? 'signIn.expiredText' : 'signIn.welcome') })}
       submit={t('signIn.submit')}
       fault={fault}
       onSubmit={() => commands.signInWithPassword(email, password)}
