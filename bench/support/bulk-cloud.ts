@@ -16,13 +16,13 @@ const WORDS =
   'review the offer call supplier about late delivery and agree on price before summer opening'.split(' ');
 const START = Date.UTC(2026, 0, 1);
 
-export const taskId = (number: number) => `30000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+const taskId = (number: number) => `30000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 
 const wordsFor = (number: number, count: number) =>
   Array.from({ length: count }, (_, index) => WORDS[(number * 7 + index * 5) % WORDS.length]).join(' ');
 
 /** A task as organizations have them: a few open, most done, some put away. */
-export function bulkTask(number: number, revision = 1): CacheRecord {
+function bulkTask(number: number, revision = 1): CacheRecord {
   const updatedAt = new Date(START + number * 1_000 + revision).toISOString();
   const payload: JsonValue = {
     id: taskId(number),
@@ -60,10 +60,10 @@ interface Feed {
   view: number;
 }
 
-export type FeedCall = Readonly<Record<string, any>>;
+type FeedCall = Readonly<Record<string, any>>;
 
 /** What the feed's procedures answer for so many tasks. The last changes touched one task each, from the first on. */
-export function answerFeed({ size, changes, view }: Feed, name: string, input: FeedCall): object {
+function answerFeed({ size, changes, view }: Feed, name: string, input: FeedCall): object {
   const digest = (part: string) => sha256(`${part} ${view}`);
   const fingerprints: FeedFingerprints = { organization: digest('organization'), library: digest('library') };
   const shared = { contractVersion: 1, scope, fingerprints };

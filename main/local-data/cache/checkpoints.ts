@@ -10,7 +10,7 @@ import type { CollectionCheckpoint } from './records.ts';
 import type { BuildingGeneration, CacheStore } from './store.ts';
 
 /** A checkpoint with the revision that a page run under way is heading for. */
-export interface StagedCheckpoint extends CollectionCheckpoint {
+interface StagedCheckpoint extends CollectionCheckpoint {
   readonly pendingTarget: number | null;
 }
 

@@ -13,7 +13,7 @@ export interface CacheStore {
 }
 
 /** A scope's published data: the active generation, and the generation whose rows hold what it publishes. */
-export interface ActiveStorage {
+interface ActiveStorage {
   readonly generationId: string;
   readonly storageId: string;
 }

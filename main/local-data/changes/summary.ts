@@ -36,7 +36,7 @@ const DISPLAY_FIELDS = new Set([
 ]);
 
 /** How the published data is looked up, while a page is read and not yet applied. */
-export interface PublishedRecords {
+interface PublishedRecords {
   previous(collection: string, id: string): CacheRecord | null;
   idForRemovalKey(collection: string, key: string): string | null;
 }

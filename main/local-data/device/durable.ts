@@ -14,7 +14,7 @@ const MEMBERS_STATE = `namespace NOT IN ('cache-authority', 'cache-feed', 'cache
 const COLUMNS = `scope_key, scope_kind, account_id, organization_id, namespace, state_key, schema_version,
   value_json, updated_at`;
 
-export interface DurableStateOptions {
+interface DurableStateOptions {
   readonly cacheRoot: string;
   readonly openConnection: (file: string) => SqliteConnection;
   readonly report: (stage: 'refresh', cause: unknown) => void;

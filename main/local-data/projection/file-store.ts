@@ -32,7 +32,7 @@ import {
   writeExclusiveDurable,
 } from './tree.ts';
 
-export interface ProjectionStoreLimits {
+interface ProjectionStoreLimits {
   readonly maximumDocuments: number;
   readonly maximumDocumentBytes: number;
   readonly maximumGenerationBytes: number;
@@ -40,7 +40,7 @@ export interface ProjectionStoreLimits {
   readonly maximumCleanupDeletes: number;
 }
 
-export const DEFAULT_PROJECTION_STORE_LIMITS: ProjectionStoreLimits = {
+const DEFAULT_PROJECTION_STORE_LIMITS: ProjectionStoreLimits = {
   maximumDocuments: 100_000,
   maximumDocumentBytes: 1_048_576,
   maximumGenerationBytes: 536_870_912,
@@ -55,7 +55,7 @@ const MANIFEST = 'manifest.json';
 const BUILDING = 'building-';
 const POINTER_DRAFT = /^active-.+\.tmp$/;
 
-export interface Publication {
+interface Publication {
   readonly scope: LocalDataScope;
   readonly generationId: string;
   readonly cacheGenerationId: string;
@@ -64,7 +64,7 @@ export interface Publication {
   readonly documents: Iterable<ProjectionDocument> | AsyncIterable<ProjectionDocument>;
 }
 
-export interface ReadDocument {
+interface ReadDocument {
   readonly logicalUri: string;
   readonly snapshotRevision: string;
   readonly generationId: string;

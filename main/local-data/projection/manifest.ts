@@ -15,7 +15,7 @@ import { localDataScopeKey } from '../scope/keys.ts';
 import { projectionLogicalUri } from './documents.ts';
 import type { ProjectionEntry } from './documents.ts';
 
-export const PROJECTION_MANIFEST_SCHEMA_VERSION = 1;
+const PROJECTION_MANIFEST_SCHEMA_VERSION = 1;
 
 const MAXIMUM_MANIFEST_BYTES = 67_108_864;
 const MAXIMUM_POINTER_BYTES = 2_048;
@@ -35,7 +35,7 @@ export interface ProjectionManifest {
 }
 
 /** Names the projection generation that readers follow, and the digest that its manifest must have. */
-export interface ActiveProjectionPointer {
+interface ActiveProjectionPointer {
   readonly generationId: string;
   readonly manifestSha256: string;
   readonly snapshotRevision: string;

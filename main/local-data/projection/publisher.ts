@@ -10,7 +10,7 @@ import type { ProjectionManifest } from './manifest.ts';
 const PAGE_SIZE = 100;
 const MAXIMUM_CLEANUP_DELETES = 10;
 
-export interface AgentProjectionOptions {
+interface AgentProjectionOptions {
   readonly root: string;
   /** What is written to files. Null writes none: the documents are then made from the cache when they are asked for. */
   readonly files: readonly ProjectionCollection[] | null;

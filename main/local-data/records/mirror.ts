@@ -100,7 +100,7 @@ export function timestampMicros(value: unknown, label: string): number {
 }
 
 /** Null when the workflow holds more than is ever read of one. */
-export function boundedRecords(records: readonly CacheRecordView[]): readonly CacheRecordView[] | null {
+function boundedRecords(records: readonly CacheRecordView[]): readonly CacheRecordView[] | null {
   return records.length > WORKFLOW_RECORD_BOUND ? null : records;
 }
 

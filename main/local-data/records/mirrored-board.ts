@@ -30,7 +30,7 @@ export interface MirroredBoardInstance {
 
 export type BoardDefinitionReader = (instance: PlainRecord, label: string) => MirroredBoardDefinition;
 
-export function mirroredBoardDefinition(value: unknown, label: string): MirroredBoardDefinition {
+function mirroredBoardDefinition(value: unknown, label: string): MirroredBoardDefinition {
   const definition = mirrorObject(value, label);
   const { states, nodes } = definition;
   if (!Array.isArray(states) || !Array.isArray(nodes))
@@ -52,7 +52,7 @@ export function mirroredBoardDefinition(value: unknown, label: string): Mirrored
   };
 }
 
-export function instanceBoardDefinition(instance: PlainRecord, label: string): MirroredBoardDefinition {
+function instanceBoardDefinition(instance: PlainRecord, label: string): MirroredBoardDefinition {
   return mirroredBoardDefinition(instance['definition'], `${label}.definition`);
 }
 
@@ -92,7 +92,7 @@ export interface CoveredTask {
   readonly supersededByTaskId?: string | null | undefined;
 }
 
-export interface TaskCoverageInput {
+interface TaskCoverageInput {
   readonly workflowId: string;
   readonly organizationId: string;
   readonly card: Pick<CacheRecordView, 'payload'> | null | undefined;

@@ -10,7 +10,7 @@ import type {
   RefreshRead,
 } from './source.ts';
 
-export interface CacheProtocolFallbackOptions {
+interface CacheProtocolFallbackOptions {
   readonly v4: CacheSnapshotReads;
   readonly v5: CacheSnapshotReads & Partial<CacheDifferenceReads>;
   readonly v6?: CacheFeedReads;
@@ -18,14 +18,14 @@ export interface CacheProtocolFallbackOptions {
   readonly onFallback?: ((from: CacheRefreshProtocol, to: CacheRefreshProtocol) => void) | undefined;
 }
 
-export type CacheProtocolSource = CacheRefreshSource &
+type CacheProtocolSource = CacheRefreshSource &
   CacheSnapshotReads & { readonly protocol: CacheRefreshProtocol };
 
 /**
  * The newest protocol that the backend has shown it can serve, as one source. The first read that is missing moves it
  * down, once and for as long as the process lives.
  */
-export function cacheProtocolFallbackSource(options: CacheProtocolFallbackOptions): CacheProtocolSource {
+function cacheProtocolFallbackSource(options: CacheProtocolFallbackOptions): CacheProtocolSource {
   const { v4, v5, v6, isProtocolUnavailable, onFallback } = options;
   let protocol: CacheRefreshProtocol = v6 === undefined ? 'v5' : 'v6';
 

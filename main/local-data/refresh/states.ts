@@ -47,7 +47,7 @@ export type RefreshEvent =
       readonly cause: unknown;
     };
 
-export class InvalidRefreshTransitionError extends Error {
+class InvalidRefreshTransitionError extends Error {
   override readonly name = 'InvalidRefreshTransitionError';
 
   constructor(state: RefreshState, event: RefreshEvent) {

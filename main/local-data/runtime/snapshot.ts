@@ -28,7 +28,7 @@ export interface LocalDataSnapshot {
   readonly sequence: number;
 }
 
-export interface PhaseChange {
+interface PhaseChange {
   readonly phase: LocalDataPhase;
   readonly scope: LocalDataScope | null;
   readonly generation?: CacheGeneration | null;
@@ -39,7 +39,7 @@ export interface PhaseChange {
 }
 
 /** Collections that only this device changes. */
-export type LocalCollection = 'local_automations' | 'local_people' | 'local_library_usage';
+type LocalCollection = 'local_automations' | 'local_people' | 'local_library_usage';
 
 type Listener = (snapshot: LocalDataSnapshot) => void;
 

@@ -4,7 +4,7 @@ export class CacheConflictError extends Error {
   readonly code = 'cache_conflict';
 }
 
-export type CacheInvariant =
+type CacheInvariant =
   | 'collection_incomplete'
   | 'collection_revision_regressed'
   | 'collection_set'

@@ -7,7 +7,7 @@ const ROWS_PER_READ = 100;
 /** An event that has failed this often may be what fails the others with it. */
 const ATTEMPTS_IN_COMPANY = 3;
 
-export interface BatchLimits {
+interface BatchLimits {
   readonly events: number;
   /** Of the payloads' JSON with a comma between two; by default there is no bound. */
   readonly bytes?: number;

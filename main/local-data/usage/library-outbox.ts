@@ -137,7 +137,7 @@ export class SqliteLibraryUsageOutbox {
   }
 }
 
-export function parseLocalLibraryUsageEvent(value: unknown): LibraryUsageEvent {
+function parseLocalLibraryUsageEvent(value: unknown): LibraryUsageEvent {
   const { success, data, error } = LibraryUsageEventSchema.safeParse(value);
   if (success) return data;
   throw new TypeError('Stored library usage event is invalid.', { cause: error });

@@ -58,7 +58,7 @@ export class SqlitePlanUsageOutbox {
   }
 }
 
-export function parsePlanUsageEvent(value: unknown): PlanUsageEvent {
+function parsePlanUsageEvent(value: unknown): PlanUsageEvent {
   const { success, data, error } = PlanUsageEventSchema.safeParse(value);
   if (success) return data;
   throw new TypeError('Invalid plan usage event.', { cause: error });
