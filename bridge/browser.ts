@@ -10,8 +10,6 @@ import { subscribe, type Messaging } from './ipc.ts';
 
 const PICTURE = 'data:image/png;base64,';
 
-export type BrowserApi = ReturnType<typeof browserApi>;
-
 /** The browser that agents use in chats. A refused request or answer fails the call. */
 export function browserApi(messaging: Messaging) {
   const parseState = (value: unknown) => BrowserStateSchema.parse(value);

@@ -1,7 +1,7 @@
 import type { CommitReceipt } from '../main/contracts/product/result.ts';
 import type { DesktopProductRequest } from '../main/ipc/product-contract/requests.ts';
 
-export interface FollowUpRead {
+interface FollowUpRead {
   readonly operation: string;
   readonly payload: unknown;
   /** Reduces the answer of the read to what the command itself answers. */

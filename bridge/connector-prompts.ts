@@ -26,7 +26,6 @@ export function connectorAuthApi(messaging: Messaging) {
     parseResponse: parseConnectorAuthResponse,
   });
 }
-export type ConnectorAuthApi = ReturnType<typeof connectorAuthApi>;
 
 /** Connectors on this computer that wait for a login. */
 export function localConnectorCredentialApi(messaging: Messaging) {
@@ -36,7 +35,6 @@ export function localConnectorCredentialApi(messaging: Messaging) {
     parseResponse: LocalConnectorCredentialResponseSchema.parse,
   });
 }
-export type LocalConnectorCredentialApi = ReturnType<typeof localConnectorCredentialApi>;
 
 function promptsApi<Snapshot extends { readonly revision: number }, Response>(
   messaging: Messaging,

@@ -12,7 +12,7 @@ import type { Messaging } from './ipc.ts';
 type Step = keyof LocalConnectorSetupSteps;
 
 /** The steps by which an administrator sets up a connector that runs on the members' own computers. */
-export type LocalConnectorSetupApi = {
+type LocalConnectorSetupApi = {
   readonly [Name in Step]: (
     request: z.input<LocalConnectorSetupSteps[Name]['request']>,
   ) => Promise<LocalConnectorSetupOutcome<z.output<LocalConnectorSetupSteps[Name]['result']>>>;

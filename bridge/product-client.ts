@@ -46,7 +46,7 @@ type MethodReply<Table extends MethodTable, Method extends keyof Table> = Promis
   IpcResult<ProductResult<ReturnType<Table[Method]['result']>>>
 >;
 
-export interface DirectoryItem {
+interface DirectoryItem {
   readonly id: string;
   readonly label: string;
 }

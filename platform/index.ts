@@ -4,7 +4,7 @@ import { createHostPorts } from './host/index.ts';
 import type { Platform } from './ports.ts';
 import { createView } from './view.ts';
 
-export interface PlatformOptions {
+interface PlatformOptions {
   /** Hears what is wrong on this computer or in the layer itself. */
   readonly warn?: (text: string) => void;
 }

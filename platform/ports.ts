@@ -259,7 +259,7 @@ export interface PermissionQuestion {
   readonly page: Page | null;
 }
 
-export interface DisplayMediaRequest {
+interface DisplayMediaRequest {
   readonly frame: Frame | null;
   readonly userGesture: boolean;
   readonly audioRequested: boolean;

@@ -7,7 +7,7 @@ import { Screens } from './windows/screens.ts';
 import { NO_BROWSER, Sessions } from './windows/sessions.ts';
 import { Windows } from './windows/windows.ts';
 
-export interface ViewOptions {
+interface ViewOptions {
   readonly temporary: string;
   readonly report: (fault: unknown) => void;
   readonly focused: (window: AppWindow) => void;

@@ -41,6 +41,13 @@ async function choose(...files: readonly string[]): Promise<void> {
   await mara.page.send('DOM.setFileInputFiles', { files: [...files], objectId: result.objectId ?? '' });
 }
 
+/** Waits until the runtime has the file that shows under the comment. */
+async function taken(name: string): Promise<void> {
+  await mara.page.find('button', `Remove ${name}`);
+  const busy = () => mara.page.evaluate(`document.querySelectorAll('li[aria-busy="true"]').length`);
+  await expect.poll(busy, { timeout: 30_000 }).toBe(0);
+}
+
 test('files go with a comment and come back bit for bit', async () => {
   const { place, content } = await file('Forwarder.zip', 20 * MiB);
   await choose(place, (await file('unwanted.txt', 10)).place);
@@ -57,7 +64,7 @@ test('files go with a comment and come back bit for bit', async () => {
 test('a file that changed after it was chosen is not sent, and the comment can be mended', async () => {
   const { place } = await file('Offer.pdf', MiB);
   await choose(place);
-  await mara.page.find('button', 'Remove Offer.pdf');
+  await taken('Offer.pdf');
   await writeFile(place, 'another offer');
   await mara.page.click('textbox', 'Write a comment');
   await mara.page.press('Enter');
@@ -65,7 +72,7 @@ test('a file that changed after it was chosen is not sent, and the comment can b
   await mara.page.click('button', 'Change it');
   await mara.page.click('button', 'Remove Offer.pdf');
   await choose(place);
-  await mara.page.find('button', 'Remove Offer.pdf');
+  await taken('Offer.pdf');
   await mara.page.click('textbox', 'Write a comment');
   await mara.page.press('Enter');
   await mara.page.find('button', 'Save Offer.pdf');

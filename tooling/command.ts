@@ -20,7 +20,7 @@ function explain(error: unknown): string {
   return error instanceof Error ? (error.stack ?? error.message) : String(error);
 }
 
-export interface CommandContext {
+interface CommandContext {
   /** The task runs, for ten seconds at most, before everything ends because the launcher was killed. */
   readonly beforeEnd: (task: () => Promise<unknown>) => void;
 }

@@ -10,7 +10,7 @@ function memberEnvironment(): NodeJS.ProcessEnv {
   );
 }
 
-export interface PackedRun {
+interface PackedRun {
   readonly child: ChildProcess;
   /** All that it has written so far. */
   readonly said: () => string;
@@ -19,7 +19,7 @@ export interface PackedRun {
   readonly says: (line: string) => Promise<boolean>;
 }
 
-export interface PackedRunOptions {
+interface PackedRunOptions {
   readonly dataFolder: string;
   readonly display?: string | undefined;
   readonly application?: string;

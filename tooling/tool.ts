@@ -4,7 +4,7 @@ import process from 'node:process';
 
 export const ROOT = path.resolve(import.meta.dirname, '..');
 
-export interface ToolResult {
+interface ToolResult {
   readonly code: number;
   readonly output: string;
 }

@@ -19,7 +19,7 @@ import type { HarnessAnswer, HarnessRequest, ProductWindowHarnessClient } from '
 import { invokeAndValidate, type DesktopCalls, type FieldsOf, type Messaging } from '../ipc.ts';
 
 /** One method for each operation of the agent engine, by its name. */
-export type HarnessMethods = {
+type HarnessMethods = {
   readonly [Name in ProductHarnessRelayOperation]: (
     request: HarnessRequest<Name>,
   ) => Promise<IpcResult<HarnessAnswer<Name>>>;

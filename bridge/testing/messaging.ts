@@ -1,6 +1,6 @@
 import type { FileMessaging } from '../attachments.ts';
 
-export interface Sent {
+interface Sent {
   readonly channel: string;
   readonly request: any;
 }

@@ -16,7 +16,7 @@ export interface OperationContext {
 
 const operations = new AsyncLocalStorage<OperationContext>();
 
-export function withOperationContext<Result>(context: OperationContext, run: () => Result): Result {
+function withOperationContext<Result>(context: OperationContext, run: () => Result): Result {
   return operations.run(context, run);
 }
 

@@ -30,7 +30,7 @@ import { webApplicationOrigin } from '../product/web-origin.ts';
 import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
 import { createLocalData } from './local-data.ts';
 
-export interface CloudCompositionOptions {
+interface CloudCompositionOptions {
   readonly userDataPath: string;
   readonly environment: DesktopEnvironment;
   readonly mode: DesktopMode;

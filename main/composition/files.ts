@@ -10,7 +10,7 @@ import { ChatAttachmentStaging, DesktopChatProductActions } from '../harness-sta
 import { HarnessOpaqueResourceRegistry, HarnessResourceRegistryError } from '../harness-state/resources.ts';
 import type { CloudComposition } from './cloud.ts';
 
-export interface FileServicesOptions {
+interface FileServicesOptions {
   readonly userDataPath: string;
   readonly downloadsPath: string;
   readonly openExternalUrl: (address: string) => Promise<void>;

@@ -9,7 +9,7 @@ import {
   DesktopLocalDataRuntime,
 } from '../local-data/runtime.ts';
 
-export interface LocalDataOptions {
+interface LocalDataOptions {
   readonly userDataPath: string;
   readonly record: RecordDiagnostic;
 }

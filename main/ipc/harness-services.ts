@@ -11,7 +11,7 @@ import type {
 } from './records/harness-requests.ts';
 
 /** The agent engine's life. */
-export interface HarnessRuntime {
+interface HarnessRuntime {
   readonly snapshot: HarnessRuntimeSnapshot;
   /** Tells the current snapshot at once, then every new one. */
   readonly subscribeStatus: Source<HarnessRuntimeSnapshot>;

@@ -1,10 +1,10 @@
-export interface Transcription {
+interface Transcription {
   readonly text: string;
   readonly language: string;
   readonly segments?: readonly unknown[];
 }
 
-export interface TranscriptionInput {
+interface TranscriptionInput {
   /** Names the transcription for `cancel`. */
   readonly requestId: string;
   readonly pcmWav: Uint8Array;
@@ -36,7 +36,7 @@ export class LocalVoiceControllerError extends Error {
   }
 }
 
-export interface LocalVoiceControllerOptions {
+interface LocalVoiceControllerOptions {
   readonly shutdownSignal: AbortSignal;
   /** Loads what transcribes; called again after a failure. */
   readonly prepare: (signal: AbortSignal) => Promise<Transcriber>;

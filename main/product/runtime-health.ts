@@ -5,7 +5,7 @@ import type { RuntimeHealth } from '../ipc/product-contract/system/runtime-healt
 import type { LocalDataSnapshot, ProductLocalData } from './context/local-data.ts';
 
 /** The agent engine as far as its health is shown. */
-export interface EngineHealthSource {
+interface EngineHealthSource {
   readonly snapshot: {
     readonly phase: RuntimeHealth['harness'] | 'stopping';
     readonly reasonCode?: string | undefined;
@@ -14,7 +14,7 @@ export interface EngineHealthSource {
   subscribeStatus(listener: () => void): () => void;
 }
 
-export interface RuntimeHealthOptions {
+interface RuntimeHealthOptions {
   readonly appVersion: string;
   readonly platform: string;
   /** Absent in a build without agents. */

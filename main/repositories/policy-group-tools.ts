@@ -175,8 +175,6 @@ function uniqueSorted(names: readonly string[]): readonly string[] {
   return [...unique].toSorted((left, right) => left.localeCompare(right));
 }
 
-export type ToolEditorState = ReturnType<typeof assignmentReviewToEditorState>;
-
 export function assignmentReviewToEditorState(review: AssignmentReview) {
   const { currentManifest: manifest, server } = review;
   if (!manifest) {

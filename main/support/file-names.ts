@@ -5,7 +5,7 @@ const LONGEST_SUGGESTION = 240;
 /** Some systems give these names to devices, whatever extension follows. */
 const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\..*)?$/i;
 
-export function isDeviceName(name: string): boolean {
+function isDeviceName(name: string): boolean {
   return DEVICE_NAME.test(name);
 }
 

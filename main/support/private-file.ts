@@ -5,7 +5,7 @@ import path from 'node:path';
 export const PRIVATE_FOLDER_MODE = 0o700;
 export const PRIVATE_FILE_MODE = 0o600;
 
-export interface PrivateFileOptions {
+interface PrivateFileOptions {
   /** The temporary file's whole name, where others know it; by default an unused one beside the target. */
   readonly temporaryName?: string;
   readonly signal?: AbortSignal;

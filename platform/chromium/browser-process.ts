@@ -6,7 +6,7 @@ import { languagesOf } from '../host/system.ts';
 import { ProtocolPipe, type ProtocolSession } from './protocol.ts';
 import type { WorkFolder } from './work-folder.ts';
 
-export interface BrowserOptions {
+interface BrowserOptions {
   readonly program: string;
   readonly folder: WorkFolder;
   /** Names the profile: two browsers never share one. */

@@ -8,7 +8,7 @@ export interface PageTarget {
 }
 
 /** Puts in force what must be there before the page starts, which waits for it. */
-export type Prepare = (target: PageTarget) => Promise<void>;
+type Prepare = (target: PageTarget) => Promise<void>;
 
 interface Awaited {
   readonly address: string;

@@ -5,12 +5,12 @@ import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.j
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
 export type CommandName = keyof Commands;
-export type EventName = keyof Events;
+type EventName = keyof Events;
 export type Parameters<Name extends CommandName> = Commands[Name]['paramsType'];
 export type Result<Name extends CommandName> = Commands[Name]['returnType'];
 export type Detail<Name extends EventName> = Events[Name] extends [infer Only] ? Only : undefined;
 
-export class ProtocolError extends Error {
+class ProtocolError extends Error {
   override readonly name = 'ProtocolError';
   readonly command: string;
 

@@ -4,7 +4,7 @@ import type { DevelopmentPort } from './development-port.ts';
 import type { Links } from './links.ts';
 import type { OutsideBrowser } from './outside-browser.ts';
 
-export interface ActionsOptions {
+interface ActionsOptions {
   readonly browser: OutsideBrowser;
   readonly links: Links;
   readonly notices: NoticesPort;

@@ -1,6 +1,6 @@
 import { isPlainRecord, type PlainRecord } from '../../main/contracts/values/records.ts';
 
-export type Command = (values: PlainRecord) => unknown;
+type Command = (values: PlainRecord) => unknown;
 
 /**
  * Raises what this machine cannot: sleep and waking, links, answers to dialogs, permission states. Each port adds the

@@ -1,7 +1,7 @@
 import type { DialogsPort, Question, SessionsPort, WebSession, WindowsPort } from '../ports.ts';
 import type { DevelopmentPort } from './development-port.ts';
 
-export interface DialogsOptions {
+interface DialogsOptions {
   readonly windows: () => WindowsPort;
   readonly sessions: () => SessionsPort;
   readonly development: DevelopmentPort;

@@ -29,16 +29,16 @@ import { createTray } from './tray.ts';
 const APPLICATION = path.resolve(import.meta.dirname, '../..');
 
 /** The ports that need no window of their own. */
-export type HostPorts = Omit<Platform, 'windows' | 'sessions' | 'channels' | 'screens'>;
+type HostPorts = Omit<Platform, 'windows' | 'sessions' | 'channels' | 'screens'>;
 
-export interface HostHalf {
+interface HostHalf {
   readonly ports: HostPorts;
   /** The life port's other side: what the windows add to starting, quitting and ending. */
   readonly life: Life;
   readonly development: DevelopmentPort;
 }
 
-export interface HostPortsOptions {
+interface HostPortsOptions {
   /** The browser's version, known once it has answered. */
   readonly shellVersion: () => string;
   /** Without a display windows exist only for the protocol. */

@@ -12,7 +12,7 @@ import { type Answerer, askInstance, listenIn } from './local-socket.ts';
 const LOCK_NAME = 'instance.lock';
 const RELAUNCH_WAIT_MS = 10_000;
 
-export interface InstanceOptions {
+interface InstanceOptions {
   readonly life: Life;
   /** Answers what is not a second start: the development port, where it exists. */
   readonly answerOther: Answerer;

@@ -7,7 +7,7 @@ import { mustRunUnsandboxed } from '../chromium/browser-process.ts';
 import { ProtocolPipe, type ProtocolSession } from '../chromium/protocol.ts';
 import { WorkFolder } from '../chromium/work-folder.ts';
 
-export interface OutsideBrowserOptions {
+interface OutsideBrowserOptions {
   /** Null when none is installed. */
   readonly program: () => string | null;
   readonly headless: boolean;

@@ -9,7 +9,7 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 const HEAD_BYTES = 1 + NONCE_BYTES;
 
-export interface SecretsOptions {
+interface SecretsOptions {
   /** Outside the data folder, so that a copy of that folder opens nothing. Read at the first use. */
   readonly keyFile: () => string;
   /** Secrets of one name cannot be read under another. */

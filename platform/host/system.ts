@@ -7,7 +7,7 @@ import type { HostArchitecture, HostPort, HostSystem } from '../ports.ts';
 /** What a Linux machine stands for: it shares macOS's paths, modes and signals, and that system's programs exist for arm64. */
 const STANDIN = { system: 'darwin', architecture: 'arm64', version: '15.0' } as const;
 
-export interface SystemClaim {
+interface SystemClaim {
   readonly system: HostSystem;
   readonly architecture: HostArchitecture;
   readonly version: string;
@@ -46,7 +46,7 @@ export function languagesOf(environment: NodeJS.ProcessEnv): readonly string[] {
   return named.length > 0 ? [...new Set(named)] : ['en-US'];
 }
 
-export interface ApplicationFacts {
+interface ApplicationFacts {
   readonly version: string;
   readonly packaged: boolean;
 }
@@ -57,7 +57,7 @@ export function readApplicationFacts(application: string): ApplicationFacts {
   return { version: String(facts.version), packaged: facts.packaged === true };
 }
 
-export interface HostOptions {
+interface HostOptions {
   readonly facts: ApplicationFacts;
   readonly environment: NodeJS.ProcessEnv;
   /** The browser's version, known once it has answered. */

@@ -3,7 +3,7 @@
 // stay where they are and cross as numbers.
 import { isPlainRecord } from '../../main/contracts/values/records.ts';
 
-export type AnyFunction = (...values: never[]) => unknown;
+type AnyFunction = (...values: never[]) => unknown;
 type Key = string | number;
 type Mutable = Record<Key, unknown>;
 

@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import process from 'node:process';
 import type { Readable } from 'node:stream';
 
-export interface Display {
+interface Display {
   readonly name: string;
   stop(): void;
 }

@@ -9,7 +9,7 @@ import type { ViewPage } from '../windows/page.ts';
 
 type Transmit = (method: string, parameters: unknown) => Promise<unknown>;
 
-export interface Found {
+interface Found {
   readonly role: string;
   readonly name: string;
   readonly backendNodeId: number;

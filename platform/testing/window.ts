@@ -3,7 +3,7 @@ import type { AppWindow, WebSession } from '../ports.ts';
 import { createView, type View } from '../view.ts';
 import { driveWindow, type PageDriver } from './driver.ts';
 
-export interface TestView {
+interface TestView {
   readonly view: View;
   readonly session: WebSession;
   /** What went wrong inside the layer. */

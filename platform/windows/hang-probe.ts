@@ -5,7 +5,7 @@ export interface ProbeTimes {
   readonly patienceMs: number;
 }
 
-export interface HangProbeOptions {
+interface HangProbeOptions {
   readonly session: ProtocolSession;
   readonly times: ProbeTimes;
   /** A page that is loading, crashed or shows a dialog is silent for a good reason. */

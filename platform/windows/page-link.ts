@@ -18,7 +18,7 @@ interface BridgeContext {
   readonly joiner: MessageJoiner;
 }
 
-export interface LinkOptions {
+interface LinkOptions {
   readonly target: PageTarget;
   readonly mainFrame: () => Frame;
   readonly answer: (

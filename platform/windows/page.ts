@@ -16,7 +16,7 @@ import type { SessionPage, ViewSession } from './session.ts';
 export type WindowNotice = 'focus' | 'placed' | 'visible' | 'hidden';
 
 /** What the window must hear of its page. */
-export interface PageOwner {
+interface PageOwner {
   /** The browser's window is there; the page has not started yet. */
   opened(target: PageTarget): void;
   closeAsked(): void;
@@ -25,7 +25,7 @@ export interface PageOwner {
   gone(): void;
 }
 
-export interface PageOptions {
+interface PageOptions {
   readonly settings: PageSettings;
   readonly session: ViewSession;
   readonly channels: Channels;

@@ -5,7 +5,7 @@ import { schemeOf, toOwnAddress } from './addresses.ts';
 type Paused = Detail<'Fetch.requestPaused'>;
 export type Handler = (request: Request) => Promise<Response>;
 
-export interface RequestRules {
+interface RequestRules {
   handlerOf(scheme: string): Handler | undefined;
   /** Asked for the document of every frame. */
   mayNavigate(frameId: string, address: string): boolean;

@@ -7,7 +7,7 @@ import type { Page, RefusableDownload, Remove, SessionDecisions, WebSession } fr
 import { toBrowserAddress, toOwnAddress } from './addresses.ts';
 import { answerRequests, type Handler } from './requests.ts';
 
-export interface SessionOptions {
+interface SessionOptions {
   readonly name: string;
   readonly startBrowser: (profile: string | null) => BrowserProcess;
   readonly scripts: () => Promise<PageScripts>;

@@ -4,7 +4,7 @@ import { loadPageScripts, type PageScripts } from '../page-scripts.ts';
 import type { SchemeTraits, SessionsPort } from '../ports.ts';
 import { IDLE_MS, ViewSession } from './session.ts';
 
-export interface SessionsOptions {
+interface SessionsOptions {
   /** The browser's program; null when none was found. */
   readonly program: string | null;
   readonly headless: boolean;

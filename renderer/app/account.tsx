@@ -1,22 +1,26 @@
-import { createContext, use, useCallback, useEffect, useMemo, useState, type ReactNode } from 'react';
+import { createContext, use, useCallback, useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import type { AuthState } from '../../main/ipc/product-contract/auth/state.ts';
 import { useRuntime } from '../data/context.tsx';
-import { settlePlain } from '../data/outcome.ts';
+import { settle, settlePlain } from '../data/outcome.ts';
 
-export type Account = Extract<AuthState, { readonly kind: 'ready' }>;
+type Account = Extract<AuthState, { readonly kind: 'ready' }>;
 
 /** A member whose network comes back need not press anything. */
 const RETRY_MS = 5_000;
+const EXPIRED: AuthState = { kind: 'expired', message: 'The session has ended.' };
 
 interface AccountAccess {
   readonly state: AuthState;
   /** Asks anew where the member stands, after anything that may have changed it. */
   readonly reload: () => Promise<void>;
+  /** Answers whether all went well; the member is signed out in any case. */
+  readonly signOut: () => Promise<boolean>;
 }
 
 const AccountContext = createContext<AccountAccess>({
   state: { kind: 'loading' },
   reload: () => Promise.resolve(),
+  signOut: () => Promise.resolve(false),
 });
 
 export const useAccountAccess = () => use(AccountContext);
@@ -37,17 +41,28 @@ export function accountOf(state: AuthState): Account | null {
 export function AccountProvider({ children }: { readonly children: ReactNode }) {
   const { desktop, readings, health } = useRuntime();
   const [state, setState] = useState<AuthState>({ kind: 'loading' });
+  const leaving = useRef(false);
   const reload = useCallback(async () => {
     const outcome = await settlePlain(desktop.product['auth.loadState']({}));
     if (!outcome.ok) return;
     const next = outcome.value;
+    const askedFor = leaving.current;
     setState((current) => {
       // While a sign-in or sign-out is going on, the member stays where they started it and can still cancel.
       if (next.kind === 'loading') return current;
       if (scopeOf(current) !== scopeOf(next)) readings.clear();
-      return next;
+      // Who did not ask for it is told why they have to sign in again.
+      const wasThere = accountOf(current) !== null || current.kind === 'expired';
+      return next.kind === 'signed_out' && wasThere && !askedFor ? EXPIRED : next;
     });
   }, [desktop, readings]);
+  const signOut = useCallback(async () => {
+    leaving.current = true;
+    const outcome = await settle(desktop.product['auth.signOut']({}));
+    await reload();
+    leaving.current = false;
+    return outcome.ok;
+  }, [desktop, reload]);
   const authentication = health?.authentication;
   useEffect(() => {
     void reload();
@@ -59,7 +74,9 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
     return () => clearInterval(timer);
   }, [unreachable, reload]);
   return (
-    <AccountContext value={useMemo(() => ({ state, reload }), [state, reload])}>{children}</AccountContext>
+    <AccountContext value={useMemo(() => ({ state, reload, signOut }), [state, reload, signOut])}>
+      {children}
+    </AccountContext>
   );
 }
 

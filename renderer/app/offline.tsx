@@ -21,5 +21,5 @@ export function OfflineNotice() {
   const day = localDay(moment);
   const clock = texts.date(moment, 'time');
   const time = day === localDay(now) ? clock : `${texts.date(moment, 'day')}, ${clock}`;
-  return <OfflineStrip>{texts.t('shell.offline', { time })}</OfflineStrip>;
+  return <OfflineStrip>{texts.t(offline ? 'shell.offline' : 'shell.behind', { time })}</OfflineStrip>;
 }

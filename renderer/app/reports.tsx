@@ -6,7 +6,6 @@ import {
   type NavigationDiagnostic,
   type RendererErrorReport,
 } from '../../main/ipc/records/window-reports.ts';
-import type { ViewId } from './route.tsx';
 
 type Reported = Pick<DesktopApi, 'reportNavigation' | 'reportRendererError'>;
 type Kind = RendererErrorReport['kind'];
@@ -26,13 +25,13 @@ const TARGETS: Readonly<Record<string, NonNullable<RendererErrorReport['eventTar
 /** What the window tells of its own state. Neither a text nor an address of the page goes out. */
 export class WindowReports {
   readonly #desktop: Reported;
-  #view: ViewId | null = null;
+  #view: string | null = null;
 
   constructor(desktop: Reported) {
     this.#desktop = desktop;
   }
 
-  navigation(phase: NavigationDiagnostic['phase'], view: ViewId): void {
+  navigation(phase: NavigationDiagnostic['phase'], view: string): void {
     this.#view = view;
     const known = navigationViews.find((name) => name === view);
     if (known) this.#desktop.reportNavigation({ phase, view: known }).catch(() => undefined);

@@ -1,4 +1,4 @@
-import { Suspense, use, useCallback, useEffect, useRef, useState, type CSSProperties } from 'react';
+import { Suspense, use, useEffect, useRef, useState, type CSSProperties } from 'react';
 import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 import { useTexts } from '../i18n/context.tsx';
@@ -25,7 +25,7 @@ import { findView } from './views.ts';
 export function Shell() {
   const { t } = useTexts();
   const { desktop } = useRuntime();
-  const { state, reload } = useAccountAccess();
+  const { state, reload, signOut } = useAccountAccess();
   const { route } = useNavigation();
   const { settings } = useSettings();
   const toast = useToast();
@@ -48,21 +48,15 @@ export function Shell() {
     toast({ tone: 'info', text: t('shell.agentsNotSetUp') });
   }, [setupMissing, toast, t]);
 
-  const leave = useCallback(
-    async (step: 'auth.signOut' | 'auth.selectOrganization', organizationId = '') => {
-      const outcome = await settle(
-        step === 'auth.signOut' ? desktop.product[step]({}) : desktop.product[step]({ organizationId }),
-      );
-      if (!outcome.ok) {
-        toast({
-          tone: 'warning',
-          text: t(step === 'auth.signOut' ? 'shell.signOutFailed' : 'shell.organizationFailed'),
-        });
-      }
-      await reload();
-    },
-    [desktop, reload, toast, t],
-  );
+  const tellFailure = (text: string) => toast({ tone: 'warning', text });
+  const leave = async () => {
+    if (!(await signOut())) tellFailure(t('shell.signOutFailed'));
+  };
+  const changeOrganization = async (organizationId: string) => {
+    const outcome = await settle(desktop.product['auth.selectOrganization']({ organizationId }));
+    if (!outcome.ok) tellFailure(t('shell.organizationFailed'));
+    await reload();
+  };
 
   const View = findView(route.view).component;
   const width = { '--navigation-width': `${settings?.sidebarWidth ?? 240}px` } as CSSProperties;
@@ -80,8 +74,8 @@ export function Shell() {
         onChoose={() => setNavigationOpen(false)}
         onSettings={() => setSettingsOpen(true)}
         onNews={() => briefs.open('news')}
-        onSignOut={() => void leave('auth.signOut')}
-        onOrganization={(id) => void leave('auth.selectOrganization', id)}
+        onSignOut={() => void leave()}
+        onOrganization={(id) => void changeOrganization(id)}
       />
       <main id="content" className={css.main} tabIndex={-1}>
         <HiddenNavigationContext value={{ waiting, open: () => setNavigationOpen(true) }}>

@@ -3,7 +3,7 @@ import type { UpdaterView } from '../../main/ipc/product-contract/system/updater
 import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 
-export interface Updates {
+interface Updates {
   /** Null in a build that cannot update itself. */
   readonly view: UpdaterView | null;
   /** Whether somebody waits for the answer of `look`. */

@@ -11,7 +11,7 @@ import css from './version-gate.module.css';
 type Step = 'looking' | 'fetching' | 'ready' | 'installing' | 'stuck';
 
 /** How far the required version has come. */
-export function gateStep({ state, canInstall }: UpdaterView, looking: boolean): Step {
+function gateStep({ state, canInstall }: UpdaterView, looking: boolean): Step {
   if (state === 'installing') return 'installing';
   if (canInstall) return 'ready';
   if (state === 'downloading') return 'fetching';

@@ -24,7 +24,7 @@ export interface View {
   readonly component: ComponentType;
 }
 
-export interface ViewGroup {
+interface ViewGroup {
   readonly id: 'own' | 'project' | 'organization';
   readonly views: readonly View[];
 }

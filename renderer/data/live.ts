@@ -22,7 +22,7 @@ const SOURCES: Partial<Readonly<Record<ProductOperationName, readonly string[]>>
   'projects.workspaceLinks': ['projects', 'project_members'],
   'projects.automations': ['projects', 'project_members'],
   'projects.build': ['projects', 'workflow_cards', 'workflow_board_instances', 'workflow_templates', 'tasks'],
-  'notifications.list': ['projects', 'project_members', 'library_branches'],
+  'notifications.list': ['projects', 'project_members', 'library_branches', 'library_shares'],
 };
 
 /** One operation reads all of a board; what its requests rest on differs. */

@@ -1,6 +1,6 @@
 /** A text with named places such as {name}, or one form for each number that the language tells apart. */
-export type Message = string | PluralMessage;
-export type PluralMessage = { readonly [Form in Intl.LDMLPluralRule]?: string } & { readonly other: string };
+type Message = string | PluralMessage;
+type PluralMessage = { readonly [Form in Intl.LDMLPluralRule]?: string } & { readonly other: string };
 export type Messages = { readonly [key: string]: Message | Messages };
 
 /** What a translation has to hold: every key of the English texts, with the same kind of message. */

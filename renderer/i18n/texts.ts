@@ -3,7 +3,7 @@ import type { en } from './en/index.ts';
 import type { Catalogue } from './languages.ts';
 import { findMessage, writeMessage, type MessageAt, type MessageKey, type Values } from './message.ts';
 
-export type TextKey = MessageKey<typeof en>;
+type TextKey = MessageKey<typeof en>;
 type Arguments<Key extends TextKey> =
   {} extends Values<MessageAt<typeof en, Key>>
     ? [values?: Values<MessageAt<typeof en, Key>>]
@@ -34,7 +34,7 @@ const DATE_STYLES = {
   weekday: { weekday: 'long', day: 'numeric', month: 'long' },
 } as const satisfies Readonly<Record<string, Intl.DateTimeFormatOptions>>;
 
-export type DateStyle = keyof typeof DATE_STYLES;
+type DateStyle = keyof typeof DATE_STYLES;
 
 export function createTexts(locale: DesktopLocale, catalogue: Catalogue): Texts {
   const numbers = new Intl.NumberFormat(locale);

@@ -35,6 +35,8 @@ export const IN_PORTAL = {
   portal: true,
   portalElement: (element: HTMLElement) => element.closest<HTMLElement>('[role=dialog], nav, main'),
   preserveTabOrder: false,
+  // A short dialog would leave it no room.
+  fixed: true,
 };
 
 export function Menu({ button, label, placement = 'bottom-start', portal = false, children }: MenuProps) {
@@ -136,7 +138,7 @@ export function Select<Value extends string>({
         <span>{chosen?.label ?? value}</span>
         <ChevronDown size={14} strokeWidth={1.75} aria-hidden="true" />
       </SelectButton>
-      <SelectPopover gutter={4} className={css.menu} unmountOnHide>
+      <SelectPopover fixed gutter={4} className={css.menu} unmountOnHide>
         {options.map((option) => (
           <SelectItem key={option.value} value={option.value} className={css.item}>
             {option.icon}

@@ -78,7 +78,7 @@ export function CircleProgress({
   );
 }
 
-export type Priority = 'very_low' | 'low' | 'medium' | 'high' | 'critical';
+type Priority = 'very_low' | 'low' | 'medium' | 'high' | 'critical';
 
 /** Three bars of which one, two or three are full; critical stands out by its form. Beside its name it needs no label. */
 export function PriorityIcon({ priority, label }: { readonly priority: Priority; readonly label?: string }) {

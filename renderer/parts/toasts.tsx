@@ -13,7 +13,7 @@ import { useTexts } from '../i18n/context.tsx';
 import { Button, IconButton } from './button.tsx';
 import css from './toasts.module.css';
 
-export interface Toast {
+interface Toast {
   readonly tone: 'info' | 'success' | 'warning' | 'critical';
   readonly text: string;
   readonly action?: { readonly label: string; readonly run: () => void };

@@ -1,7 +1,7 @@
 import type { AutomationApprovalState } from '../../main/contracts/automations/approval.ts';
 import type { Translate } from '../i18n/texts.ts';
 
-export interface RunnerApprovalRow {
+interface RunnerApprovalRow {
   /** The row is the member's own. */
   readonly you: boolean;
   readonly state: AutomationApprovalState;

@@ -1,7 +1,7 @@
 import type { CalendarEvent } from '../../main/contracts/mail/calendar.ts';
 import type { MeetingRecord } from '../../main/contracts/meetings/records.ts';
 
-export type RecurrenceFrequency = 'daily' | 'weekly' | 'monthly' | 'none';
+type RecurrenceFrequency = 'daily' | 'weekly' | 'monthly' | 'none';
 
 const FREQUENCIES = [
   ['daily', 'every day'],

@@ -69,7 +69,7 @@ export async function answerQuestion(
   }
 }
 
-export interface OriginChip {
+interface OriginChip {
   readonly icon: LucideIcon;
   readonly label: PlainTextKey;
 }

@@ -1,7 +1,7 @@
 import { isPlainRecord } from '../../main/contracts/values/records.ts';
 import { cutWhole } from '../../main/contracts/values/text.ts';
 
-export type FollowUpStep =
+type FollowUpStep =
   | { readonly type: 'continue_conversation'; readonly message: string }
   | { readonly type: 'open_url'; readonly url: string };
 

@@ -1,4 +1,4 @@
-export interface Participant {
+interface Participant {
   readonly name?: string | null;
   readonly address: string;
 }

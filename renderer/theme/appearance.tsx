@@ -1,9 +1,9 @@
 import { createContext, use, useEffect, useMemo, useSyncExternalStore, type ReactNode } from 'react';
-import { LANDSCAPES, type Palette } from './landscapes.ts';
+import type { Palette } from './landscapes.ts';
 
-export type Theme = Palette | 'system';
+type Theme = Palette | 'system';
 
-export interface Appearance {
+interface Appearance {
   readonly theme: Theme;
   readonly density: 'comfortable' | 'compact';
   readonly reducedMotion: boolean;
@@ -52,10 +52,6 @@ export function AppearanceProvider({ appearance, onChrome, children }: Appearanc
     [theme, density, reducedMotion, palette],
   );
   return <AppearanceContext value={value}>{children}</AppearanceContext>;
-}
-
-export function isPalette(value: string): value is Palette {
-  return Object.hasOwn(LANDSCAPES, value);
 }
 
 const darkness = () => matchMedia('(prefers-color-scheme: dark)');

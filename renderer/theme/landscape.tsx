@@ -3,7 +3,7 @@ import { DETAILS } from './landscape-details.tsx';
 import { LANDSCAPES, SHAPES, type Landscape as Place, type Palette, type Shape } from './landscapes.ts';
 
 /** Which part of the picture shows: "x y width height" in its frame of 1600 by 900. */
-export const CROPS = {
+const CROPS = {
   whole: '0 0 1600 900',
   /** Beside the sign-in form. */
   panel: '770 0 562 900',

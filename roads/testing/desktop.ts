@@ -8,7 +8,7 @@ import process from 'node:process';
 import { askInstance } from '../../platform/host/local-socket.ts';
 import { driveInstance, driveOutsidePage, type PageDriver } from '../../platform/testing/driver.ts';
 import { BackendControl } from '../../standins/backend/control/listener.ts';
-import { type Backend, startBackend } from '../../standins/backend/main.ts';
+import { type Backend, type BackendOptions, startBackend } from '../../standins/backend/main.ts';
 import { buildDevelopment, MAIN_ENTRY } from '../../tooling/build.ts';
 import { ROOT } from '../../tooling/tool.ts';
 
@@ -33,9 +33,9 @@ export class Desktop {
   }
 
   /** Runs at a backend of its own, or at that of a colleague. */
-  static async create(colleague?: Desktop): Promise<Desktop> {
+  static async create(colleague?: Desktop, options?: BackendOptions): Promise<Desktop> {
     await buildDevelopment();
-    const backend = colleague?.backend ?? (await startBackend({ control: true }));
+    const backend = colleague?.backend ?? (await startBackend({ ...options, control: true }));
     const desktop = new Desktop(backend, await mkdtemp(path.join(tmpdir(), 'ostrel-road-')));
     if (!colleague) desktop.#closings.push(() => backend.close());
     return desktop;

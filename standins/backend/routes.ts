@@ -14,7 +14,7 @@ import { STORAGE_PATH, StorageCalls } from './storage/calls.ts';
 import { readTable } from './tables/read.ts';
 import { sightOf } from './tables/sight.ts';
 
-export interface RouteOptions {
+interface RouteOptions {
   readonly signIn: SignInServices;
   readonly browser: BrowserSignIn;
   readonly emailCodes: EmailCodes;

@@ -16,13 +16,13 @@ const SHORTEST_ROUND_MS = 1;
 /** What takes this long needs no run to warm up. */
 const SLOW_MS = 100;
 
-export interface Effort {
+interface Effort {
   readonly brief: boolean;
   readonly budgetMs: number;
   readonly fewestRounds: number;
 }
 
-export function median(values: readonly number[]): number {
+function median(values: readonly number[]): number {
   const sorted = values.toSorted((a, b) => a - b);
   const middle = sorted.length >> 1;
   return sorted.length % 2 === 1 ? sorted[middle]! : (sorted[middle - 1]! + sorted[middle]!) / 2;

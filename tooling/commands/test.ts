@@ -1,7 +1,9 @@
 // npm test [-- FOLDER …]: types, lint, import borders, formatting and all tests, or those of some folders.
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import process from 'node:process';
 import { runCommand } from '../command.ts';
-import { runTool } from '../tool.ts';
+import { ROOT, runTool } from '../tool.ts';
 import { runTests } from '../vitest.ts';
 
 const PROJECTS = ['pure', 'main', 'bridge', 'renderer'];
@@ -40,9 +42,15 @@ async function format(folders: readonly string[]): Promise<string> {
   return code === 0 ? '' : `${output}\nnpm run format mends this.`;
 }
 
+/** Tests are found by a part of their name; for the other checks it stands for the folder around it. */
+function placeOf(name: string): string {
+  return existsSync(path.join(ROOT, name)) ? name : placeOf(path.dirname(name));
+}
+
 await runCommand(async (words) => {
   const folders = words.map((folder) => folder.replace(/^\.\/|\/+$/g, ''));
-  const checks = Promise.all([types(folders), lint(folders), format(folders)]);
+  const places = folders.map(placeOf);
+  const checks = Promise.all([types(folders), lint(places), format(places)]);
   const tests = await runTests(folders);
   const complaints = (await checks).filter((text) => text !== '');
   for (const text of complaints) process.stdout.write(`\n${text}\n`);

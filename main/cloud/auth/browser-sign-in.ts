@@ -30,7 +30,7 @@ const MAX_AUTH_RESPONSE_BYTES = 65_536;
 const MAX_TOKEN_CHARACTERS = 65_536;
 const MAX_LIFETIME_SECONDS = 604_800;
 
-export type BrowserSignInProblem =
+type BrowserSignInProblem =
   | 'request_in_progress'
   | 'callback_invalid'
   | 'authorization_denied'
@@ -52,7 +52,7 @@ export interface BrowserSignInPresentation {
   presentFallbackLink(url: string): Promise<boolean>;
 }
 
-export interface BrowserSignInOptions {
+interface BrowserSignInOptions {
   readonly auth: Pick<AuthPort, 'getUser' | 'signOut'>;
   readonly clientId: string;
   readonly presentation: BrowserSignInPresentation;

@@ -11,7 +11,7 @@ const MAX_REPLY_BYTES = 4096;
 type Step<Action> = Extract<InvitationOnboardingCommand, { readonly action: Action }>;
 
 /** The steps that the backend takes; "complete" also names the address and code that were verified before. */
-export type InvitationOnboardingRequest =
+type InvitationOnboardingRequest =
   | Step<'begin'>
   | Step<'verify'>
   | (Step<'complete'> & { readonly email: string; readonly code: string });

@@ -13,7 +13,7 @@ const LONGEST_CALLBACK = 2048;
 /** The backend's codes are UUIDs of any version. */
 const SIGNUP_CODE = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
-export interface SignupVerificationOptions {
+interface SignupVerificationOptions {
   readonly auth: Pick<AuthRepository, 'sendVerificationEmail' | 'exchangeSignupCode'>;
   /** The web page that the e-mail leads to. */
   readonly callbackUrl: string;
@@ -22,7 +22,7 @@ export interface SignupVerificationOptions {
   readonly now?: (() => number) | undefined;
 }
 
-export interface SignupAttempt {
+interface SignupAttempt {
   readonly email: string;
   readonly verifier: string;
   readonly state: string;
@@ -32,16 +32,12 @@ export interface SignupAttempt {
   readonly sentAt: number;
 }
 
-export interface SignupParameters {
+interface SignupParameters {
   readonly redirectTo: string;
   readonly codeChallenge: string;
 }
 
-export type PasswordSignIn = (
-  email: string,
-  password: string,
-  signal?: AbortSignal,
-) => Promise<CloudAuthSession>;
+type PasswordSignIn = (email: string, password: string, signal?: AbortSignal) => Promise<CloudAuthSession>;
 
 /** Ties the confirmation of a new account's address to this desktop. All of it stays in memory and ends with the process. */
 export class SignupVerification {

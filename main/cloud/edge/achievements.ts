@@ -43,7 +43,7 @@ export class AchievementSyncError extends CloudSupabaseError {
   }
 }
 
-export interface AchievementSyncOptions {
+interface AchievementSyncOptions {
   readonly supabaseUrl: string;
   readonly accessToken: AccessTokenSource;
   readonly fetcher?: HttpFetch | undefined;

@@ -14,7 +14,7 @@ const CODES: ReadonlyMap<number, CloudErrorCode> = new Map([
   [429, 'rate_limited'],
 ]);
 
-export interface EdgeFunctionCall {
+interface EdgeFunctionCall {
   readonly url: string;
   /** The member's. */
   readonly accessToken: string;

@@ -65,7 +65,7 @@ function versionFor(context: TemplateCommandContext | undefined): readonly [stri
 const WHOLE_OPERATION = /^\/operations\/\d+$/;
 
 /** Agents arrange no canvas: where a task stands there would only take up their attention. */
-export function withoutTemplatePositions(result: TemplateResult): unknown {
+function withoutTemplatePositions(result: TemplateResult): unknown {
   if (result.ok) return { ...result, data: withoutNodePositions(result.data) };
   const issues = result.error.issues.map((issue) =>
     WHOLE_OPERATION.test(issue.path) ? strippedAt(issue, ['before', 'current', 'after']) : issue,

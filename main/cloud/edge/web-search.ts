@@ -45,7 +45,7 @@ export class SearchProviderRepositoryError extends Error {
   }
 }
 
-export interface SearchCapabilityOptions {
+interface SearchCapabilityOptions {
   readonly supabaseUrl: string;
   readonly publishableKey?: string | undefined;
   /** Fails when nobody is signed in. */

@@ -1,7 +1,7 @@
 import type { AUTH_ERRORS, AuthCommandResult } from '../../ipc/product-contract/auth/results.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
-export type AuthCommandError = (typeof AUTH_ERRORS)[number];
+type AuthCommandError = (typeof AUTH_ERRORS)[number];
 
 const PROVIDER_CODES: ReadonlyMap<string, AuthCommandError> = new Map([
   ['email_not_confirmed', 'email_not_confirmed'],

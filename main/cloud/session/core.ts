@@ -18,7 +18,7 @@ import type { DesktopSessionResult, DesktopSessionSnapshot, SessionPhase } from 
 const SESSION_REFRESH_WINDOW_MILLISECONDS = 300_000;
 
 /** Serves sessions made with a password, and makes them. */
-export type PasswordAuthPort = AuthPort &
+type PasswordAuthPort = AuthPort &
   Pick<AuthRepository, 'signInWithPassword' | 'signUp' | 'sendRecoveryEmail'>;
 
 export interface DesktopSessionControllerOptions {

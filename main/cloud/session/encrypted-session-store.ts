@@ -6,7 +6,7 @@ import { SerialQueue } from '../../support/serial-queue.ts';
 import { MAX_PRIVATE_FILE_BYTES, PrivateSessionFile } from '../private-session-file.ts';
 import { parseDesktopAuthSession, type AuthSessionStore, type DesktopAuthSession } from './session-record.ts';
 
-export type SessionStoreProblem =
+type SessionStoreProblem =
   | 'unsafe_session_file'
   | 'invalid_session_file'
   | 'session_read_failed'

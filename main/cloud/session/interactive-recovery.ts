@@ -6,7 +6,7 @@ import { CloudSupabaseError } from '../errors.ts';
 const INTERACTIVE_AUTH_WAIT_MS = 30_000;
 
 /** One cloud call of a member's action that waits for a token. */
-export interface InteractiveAuthWait {
+interface InteractiveAuthWait {
   /** Aborts when the wait has taken too long or the member cancelled it. */
   readonly signal: AbortSignal;
   /** A first attempt has failed: the window now shows that the sign-in is being recovered. */

@@ -14,7 +14,7 @@ const MIME_TYPE_PATTERN = /^[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]{0,126}\/[A-Za-z0-9][
 
 export type StoredAttachment = TaskComment['attachments'][number];
 
-export interface AttachmentFacts {
+interface AttachmentFacts {
   readonly fileName: string;
   readonly mimeType: string;
   readonly byteSize: number;
@@ -38,7 +38,7 @@ export function taskCommentAttachmentId(commentId: string, objectKey: string): s
   return `comment_attachment_${sha256(`${commentId}\0${objectKey}`)}`;
 }
 
-export interface AttachmentReference {
+interface AttachmentReference {
   readonly organizationId: string;
   readonly taskId: string;
   readonly commentId: string;

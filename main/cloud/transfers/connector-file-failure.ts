@@ -1,4 +1,4 @@
-export type ConnectorFileFailureCode =
+type ConnectorFileFailureCode =
   | 'invalid_folder'
   | 'folder_not_found'
   | 'file_sending_unavailable'

@@ -27,7 +27,7 @@ const TEMPORARY_DOWNLOAD_NOTE =
 /** How a saved file of a chat's own temporary folder reads in a tool's result. */
 const TEMPORARY_STORAGE = '"storage":"session_temporary"';
 
-export interface ConnectorSaveFolder {
+interface ConnectorSaveFolder {
   readonly arguments: PlainRecord;
   readonly folder?: string;
 }

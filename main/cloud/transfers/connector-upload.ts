@@ -33,7 +33,7 @@ export interface ConnectorUploadOptions extends TransferOptions {
   readonly scheduler?: Scheduler | undefined;
 }
 
-export type OutgoingFile = Pick<StableLocalFile, 'name' | 'mimeType' | 'size' | 'sha256' | 'read'>;
+type OutgoingFile = Pick<StableLocalFile, 'name' | 'mimeType' | 'size' | 'sha256' | 'read'>;
 
 export interface ConnectorUpload {
   readonly organizationId: string;

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 
 const MAX_RESPONSE_CHUNKS = 65_536;
 
-export interface ExpectedContent {
+interface ExpectedContent {
   readonly byteSize: number;
   readonly contentHash: string;
 }

@@ -3,7 +3,7 @@ import { parseErrorPayload } from '../http/bounded-body.ts';
 import { assertUnprivilegedSupabaseCredential } from '../http/credential.ts';
 import { exchangeJson, isPlainCancellation, type HttpFetch } from '../http/exchange.ts';
 
-export interface MemberCallsOptions {
+interface MemberCallsOptions {
   readonly origin: string;
   readonly publishableKey: string;
   readonly getAccessToken: (signal?: AbortSignal) => Promise<string | null>;

@@ -1,4 +1,4 @@
-export type ResourceRegistryErrorCode =
+type ResourceRegistryErrorCode =
   | 'invalid_resource'
   | 'permission_denied'
   | 'not_found'

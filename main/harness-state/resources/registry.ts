@@ -30,7 +30,7 @@ interface AttachmentEntry extends PublicAttachment, LocalFile {
   referenceCount: number;
 }
 
-export interface ResourceRegistryOptions {
+interface ResourceRegistryOptions {
   /** The account that works in the organization now. Fails when nobody does. */
   readonly accountId: (organizationId: string) => string;
 }

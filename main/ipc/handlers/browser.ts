@@ -12,7 +12,7 @@ import { FollowedPages } from './documents.ts';
 type RequestOf<Kind extends BrowserUiRequest['kind']> = Extract<BrowserUiRequest, { kind: Kind }>;
 
 /** What a member does in the browser of a chat; the agent waits meanwhile. */
-export type BrowserOperation =
+type BrowserOperation =
   | { readonly kind: 'back' | 'forward' | 'reload' | 'close'; readonly tabId: string }
   | { readonly kind: 'navigate'; readonly tabId: string; readonly url: string }
   | { readonly kind: 'open'; readonly url: string };

@@ -26,7 +26,7 @@ import { ChannelRefusal, present, type WindowChannels } from './channels.ts';
 const PROBE_DEADLINE_MS = 3000;
 const NO_CONNECTION = 'The harness connection is not ready.';
 
-export interface HarnessObservers {
+interface HarnessObservers {
   readonly recorder: ScopedRecorder;
   /** Whoever in the product follows what agents do. */
   readonly observeEvent?: ((event: HarnessEvent) => void) | undefined;

@@ -5,7 +5,7 @@ import { parseProviderOAuthOpenAuthorizationRequest } from '../records/model-pro
 import { present, type WindowChannels } from './channels.ts';
 
 /** Lets the member choose folders and files that a chat may use. */
-export interface NativeResourcePicker {
+interface NativeResourcePicker {
   selectWorkspace(): Promise<unknown>;
   selectAttachments(): Promise<unknown>;
 }

@@ -44,7 +44,7 @@ export interface SignInRecovery {
   cancelInteractiveAuthRecovery(): void;
 }
 
-export interface ProductHandlerOptions {
+interface ProductHandlerOptions {
   readonly product: ProductApplication;
   readonly recovery: SignInRecovery;
   readonly record: RecordDiagnostic;

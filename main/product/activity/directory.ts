@@ -13,19 +13,16 @@ import { displayPerson } from '../people/display-person.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
 import { actorOf } from '../workflows/views.ts';
 
-export type PeopleDirectoryPort = Pick<
-  OrganizationsRepository,
-  'searchVisiblePeople' | 'resolveVisiblePeople'
->;
+type PeopleDirectoryPort = Pick<OrganizationsRepository, 'searchVisiblePeople' | 'resolveVisiblePeople'>;
 
-export interface DirectoryOptions {
+interface DirectoryOptions {
   readonly context: CloudProductContext;
   readonly organizations: PeopleDirectoryPort;
   readonly workflows: Pick<CollaborationRepository, 'listWorkflows'>;
   readonly reads: Pick<CloudProductReads, 'workflowMembership'>;
 }
 
-export interface DirectoryQuery {
+interface DirectoryQuery {
   readonly kind: 'members' | 'share_recipients' | 'workflows';
   readonly search: string;
   readonly cursor: string | null;

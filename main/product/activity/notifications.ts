@@ -25,7 +25,7 @@ const SHARE_TITLES = {
   workflow_template: 'Workflow template shared with you',
 } as const;
 
-export interface ActivityOptions {
+interface ActivityOptions {
   readonly context: CloudProductContext;
   readonly library: Pick<LibraryRepository, 'listShares'>;
   readonly views: Pick<CloudLibraryViewMapper, 'shares'>;

@@ -29,7 +29,7 @@ export interface BoardRead {
   readonly projectId?: string | undefined;
 }
 
-export interface MirroredWorkflow {
+interface MirroredWorkflow {
   readonly id: string;
   readonly value: PlainRecord;
   readonly board: boolean;

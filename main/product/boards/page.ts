@@ -37,7 +37,7 @@ interface PageCard {
 type DraftCard = ReturnType<typeof pipelinePageCard>;
 
 /** A page that still lacks the names of its people. */
-export interface PageDraft {
+interface PageDraft {
   readonly cards: readonly DraftCard[];
   readonly nextCursor: string | null;
 }

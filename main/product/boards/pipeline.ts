@@ -29,7 +29,7 @@ export function searchNeedsCloud(query: string): boolean {
   return NEEDS_CLOUD.test(query);
 }
 
-export interface RepresentativeBoard {
+interface RepresentativeBoard {
   readonly workflowId: string;
   readonly definition: MirroredBoardDefinition;
 }

@@ -21,9 +21,9 @@ import { ProductSync } from './sync.ts';
 const COMMAND_KEY_NAMESPACE = '5b0cf3a6-2f0e-4a8c-9d53-7c1e6b24f9d8';
 const NEVER = new AbortController().signal;
 /** Answers to a command that tell of somebody else's change. */
-const OUTDATED: ReadonlySet<string> = new Set(['conflict', 'not_found', 'forbidden']);
+const OUTDATED: ReadonlySet<string> = new Set(['conflict', 'failed_precondition', 'not_found', 'forbidden']);
 
-export interface ProductContextOptions {
+interface ProductContextOptions {
   readonly localData: ProductLocalData;
   readonly organizations: ProfilesPort;
   readonly session: ValidatedSession;

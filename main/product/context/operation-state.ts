@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import type { CommitReceipt } from '../../contracts/product/result.ts';
 
 /** What belongs to one operation of the product window, and is never seen by another that runs beside it. */
-export interface OperationState {
+interface OperationState {
   /** Counts the writes of one command of the window, so that a repeated command sends the same keys again. */
   readonly command?: { readonly id: string; writes: number };
   /** The operation only shows data, and what is saved on this device will do. */

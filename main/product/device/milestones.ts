@@ -18,11 +18,11 @@ interface Milestone {
   readonly key: string;
 }
 
-export const MEMBER_ONBOARDING: Milestone = {
+const MEMBER_ONBOARDING: Milestone = {
   namespace: 'desktop-member-onboarding',
   key: 'daily-brief-v1',
 };
-export const WHATS_NEW_NAMESPACE = 'desktop-whats-new';
+const WHATS_NEW_NAMESPACE = 'desktop-whats-new';
 
 export function whatsNewRelease(release: string): Milestone {
   if (!isWhatsNewReleaseId(release)) throw new TypeError('Unknown release');

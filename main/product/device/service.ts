@@ -22,7 +22,7 @@ export interface ProductUpdater {
   subscribe(listener: Listener<UpdaterView>): () => void;
 }
 
-export interface DeviceRuntimeOptions {
+interface DeviceRuntimeOptions {
   readonly context: CloudProductContext;
   readonly runtime: RuntimeHealthSource;
   readonly updater: ProductUpdater | null;

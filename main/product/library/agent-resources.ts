@@ -37,7 +37,7 @@ export interface AgentCatalogue {
 
 type Workspaces = NonNullable<TaskAgentResources['workspaces']>;
 
-export interface AgentResourceOptions {
+interface AgentResourceOptions {
   readonly context: CloudProductContext;
   readonly library: Pick<LibraryRepository, 'listBranches' | 'loadSkills'>;
   readonly catalogue?: AgentCatalogue | undefined;

@@ -18,7 +18,7 @@ type Of<Kind extends LibraryCommand['kind']> = Extract<LibraryCommand, { kind: K
 type NewTemplate = Exclude<CreateLibraryItem, { componentType: 'skill' }>;
 type Change = Exclude<LibraryCommand, { kind: 'create' | 'load_skill_package' | 'update_skill_file' }>;
 
-export interface LibraryCommandOptions {
+interface LibraryCommandOptions {
   readonly context: CloudProductContext;
   readonly cloud: LibraryRepository;
   readonly reads: CloudProductReads;

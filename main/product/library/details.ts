@@ -147,7 +147,7 @@ async function cloudDetails(
 }
 
 /** The icon of what the items on a template's board are. */
-export function templateEntityIcon(
+function templateEntityIcon(
   componentType: ComponentType,
   definition: unknown,
 ): { readonly entityIcon?: WorkflowEntityIcon } {

@@ -19,7 +19,7 @@ import { SkillCommands } from './skills.ts';
 import type { LibraryUsageDisplay } from './usage-display.ts';
 import type { CloudLibraryViewMapper } from './views.ts';
 
-export interface LibraryServiceOptions {
+interface LibraryServiceOptions {
   readonly context: CloudProductContext;
   readonly cloud: LibraryRepository;
   readonly reads: CloudProductReads;

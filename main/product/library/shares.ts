@@ -8,7 +8,7 @@ import type { CloudLibraryViewMapper, ProductLibraryShare } from './views.ts';
 
 export type ShareDirection = 'received' | 'sent';
 
-export interface LibraryShareOptions {
+interface LibraryShareOptions {
   readonly context: CloudProductContext;
   readonly cloud: LibraryRepository;
   readonly views: CloudLibraryViewMapper;

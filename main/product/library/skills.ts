@@ -14,7 +14,7 @@ type NewSkill = Extract<CreateLibraryItem, { componentType: 'skill' }>;
 type FileCommand = Extract<LibraryCommand, { kind: 'load_skill_package' | 'update_skill_file' }>;
 type FileEdit = Extract<FileCommand, { kind: 'update_skill_file' }>;
 
-export interface SkillCommandOptions {
+interface SkillCommandOptions {
   readonly context: CloudProductContext;
   readonly cloud: Pick<LibraryRepository, 'loadBranch'>;
   readonly reads: CloudProductReads;

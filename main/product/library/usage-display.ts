@@ -7,7 +7,7 @@ const RECHECK_CHUNK = 100;
 /** A list of cards does not wait longer for a number. */
 const PATIENCE = 5_000;
 
-export interface LibraryUsageDisplayOptions {
+interface LibraryUsageDisplayOptions {
   readonly metrics: LibraryMetrics;
   /** Tells the window that counts it shows are out of date. */
   readonly changed?: () => void;

@@ -17,14 +17,14 @@ const PRODUCT_NAME = 'Ostrel';
 
 export type ProductLibraryShare = LibraryShare | CachedLibraryShare;
 
-export interface LibraryViewOptions {
+interface LibraryViewOptions {
   readonly context: CloudProductContext;
   readonly cloud: LibraryRepository;
   readonly reads: CloudProductReads;
   readonly usage: LibraryUsageDisplay;
 }
 
-export interface BranchSurroundings {
+interface BranchSurroundings {
   /** What the item lies in, or the page that it is on. */
   readonly branches: ReadonlyMap<string, ProductLibraryBranch>;
   readonly usages?: number | null;

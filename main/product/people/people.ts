@@ -32,7 +32,7 @@ export interface ProfilesPort {
   ): Promise<readonly { readonly userId: string; readonly displayName: string }[]>;
 }
 
-export interface PeopleDisplayOptions {
+interface PeopleDisplayOptions {
   readonly organizations: ProfilesPort;
   readonly localData: ProductLocalData;
   readonly session: Pick<DesktopSessionController, 'snapshot'>;

@@ -16,7 +16,7 @@ import {
   type ProjectRecord,
 } from './views.ts';
 
-export interface ProjectAccessOptions {
+interface ProjectAccessOptions {
   readonly context: CloudProductContext;
   readonly cloud: ProjectsRepository | null;
   /** Asked at each use, since a device may gain or lose its folders. */
@@ -29,7 +29,7 @@ export interface ProjectOnDevice {
   readonly folders: ProjectFolders;
 }
 
-export interface CommittedProject {
+interface CommittedProject {
   /** Whether the answer waits until the local copy shows the change. */
   readonly awaitStore: boolean;
   /** What the command set and its answer leaves out. */

@@ -19,7 +19,7 @@ export type ProjectCommandOf<Kind extends ProjectCommand['kind']> = Extract<
 /** Those that need no folder. */
 type SettledCommand = ProjectCommandOf<'update' | 'set_member' | 'leave' | 'archive'>;
 
-export interface ProjectCommandsOptions {
+interface ProjectCommandsOptions {
   readonly access: ProjectAccess;
   /** Automations may have been handed over or removed. */
   readonly onAutomationsChanged: () => void;

@@ -25,7 +25,7 @@ import { ProjectMoves } from './moves.ts';
 import { explained, projectGone } from './refusals.ts';
 import { EMPTY_COUNTS, byProjectOrder, namedPerson, projectView } from './views.ts';
 
-export interface ProjectServiceOptions {
+interface ProjectServiceOptions {
   readonly context: CloudProductContext;
   readonly cloud: ProjectsRepository | null;
   readonly folders: () => ProjectFolders | null;

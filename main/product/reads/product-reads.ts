@@ -32,7 +32,7 @@ export interface ProductWorkflowAggregate {
 
 export type ProductLibraryBranch = LibraryBranch | CachedLibraryBranch;
 
-export interface ProductReadsCloud {
+interface ProductReadsCloud {
   readonly productMcp: Pick<CloudProductMcpRepository, 'loadWorkflowAggregate'>;
   readonly library: Pick<
     LibraryRepository,
@@ -40,7 +40,7 @@ export interface ProductReadsCloud {
   >;
 }
 
-export interface LibraryContent {
+interface LibraryContent {
   readonly title: string;
   readonly description: string;
 }

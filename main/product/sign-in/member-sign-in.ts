@@ -17,7 +17,7 @@ import { SIGN_IN_UNAVAILABLE, localObstacle, signedInState } from './sign-in-sta
 const VALIDATION_MILLISECONDS = 30_000;
 const USAGE_DELIVERY_MILLISECONDS = 3_000;
 
-export interface MemberSignInOptions {
+interface MemberSignInOptions {
   readonly context: CloudProductContext;
   readonly localData: ProductLocalData;
   readonly session: DesktopSessionController;

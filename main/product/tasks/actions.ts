@@ -5,7 +5,7 @@ import type { Actor } from '../../contracts/work-items/records.ts';
 import type { TaskAction as ShownAction } from '../../ipc/product-contract/primitives/index.ts';
 import type { ProductTask, ProductWorkflow } from '../reads/product-reads.ts';
 
-export interface ActionFacts {
+interface ActionFacts {
   readonly workflow: ProductWorkflow | null;
   /** A board runs its tasks again by itself. */
   readonly isBoard: boolean;

@@ -5,7 +5,7 @@ import type { DesktopSessionController, DesktopSessionSnapshot } from '../../clo
 import type { DownloadResult } from '../../cloud/transfers.ts';
 import type { TaskAttachmentDownloadInput } from '../../ipc/product-contract/tasks/comments.ts';
 
-export interface TaskAttachmentDownloads {
+interface TaskAttachmentDownloads {
   download(
     selection: TaskAttachmentDownloadInput,
     signal: AbortSignal,

@@ -16,7 +16,7 @@ import { isPlacedList, taskMatchesQuery, taskRecordQuery, type TaskRead } from '
 import { decodeTaskPageCursor, encodeTaskPageCursor, type TaskPageCursor } from './page-cursor.ts';
 import type { ManualPlacement, TaskPlacements } from './placements.ts';
 
-export interface TaskListsOptions {
+interface TaskListsOptions {
   readonly context: CloudProductContext;
   readonly cloud: Pick<CollaborationRepository, 'listTasks' | 'loadTask'>;
   readonly reads: CloudProductReads;

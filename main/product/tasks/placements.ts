@@ -17,7 +17,7 @@ const taskPlacementCodec = firstVersionCodec(
   'Unsupported task placement state',
 );
 
-export interface PlacementEntry {
+interface PlacementEntry {
   readonly taskId: string;
   readonly placement: ManualPlacement;
   readonly updatedAt: string;

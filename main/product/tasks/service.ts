@@ -22,7 +22,7 @@ import { TaskPlacements } from './placements.ts';
 import { publicTaskStatus } from './status.ts';
 import { TaskViews } from './views.ts';
 
-export interface TaskServiceOptions {
+interface TaskServiceOptions {
   readonly context: CloudProductContext;
   readonly cloud: CollaborationRepository;
   readonly library: TaskCommandsOptions['library'];

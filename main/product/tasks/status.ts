@@ -40,7 +40,7 @@ export function taskSkipView({
   return { skippedAt, ...(skipReason && { skipReason: cutWhole(skipReason, LONGEST_SKIP_REASON) }) };
 }
 
-export function taskRetriesUsedUp(task: StatusEvidence): boolean {
+function taskRetriesUsedUp(task: StatusEvidence): boolean {
   return task.status === 'error' && task.executionError === 'retry_exhausted';
 }
 

@@ -19,7 +19,7 @@ import { templateFamilyOf } from './matching.ts';
 import type { TaskPlacements } from './placements.ts';
 import { attentionKindOf, publicTaskStatus, taskSkipView } from './status.ts';
 
-export interface TaskViewsOptions {
+interface TaskViewsOptions {
   readonly context: CloudProductContext;
   readonly cloud: Pick<CollaborationRepository, 'loadTaskRetryRemaining'>;
   readonly reads: CloudProductReads;

@@ -26,7 +26,7 @@ import {
 const SCHEMA_VERSION = 1;
 const MOST_CONNECTIONS = 400;
 
-export type WorkflowTemplateParts = Pick<WorkflowTemplateEditorView, 'settings' | 'nodes' | 'connections'>;
+type WorkflowTemplateParts = Pick<WorkflowTemplateEditorView, 'settings' | 'nodes' | 'connections'>;
 
 export function workflowTemplateEditorParts(definition: unknown): WorkflowTemplateParts {
   const document = jsonRecord(definition, 'workflow template definition');

@@ -7,7 +7,7 @@ import { WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
 import { sha256 } from '../../support/digest.ts';
 
 /** What a member wrote, as one text: two versions with the same text differ in nothing that is worth saving. */
-export function workflowTemplateContent(template: WorkflowTemplateEditorView): string {
+function workflowTemplateContent(template: WorkflowTemplateEditorView): string {
   const { title, description, settings, nodes, connections } = template;
   const content = {
     title: title.trim(),

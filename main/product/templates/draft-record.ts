@@ -15,7 +15,7 @@ import type { DeviceStateCodec } from '../../local-data/device-state.ts';
 import { contentDigest } from './draft-content.ts';
 
 /** The last save that reached the cloud: by it a window that still edits the version before finds its way. */
-export interface DraftAcknowledgement {
+interface DraftAcknowledgement {
   readonly submittedRevision: number;
   readonly submittedContentHash: string;
   readonly submittedDigest: string;
@@ -58,7 +58,7 @@ function decodeRecord(value: unknown, schemaVersion: number): LocalDraftRecord {
   return { ...edit, acknowledgement: parseAcknowledgement(acknowledgement) };
 }
 
-export function parseAcknowledgement(value: unknown): DraftAcknowledgement {
+function parseAcknowledgement(value: unknown): DraftAcknowledgement {
   const given = isPlainRecord(value) ? value : {};
   const { submittedRevision, committedRevision, submittedNodes } = given;
   const digests = ['submittedContentHash', 'submittedDigest', 'committedContentHash'].map(

@@ -36,7 +36,7 @@ import {
 import { loadTaskTemplateOptions } from './task-template-options.ts';
 import { taskTemplateView, workflowTemplateView } from './views.ts';
 
-export interface TemplateServiceOptions {
+interface TemplateServiceOptions {
   readonly context: CloudProductContext;
   readonly cloud: LibraryRepository;
   readonly reads: CloudProductReads;

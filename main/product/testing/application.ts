@@ -10,7 +10,7 @@ import { TestLocalData, UPDATED, type Row, type Rows } from './local-data.ts';
 export const SCOPE = { accountId: MEMBER, organizationId: ACME };
 
 /** The cloud calls that a test expects; any other makes the operation fail. */
-export interface TestCloud {
+interface TestCloud {
   readonly collaboration?: Partial<CollaborationRepository>;
   readonly organizations?: Partial<ProductApplicationOptions['cloud']['organizations']>;
   readonly library?: Partial<ProductApplicationOptions['cloud']['library']>;

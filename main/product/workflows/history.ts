@@ -5,7 +5,7 @@ import type { CloudProductContext } from '../context/context.ts';
 
 const WORKFLOW_HISTORY_LIMIT = 100;
 
-export type WorkflowHistoryRead = (
+type WorkflowHistoryRead = (
   organizationId: string,
   workflowId: string,
   limit: number,

@@ -50,7 +50,7 @@ export function itemTitle(card: Card): string {
 }
 
 /** The first field with text: of those that make up the item's identity, then of those that its card shows. */
-export function titleFieldId({ data, entity }: Card): string | undefined {
+function titleFieldId({ data, entity }: Card): string | undefined {
   const visible = entity.fields.filter((field) => field.visible);
   const identity = visible.filter((field) => field.identity === true);
   const others = visible.filter((field) => field.identity !== true);
@@ -58,6 +58,6 @@ export function titleFieldId({ data, entity }: Card): string | undefined {
   return fields.find((id) => fieldText(data[id]) !== '');
 }
 
-export function fieldText(value: WorkflowEntityValue | undefined): string {
+function fieldText(value: WorkflowEntityValue | undefined): string {
   return Array.isArray(value) ? value.join(', ') : String(value ?? '').trim();
 }

@@ -23,7 +23,7 @@ import { actorOf, mapWorkflow } from './views.ts';
 
 const MOST_ATTEMPTS = 2;
 
-export interface WorkflowServiceOptions {
+interface WorkflowServiceOptions {
   readonly context: CloudProductContext;
   readonly cloud: Pick<
     CollaborationRepository,

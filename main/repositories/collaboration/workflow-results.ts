@@ -6,7 +6,7 @@ import { positiveRevision, workflowRowSchema } from '../shared/row-schemas.ts';
 import { asJsonObject, invalidRow } from '../shared/row-values.ts';
 
 /** A command on the workflow itself counts its revision; one on its tasks counts the graph's. */
-export type RevisionKind = 'revision' | 'graph_revision';
+type RevisionKind = 'revision' | 'graph_revision';
 
 export const CommandResultSchema = z.strictObject({
   auditEventId: UuidSchema,
@@ -23,7 +23,7 @@ const CommandWorkflowSchema = z.strictObject({
   settings: z.unknown(),
 });
 
-export interface WorkflowCommandResult {
+interface WorkflowCommandResult {
   readonly auditEventId: string;
   readonly replayed: boolean;
   readonly workflow: WorkflowRecord;

@@ -47,7 +47,7 @@ const changeSchema = z.strictObject({
   sharedLogin: localConnectorSharedLoginMetadataSchema.nullable(),
   replayed: z.boolean(),
 });
-export type SharedLoginChange = Omit<z.infer<typeof changeSchema>, 'replayed'>;
+type SharedLoginChange = Omit<z.infer<typeof changeSchema>, 'replayed'>;
 
 const releaseSchema = z
   .strictObject({
@@ -74,7 +74,7 @@ export interface SharedLoginSave extends SharedLoginCommand {
   readonly secret: SharedLoginSecret;
 }
 
-export interface SharedLoginOptions {
+interface SharedLoginOptions {
   readonly supabaseUrl: string;
   readonly accessToken: () => Promise<string>;
   readonly fetcher?: HttpFetch | undefined;

@@ -13,7 +13,7 @@ export function organizationAndGlobal(organizationId: string) {
   return { column: 'organization_id', organizationId, includeGlobal: true } as const;
 }
 
-export interface DetailTable<Item> {
+interface DetailTable<Item> {
   readonly table: string;
   readonly columns: readonly string[];
   /** Holds the branch's id. */

@@ -65,7 +65,7 @@ export function mapTaskPosition(value: unknown): TaskPosition {
   return invalidRow('Task row contains a malformed canvas position.');
 }
 
-export interface TaskConnection extends InputConnection {
+interface TaskConnection extends InputConnection {
   readonly outcomeKey: OutcomeKey;
 }
 

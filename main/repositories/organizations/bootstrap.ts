@@ -25,7 +25,7 @@ const PendingInvitationsSchema = z
     }),
   )
   .max(100);
-export type PendingInvitations = z.infer<typeof PendingInvitationsSchema>;
+type PendingInvitations = z.infer<typeof PendingInvitationsSchema>;
 
 export interface CurrentUser {
   readonly profile: ProfileRecord;

@@ -8,7 +8,7 @@ import { edgeCall, type RepositoryTransport } from './transport.ts';
 type CommandSchema = z.ZodType<PlainRecord>;
 
 /** One operation of an edge function: what goes out, what comes back, and whether the two belong together. */
-export interface EdgeOperation<Command extends CommandSchema, Reply extends z.ZodType> {
+interface EdgeOperation<Command extends CommandSchema, Reply extends z.ZodType> {
   readonly name: string;
   readonly command: Command;
   readonly reply: Reply;

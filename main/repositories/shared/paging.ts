@@ -72,10 +72,7 @@ export function cursorFrom(orderColumn: string, idColumn = 'id') {
   });
 }
 
-export interface PagedTable<Item> extends Pick<
-  SelectRequest,
-  'table' | 'columns' | 'anyOf' | 'organizationScope'
-> {
+interface PagedTable<Item> extends Pick<SelectRequest, 'table' | 'columns' | 'anyOf' | 'organizationScope'> {
   readonly filters?: readonly SelectFilter[];
   readonly orderColumn: string;
   readonly idColumn?: string;
@@ -105,7 +102,7 @@ export async function readPage<Item>(
   return mapPage(rows, limit, cursorFrom(orderColumn, idColumn), map);
 }
 
-export interface PagedProcedure<Item> {
+interface PagedProcedure<Item> {
   readonly procedure: string;
   readonly input: (limit: number, after: CursorPayload | null) => PlainRecord;
   readonly orderColumn: string;

@@ -5,7 +5,7 @@ export function equals(column: string, value: string): SelectFilter {
   return { column, operator: 'eq', value };
 }
 
-export interface SingleRead<Item> extends Omit<SelectRequest, 'limit' | 'cursor' | 'signal'> {
+interface SingleRead<Item> extends Omit<SelectRequest, 'limit' | 'cursor' | 'signal'> {
   readonly map: (row: PlainRecord) => Item;
 }
 

@@ -1,6 +1,6 @@
 import type { PlainRecord } from '../../contracts/values/records.ts';
 
-export type ColumnReader<Value> = (value: unknown, column: string) => Value;
+type ColumnReader<Value> = (value: unknown, column: string) => Value;
 
 interface NamedColumn<Value> {
   readonly column: string;

@@ -45,7 +45,7 @@ export const backendKey = z
   .max(96)
   .regex(/^[a-z0-9]+(?:[._-][a-z0-9]+)*$/);
 export const uuidOrNull = UuidSchema.nullable();
-export const textOrNull = z.string().nullable();
+const textOrNull = z.string().nullable();
 /** Replies come out of the JSON parser, so what is an object holds only JSON. */
 export const jsonObject = z.custom<JsonObject>(isPlainRecord, 'Expected a JSON object.');
 

@@ -139,7 +139,7 @@ export function optionalDecimal(value: unknown): string | null {
 }
 
 /** The shortest text that reads back as the same number. Small prices would otherwise come out as "5e-7". */
-export function plainDecimal(value: number): string {
+function plainDecimal(value: number): string {
   const [digits = '', exponent] = String(value).split('e');
   if (exponent === undefined) return digits;
   const [whole = '', fraction = ''] = digits.replace('-', '').split('.');

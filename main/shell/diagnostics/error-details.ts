@@ -29,7 +29,7 @@ export function diagnosticErrorDetails(error: unknown): ErrorDetails {
 }
 
 /** What a model provider refused, as the agent engine reports it; null for any other failure. */
-export function providerErrorDetails(error: unknown): ErrorDetails | null {
+function providerErrorDetails(error: unknown): ErrorDetails | null {
   if (!isObject(error) || Array.isArray(error)) return null;
   try {
     return error['name'] === 'APIError' ? readProviderError(error['data']) : null;

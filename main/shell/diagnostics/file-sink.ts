@@ -5,7 +5,7 @@ import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-fi
 
 const SMALLEST_CAPACITY = 1024;
 
-export interface DiagnosticFileSink {
+interface DiagnosticFileSink {
   (event: DiagnosticEvent): void;
   isWritable(): boolean;
 }

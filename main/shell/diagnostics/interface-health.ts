@@ -5,7 +5,7 @@ const COMPONENT = 'interface-health';
 const SAMPLE_EVERY_MS = 10_000;
 const KEPT_SAMPLES = 60;
 
-export type InterfacePhase =
+type InterfacePhase =
   | 'not-created'
   | 'loading'
   | 'document-loaded'
@@ -14,7 +14,7 @@ export type InterfacePhase =
   | 'crashed'
   | 'closed';
 
-export interface ResourceSample {
+interface ResourceSample {
   readonly recordedAt: string;
   readonly mainResidentKiB: number | null;
   readonly rendererResidentKiB: number | null;
@@ -24,7 +24,7 @@ export interface ResourceSample {
   readonly gpuCpuPercent: number | null;
 }
 
-export interface RendererCrash {
+interface RendererCrash {
   readonly recordedAt: string;
   readonly reason: string;
   readonly exitCode: number;
@@ -38,7 +38,7 @@ export interface InterfaceHealthSnapshot {
   readonly lastCrash: RendererCrash | null;
 }
 
-export interface InterfaceHealthOptions {
+interface InterfaceHealthOptions {
   readonly crashDumpsEnabled: boolean;
   readonly readMetrics: MetricsPort['processes'];
   readonly record: (request: DiagnosticRequest) => void;

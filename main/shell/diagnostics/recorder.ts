@@ -16,7 +16,7 @@ const FAILURE_CAPACITY = 100;
 const NAVIGATION_CAPACITY = 12;
 const NAVIGATION_CONTEXT = 8;
 
-export interface FailureRecord extends DiagnosticEvent {
+interface FailureRecord extends DiagnosticEvent {
   readonly occurrences: number;
   readonly firstSeenAt: string;
 }
@@ -32,7 +32,7 @@ export interface SupportHistory {
   readonly navigation: readonly DiagnosticEvent[];
 }
 
-export interface DiagnosticRecorderOptions {
+interface DiagnosticRecorderOptions {
   readonly capacity: number;
   readonly clock?: { now(): Date };
   readonly sink?: (event: DiagnosticEvent) => void;

@@ -4,7 +4,7 @@ import { RecentMap } from '../../contracts/values/recent-map.ts';
 
 const CAPACITY = 100;
 const MOST_NAMES = 26;
-export const DIAGNOSTIC_SUMMARY_WINDOW_MS = 900_000;
+const DIAGNOSTIC_SUMMARY_WINDOW_MS = 900_000;
 
 interface Summary {
   readonly attributes: DiagnosticAttributes;

@@ -1,4 +1,4 @@
-export type DesktopBuildFlavor = 'release' | 'staging' | 'semilocal';
+type DesktopBuildFlavor = 'release' | 'staging' | 'semilocal';
 
 export interface DesktopIdentity {
   readonly applicationId: string;

@@ -28,7 +28,7 @@ export function resolveRuntimeUserDataPath(options: UserDataPathOptions): string
   return disposableUserDataPath(smoke, 'packaged startup smoke');
 }
 
-export function disposableUserDataPath(override: string, purpose: string): string {
+function disposableUserDataPath(override: string, purpose: string): string {
   if (!path.isAbsolute(override)) throw new Error(`The ${purpose} user-data path must be absolute`);
   const resolved = path.resolve(override);
   if (resolved === path.parse(resolved).root) {

@@ -11,7 +11,7 @@ export interface LinkReceiver {
   readonly finishSignIn: ((link: string) => Promise<unknown>) | null;
 }
 
-export interface DesktopLinksOptions {
+interface DesktopLinksOptions {
   readonly scheme: string;
   readonly callbackUrl: string;
   /** Throws for a link that confirms no sign-up. */

@@ -7,7 +7,7 @@ import type { DesktopLinks } from './deep-links.ts';
 import type { RequestShutdown } from './shutdown.ts';
 import type { ProductWindowOpenCoordinator } from './window-opening.ts';
 
-export interface LifecycleHandlerOptions {
+interface LifecycleHandlerOptions {
   readonly life: LifePort;
   readonly state: ProcessState;
   readonly links: DesktopLinks;

@@ -1,8 +1,8 @@
-export interface ShutdownContext {
+interface ShutdownContext {
   readonly reason: string;
 }
 
-export interface ShutdownResult {
+interface ShutdownResult {
   readonly reason: string;
   readonly failures: readonly { readonly taskName: string }[];
 }

@@ -8,7 +8,7 @@ import type { ShutdownCoordinator } from './shutdown-coordinator.ts';
 import type { SingleInstance } from './single-instance.ts';
 import type { ProductWindowOpenCoordinator } from './window-opening.ts';
 
-export interface ShutdownOptions {
+interface ShutdownOptions {
   readonly life: Pick<LifePort, 'exit' | 'quit'>;
   readonly state: ProcessState;
   readonly startup: DesktopStartupCoordinator;
@@ -68,7 +68,7 @@ export function endFailedStart({
   };
 }
 
-export interface ShutdownTaskOptions {
+interface ShutdownTaskOptions {
   readonly state: ProcessState;
   readonly shutdown: ShutdownCoordinator;
   readonly preferences: MemberPreferences;

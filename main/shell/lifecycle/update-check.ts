@@ -3,7 +3,7 @@ import { DESKTOP_UPDATE_INSTALL_AUTHORIZATION, type DesktopUpdater } from './upd
 
 const INSTALL = 1;
 
-export interface UpdateCheckOptions {
+interface UpdateCheckOptions {
   readonly updater: DesktopUpdater | null;
   readonly dialogs: DialogsPort;
   readonly notices: NoticesPort;

@@ -14,13 +14,13 @@ export interface InstallHandoff {
 }
 
 /** Unpacks a downloaded update while the member still works. */
-export interface UpdatePreparation {
+interface UpdatePreparation {
   readonly preparing: boolean;
   readonly preparedDirectory: string | undefined;
   finishForRestart(): Promise<unknown>;
 }
 
-export interface UpdateInstallationOptions {
+interface UpdateInstallationOptions {
   readonly platform: HostSystem;
   readonly life: Pick<LifePort, 'exit' | 'relaunch'>;
   readonly windows: Pick<WindowsPort, 'all'>;

@@ -1,4 +1,4 @@
-export type UpdaterPhase =
+type UpdaterPhase =
   | 'unavailable'
   | 'idle'
   | 'checking'
@@ -27,7 +27,7 @@ export interface UpdaterSnapshot {
 }
 
 /** No errors mean success. */
-export interface UpdaterResult {
+interface UpdaterResult {
   readonly snapshot: UpdaterSnapshot;
   readonly errors: readonly { readonly code: string }[];
 }

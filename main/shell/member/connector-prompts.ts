@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { PromptQueue } from './prompt-queue.ts';
 
-export interface ConnectorAuthenticationPrompt {
+interface ConnectorAuthenticationPrompt {
   readonly id: string;
   readonly name: string;
   readonly reason?: 'connection_required' | 'reauthentication_required';
@@ -13,22 +13,19 @@ export interface ConnectorAuthenticationPrompt {
   readonly browserRequestedAt?: number;
 }
 
-export interface ConnectorAuthenticationSnapshot {
+interface ConnectorAuthenticationSnapshot {
   readonly revision: number;
   readonly prompt: ConnectorAuthenticationPrompt | null;
 }
 
-export type ConnectorAuthenticationChoice = 'authenticate' | 'check' | 'cancel';
+type ConnectorAuthenticationChoice = 'authenticate' | 'check' | 'cancel';
 
-export interface ConnectorAuthenticationResponse {
+interface ConnectorAuthenticationResponse {
   readonly id: string;
   readonly choice: ConnectorAuthenticationChoice;
 }
 
-export interface ConnectorAuthenticationInput extends Omit<
-  ConnectorAuthenticationPrompt,
-  'id' | 'faviconUrl'
-> {
+interface ConnectorAuthenticationInput extends Omit<ConnectorAuthenticationPrompt, 'id' | 'faviconUrl'> {
   readonly faviconUrl?: string | null;
   readonly signal: AbortSignal;
 }

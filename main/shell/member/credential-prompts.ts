@@ -5,9 +5,9 @@ import { PromptQueue } from './prompt-queue.ts';
 
 const LONGEST_NAME = 500;
 
-export type LocalCredentialKind = 'token' | 'basic' | 'windows';
+type LocalCredentialKind = 'token' | 'basic' | 'windows';
 
-export interface LocalCredentialPrompt {
+interface LocalCredentialPrompt {
   readonly id: string;
   readonly name: string;
   readonly kind: LocalCredentialKind;
@@ -15,23 +15,23 @@ export interface LocalCredentialPrompt {
 }
 
 /** The service refused the login that the organization shares: only an administrator can mend that. */
-export interface SharedLoginNotice {
+interface SharedLoginNotice {
   readonly id: string;
   readonly kind: 'shared_login_rejected';
   readonly name: string;
 }
 
-export interface LocalCredentialSnapshot {
+interface LocalCredentialSnapshot {
   readonly revision: number;
   readonly prompt: LocalCredentialPrompt | null;
   readonly notice: SharedLoginNotice | null;
 }
 
-export type LocalConnectorCredential =
+type LocalConnectorCredential =
   | { readonly kind: 'token'; readonly token: string }
   | { readonly kind: 'basic' | 'windows'; readonly username: string; readonly password: string };
 
-export interface LocalCredentialInput extends Omit<LocalCredentialPrompt, 'id'> {
+interface LocalCredentialInput extends Omit<LocalCredentialPrompt, 'id'> {
   readonly signal: AbortSignal;
   readonly save: (credential: LocalConnectorCredential) => Promise<unknown>;
 }
@@ -92,7 +92,7 @@ export class LocalConnectorCredentialPrompts {
 
 type SavedResponse = Exclude<LocalConnectorCredentialResponse, { readonly choice: 'cancel' }>;
 
-export function credentialFor(kind: LocalCredentialKind, response: SavedResponse): LocalConnectorCredential {
+function credentialFor(kind: LocalCredentialKind, response: SavedResponse): LocalConnectorCredential {
   if ('token' in response) {
     if (kind === 'token') return { kind, token: response.token };
   } else if (kind !== 'token') {

@@ -1,7 +1,7 @@
 import { shareInFlight } from '../../support/serial-queue.ts';
 import type { ActionsPort, HostSystem, PermissionsPort } from '../../../platform/ports.ts';
 
-export interface DevicePermissionsSnapshot {
+interface DevicePermissionsSnapshot {
   readonly schemaVersion: 1;
   readonly platform: HostSystem;
   /** The system's own word, or "unknown". */
@@ -12,7 +12,7 @@ export interface DevicePermissionsSnapshot {
   readonly screenRecording: string;
 }
 
-export interface DevicePermissionsOptions {
+interface DevicePermissionsOptions {
   readonly platform: HostSystem;
   readonly supportsSystemAudio: boolean;
   readonly permissions: PermissionsPort;
@@ -29,8 +29,6 @@ const MICROPHONE_PAGES = {
   darwin: `${MAC_PRIVACY}Microphone`,
   win32: 'ms-settings:privacy-microphone',
 } as const;
-
-export type DevicePermissions = ReturnType<typeof createDevicePermissionsController>;
 
 /** What the system lets the runtime do on this computer, and the way to the settings that change it. */
 export function createDevicePermissionsController(options: DevicePermissionsOptions) {

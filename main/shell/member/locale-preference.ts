@@ -5,7 +5,7 @@ import { parseDesktopLocalePreference } from '../../ipc/records/desktop-requests
 import { PrivateRecordFile, type PrivateRecordProblem } from '../../support/private-record.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 
-export const DESKTOP_LOCALE_PREFERENCE_SCHEMA_VERSION = 1;
+const DESKTOP_LOCALE_PREFERENCE_SCHEMA_VERSION = 1;
 const MAX_PREFERENCE_BYTES = 256;
 
 const PROBLEMS = {
@@ -16,7 +16,7 @@ const PROBLEMS = {
   'unsafe-file': 'unsafe-preference-file',
 } as const satisfies Record<PrivateRecordProblem, string>;
 
-export class DesktopLocalePreferenceStoreError extends Error {
+class DesktopLocalePreferenceStoreError extends Error {
   override readonly name = 'DesktopLocalePreferenceStoreError';
   readonly code: (typeof PROBLEMS)[PrivateRecordProblem];
 

@@ -1,7 +1,7 @@
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import type { PowerPort } from '../../../platform/ports.ts';
 
-export type PresenceChange = 'suspend' | 'resume';
+type PresenceChange = 'suspend' | 'resume';
 
 /**
  * Whether somebody is at the computer after it slept. Computers also wake by themselves, and agents shall not work then:

@@ -1,6 +1,6 @@
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 
-export interface OpenPrompt<Prompt, Answer> {
+interface OpenPrompt<Prompt, Answer> {
   readonly prompt: Prompt;
   /** Takes the prompt away and hands the answer to whoever asked; nothing when it was withdrawn meanwhile. */
   readonly settle: (answer: Answer) => void;

@@ -5,7 +5,7 @@ import { SerialQueue } from '../../support/serial-queue.ts';
 const MOST_BYTES = 2048;
 
 /** The owner-only file that keeps the address. */
-export interface PrivateBytesFile {
+interface PrivateBytesFile {
   read(): Promise<Uint8Array | null>;
   write(bytes: Uint8Array): Promise<void>;
 }

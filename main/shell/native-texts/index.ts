@@ -8,7 +8,7 @@ import { ptPT } from './pt-PT.ts';
 
 export type { NativeTexts };
 
-export const nativeTexts: Readonly<Record<DesktopLocale, NativeTexts>> = {
+const nativeTexts: Readonly<Record<DesktopLocale, NativeTexts>> = {
   en,
   es,
   nl,

@@ -12,13 +12,13 @@ const NEXT_PHASES: Readonly<Record<StartupPhase, readonly StartupPhase[]>> = {
   stopped: [],
 };
 
-export interface StartupClock {
+interface StartupClock {
   now(): Date;
 }
 
-export const systemStartupClock: StartupClock = { now: () => new Date() };
+const systemStartupClock: StartupClock = { now: () => new Date() };
 
-export type StartupListener = (snapshot: StartupSnapshot) => void;
+type StartupListener = (snapshot: StartupSnapshot) => void;
 
 export class InvalidStartupTransitionError extends Error {
   override readonly name = 'InvalidStartupTransitionError';

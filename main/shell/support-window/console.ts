@@ -17,7 +17,7 @@ interface ConsoleDiagnostics {
   record(code: string): void;
 }
 
-export interface RuntimeDiagnosticsConsoleOptions {
+interface RuntimeDiagnosticsConsoleOptions {
   readonly platform: Pick<Platform, 'channels' | 'sessions' | 'windows'>;
   readonly packaged: boolean;
   readonly bridgeScriptPath: string;
@@ -130,7 +130,7 @@ export class RuntimeDiagnosticsConsole {
 }
 
 /** The window shows its one page and may do nothing else. */
-export function installRuntimeDiagnosticsGuards(
+function installRuntimeDiagnosticsGuards(
   session: WebSession,
   page: Page,
   diagnostics: ConsoleDiagnostics,

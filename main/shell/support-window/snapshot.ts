@@ -19,7 +19,7 @@ import type { EngineState } from './engine.ts';
 const MOST_FAILURES = 100;
 const MOST_NAVIGATION = 12;
 
-export interface LocalDataState {
+interface LocalDataState {
   readonly phase: string;
   readonly errorCode?: string;
   readonly projection?: unknown;
@@ -28,7 +28,7 @@ export interface LocalDataState {
 
 type Told<Key extends keyof RuntimeDiagnosticsSnapshot> = NonNullable<RuntimeDiagnosticsSnapshot[Key]>;
 
-export interface RuntimeDiagnosticsInput {
+interface RuntimeDiagnosticsInput {
   readonly application: Told<'application'>;
   readonly startup: StartupSnapshot;
   readonly harness: EngineState | null;

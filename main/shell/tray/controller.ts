@@ -15,11 +15,11 @@ import {
   type TrayUpdatePresentation,
 } from './updates.ts';
 
-export interface TrayMeetings extends Readonly<Record<RecordingAction, () => Promise<unknown>>> {
+interface TrayMeetings extends Readonly<Record<RecordingAction, () => Promise<unknown>>> {
   readonly text: () => TrayRecordingText;
 }
 
-export interface RuntimeTrayOptions extends TrayIconOptions {
+interface RuntimeTrayOptions extends TrayIconOptions {
   readonly tray: TrayPort;
   readonly theme: ThemePort;
   readonly updatesAvailable: boolean;

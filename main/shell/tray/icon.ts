@@ -8,13 +8,13 @@ export interface TrayIconOptions {
   readonly resourcesPath: string;
 }
 
-export interface TrayIconPaths {
+interface TrayIconPaths {
   readonly standard: string;
   /** The other size on macOS, the icon for dark taskbars on Windows. */
   readonly variant: string;
 }
 
-export function resolveRuntimeTrayIconPaths(options: TrayIconOptions): TrayIconPaths {
+function resolveRuntimeTrayIconPaths(options: TrayIconOptions): TrayIconPaths {
   const folder = options.packaged
     ? path.join(options.resourcesPath, 'icons')
     : path.join(options.applicationPath, 'build', 'icons');

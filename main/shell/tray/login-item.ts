@@ -17,7 +17,7 @@ export const UNAVAILABLE_LOGIN_ITEM: LoginItemState = Object.freeze({
   requiresApproval: false,
 });
 
-export interface LoginItemOptions {
+interface LoginItemOptions {
   readonly loginItem: LoginItemPort;
   readonly packaged: boolean;
   readonly platform: HostSystem;

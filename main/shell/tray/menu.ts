@@ -15,7 +15,7 @@ export function statusLabel(status: TrayStatus): string {
   return STATUS_LABELS[status];
 }
 
-export interface TrayMenuState {
+interface TrayMenuState {
   readonly status: TrayStatus;
   readonly update: TrayUpdatePresentation;
   readonly recording: TrayRecordingPresentation | null;
@@ -24,7 +24,7 @@ export interface TrayMenuState {
 
 export type RecordingAction = 'pause' | 'resume' | 'stop';
 
-export interface TrayMenuActions {
+interface TrayMenuActions {
   readonly controlRecording: (action: RecordingAction) => void;
   readonly openWebApp: () => void;
   readonly openDiagnostics: () => void;
@@ -59,7 +59,7 @@ export function createRuntimeTrayMenuTemplate(
   ];
 }
 
-export function recordingMenuItems(
+function recordingMenuItems(
   { statusLabel: status, levelsLabel, pauseLabel, stopLabel, paused }: TrayRecordingPresentation,
   control: (action: RecordingAction) => void,
 ): readonly TrayEntry[] {

@@ -1,7 +1,7 @@
 import { cutText } from '../../contracts/values/text.ts';
 import { en, type NativeTexts } from '../native-texts/en.ts';
 
-export const MAX_TRAY_TITLE = 40;
+const MAX_TRAY_TITLE = 40;
 const LEVEL_STEPS = 5;
 
 export type TrayRecordingText = NativeTexts['meetings']['tray'];

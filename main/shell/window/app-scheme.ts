@@ -35,7 +35,7 @@ export const APPLICATION_SCHEMES: readonly SchemeTraits[] = [
   },
 ];
 
-export const APPLICATION_CONTENT_SECURITY_POLICY =
+const APPLICATION_CONTENT_SECURITY_POLICY =
   "default-src 'self'; script-src 'self'; style-src 'self'; img-src 'self' data: blob: https: ostrel-favicon:; font-src 'self'; media-src 'self'; connect-src 'none'; frame-src blob:; object-src 'none'; base-uri 'none'; form-action 'none'";
 
 const MAX_APPLICATION_RESOURCE_BYTES = 16 * 1024 * 1024;

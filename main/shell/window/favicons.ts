@@ -30,7 +30,7 @@ export interface FaviconCacheOptions {
 }
 
 /** The domain that an icon's address names. Each icon has one address only: no other form of it counts. */
-export function connectorFaviconDomain(address: string): string | null {
+function connectorFaviconDomain(address: string): string | null {
   if (!address.startsWith(ICON_PREFIX)) return null;
   const domain = address.slice(ICON_PREFIX.length);
   return normalizeDomain(domain) === domain ? domain : null;
@@ -122,7 +122,7 @@ export function installConnectorFaviconProtocol(
   });
 }
 
-export async function boundedPng(response: Response): Promise<Icon | null> {
+async function boundedPng(response: Response): Promise<Icon | null> {
   const bytes = await readBodyWithin(response, MAX_BYTES);
   return bytes && validPng(bytes) ? bytes : null;
 }

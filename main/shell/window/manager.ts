@@ -35,7 +35,7 @@ export interface WindowPreviewService {
   detach(): Promise<void>;
 }
 
-export interface PrimaryWindowManagerOptions {
+interface PrimaryWindowManagerOptions {
   readonly platform: {
     readonly windows: WindowsPort;
     readonly sessions: SessionsPort;

@@ -3,7 +3,7 @@ import { hasExactKeys, isPlainRecord, isWholeNumberWithin } from '../../contract
 import { PrivateRecordFile, type PrivateRecordProblem } from '../../support/private-record.ts';
 import type { Bounds } from '../../../platform/ports.ts';
 
-export const DESKTOP_WINDOW_STATE_SCHEMA_VERSION = 1;
+const DESKTOP_WINDOW_STATE_SCHEMA_VERSION = 1;
 export const MINIMUM_WINDOW_WIDTH = 920;
 export const MINIMUM_WINDOW_HEIGHT = 640;
 const MAX_STATE_BYTES = 4096;
@@ -26,7 +26,7 @@ const PROBLEMS = {
   'unsafe-file': 'unsafe-state-file',
 } as const satisfies Record<PrivateRecordProblem, string>;
 
-export class DesktopWindowStateStoreError extends Error {
+class DesktopWindowStateStoreError extends Error {
   override readonly name = 'DesktopWindowStateStoreError';
   readonly code: (typeof PROBLEMS)[PrivateRecordProblem];
 
@@ -64,7 +64,7 @@ export class FileDesktopWindowStateStore {
   }
 }
 
-export function parseDesktopWindowPlacement(value: unknown): DesktopWindowPlacement {
+function parseDesktopWindowPlacement(value: unknown): DesktopWindowPlacement {
   if (!isPlainRecord(value)) throw new TypeError('Desktop window state must be an object.');
   if (!hasExactKeys(value, ['bounds', 'maximized', 'schemaVersion'])) {
     throw new TypeError('Desktop window state contains unexpected fields.');
@@ -76,7 +76,7 @@ export function parseDesktopWindowPlacement(value: unknown): DesktopWindowPlacem
   return Object.freeze({ bounds: parseBounds(value['bounds']), maximized });
 }
 
-export function parseBounds(value: unknown): Bounds {
+function parseBounds(value: unknown): Bounds {
   if (!isPlainRecord(value) || !hasExactKeys(value, ['height', 'width', 'x', 'y'])) {
     throw new TypeError('Desktop window bounds are invalid.');
   }

@@ -18,7 +18,7 @@ export function createSecureRendererPreferences(
   };
 }
 
-export interface RendererBundlePaths {
+interface RendererBundlePaths {
   readonly bridgeScriptPath: string;
   readonly meetingReminderBridgeScriptPath: string;
   readonly runtimeDiagnosticsBridgeScriptPath: string;

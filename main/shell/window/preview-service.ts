@@ -31,7 +31,7 @@ export interface HtmlPreviewController {
   dispose(): Promise<void>;
 }
 
-export type CreatePreviewController = (window: AppWindow) => HtmlPreviewController;
+type CreatePreviewController = (window: AppWindow) => HtmlPreviewController;
 
 export class PreviewUnavailableError extends Error {
   override readonly name = 'PreviewUnavailableError';

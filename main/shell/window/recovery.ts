@@ -11,21 +11,14 @@ const CRASH_REASONS: ReadonlySet<string> = new Set([
   'integrity-failure',
 ]);
 
-export type RecoveryPhase =
-  | 'loading'
-  | 'ready'
-  | 'unresponsive'
-  | 'crashed'
-  | 'recovering'
-  | 'failed'
-  | 'stopped';
+type RecoveryPhase = 'loading' | 'ready' | 'unresponsive' | 'crashed' | 'recovering' | 'failed' | 'stopped';
 
 export interface RecoverySnapshot {
   readonly phase: RecoveryPhase;
   readonly attempts: number;
 }
 
-export interface RendererRecoveryOptions {
+interface RendererRecoveryOptions {
   readonly reload: () => Promise<unknown>;
   readonly available: () => boolean;
   readonly record: (code: string) => void;

@@ -15,7 +15,6 @@ export const common: Translation<typeof source> = {
   more: 'Weitere Aktionen',
   search: 'Suchen',
   dismiss: 'Ausblenden',
-  showAll: 'Alle anzeigen',
   nobody: 'Niemand',
   previousMonth: 'Voriger Monat',
   panelWidth: 'Breite der Seitenspalte',

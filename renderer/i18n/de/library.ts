@@ -63,4 +63,5 @@ export const library: Translation<typeof source> = {
   deleteTitle: '„{title}“ löschen?',
   deleteText: 'Was daraus entstanden ist, bleibt. Ihre Automatisierungen enden.',
   changedOn: 'Zuletzt geändert am {date}',
+  tooLate: 'Das ist nicht mehr möglich.',
 };

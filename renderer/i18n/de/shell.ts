@@ -22,5 +22,6 @@ export const shell: Translation<typeof source> = {
   brokenView: 'Diese Ansicht funktioniert nicht mehr',
   brokenViewText: 'Alles andere läuft weiter. Gespeicherter Text ist noch da.',
   offline: 'Offline. Sie sehen den Stand von {time}.',
+  behind: 'Die Verbindung ist langsam oder unterbrochen. Sie sehen den Stand von {time}.',
   offlineUnknown: 'Offline. Sie sehen den zuletzt gespeicherten Stand.',
 };

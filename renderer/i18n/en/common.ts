@@ -12,7 +12,6 @@ export const common = {
   more: 'More actions',
   search: 'Search',
   dismiss: 'Dismiss',
-  showAll: 'Show all',
   nobody: 'Nobody',
   previousMonth: 'Previous month',
   panelWidth: 'Width of the panel',

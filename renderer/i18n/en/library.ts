@@ -60,4 +60,5 @@ export const library = {
   deleteTitle: 'Delete “{title}”?',
   deleteText: 'What was made from it stays. Its automations end.',
   changedOn: 'Last changed on {date}',
+  tooLate: 'That is no longer possible.',
 } as const;

@@ -19,5 +19,6 @@ export const shell = {
   brokenView: 'This view has stopped working',
   brokenViewText: 'Everything else goes on. Your text is kept where it was saved.',
   offline: 'Offline. You see what was saved at {time}.',
+  behind: 'The connection is slow or lost. You see what was saved at {time}.',
   offlineUnknown: 'Offline. You see what was saved last.',
 } as const;

@@ -15,7 +15,6 @@ export const common: Translation<typeof source> = {
   more: 'Más acciones',
   search: 'Buscar',
   dismiss: 'Descartar',
-  showAll: 'Mostrar todo',
   nobody: 'Nadie',
   previousMonth: 'Mes anterior',
   panelWidth: 'Ancho del panel',

@@ -63,4 +63,5 @@ export const library: Translation<typeof source> = {
   deleteTitle: '¿Eliminar «{title}»?',
   deleteText: 'Lo que se hizo a partir de ella se conserva. Sus automatizaciones terminan.',
   changedOn: 'Último cambio: {date}',
+  tooLate: 'Ya no es posible.',
 };

@@ -22,5 +22,6 @@ export const shell: Translation<typeof source> = {
   brokenView: 'Esta vista ha dejado de funcionar',
   brokenViewText: 'Lo demás sigue funcionando. El texto guardado no se ha perdido.',
   offline: 'Sin conexión. Ves lo guardado a las {time}.',
+  behind: 'La conexión es lenta o se ha perdido. Ves lo guardado a las {time}.',
   offlineUnknown: 'Sin conexión. Ves lo último que se guardó.',
 };

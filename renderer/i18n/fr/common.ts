@@ -15,7 +15,6 @@ export const common: Translation<typeof source> = {
   more: 'Autres actions',
   search: 'Rechercher',
   dismiss: 'Masquer',
-  showAll: 'Tout afficher',
   nobody: 'Personne',
   previousMonth: 'Mois précédent',
   panelWidth: 'Largeur du panneau',

@@ -63,4 +63,5 @@ export const library: Translation<typeof source> = {
   deleteTitle: 'Supprimer « {title} » ?',
   deleteText: 'Ce qui en est issu reste. Ses automatisations prennent fin.',
   changedOn: 'Dernière modification : {date}',
+  tooLate: 'Ce n’est plus possible.',
 };

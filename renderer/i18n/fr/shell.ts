@@ -22,5 +22,6 @@ export const shell: Translation<typeof source> = {
   brokenView: 'Cette vue ne fonctionne plus',
   brokenViewText: 'Tout le reste continue. Le texte enregistré est conservé.',
   offline: 'Hors ligne. Vous voyez ce qui a été enregistré à {time}.',
+  behind: 'La connexion est lente ou coupée. Vous voyez ce qui a été enregistré à {time}.',
   offlineUnknown: 'Hors ligne. Vous voyez ce qui a été enregistré en dernier.',
 };

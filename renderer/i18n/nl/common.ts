@@ -15,7 +15,6 @@ export const common: Translation<typeof source> = {
   more: 'Meer acties',
   search: 'Zoeken',
   dismiss: 'Verbergen',
-  showAll: 'Alles tonen',
   nobody: 'Niemand',
   previousMonth: 'Vorige maand',
   panelWidth: 'Breedte van het paneel',

@@ -63,4 +63,5 @@ export const library: Translation<typeof source> = {
   deleteTitle: '‘{title}’ verwijderen?',
   deleteText: 'Wat ermee gemaakt is, blijft. De automatiseringen stoppen.',
   changedOn: 'Laatst gewijzigd op {date}',
+  tooLate: 'Dat kan niet meer.',
 };

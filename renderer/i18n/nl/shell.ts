@@ -22,5 +22,6 @@ export const shell: Translation<typeof source> = {
   brokenView: 'Deze weergave werkt niet meer',
   brokenViewText: 'De rest gaat gewoon door. Bewaarde tekst is er nog.',
   offline: 'Offline. Je ziet wat om {time} is bewaard.',
+  behind: 'De verbinding is traag of verbroken. Je ziet wat om {time} is bewaard.',
   offlineUnknown: 'Offline. Je ziet wat het laatst is bewaard.',
 };

@@ -15,7 +15,6 @@ export const common: Translation<typeof source> = {
   more: 'Mais ações',
   search: 'Procurar',
   dismiss: 'Dispensar',
-  showAll: 'Mostrar tudo',
   nobody: 'Ninguém',
   previousMonth: 'Mês anterior',
   panelWidth: 'Largura do painel',

@@ -63,4 +63,5 @@ export const library: Translation<typeof source> = {
   deleteTitle: 'Eliminar «{title}»?',
   deleteText: 'O que foi feito a partir dele fica. As suas automatizações terminam.',
   changedOn: 'Última alteração: {date}',
+  tooLate: 'Já não é possível.',
 };

@@ -22,5 +22,6 @@ export const shell: Translation<typeof source> = {
   brokenView: 'Esta vista deixou de funcionar',
   brokenViewText: 'Tudo o resto continua. O texto guardado não se perdeu.',
   offline: 'Sem ligação. Está a ver o que foi guardado às {time}.',
+  behind: 'A ligação está lenta ou foi interrompida. Está a ver o que foi guardado às {time}.',
   offlineUnknown: 'Sem ligação. Está a ver o que foi guardado por último.',
 };

@@ -8,7 +8,6 @@ import {
   type ReactNode,
 } from 'react';
 import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
-import type { WorkflowBoardDefinition } from '../../../main/contracts/boards/definition.ts';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
@@ -23,15 +22,7 @@ import { Column, type ColumnHandle } from './column.tsx';
 import { countText } from './count.ts';
 import { boardFaultText } from './faults.ts';
 import { BoardMoves } from './moves.ts';
-import { boardRequest, type BoardFilter, type Card } from './requests.ts';
-
-/** What the columns and cards of a board look like. */
-export interface BoardShape {
-  readonly entity: WorkflowBoardDefinition['entity'];
-  readonly states: WorkflowBoardDefinition['states'];
-  readonly nodes?: WorkflowBoardDefinition['nodes'];
-  readonly counts: Readonly<Record<string, number>>;
-}
+import { boardRequest, type BoardFilter, type BoardShape, type Card } from './requests.ts';
 
 interface BoardProps {
   readonly filter: BoardFilter;

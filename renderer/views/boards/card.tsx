@@ -12,10 +12,9 @@ import { Spinner } from '../../parts/spinner.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { StatusIcon } from '../../parts/status.tsx';
 import { participantInitials } from '../../rules/people.ts';
-import type { BoardShape } from './board.tsx';
 import css from './card.module.css';
 import { cardFoot } from './foot.ts';
-import type { Card } from './requests.ts';
+import type { BoardShape, Card } from './requests.ts';
 import { valueText } from './values.ts';
 
 interface BoardCardProps {

@@ -5,7 +5,7 @@ import { itemRequest } from './requests.ts';
 /** Under which the chosen board is kept. */
 export const BOARD_KEY = 'monitor-board';
 
-export interface BoardChoice {
+interface BoardChoice {
   readonly branchId: string;
   readonly title: string;
   readonly icon: WorkflowEntityIcon;

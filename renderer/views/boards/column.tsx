@@ -9,13 +9,12 @@ import { classes } from '../../parts/classes.ts';
 import { ReadOn } from '../../parts/read-on.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { useVirtualFocus } from '../../parts/virtual-focus.ts';
-import type { BoardShape } from './board.tsx';
 import css from './board.module.css';
 import { BoardCard } from './card.tsx';
 import { countText } from './count.ts';
 import { cardsInStage, type Moves } from './moves.ts';
 import { newItemText } from './names.ts';
-import { CARDS, type BoardFilter } from './requests.ts';
+import { CARDS, type BoardFilter, type BoardShape } from './requests.ts';
 
 export interface ColumnHandle {
   /** The card at a place, or the nearest one; false for an empty stage. */

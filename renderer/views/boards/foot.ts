@@ -2,7 +2,7 @@ import type { StatusGroup } from '../../parts/status.tsx';
 import { taskStatusGroup } from '../../rules/tasks.ts';
 import type { Card } from './requests.ts';
 
-export interface Foot {
+interface Foot {
   readonly group: StatusGroup;
   /** The task that the item is at; null when none has begun or all are done. */
   readonly task: string | null;

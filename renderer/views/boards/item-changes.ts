@@ -7,14 +7,14 @@ import { itemRequest } from './requests.ts';
 import { isBlank } from './values.ts';
 
 /** A value that was given and is not yet, or could not be, saved. */
-export interface FieldChange {
+interface FieldChange {
   readonly value: WorkflowEntityValue;
   /** What the member saw when they gave it: a newer value of somebody else is not replaced unseen. */
   readonly seen: WorkflowEntityValue;
   /** Why it is not saved; null while it is on its way. */
   readonly fault: Fault | null;
 }
-export type FieldChanges = Readonly<Record<string, FieldChange>>;
+type FieldChanges = Readonly<Record<string, FieldChange>>;
 
 /** Saves the values of one item one after the other, and keeps what could not be saved. */
 export class ItemChanges {

@@ -1,4 +1,4 @@
-import { useId, useSyncExternalStore } from 'react';
+import { useId, useState, useSyncExternalStore } from 'react';
 import type { WorkflowBoardContext } from '../../../main/contracts/boards/responses.ts';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';
@@ -20,7 +20,9 @@ export function ItemFields({ item }: { readonly item: WorkflowBoardContext }) {
   const { workflowId } = item;
   const changes = useKept(`item:${workflowId}`, () => new ItemChanges(workflowId, desktop.product, readings));
   const pending = useSyncExternalStore(changes.subscribe, changes.get);
-  const editable = !useIsOffline() && item.editable;
+  const offline = useIsOffline();
+  // What somebody writes stays, also when the connection goes meanwhile.
+  const [writtenIn, setWrittenIn] = useState<string | null>(null);
   return (
     <dl className={css.fields}>
       {item.definition.entity.fields.map((field) => {
@@ -31,8 +33,8 @@ export function ItemFields({ item }: { readonly item: WorkflowBoardContext }) {
             <dt>
               <label htmlFor={id + field.id}>{field.name}</label>
             </dt>
-            <dd>
-              {editable ? (
+            <dd onFocus={() => setWrittenIn(field.id)} onBlur={() => setWrittenIn(null)}>
+              {item.editable && (!offline || writtenIn === field.id) ? (
                 <ValueField
                   inPanel
                   field={field}

@@ -6,7 +6,7 @@ import type { Readings } from '../../data/readings.ts';
 import { itemRequest, type Card } from './requests.ts';
 
 /** A card that shows in another stage than the board has told of so far. */
-export interface Move {
+interface Move {
   readonly card: Card;
   readonly stateId: string;
 }

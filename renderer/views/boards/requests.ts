@@ -1,4 +1,5 @@
 import type { WorkflowPipelinePageCard } from '../../../main/contracts/boards/cards.ts';
+import type { WorkflowBoardDefinition } from '../../../main/contracts/boards/definition.ts';
 import type { WorkflowBoardRequest } from '../../../main/contracts/boards/requests.ts';
 import type { PageSource } from '../../data/pages.ts';
 
@@ -17,6 +18,14 @@ export interface BoardFilter {
   readonly search: string;
   /** Only what the member works on. */
   readonly mine: boolean;
+}
+
+/** What the columns and cards of a board look like. */
+export interface BoardShape {
+  readonly entity: WorkflowBoardDefinition['entity'];
+  readonly states: WorkflowBoardDefinition['states'];
+  readonly nodes?: WorkflowBoardDefinition['nodes'];
+  readonly counts: Readonly<Record<string, number>>;
 }
 
 export const boardRequest = ({ projectId, branchId, search }: BoardFilter): Request<'pipeline'> => ({

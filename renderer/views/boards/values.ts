@@ -41,7 +41,7 @@ export function typedText(value: WorkflowEntityValue | undefined, { region }: Pi
   return String(value);
 }
 
-export type Typed =
+type Typed =
   | { readonly ok: true; readonly value: WorkflowEntityValue }
   | { readonly ok: false; readonly fault: 'number' | 'email' | 'url' | 'list' };
 

@@ -3,8 +3,7 @@ import type { WhatsNewReleaseId } from '../../../main/ipc/product-contract/membe
 import { useAccount } from '../../app/account.tsx';
 import { useReading, useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';
-
-export type Brief = 'welcome' | 'news';
+import type { Brief } from './steps.tsx';
 
 /** The releases whose news this window can show; the others join with what they tell of. */
 const RELEASE: WhatsNewReleaseId = 'map-and-monitor';

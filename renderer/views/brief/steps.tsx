@@ -6,7 +6,6 @@ import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import dialog from '../../parts/dialog.module.css';
 import { LookAndSound } from '../settings/look.tsx';
-import type { Brief } from './briefs.tsx';
 import { DayScene, MapScene, MonitorScene, WelcomeScene, WindowScene } from './scenes.tsx';
 import css from './steps.module.css';
 
@@ -17,6 +16,8 @@ interface Step {
   /** Something to choose; the scene shows at once what comes of it. */
   readonly choice?: ComponentType;
 }
+
+export type Brief = 'welcome' | 'news';
 
 const STEPS: Readonly<Record<Brief, readonly Step[]>> = {
   welcome: [

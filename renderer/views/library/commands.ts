@@ -22,6 +22,7 @@ export function useLibraryCommand() {
       void readings.reloadAll('library.list');
       void readings.reloadAll('library.sharesPage');
       if (outcome.ok) return { fault: null, value: outcome.value };
+      if (outcome.fault === 'failed_precondition') return { fault: t('library.tooLate') };
       return { fault: outcome.fault === 'saved' ? null : boardFaultText(t, outcome.fault) };
     },
     [desktop, readings, intent, t],

@@ -16,7 +16,7 @@ import { KINDS, LIBRARY, originText, shelfLines, type LibraryItem, type ShelfLin
 import css from './library.module.css';
 import { ReceivedShares } from './received.tsx';
 
-export const KIND_ICONS: Readonly<Record<LibraryComponentType, LucideIcon>> = {
+const KIND_ICONS: Readonly<Record<LibraryComponentType, LucideIcon>> = {
   workflow_template: LayoutTemplate,
   task_template: SquareCheck,
   skill: ScrollText,

@@ -138,7 +138,7 @@ function NotificationRow({ notification, onOpen }: NotificationRowProps) {
 }
 
 /** In the member's language where the notification says what it is made of. */
-export function notificationText(notification: NotificationView, t: Translate): string {
+function notificationText(notification: NotificationView, t: Translate): string {
   const { project, sharedItem, componentType, title, body } = notification;
   if (project) {
     const { name, addedBy } = project;

@@ -16,7 +16,7 @@ export const WAITING: readonly SectionQuery[] = [
 ];
 
 export const WAITING_GROUPS = ['questions', 'reviews', 'failures', 'shares'] as const;
-export type WaitingGroup = (typeof WAITING_GROUPS)[number];
+type WaitingGroup = (typeof WAITING_GROUPS)[number];
 
 /** The lists come newest first; who waits longest is served first. */
 export function waitingTasks(states: readonly SectionState[], group: WaitingGroup): readonly Task[] {

@@ -7,7 +7,7 @@ const LANE = 22;
 const CORNER = 8;
 const HEAD = 4;
 
-export interface RouteLine {
+interface RouteLine {
   readonly key: string;
   readonly path: string;
   /** The point of the arrow. */

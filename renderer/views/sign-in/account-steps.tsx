@@ -7,7 +7,7 @@ import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
 import { EmailField, PasswordField } from './password-field.tsx';
 import css from './sign-in.module.css';
-import type { SignInState, SignInStep } from './sign-in.tsx';
+import type { SignInState, SignInStep } from './steps.ts';
 
 interface StepProps {
   readonly email: string | null;

@@ -32,10 +32,14 @@ export function useSignInCommands() {
       await reload();
       return null;
     };
+    /** The sign-in offers the address of whoever got in last. */
+    const remember = async (email: string) => {
+      await desktop.saveAuthEmailPreference(email).catch(() => undefined);
+    };
     return {
       signInWithPassword: async (email: string, password: string): Promise<Refusal> => {
         const refusal = await finish(product['auth.signInWithPassword']({ email, password }));
-        if (refusal === null) await desktop.saveAuthEmailPreference(email).catch(() => undefined);
+        if (refusal === null) await remember(email);
         return refusal;
       },
       signInInBrowser: async (): Promise<Refusal> => {
@@ -43,7 +47,11 @@ export function useSignInCommands() {
         await reload();
         return outcome.ok ? null : t('signIn.faults.browser');
       },
-      signUp: (input: ProductPayload<'auth.signUp'>) => finish(product['auth.signUp'](input)),
+      signUp: async (input: ProductPayload<'auth.signUp'>): Promise<Refusal> => {
+        const refusal = await finish(product['auth.signUp'](input));
+        if (refusal === null) await remember(input.email);
+        return refusal;
+      },
       resendVerification: () => finish(product['auth.resendVerification']({})),
       cancelVerification: () => finish(product['auth.cancelVerification']({})),
       recoverPassword: (email: string) => finish(product['auth.recoverPassword']({ email })),
@@ -61,6 +69,7 @@ export function useSignInCommands() {
       },
       onboard: async (command: InvitationOnboardingCommand): Promise<InvitationOnboardingResult> => {
         const outcome = await settlePlain(product['auth.onboard'](command));
+        if (command.action === 'verify' && outcome.ok && outcome.value.ok) await remember(command.email);
         if (outcome.ok && outcome.value.ok && outcome.value.step === 'complete') await reload();
         return outcome.ok ? outcome.value : { ok: false, error: 'unavailable' };
       },

@@ -6,7 +6,7 @@ import { isStrong } from './account-steps.tsx';
 import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
 import { EmailField, PasswordField } from './password-field.tsx';
-import type { SignInStep } from './sign-in.tsx';
+import type { SignInStep } from './steps.ts';
 
 type Stage = 'email' | 'code' | 'account';
 
@@ -85,7 +85,7 @@ export function UseInvitation({ email, onEmail, onStep }: UseInvitationProps) {
       <AuthForm
         key={stage}
         title={t('signIn.verifyTitle')}
-        text={t('signIn.verifyText', { email: email ?? '' })}
+        text={t('signIn.codeText', { email: email ?? '' })}
         submit={t('signIn.codeSubmit')}
         onSubmit={() => run({ action: 'verify', email: email ?? '', code: code.trim() })}
         onBack={() => setStage('email')}

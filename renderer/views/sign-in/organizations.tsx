@@ -7,7 +7,7 @@ import { TextField } from '../../parts/field.tsx';
 import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
 import css from './sign-in.module.css';
-import type { SignInState } from './sign-in.tsx';
+import type { SignInState } from './steps.ts';
 
 export function ChooseOrganization({
   state,
@@ -52,7 +52,7 @@ export function ChooseOrganization({
               <Building2 size={20} strokeWidth={1.75} aria-hidden="true" />
               <span>
                 <strong>{organizationName}</strong>
-                <small>{t('signIn.invitationsTitle')}</small>
+                <small>{t('signIn.invitesYou')}</small>
               </span>
               <Button look="filled" onClick={() => void join(id)}>
                 {t('signIn.join')}

@@ -6,7 +6,7 @@ import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
 import { EmailField, PasswordField } from './password-field.tsx';
 import css from './sign-in.module.css';
-import type { SignInStep } from './sign-in.tsx';
+import type { SignInStep } from './steps.ts';
 
 interface PasswordSignInProps {
   readonly email: string;

@@ -1,7 +1,6 @@
 import { Languages } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { localeDescriptors } from '../../../main/contracts/desktop/locales.ts';
-import type { AuthState } from '../../../main/ipc/product-contract/auth/state.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { useChooseLanguage, useTexts } from '../../i18n/context.tsx';
 import { ProductMark } from '../../parts/marks.tsx';
@@ -13,10 +12,8 @@ import { UseInvitation } from './invitation.tsx';
 import { ChooseOrganization } from './organizations.tsx';
 import { PasswordSignIn } from './password-sign-in.tsx';
 import css from './sign-in.module.css';
+import type { SignInState, SignInStep } from './steps.ts';
 import { Stopped } from './stopped.tsx';
-
-export type SignInState = Exclude<AuthState, { readonly kind: 'loading' | 'ready' | 'ai_setup_required' }>;
-export type SignInStep = 'password' | 'create' | 'recover' | 'invitation';
 
 /** The way in: the place of the palette on one side, one step at a time on the other. */
 export function SignIn({ state }: { readonly state: SignInState }) {

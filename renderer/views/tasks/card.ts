@@ -27,7 +27,7 @@ export interface Card {
   readonly steps: readonly CardStep[];
 }
 
-export interface Reader {
+interface Reader {
   readonly userId: string;
   readonly agentsReady: boolean;
   readonly now: Date;

@@ -15,7 +15,7 @@ export interface ChosenFile {
   readonly handle: AttachmentHandle | null;
 }
 
-export type ChoiceFault =
+type ChoiceFault =
   | { readonly kind: 'tooMany' | 'addFailed' }
   | { readonly kind: 'tooLarge'; readonly name: string };
 

@@ -12,7 +12,7 @@ export interface OutgoingComment {
   readonly fault: Fault | null;
 }
 
-export interface OutboxState {
+interface OutboxState {
   readonly text: string;
   readonly outgoing: readonly OutgoingComment[];
 }

@@ -10,6 +10,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../parts/button.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { AgentMark, PersonMark, type PersonMarkProps } from '../../parts/marks.tsx';
+import { SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { localDay, momentText } from '../../rules/days.ts';
 import { AttachButton, ChosenFileList, CommentFiles, useChosenFiles, useKeptFiles } from './attachments.tsx';
@@ -22,7 +23,7 @@ import { may, type Task } from './task.ts';
 const FIRST_PAGE = { cursor: null, limit: 50 } as const;
 const LONGEST_COMMENT = 131_072;
 
-export function useOutbox(taskId: string) {
+function useOutbox(taskId: string) {
   const { desktop, readings } = useRuntime();
   const chosen = useKeptFiles(taskId);
   const outbox = useKept(
@@ -78,6 +79,7 @@ export function Comments({ taskId }: { readonly taskId: string }) {
           {t('tasks.commentsFailed')} <LinkButton onClick={reload}>{t('common.retry')}</LinkButton>
         </p>
       )}
+      {!value && !fault && <SkeletonRows count={2} />}
       {cursor !== null && (
         <LinkButton onClick={() => void readEarlier()}>{t('tasks.earlierComments')}</LinkButton>
       )}

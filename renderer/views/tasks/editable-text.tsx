@@ -15,6 +15,8 @@ interface EditableTextProps {
   readonly placeholder?: string;
   readonly longest: number;
   readonly className?: string | undefined;
+  /** The field must stay where it is as long as somebody writes in it. */
+  readonly onWriting?: (writing: boolean) => void;
 }
 
 /** A text that turns into a field where one clicks. Leaving the field saves; there is no way to lose what was typed. */
@@ -28,6 +30,7 @@ export function EditableText({
   placeholder,
   longest,
   className,
+  onWriting,
 }: EditableTextProps) {
   const change = pending[field];
   const shown = change?.value ?? task[field];
@@ -36,6 +39,7 @@ export function EditableText({
   const [seen, setSeen] = useState(task);
   const oneLine = field === 'title';
   const leave = () => {
+    onWriting?.(false);
     if (typed === null) return;
     const text = oneLine ? typed.replace(/\s+/g, ' ').trim() : typed.trimEnd();
     // A task without a title could not be found again.
@@ -69,6 +73,7 @@ export function EditableText({
           if (typed === null) setSeen(task);
           setTyped(event.currentTarget.value);
         }}
+        onFocus={() => onWriting?.(true)}
         onBlur={leave}
         onKeyDown={onKeyDown}
       />

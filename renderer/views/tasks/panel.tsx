@@ -1,6 +1,7 @@
 import {
   useLayoutEffect,
   useRef,
+  useState,
   useSyncExternalStore,
   type ComponentProps,
   type FocusEvent,
@@ -146,6 +147,8 @@ function LongText({ field, wanted, ...props }: LongTextProps) {
   const { t } = useTexts();
   const label = t(`tasks.${field}`);
   const { task, pending, editable } = props;
+  const [writtenIn, setWrittenIn] = useState<'fold' | 'panel' | null>(null);
+  const place = writtenIn ?? (task[field] !== '' || pending[field] ? 'fold' : 'panel');
   const text = (
     <EditableText
       {...props}
@@ -153,10 +156,11 @@ function LongText({ field, wanted, ...props }: LongTextProps) {
       label={label}
       placeholder={t(field === 'description' ? 'tasks.addDescription' : 'tasks.addInstructions')}
       longest={field === 'description' ? 32_768 : 131_072}
+      onWriting={(writing) => setWrittenIn(writing ? place : null)}
     />
   );
-  if (task[field] !== '' || pending[field]) return <Fold label={label}>{text}</Fold>;
-  return editable && wanted ? text : null;
+  if (place === 'fold') return <Fold label={label}>{text}</Fold>;
+  return writtenIn || (editable && wanted) ? text : null;
 }
 
 interface DependencyProps {

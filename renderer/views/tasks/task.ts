@@ -3,7 +3,7 @@ import type { ValueOf } from '../../data/readings.ts';
 import type { StatusGroup } from '../../parts/status.tsx';
 
 export type Task = ValueOf<'tasks.load'>;
-export type TaskAction = Task['allowedActions'][number];
+type TaskAction = Task['allowedActions'][number];
 
 /** From what comes first to what comes last. */
 export const PRIORITIES = ['critical', 'high', 'medium', 'low', 'very_low'] as const;

@@ -11,7 +11,7 @@ export interface Resource {
   readonly label: string;
 }
 
-export interface Delay {
+interface Delay {
   readonly days: number;
   readonly time: string;
 }

@@ -15,7 +15,7 @@ export const MOST_WAYS = 5;
 export type Target = { readonly kind: 'task' | 'stage'; readonly id: string } | { readonly kind: 'end' };
 
 /** One way out of a task. Only a task that decides has ways with names. */
-export interface Way {
+interface Way {
   readonly id: string;
   readonly name: string | null;
   readonly target: Target | null;

@@ -19,7 +19,7 @@ export interface KeptEdit<View> {
   readonly requiresSaveRetry?: true;
 }
 
-export interface EditorPorts<View> {
+interface EditorPorts<View> {
   readonly load: () => Promise<Outcome<View>>;
   readonly save: (draft: View) => Promise<Outcome<View>>;
   readonly loadKept: () => Promise<Outcome<KeptEdit<View> | null>>;
@@ -32,7 +32,7 @@ export interface EditorPorts<View> {
   readonly rebase: (draft: View, submitted: View, committed: View) => View;
 }
 
-export type EditorFault = Fault | 'saved' | 'incomplete';
+type EditorFault = Fault | 'saved' | 'incomplete';
 
 export interface EditorState<View> {
   /** "conflict" when somebody else has changed what the member is changing; both versions are kept until they choose. */

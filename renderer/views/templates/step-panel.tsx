@@ -1,5 +1,5 @@
 import { Plus, Split, Trash2, X } from 'lucide-react';
-import { memo, useCallback, useEffect, useMemo, useRef, type KeyboardEvent } from 'react';
+import { memo, useCallback, useEffect, useEffectEvent, useMemo, useRef, type KeyboardEvent } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { Menu, MenuItem, Select } from '../../parts/menu.tsx';
@@ -36,12 +36,11 @@ export function StepPanel({ branchId, stepId, onClose }: StepPanelProps) {
   const { draft } = state;
   const step = draft?.nodes.find(({ id }) => id === stepId);
   const title = useRef<HTMLTextAreaElement>(null);
-  const isNew = step?.title === '';
-  useEffect(() => {
+  const onChosen = useEffectEvent(() => {
     // A new task gets its name first.
-    if (isNew) title.current?.focus();
-    // Only when another task is chosen, not with each letter.
-  }, [stepId]); // eslint-disable-line react-hooks/exhaustive-deps
+    if (step?.title === '') title.current?.focus();
+  });
+  useEffect(() => onChosen(), [stepId]);
   const change = useCallback(
     (changed: Partial<Step>) => store.edited((template) => changeStep(template, stepId, changed)),
     [store, stepId],

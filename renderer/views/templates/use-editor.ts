@@ -18,7 +18,7 @@ import {
 import { TemplateEditorStore, type TemplateVersion } from './editor-store.ts';
 
 export type WorkflowTemplateEditorStore = TemplateEditorStore<WorkflowTemplate>;
-export type TaskTemplateEditorStore = TemplateEditorStore<TaskTemplate>;
+type TaskTemplateEditorStore = TemplateEditorStore<TaskTemplate>;
 
 interface Place {
   readonly branchId: string;

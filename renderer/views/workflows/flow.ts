@@ -4,7 +4,7 @@ import { layoutFlow } from '../../parts/flow/layout.ts';
 import type { Step, Workflow } from './steps.ts';
 
 /** A running workflow: its drawing, and the task that stands at each of its nodes. */
-export interface RunningFlow {
+interface RunningFlow {
   readonly flow: DrawnFlow;
   readonly steps: ReadonlyMap<string, Step>;
 }

@@ -12,7 +12,7 @@ const DAY = 86_400_000;
 const WEEKEND = new Set([0, 6]);
 
 /** Devices work out the same name for what they are about to start, and so never start it twice. */
-export function occurrenceId(automationId: string, occasion: string | number): string {
+function occurrenceId(automationId: string, occasion: string | number): string {
   const digits = createHash('md5').update(`automation:${automationId}:${occasion}`).digest('hex');
   return `${digits.slice(0, 8)}-${digits.slice(8, 12)}-5${digits.slice(13, 16)}-8${digits.slice(17, 20)}-${digits.slice(20)}`;
 }

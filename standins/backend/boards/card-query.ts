@@ -6,7 +6,7 @@ import { seen } from '../tables/sight.ts';
 export type CardRow = RowOf<'workflow_cards'>;
 export type CardLifecycle = 'all' | 'active' | 'completed' | 'archived';
 
-export interface CardQuery {
+interface CardQuery {
   readonly organizationId: string;
   readonly branchId: string;
   readonly lifecycle: CardLifecycle;

@@ -35,7 +35,7 @@ export function checkValues(fields: readonly Field[], data: WorkflowEntityData):
   }
 }
 
-export interface IdentityMatch {
+interface IdentityMatch {
   readonly data: WorkflowEntityData;
   readonly filled: readonly string[];
   readonly differing: readonly { field: string; existing: WorkflowEntityValue; yours: WorkflowEntityValue }[];

@@ -24,7 +24,7 @@ const faultAction = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('damage'), how: z.enum(['cut', 'encoding']) }),
 ]);
 
-export const faultRule = z.strictObject({
+const faultRule = z.strictObject({
   method: z.string().optional(),
   /** A whole path, or the beginning of one with "*" at its end. */
   path: z.string(),

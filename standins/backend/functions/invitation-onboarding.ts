@@ -6,7 +6,7 @@ import { registerAccount } from '../sign-in/calls.ts';
 import type { EmailCodes } from '../sign-in/email-codes.ts';
 import type { RowStore } from '../store/rows.ts';
 
-export interface OnboardingOptions {
+interface OnboardingOptions {
   readonly accounts: Accounts;
   readonly emailCodes: EmailCodes;
   readonly store: RowStore;

@@ -11,7 +11,7 @@ const LOOPBACK_NAMES = new Set(['127.0.0.1', 'localhost', '[::1]']);
 /** Decides what becomes of an answer on its way out; the plain server just sends it. */
 export type Delivery = (call: Call, answer: () => Promise<Reply>, response: ServerResponse) => Promise<void>;
 
-export interface RunningServer {
+interface RunningServer {
   readonly origin: string;
   readonly close: () => Promise<void>;
 }

@@ -8,7 +8,7 @@ import { type RowStore, read } from '../store/rows.ts';
 import { seen } from '../tables/sight.ts';
 
 export type Branch = RowOf<'library_branches'>;
-export type Skill = RowOf<'skills'>;
+type Skill = RowOf<'skills'>;
 export type TaskTemplate = RowOf<'task_templates'>;
 export type WorkflowTemplate = RowOf<'workflow_templates'>;
 

@@ -40,7 +40,7 @@ export function admitMember(store: RowStore, organizationId: string, userId: str
   return member;
 }
 
-export interface NewOrganization {
+interface NewOrganization {
   readonly name: string;
   readonly slug: string;
   readonly websiteDomain: string | null;

@@ -3,7 +3,7 @@ import type { Role, TaskRow, TaskStatus } from '../store/collections.ts';
 import { seen } from '../tables/sight.ts';
 import type { Context } from './procedure.ts';
 
-export type TaskAction =
+type TaskAction =
   | 'comment'
   | 'edit'
   | 'edit_due_date'

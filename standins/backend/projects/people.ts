@@ -3,7 +3,7 @@ import type { Context } from '../procedures/procedure.ts';
 import type { Role, RowOf } from '../store/collections.ts';
 import type { Project } from './rights.ts';
 
-export type Membership = RowOf<'project_members'>;
+type Membership = RowOf<'project_members'>;
 
 /** Viewers only look on. */
 export const WORKING_ROLES: ReadonlySet<Role> = new Set(['manager', 'editor', 'collaborator']);

@@ -4,14 +4,14 @@ import { findTask } from '../procedures/task-access.ts';
 import type { TaskRow } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
 
-export interface Run {
+interface Run {
   readonly launch_id: string;
   readonly device_id: string;
   /** What the chat waits for. */
   readonly attention: 'question' | 'permission' | 'stopped' | null;
 }
 
-export interface RunInput {
+interface RunInput {
   readonly target_task_id: string;
   readonly launch_id: string;
   readonly owner_device_id: string;

@@ -2,7 +2,7 @@ import type { Priority, TaskRow } from '../store/collections.ts';
 import type { Opening } from './cafe-openings.ts';
 import type { Supplier } from './supplier-board.ts';
 
-export interface SeededPerson {
+interface SeededPerson {
   readonly name: string;
   readonly job: string;
   readonly role: 'owner' | 'administrator' | 'member';

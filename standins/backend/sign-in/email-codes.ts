@@ -8,7 +8,7 @@ const LIFETIME = 10 * 60 * 1000;
 const SPACING = 60 * 1000;
 const MOST_TRIES = 5;
 
-export interface SentCode {
+interface SentCode {
   readonly code: string;
   readonly expiresAt: number;
   readonly resendAt: number;

@@ -8,7 +8,7 @@ import type { Mailbox } from './mailbox.ts';
 
 const LINK_LIFETIME = 60 * 60 * 1000;
 
-export type LinkKind = 'signup' | 'recovery';
+type LinkKind = 'signup' | 'recovery';
 
 interface StoredLink {
   readonly account_id: string;

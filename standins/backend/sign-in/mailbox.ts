@@ -3,7 +3,7 @@ import type { Database } from '../store/database.ts';
 
 const SHOWN = 50;
 
-export interface Message {
+interface Message {
   readonly recipient: string;
   readonly subject: string;
   readonly body: string;

@@ -14,7 +14,7 @@ interface Session {
   readonly ended_at: string | null;
 }
 
-export interface TokenReply {
+interface TokenReply {
   readonly access_token: string;
   readonly refresh_token: string;
   readonly token_type: 'bearer';

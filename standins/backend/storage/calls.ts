@@ -16,7 +16,7 @@ export const STORAGE_PATH = '/storage/v1/';
 const RESUMABLE = 'upload/resumable';
 const UPLOAD_SIGNATURE_SECONDS = 2 * 60 * 60;
 
-export interface StorageOptions {
+interface StorageOptions {
   readonly sessions: Sessions;
   readonly store: RowStore;
   readonly clock: Clock;

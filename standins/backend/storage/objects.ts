@@ -7,7 +7,7 @@ const RESERVATION_LIFETIME = 24 * 60 * 60 * 1000;
 /** The database is slow with values of many megabytes. */
 const PIECE_BYTES = 64 * 1024;
 
-export interface NewReservation {
+interface NewReservation {
   readonly id: string;
   readonly bucket: string;
   readonly path: string;
@@ -19,12 +19,12 @@ export interface NewReservation {
   readonly metadata: string | null;
 }
 
-export interface Reservation extends NewReservation {
+interface Reservation extends NewReservation {
   readonly account_id: string;
   readonly expires_at: number;
 }
 
-export interface StoredObject {
+interface StoredObject {
   readonly bucket: string;
   readonly path: string;
   readonly content_id: string;
@@ -32,7 +32,7 @@ export interface StoredObject {
   readonly byte_size: number;
 }
 
-export interface ResumableUpload {
+interface ResumableUpload {
   readonly id: string;
   readonly account_id: string;
   readonly bucket: string;

@@ -24,7 +24,7 @@ export type Role = 'manager' | 'editor' | 'collaborator' | 'viewer';
 export type OrganizationRole = 'owner' | 'administrator' | 'member';
 export type NodeState = 'pending' | 'ready' | 'done' | 'inactive' | 'skipped';
 
-export interface InputConnection {
+interface InputConnection {
   readonly id: string;
   readonly from_task_id: string;
   readonly outcome_key: 'completed' | 'error';

@@ -17,7 +17,7 @@ const FLAGS = new Map([
   ['false', 0],
 ]);
 
-export interface TableQuery {
+interface TableQuery {
   readonly columns: readonly string[];
   readonly condition: string;
   readonly order: string;

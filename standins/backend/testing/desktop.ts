@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Backend } from '../main.ts';
 
-export interface Answer {
+interface Answer {
   readonly status: number;
   readonly body: any;
 }

@@ -23,7 +23,7 @@ const EXECUTION_TYPES = ['human', 'agent', 'agent_review'] as const;
 
 type Access = Pick<LocalDataAccess, 'scope' | 'cache'>;
 
-export interface Branch {
+interface Branch {
   readonly id: string;
   /** Names all versions of one item. */
   readonly familyId: string;

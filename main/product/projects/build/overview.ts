@@ -18,7 +18,7 @@ import { buildWorkflow, type BuildPlace } from './workflow.ts';
 const MANUAL_TASKS_MAX = 200;
 const MOST_WORKFLOWS = 2 * BUILD_LIST_MAX;
 
-export interface BuildInput extends BuildPlace {
+interface BuildInput extends BuildPlace {
   readonly automations: readonly ProjectAutomation[];
   /** The member's own, with their state. */
   readonly checks: readonly AutomationCheckState[];

@@ -15,7 +15,7 @@ import { KeptReads } from './kept-reads.ts';
 import { canonical } from './library.ts';
 import { composeBuildOverview } from './overview.ts';
 
-export interface ProjectBuildOptions {
+interface ProjectBuildOptions {
   readonly access: ProjectAccess;
   readonly checks: Pick<CollaborationRepository, 'listAutomationChecks'>;
   /** Changes with the automations of this desktop. */

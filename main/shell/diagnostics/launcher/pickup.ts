@@ -33,7 +33,7 @@ export class LauncherRecordCursor {
   }
 }
 
-export interface LauncherPickupOptions {
+interface LauncherPickupOptions {
   readonly signedIn: () => boolean;
   readonly source: Pick<LauncherRecordSource, 'records'>;
   readonly cursor: Pick<LauncherRecordCursor, 'load' | 'save'>;

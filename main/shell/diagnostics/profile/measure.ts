@@ -9,7 +9,7 @@ const DEFAULT_MAX_WALL_MS = 60_000;
 const STAT_BATCH = 32;
 const LISTED_AT_ONCE = 128;
 
-export interface ProfileTally {
+interface ProfileTally {
   files: number;
   bytes: number;
   oldestMs: number;

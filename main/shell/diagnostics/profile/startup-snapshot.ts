@@ -9,7 +9,7 @@ import { measureProfileHealth, type ProfileHealth, type ProfileHealthOptions } f
 const MEBIBYTE = 1_048_576;
 const DAY_MS = 86_400_000;
 
-export interface StartupPerformanceOptions {
+interface StartupPerformanceOptions {
   readonly record: RecordDiagnostic;
   readonly profile: Omit<ProfileHealthOptions, 'signal'>;
   /** Holds the version that was measured last. */
@@ -50,7 +50,7 @@ async function measureOnce(options: StartupPerformanceOptions): Promise<void> {
   }
 }
 
-export function recordProfileHealth(
+function recordProfileHealth(
   recorder: { record: RecordDiagnostic },
   { areas, bytes, counts, files, profileKind, reason, walkMs }: ProfileHealth,
   nowMs: number,

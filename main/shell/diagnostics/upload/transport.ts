@@ -8,7 +8,7 @@ const DEADLINE_MS = 15_000;
 const MAX_RECEIPT_BYTES = 4096;
 const LOCAL_HOSTS: ReadonlySet<string> = new Set(['localhost', '127.0.0.1']);
 
-export interface DiagnosticTransportOptions {
+interface DiagnosticTransportOptions {
   readonly supabaseUrl: string;
   readonly publicApiKey: string;
   readonly currentScope: () => DiagnosticScope | null;

@@ -40,9 +40,9 @@ const REPORTED_WARNINGS: ReadonlySet<string> = new Set([
   'opencode-harness private-runtime-repaired',
 ]);
 
-export type UploadOutcome = 'idle' | 'uploaded' | 'retrying' | 'storage-unavailable';
+type UploadOutcome = 'idle' | 'uploaded' | 'retrying' | 'storage-unavailable';
 
-export interface DiagnosticUploaderOptions {
+interface DiagnosticUploaderOptions {
   readonly store: Pick<DiagnosticQueueFile, 'load' | 'save'>;
   readonly currentScope: () => DiagnosticScope | null;
   readonly application: Pick<

@@ -31,7 +31,7 @@ interface Visit {
   unconfirmed: Account | null;
 }
 
-export interface BrowserSignInOptions extends SignInServices {
+interface BrowserSignInOptions extends SignInServices {
   readonly clock: Clock;
   readonly emailCodes: EmailCodes;
 }

@@ -63,7 +63,7 @@ export function plainPage(title: string, content: Html): Html {
   </html>`;
 }
 
-export interface FieldOptions {
+interface FieldOptions {
   readonly type?: 'text' | 'email' | 'password';
   readonly value?: string;
   readonly autocomplete?: string;

@@ -8,7 +8,7 @@ import { type Html, html, page } from './html.ts';
 import { PAGE_FILES, field, plainPage, problem, step } from './layout.ts';
 import { messageOf } from './sign-in-views.ts';
 
-export interface WebPagesOptions {
+interface WebPagesOptions {
   readonly accounts: Accounts;
   readonly links: EmailLinks;
   readonly mailbox: Mailbox;

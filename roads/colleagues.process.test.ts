@@ -1,0 +1,83 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Desktop } from './testing/desktop.ts';
+
+// Two members at work on the same things, each in a window of their own.
+
+const PATIENCE = { timeout: 10_000 };
+/** Somebody else's change is looked for four times a minute and fetched once a minute. */
+const NEWS = { timeout: 90_000 };
+
+let mara: Desktop;
+let jonas: Desktop;
+const both = <Answer>(act: (member: Desktop) => Promise<Answer>): Promise<readonly Answer[]> =>
+  Promise.all([mara, jonas].map(act));
+
+beforeAll(async () => {
+  mara = await Desktop.create();
+  jonas = await Desktop.create(mara);
+  await both((member) => member.start());
+  await Promise.all([mara.signInWithPassword('mara'), jonas.signInWithPassword('jonas')]);
+  await both((member) => member.chooseOrganization());
+});
+afterAll(async () => {
+  await jonas.dispose();
+  await mara.dispose();
+});
+
+/** Writes over the text of a field and leaves it. */
+async function fill({ page }: Desktop, field: string, text: string): Promise<void> {
+  await page.click('textbox', field);
+  await page.press('Control+a');
+  await page.type(text);
+  await page.press('Tab');
+}
+
+function stageOf({ page }: Desktop, item: string): Promise<unknown> {
+  return page.evaluate(
+    `[...document.querySelectorAll('section')].map((section) => section.innerText)
+      .find((text) => text.includes('${item}'))?.split('\\n')[0]`,
+  );
+}
+
+test('an item that two move at once goes one way, and whoever was later is told', async () => {
+  await both(({ page }) => page.click('button', 'Monitor'));
+  await both(({ page }) => page.click('button', 'Actions for Finca La Palma'));
+  await Promise.all([mara.page.click('menuitem', 'Documents'), jonas.page.click('menuitem', 'Tasting')]);
+  const told = () => both(({ page }) => page.findAll('StaticText', /“Finca La Palma” was not moved/));
+  await expect.poll(async () => (await told()).flat().length, PATIENCE).toBe(1);
+  const [first, second] = await both((member) => stageOf(member, 'Finca La Palma'));
+  expect(['Documents', 'Tasting']).toContain(first);
+  expect(second).toBe(first);
+});
+
+test('of two values for one field both are shown to whoever was later', async () => {
+  await both(({ page }) => page.click('button', 'Altura'));
+  await both(({ page }) => page.find('textbox', 'Bags'));
+  await fill(mara, 'Origin', 'Colombia, Huila');
+  await fill(mara, 'Bags', '60');
+  await mara.page.find('button', 'Altura');
+  await fill(jonas, 'Bags', '75');
+  await jonas.page.find('StaticText', /Somebody else changed this to “60”/);
+  await jonas.page.click('button', 'Keep mine');
+  await expect.poll(() => jonas.page.findAll('button', 'Keep mine'), PATIENCE).toEqual([]);
+  await both(({ page }) => page.click('button', 'Close'));
+});
+
+test('a task that one works on changes in front of the other', { timeout: 120_000 }, async () => {
+  await both(({ page }) => page.click('button', 'Tasks'));
+  await both(({ page }) => page.click('button', /Pay the import duty/));
+  // Jonas begins to write; what Mara writes meanwhile must not be lost to him.
+  await jonas.page.click('textbox', 'Description');
+  await jonas.page.type('Ask Priya');
+  await fill(mara, 'Description', 'Reference 118/26');
+  await mara.page.click('textbox', 'Write a comment');
+  await mara.page.type('Paid at noon.');
+  await mara.page.press('Enter');
+  const comments = () => jonas.page.findAll('StaticText', 'Paid at noon.');
+  await expect.poll(comments, NEWS).toHaveLength(1);
+  await jonas.page.type(' first.');
+  await jonas.page.press('Tab');
+  await jonas.page.find('StaticText', /Somebody else changed this to “Reference 118\/26”/);
+  await jonas.page.click('button', 'Take theirs');
+  await jonas.page.find('StaticText', 'Reference 118/26');
+});
