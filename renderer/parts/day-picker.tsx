@@ -40,7 +40,14 @@ export function DayPicker({ label, button, value, none, onChoose, children }: Da
   return (
     <PopoverProvider store={store}>
       <PopoverDisclosure render={button} />
-      <Popover fixed gutter={4} aria-label={label} initialFocus={current} className={css.popover} unmountOnHide>
+      <Popover
+        fixed
+        gutter={4}
+        aria-label={label}
+        initialFocus={current}
+        className={css.popover}
+        unmountOnHide
+      >
         <Month value={value} current={current} onChoose={choose} />
         {children}
         {value !== null && (

@@ -51,7 +51,7 @@ export class ItemChanges {
     this.#show(fieldId, null);
   }
 
-  async #send(fieldId: string, change: FieldChange): Promise<void> {
+  async #send(fieldId: string, change: FieldChange, isFirst = true): Promise<void> {
     const isCurrent = () => this.#changes[fieldId] === change;
     const request = itemRequest(this.#workflowId);
     const read = () => this.#readings.get('workflowBoards.request', request).value?.context;
@@ -78,6 +78,8 @@ export class ItemChanges {
     const { fault } = outcome;
     if (fault !== 'conflict') return this.#show(fieldId, { ...change, fault });
     const theirs = read()?.data[fieldId] ?? null;
+    // The item was only moved on meanwhile: both changes can stand.
+    if (isFirst && areSame(theirs, change.seen)) return this.#send(fieldId, change, false);
     this.#show(fieldId, areSame(theirs, change.value) ? null : { ...change, seen: theirs, fault });
   }
 
