@@ -10,6 +10,8 @@ import type { Row } from '../tooling/bench/row.ts';
 import { type BulkCloud, serveBulkCloud } from './support/bulk-cloud.ts';
 
 const MANY = 100_000;
+/** For a brief run. */
+const LESS = 10_000;
 const FEW = 1_000;
 const { signal } = new AbortController();
 
@@ -122,9 +124,9 @@ async function longestHold(work: () => Promise<void>): Promise<number> {
 const growth = (name: string, limit: number, run: (device: Device) => Promise<unknown>): Row => ({
   name: `${name}, 100,000 records against 1,000`,
   limit,
-  async prepare() {
+  async prepare(brief) {
     const few = await Device.ofSize(FEW);
-    const many = await Device.ofSize(MANY);
+    const many = await Device.ofSize(brief ? LESS : MANY);
     return {
       plain: () => run(few),
       ours: () => run(many),
@@ -140,8 +142,8 @@ export const rows: readonly Row[] = [
   {
     name: 'first load of 100,000 records against bare pages',
     limit: 2,
-    async prepare() {
-      const cloud = await serveBulkCloud(MANY);
+    async prepare(brief) {
+      const cloud = await serveBulkCloud(brief ? LESS : MANY);
       return {
         plain: () => loadBare(cloud),
         ours: async () => (await Device.loaded(cloud)).end(),

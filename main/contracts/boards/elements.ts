@@ -11,6 +11,20 @@ export const WORKFLOW_STATE_DECISION_LIMIT = 5;
 const VISIBLE_FIELD_LIMIT = 3;
 
 export const WORKFLOW_STAGE_COLORS = ['neutral', 'blue', 'green', 'amber', 'red', 'purple'] as const;
+export const WORKFLOW_ENTITY_ICONS = [
+  'square-text',
+  'user-round',
+  'users',
+  'building-2',
+  'file-text',
+  'file-spreadsheet',
+  'box',
+  'folder',
+  'calendar-days',
+  'flag',
+  'star',
+  'lightbulb',
+] as const;
 export const WORKFLOW_STAGE_ICONS = [
   'circle-dashed',
   'circle-progress',
@@ -40,20 +54,7 @@ export const WORKFLOW_STAGE_ICONS = [
 
 export const WorkflowStageColorSchema = z.enum(WORKFLOW_STAGE_COLORS);
 export const WorkflowStageIconSchema = z.enum(WORKFLOW_STAGE_ICONS);
-export const WorkflowEntityIconSchema = z.enum([
-  'square-text',
-  'user-round',
-  'users',
-  'building-2',
-  'file-text',
-  'file-spreadsheet',
-  'box',
-  'folder',
-  'calendar-days',
-  'flag',
-  'star',
-  'lightbulb',
-]);
+export const WorkflowEntityIconSchema = z.enum(WORKFLOW_ENTITY_ICONS);
 export type WorkflowStageColor = z.infer<typeof WorkflowStageColorSchema>;
 export type WorkflowStageIcon = z.infer<typeof WorkflowStageIconSchema>;
 export type WorkflowEntityIcon = z.infer<typeof WorkflowEntityIconSchema>;

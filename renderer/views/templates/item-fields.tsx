@@ -1,8 +1,8 @@
 import { Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import {
+  WORKFLOW_ENTITY_ICONS,
   WORKFLOW_IDENTITY_FIELD_LIMIT,
-  type WorkflowEntityIcon,
 } from '../../../main/contracts/boards/elements.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
@@ -27,20 +27,6 @@ const TYPES = [
   'url',
   'list',
 ] as const satisfies readonly Field['type'][];
-const ICONS = [
-  'square-text',
-  'user-round',
-  'users',
-  'building-2',
-  'file-text',
-  'file-spreadsheet',
-  'box',
-  'folder',
-  'calendar-days',
-  'flag',
-  'star',
-  'lightbulb',
-] as const satisfies readonly WorkflowEntityIcon[];
 const MOST_FIELDS = 50;
 const MOST_ON_CARDS = 3;
 const IDENTIFYING: readonly Field['type'][] = ['text', 'number', 'date', 'email', 'url'];
@@ -97,7 +83,7 @@ export function ItemFieldsDialog({ board, store, onClose }: ItemFieldsDialogProp
         <div className={css.field} role="group" aria-label={t('templates.icon')}>
           <span>{t('templates.icon')}</span>
           <div className={css.choices}>
-            {ICONS.map((one, index) => (
+            {WORKFLOW_ENTITY_ICONS.map((one, index) => (
               <button
                 key={one}
                 type="button"
