@@ -64,8 +64,11 @@ export class PageTargets {
     if (awaited !== null && targetInfo.url === awaited.address) {
       this.#awaited = null;
       // The document may get a process of its own, which knows only what this one has confirmed.
-      awaited.prepare(target).then(start, start);
-      awaited.resolve(target);
+      const ready = () => {
+        start();
+        awaited.resolve(target);
+      };
+      awaited.prepare(target).then(ready, ready);
       return;
     }
     if (!targetInfo.url.startsWith('devtools:')) {

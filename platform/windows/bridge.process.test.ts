@@ -308,3 +308,15 @@ test('a bridge script that fails is reported, and the page still opens', async (
   expect(await broken.page.evaluate('document.title')).toBe('Page');
   broken.destroy();
 });
+
+test('a document that was there before its scripts is loaded again with them', async () => {
+  // The browser takes longer over this script than over the document.
+  const late = here.open(`${' '.repeat(8_000_000)}
+    addEventListener('DOMContentLoaded', () => { document.title = 'Bridged'; });`).window;
+  let loads = 0;
+  late.page.on('load-finished', () => (loads += 1));
+  await late.page.load('data:text/html,<title>Bare</title>');
+  expect(await late.page.evaluate('document.title')).toBe('Bridged');
+  expect(loads).toBe(1);
+  late.destroy();
+});

@@ -89,6 +89,7 @@ export class ViewPage implements SessionPage {
   #wish: string | null = null;
   #processId: Promise<number | null> | null = null;
   #busy = true;
+  #installed = false;
   #pictured = false;
   destroyed = false;
 
@@ -244,7 +245,10 @@ export class ViewPage implements SessionPage {
       excused: () => this.#busy,
       changed: (responsive) => this.#emit(responsive ? 'responsive' : 'unresponsive', undefined),
     });
-    await installed;
+    const late = await installed;
+    this.#installed = true;
+    // The first document can get ahead of its scripts. It is loaded again before anyone hears that it is there.
+    if (late || this.address !== '') target.session.post('Page.reload');
   }
 
   #watchDocuments({ id, session }: PageTarget): void {
@@ -273,7 +277,7 @@ export class ViewPage implements SessionPage {
     session.on('Page.domContentEventFired', () => {
       // The browser asks before closing only where the member has done something; this counts as such.
       session.post('Runtime.evaluate', { expression: '1', userGesture: true });
-      if (this.#pictured) return;
+      if (this.#pictured || (this.#load && !this.#load.committed)) return;
       this.#pictured = true;
       this.#options.owner.pictured();
     });
@@ -341,7 +345,7 @@ export class ViewPage implements SessionPage {
       },
     });
     target.session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
-      if (!link.has(exceptionDetails.executionContextId)) return;
+      if (!this.#installed || !link.has(exceptionDetails.executionContextId)) return;
       this.#emit('bridge-failed', { message: describeException(exceptionDetails) });
     });
     return link;
@@ -350,7 +354,7 @@ export class ViewPage implements SessionPage {
   #committed(frame: Detail<'Page.frameNavigated'>['frame']): void {
     this.#frame = new PageFrame(toOwnAddress(frame.url));
     this.#processId = null;
-    if (!this.#load) return;
+    if (!this.#load || !this.#installed) return;
     this.#load.committed = true;
     this.#load.failed = frame.unreachableUrl !== undefined;
   }

@@ -112,8 +112,9 @@ test('support sees the live state, and the window does nothing else', async () =
 
   // Another window with the same bridge gets nothing.
   const stranger = here.open(
-    `bridge.ask('runtime-diagnostics:load').then(
-      () => { document.title = 'answered' }, (error) => { document.title = error.message });`,
+    // Before the document is there, it takes no title.
+    `addEventListener('DOMContentLoaded', () => bridge.ask('runtime-diagnostics:load').then(
+      () => { document.title = 'answered' }, (error) => { document.title = error.message }));`,
   );
   await stranger.window.page.load('ostrel-app://renderer/index.html');
   await eventually(() => stranger.driver.evaluate('document.title')).toBe(
