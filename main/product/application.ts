@@ -4,6 +4,8 @@ import type { DeviceSettingsView } from '../ipc/product-contract/settings/device
 import type { RuntimeHealth } from '../ipc/product-contract/system/runtime-health.ts';
 import type { UpdaterView } from '../ipc/product-contract/system/updater.ts';
 import type { ProductApplication } from '../ipc/register.ts';
+import type { TaskLaunchNotice } from '../ipc/records/task-launch-notice.ts';
+import type { WorkspaceRecoverySnapshot } from '../contracts/workspaces/recovery.ts';
 import { productOperations } from './facade/operations.ts';
 import { createProductServices, type ProductApplicationOptions } from './facade/services.ts';
 import { DisplayChecks } from './facade/display-checks.ts';
@@ -21,7 +23,7 @@ export type CloudDesktopProductApplication = ReturnType<typeof createProductAppl
 /** The one object behind the product window's requests, and what the rest of the main process asks of it. */
 export function createProductApplication(options: ProductApplicationOptions) {
   const services = createProductServices(options);
-  const { context, signIn, device, projects, usage } = services;
+  const { context, signIn, device, projects, usage, taskExecution, workspaces } = services;
   const displayChecks = new DisplayChecks(options.localData, [
     () => context.people.recheckPeople('placeholders'),
     () => usage.recheck('unavailable'),
@@ -45,6 +47,10 @@ export function createProductApplication(options: ProductApplicationOptions) {
       projects.projectFileLocation(projectId, path),
     subscribeProjectMoveProgress: (listener: Listener<ProjectMoveProgress>) =>
       projects.subscribeProjectMoveProgress(listener),
+    subscribeTaskLaunchNotices: (listener: Listener<TaskLaunchNotice>) =>
+      taskExecution.subscribeTaskLaunchNotices(listener),
+    subscribeWorkspaceRecovery: (listener: Listener<WorkspaceRecoverySnapshot>) =>
+      workspaces.subscribeRecovery(listener),
     subscribeRuntime: (listener: Listener<RuntimeHealth>) => device.subscribeRuntime(listener),
     subscribeUpdater: (listener: Listener<UpdaterView>) => device.subscribeUpdater(listener),
     subscribeSettings: (listener: Listener<DeviceSettingsView>) => device.subscribeSettings(listener),

@@ -6,6 +6,7 @@ import type { ProductServices } from './services.ts';
 export function productOperations(services: ProductServices) {
   const { context, session, signIn, aiSetup, device, preferences, itemNotes } = services;
   const { directory, activity, mailAndMeetings, tasks, taskAttachments, agentResources } = services;
+  const { taskExecution, workspaces } = services;
   const { workflows, workflowHistory, boards, projects, library, templates } = services;
   const onboarding = new MemberOnboardingService(context);
   const news = (release: string) => new MemberOnboardingService(context, whatsNewRelease(release));
@@ -56,6 +57,10 @@ export function productOperations(services: ProductServices) {
     loadTaskRetryRemaining: (id) => tasks.loadTaskRetryRemaining(id),
     setTaskPlacement: (id, placement) => tasks.setTaskPlacement(id, placement),
     executeTask: (command) => tasks.executeTask(command),
+    launchTaskAgent: (id, revision) => taskExecution.launchTaskAgent(id, revision),
+    resetTaskAgent: (id, revision) => taskExecution.resetTaskAgent(id, revision),
+    relaunchUnstartedTask: (id, revision) => taskExecution.relaunchUnstartedTask(id, revision),
+    executeSharedWorkspace: (command) => workspaces.executeSharedWorkspace(command),
     listTaskTemplates: () => templates.listTaskTemplates(),
     loadTaskAgentResources: (...[request]) => agentResources.load(request),
     previewTaskAttachment: (file, signal) => taskAttachments.previewTaskAttachment(file, signal),

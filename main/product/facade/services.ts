@@ -29,10 +29,16 @@ import { LibraryUsageDisplay } from '../library/usage-display.ts';
 import { CloudLibraryViewMapper } from '../library/views.ts';
 import type { ProjectFolders } from '../projects/folders.ts';
 import { CloudProjectService } from '../projects/service.ts';
+import {
+  CloudWorkspaceService,
+  type SharedWorkspaces,
+  type WorkspaceCatalogue,
+} from '../projects/workspaces.ts';
 import { CloudProductReads } from '../reads/product-reads.ts';
 import { MemberSignIn } from '../sign-in/member-sign-in.ts';
 import { CloudTaskAttachmentService } from '../tasks/attachments.ts';
 import type { CommentAttachmentUpload } from '../tasks/commands.ts';
+import { CloudTaskExecutionService, type TaskExecutor } from '../tasks/execution.ts';
 import { CloudTaskService } from '../tasks/service.ts';
 import { CloudTemplateService } from '../templates/service.ts';
 import { CloudWorkflowHistoryService } from '../workflows/history.ts';
@@ -61,6 +67,10 @@ export interface ProductApplicationOptions {
   readonly taskCommentDownloads?: Omit<CommentDownloadOptions, 'context' | 'cloud'> | undefined;
   readonly skills?: (SkillImporter & SkillEditor) | undefined;
   readonly agentCatalogue?: AgentCatalogue | undefined;
+  /** Asked at each use; without it no task's agent runs here. */
+  readonly taskExecutor?: (() => TaskExecutor | null) | undefined;
+  readonly workspaceCatalogue?: WorkspaceCatalogue | undefined;
+  readonly sharedWorkspaces?: SharedWorkspaces | undefined;
   /** Asked at each use; without it no project has a folder here. */
   readonly projectFolders?: (() => ProjectFolders | null) | undefined;
   readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
@@ -90,6 +100,21 @@ export function createProductServices(options: ProductApplicationOptions) {
   });
   const views = new CloudLibraryViewMapper({ context, cloud: library, reads, usage });
   const downloads = options.taskCommentDownloads;
+  const tasks = new CloudTaskService({
+    context,
+    cloud: collaboration,
+    library,
+    catalogue: options.agentCatalogue,
+    reads,
+    attachments: options.taskCommentAttachments,
+    onOperationDiagnostic,
+  });
+  const workspaces = new CloudWorkspaceService({
+    context,
+    localData,
+    catalogue: options.workspaceCatalogue ?? null,
+    shared: options.sharedWorkspaces ?? null,
+  });
   return {
     context,
     session,
@@ -107,15 +132,8 @@ export function createProductServices(options: ProductApplicationOptions) {
     directory: new CloudDirectoryService({ context, organizations, workflows: collaboration, reads }),
     activity: new CloudActivityService({ context, library, views }),
     mailAndMeetings: new VuzavEvarMeetingsService({ ...options, context }),
-    tasks: new CloudTaskService({
-      context,
-      cloud: collaboration,
-      library,
-      catalogue: options.agentCatalogue,
-      reads,
-      attachments: options.taskCommentAttachments,
-      onOperationDiagnostic,
-    }),
+    tasks,
+    taskExecution: new CloudTaskExecutionService(context, tasks, options.taskExecutor ?? (() => null)),
     taskAttachments: new CloudTaskAttachmentService(
       downloads ? new CloudTaskCommentDownloadService({ ...downloads, context, cloud: collaboration }) : null,
       session,
@@ -124,7 +142,9 @@ export function createProductServices(options: ProductApplicationOptions) {
       context,
       library,
       catalogue: options.agentCatalogue,
+      workspaces: () => workspaces.listAgentWorkspaces(),
     }),
+    workspaces,
     workflows: new CloudWorkflowService({ context, cloud: collaboration, reads }),
     workflowHistory: new CloudWorkflowHistoryService(context, (...input) =>
       productMcp.workflowRunHistory(...input),

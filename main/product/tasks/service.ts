@@ -12,6 +12,7 @@ import type { TaskCommentView } from '../../ipc/product-contract/tasks/comments.
 import type { TaskListQuery } from '../../ipc/product-contract/tasks/queries.ts';
 import type { TaskView } from '../../ipc/product-contract/tasks/views.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
+import type { TaskRecord } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { unavailablePerson } from '../people/display-person.ts';
 import type { CloudProductReads, ProductTask } from '../reads/product-reads.ts';
@@ -154,6 +155,37 @@ export class CloudTaskService {
 
   executeTask(command: TaskCommand): Promise<ProductResult<TaskMutationValue>> {
     return this.#context.run(() => this.#commands.execute(command));
+  }
+
+  /** For a reset that the task executor carries out. */
+  resetTaskAgent(taskId: string, reset: () => Promise<TaskRecord>): Promise<ProductResult<TaskView>> {
+    return this.#context.run(async () => this.#committed(taskId, await this.#context.active(), reset));
+  }
+
+  /** For a run that failed before its agent started; null when nothing was launched again. */
+  relaunchUnstartedTask(
+    taskId: string,
+    relaunch: () => Promise<TaskRecord | null>,
+  ): Promise<ProductResult<TaskView | null>> {
+    return this.#context.run(async () => this.#committed(taskId, await this.#context.active(), relaunch));
+  }
+
+  /** Brings what another part of the runtime has changed into the local copy, and shows it. */
+  async #committed<Committed extends TaskRecord | null>(
+    taskId: string,
+    active: ActiveMember,
+    commit: () => Promise<Committed>,
+  ): Promise<TaskView | Extract<Committed, null>> {
+    const task = await commit();
+    if (task === null) return task as Extract<Committed, null>;
+    if (task.id !== taskId || task.organizationId !== active.organizationId) {
+      throw new ProductBoundaryError('forbidden', 'Task reset returned an invalid task.');
+    }
+    await this.#context.refreshAfterMutation(
+      { resource: 'task', id: task.id, revision: task.revision },
+      { taskIds: [task.id], workflowIds: [] },
+    );
+    return this.#views.mapTask(task, active);
   }
 
   async #sharedTasks(
