@@ -15,14 +15,13 @@ import {
   readBoolean,
   readEnvelope,
   readList,
-  readNamespace,
   readOpaqueId,
   readRecord,
-  readRevision,
   readUuid,
   type CacheRecord,
 } from './contract.ts';
 import { assertCursor, assertNextCursor, assertPosition, assertRecordOrder, readCursor } from './cursors.ts';
+import { assertSamePart } from './snapshots.ts';
 
 /** Changed records and removed identifiers page on independently; a section that is done can be skipped. */
 export interface DiffPageInput {
@@ -88,21 +87,10 @@ export function parseDiffPage(reply: unknown, input: DiffPageInput): DiffPage {
   ]);
   const { snapshotToken, baseSnapshotToken, collection, targetRemoteRevision } = input;
   const envelope = readEnvelope(fields, input.scope, label);
-  assertReply(
-    readUuid(fields.snapshotToken, 'Cache diff snapshotToken') === snapshotToken,
-    `${label} returned a different snapshot.`,
-  );
+  assertSamePart(fields, input, label, 'Cache diff');
   assertReply(
     readUuid(fields.baseSnapshotToken, 'Cache diff baseSnapshotToken') === baseSnapshotToken,
     `${label} returned a different base snapshot.`,
-  );
-  assertReply(
-    readNamespace(fields.collection, 'Cache diff collection') === collection,
-    `${label} returned a different collection.`,
-  );
-  assertReply(
-    readRevision(fields.targetRemoteRevision, 'Cache diff targetRemoteRevision') === targetRemoteRevision,
-    `${label} returned a different target revision.`,
   );
   const records = boundedList(fields.records, input.limit, `${label} exceeds its requested record bound.`);
   const removals = boundedList(

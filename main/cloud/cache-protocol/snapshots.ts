@@ -129,6 +129,27 @@ export async function readSnapshotPage(
   return verifyReply('Cache refresh service returned a malformed page.', () => parsePage(reply, input));
 }
 
+/** A page must be of the collection, the snapshot and the revision that were asked for. */
+export function assertSamePart(
+  fields: Readonly<Record<'snapshotToken' | 'collection' | 'targetRemoteRevision', unknown>>,
+  asked: Pick<SnapshotPageInput, 'snapshotToken' | 'collection' | 'targetRemoteRevision'>,
+  label: string,
+  field: string,
+): void {
+  assertReply(
+    readUuid(fields.snapshotToken, `${field} snapshotToken`) === asked.snapshotToken,
+    `${label} returned a different snapshot.`,
+  );
+  assertReply(
+    readNamespace(fields.collection, `${field} collection`) === asked.collection,
+    `${label} returned a different collection.`,
+  );
+  assertReply(
+    readRevision(fields.targetRemoteRevision, `${field} targetRemoteRevision`) === asked.targetRemoteRevision,
+    `${label} returned a different target revision.`,
+  );
+}
+
 function parsePage(reply: unknown, input: SnapshotPageInput): SnapshotPage {
   const label = 'Cache refresh page';
   const fields = asExactObject(reply, label, [
@@ -144,18 +165,7 @@ function parsePage(reply: unknown, input: SnapshotPageInput): SnapshotPage {
   ]);
   const { snapshotToken, collection, targetRemoteRevision, limit } = input;
   const envelope = readEnvelope(fields, input.scope, label);
-  assertReply(
-    readUuid(fields.snapshotToken, 'Cache page snapshotToken') === snapshotToken,
-    `${label} returned a different snapshot.`,
-  );
-  assertReply(
-    readNamespace(fields.collection, 'Cache page collection') === collection,
-    `${label} returned a different collection.`,
-  );
-  assertReply(
-    readRevision(fields.targetRemoteRevision, 'Cache page targetRemoteRevision') === targetRemoteRevision,
-    `${label} returned a different target revision.`,
-  );
+  assertSamePart(fields, input, label, 'Cache page');
   const tooLong = `${label} exceeds its requested record bound.`;
   const values = readList(fields.records, tooLong);
   assertReply(values.length <= limit, tooLong);
