@@ -11,7 +11,7 @@ export default defineConfig({
       {
         test: {
           name: 'quick',
-          include: ['{main,platform,bridge,standins,tooling,bench,renderer}/**/*.test.ts'],
+          include: ['{main,agent-engine,platform,bridge,standins,tooling,bench,renderer}/**/*.test.ts'],
           exclude: [...ignored, '**/*.process.test.ts'],
           pool: 'threads',
           isolate: false,

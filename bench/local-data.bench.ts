@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
 import { DatabaseSync } from 'node:sqlite';
-import { CloudSupabaseClient } from '../main/cloud/client.ts';
+import { CloudSupabaseClient } from '../main/cloud-client/client.ts';
 import { cacheRefreshSource, DesktopLocalDataRuntime } from '../main/local-data/runtime.ts';
 import { scope } from '../main/local-data/testing/cache-fixture.ts';
 import type { Row } from '../tooling/bench/row.ts';

@@ -1,5 +1,5 @@
-import { parseTaskPage } from '../main/ipc/product-contract/tasks/views.ts';
-import { taskPage } from '../main/ipc/product-contract/testing/samples.ts';
+import { parseTaskPage } from '../main/contracts/product-api/tasks/views.ts';
+import { taskPage } from '../main/contracts/product-api/testing/samples.ts';
 import type { Row } from '../tooling/bench/row.ts';
 
 export const rows: readonly Row[] = [

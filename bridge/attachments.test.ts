@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ipcFailure, ipcSuccess } from '../main/ipc/records/envelope.ts';
+import { ipcFailure, ipcSuccess } from '../main/contracts/ipc/envelope.ts';
 import { ingestNativeChatFiles } from './attachments.ts';
 import { fakeMessaging } from './testing/messaging.ts';
 

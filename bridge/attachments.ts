@@ -1,17 +1,17 @@
-import { NATIVE_CHAT_CHANNEL } from '../main/ipc/records/channels.ts';
+import { NATIVE_CHAT_CHANNEL } from '../main/contracts/ipc/channels.ts';
 import {
   ChatAttachmentTooLargeError,
   oversizedChatAttachment,
   parseNativeAttachmentSelections,
   type NativeAttachmentSelection,
-} from '../main/ipc/records/attachments.ts';
-import { ipcFailure, ipcSuccess, type IpcResult } from '../main/ipc/records/envelope.ts';
-import { parseNull } from '../main/ipc/records/fields.ts';
+} from '../main/contracts/ipc/attachments.ts';
+import { ipcFailure, ipcSuccess, type IpcResult } from '../main/contracts/ipc/envelope.ts';
+import { parseNull } from '../main/contracts/ipc/fields.ts';
 import {
   NATIVE_CHAT_CHUNK_BYTES,
   parseNativeChatRequest,
   parseNativeChatUpload,
-} from '../main/ipc/records/native-chat.ts';
+} from '../main/contracts/ipc/native-chat.ts';
 import type { Bridge } from '../platform/page/bridge.ts';
 import { parseIpcResult, type Messaging, type Parser } from './ipc.ts';
 

@@ -4,8 +4,8 @@ import {
   BrowserUiRequestSchema,
   type BrowserState,
   type BrowserUiRequest,
-} from '../main/ipc/records/browser.ts';
-import { BROWSER_CHANNELS } from '../main/ipc/records/channels.ts';
+} from '../main/contracts/ipc/browser.ts';
+import { BROWSER_CHANNELS } from '../main/contracts/ipc/channels.ts';
 import { subscribe, type Messaging } from './ipc.ts';
 
 const PICTURE = 'data:image/png;base64,';

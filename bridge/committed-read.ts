@@ -1,5 +1,5 @@
 import type { CommitReceipt } from '../main/contracts/product/result.ts';
-import type { DesktopProductRequest } from '../main/ipc/product-contract/requests.ts';
+import type { DesktopProductRequest } from '../main/contracts/product-api/requests.ts';
 
 interface FollowUpRead {
   readonly operation: string;

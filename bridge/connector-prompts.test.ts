@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CONNECTOR_AUTH_CHANNELS } from '../main/ipc/records/channels.ts';
+import { CONNECTOR_AUTH_CHANNELS } from '../main/contracts/ipc/channels.ts';
 import { connectorAuthApi, localConnectorCredentialApi } from './connector-prompts.ts';
 import { fakeMessaging } from './testing/messaging.ts';
 

@@ -1,15 +1,15 @@
 import {
   CONNECTOR_AUTH_CHANNELS,
   LOCAL_CONNECTOR_CREDENTIAL_CHANNELS,
-} from '../main/ipc/records/channels.ts';
+} from '../main/contracts/ipc/channels.ts';
 import {
   parseConnectorAuthResponse,
   parseConnectorAuthSnapshot,
-} from '../main/ipc/records/connector-auth.ts';
+} from '../main/contracts/ipc/connector-auth.ts';
 import {
   LocalConnectorCredentialResponseSchema,
   parseLocalConnectorCredentialSnapshot,
-} from '../main/ipc/records/connector-credentials.ts';
+} from '../main/contracts/ipc/connector-credentials.ts';
 import { subscribe, type Messaging, type Parser } from './ipc.ts';
 
 interface PromptRecords<Snapshot, Response> {

@@ -1,12 +1,12 @@
 import { z } from 'zod';
-import { LOCAL_CONNECTOR_SETUP_CHANNELS } from '../main/ipc/records/channels.ts';
+import { LOCAL_CONNECTOR_SETUP_CHANNELS } from '../main/contracts/ipc/channels.ts';
 import {
   LOCAL_CONNECTOR_SETUP_STEPS as STEPS,
   LocalConnectorSetupDiscardSchema,
   LocalConnectorSetupFailureSchema,
   type LocalConnectorSetupOutcome,
   type LocalConnectorSetupSteps,
-} from '../main/ipc/records/connector-setup.ts';
+} from '../main/contracts/ipc/connector-setup.ts';
 import type { Messaging } from './ipc.ts';
 
 type Step = keyof LocalConnectorSetupSteps;

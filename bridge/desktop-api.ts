@@ -2,8 +2,8 @@ import type { DesktopLocale } from '../main/contracts/desktop/locales.ts';
 import {
   productOperations,
   type ProductOperationName,
-} from '../main/ipc/product-contract/operations/index.ts';
-import type { ProductPayload } from '../main/ipc/product-contract/requests.ts';
+} from '../main/contracts/product-api/operations/index.ts';
+import type { ProductPayload } from '../main/contracts/product-api/requests.ts';
 import { desktopMethods } from './areas/desktop.ts';
 import { permissionMethods, planMethods, voiceMethods } from './areas/device.ts';
 import { fileMethods } from './areas/files.ts';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { DESKTOP_IPC_CHANNELS, HARNESS_FAILURE_DIAGNOSTIC_CHANNEL } from '../main/ipc/records/channels.ts';
-import { ipcFailure, ipcSuccess, type IpcResult } from '../main/ipc/records/envelope.ts';
+import { DESKTOP_IPC_CHANNELS, HARNESS_FAILURE_DIAGNOSTIC_CHANNEL } from '../main/contracts/ipc/channels.ts';
+import { ipcFailure, ipcSuccess, type IpcResult } from '../main/contracts/ipc/envelope.ts';
 import { ProductWindowHarnessClient } from './harness-client.ts';
 import { fakeMessaging } from './testing/messaging.ts';
 

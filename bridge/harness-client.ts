@@ -1,32 +1,32 @@
 import { safeErrorDetails } from '../main/contracts/diagnostics/error-details.ts';
 import { ListenerSet } from '../main/contracts/values/listeners.ts';
-import type { HarnessEvent } from '../main/harness/contract/events.ts';
-import { DESKTOP_IPC_CHANNELS, HARNESS_FAILURE_DIAGNOSTIC_CHANNEL } from '../main/ipc/records/channels.ts';
+import type { HarnessEvent } from '../main/contracts/harness/events.ts';
+import { DESKTOP_IPC_CHANNELS, HARNESS_FAILURE_DIAGNOSTIC_CHANNEL } from '../main/contracts/ipc/channels.ts';
 import {
   DESKTOP_IPC_SCHEMA_VERSION,
   ipcFailure,
   ipcSuccess,
   type IpcFailure,
   type IpcResult,
-} from '../main/ipc/records/envelope.ts';
+} from '../main/contracts/ipc/envelope.ts';
 import {
   harnessFailure,
   mapDesktopErrorCode,
   type RelayedHarnessCode,
-} from '../main/ipc/records/harness-failures.ts';
+} from '../main/contracts/ipc/harness-failures.ts';
 import {
   HARNESS_RELAY_OPERATIONS,
   type HarnessRelayOperation,
   type HarnessRelayOperations,
   type ProductHarnessRelayOperation,
-} from '../main/ipc/records/harness-relay-operations.ts';
+} from '../main/contracts/ipc/harness-relay-operations.ts';
 import {
   ProductHarnessRelayRequestSchema,
   ProductHarnessRelayResponseSchema,
   type ProductHarnessRelayResponse,
-} from '../main/ipc/records/harness-relay.ts';
-import { parseHarnessEvent } from '../main/ipc/records/harness-requests.ts';
-import { HarnessFailureDiagnosticSchema } from '../main/ipc/records/window-reports.ts';
+} from '../main/contracts/ipc/harness-relay.ts';
+import { parseHarnessEvent } from '../main/contracts/ipc/harness-requests.ts';
+import { HarnessFailureDiagnosticSchema } from '../main/contracts/ipc/window-reports.ts';
 import type { Messaging } from './ipc.ts';
 
 export type HarnessRequest<Name extends ProductHarnessRelayOperation> = ReturnType<

@@ -6,7 +6,7 @@ import {
   ipcSuccess,
   LONGEST_IPC_MESSAGE,
   type IpcResult,
-} from '../main/ipc/records/envelope.ts';
+} from '../main/contracts/ipc/envelope.ts';
 import {
   DesktopContractError,
   desktopRecord,
@@ -14,7 +14,7 @@ import {
   parseEnum,
   parseExactRecord,
   parseSchemaVersion,
-} from '../main/ipc/records/fields.ts';
+} from '../main/contracts/ipc/fields.ts';
 import { isPlainRecord } from '../main/contracts/values/records.ts';
 import type { Bridge } from '../platform/page/bridge.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { ipcSuccess } from '../main/ipc/records/envelope.ts';
+import { ipcSuccess } from '../main/contracts/ipc/envelope.ts';
 import { ProductClient } from './product-client.ts';
 
 interface Sent {
@@ -59,6 +59,20 @@ test('of a double click, the attempt that still waits for the network keeps the 
   await both[1];
   await send();
   expect(new Set(sent.map(({ commandId }) => commandId)).size).toBe(1);
+});
+
+test('requests leave in the order of their calls, however long their digests take', async () => {
+  const slow = Promise.withResolvers<ArrayBuffer>();
+  const digest = vi.spyOn(crypto.subtle, 'digest').mockReturnValueOnce(slow.promise);
+  digest.mockResolvedValueOnce(new Uint8Array([2]).buffer);
+  const { sent, send } = setUp(refusal('conflict'), refusal('conflict'));
+  const both = [send(), send()];
+  await new Promise((resolve) => setTimeout(resolve));
+  digest.mockRestore();
+  expect(sent).toEqual([]);
+  slow.resolve(new Uint8Array([1]).buffer);
+  await Promise.all(both);
+  expect(sent).toHaveLength(2);
 });
 
 test('an attempt that ends late settles itself alone, not the one that came after it', async () => {

@@ -3,20 +3,20 @@ import { MEETING_METHODS } from '../main/contracts/meetings/methods.ts';
 import type { ProductFailure, ProductResult } from '../main/contracts/product/result.ts';
 import type { MethodTable } from '../main/contracts/values/method-tables.ts';
 import { RecentMap } from '../main/contracts/values/recent-map.ts';
-import { DESKTOP_PRODUCT_SCHEMA_VERSION } from '../main/ipc/product-contract/primitives/index.ts';
-import { parseProductResult } from '../main/ipc/product-contract/envelopes.ts';
+import { DESKTOP_PRODUCT_SCHEMA_VERSION } from '../main/contracts/product-api/primitives/index.ts';
+import { parseProductResult } from '../main/contracts/product-api/envelopes.ts';
 import {
   productOperations,
   type ProductOperationName,
   type ProductOperations,
-} from '../main/ipc/product-contract/operations/index.ts';
+} from '../main/contracts/product-api/operations/index.ts';
 import {
   parseDesktopProductRequest,
   type DesktopProductRequest,
   type ProductPayload,
-} from '../main/ipc/product-contract/requests.ts';
-import { DESKTOP_IPC_CHANNELS } from '../main/ipc/records/channels.ts';
-import { ipcFailure, ipcSuccess, type IpcResult } from '../main/ipc/records/envelope.ts';
+} from '../main/contracts/product-api/requests.ts';
+import { DESKTOP_IPC_CHANNELS } from '../main/contracts/ipc/channels.ts';
+import { ipcFailure, ipcSuccess, type IpcResult } from '../main/contracts/ipc/envelope.ts';
 import { committedRead } from './committed-read.ts';
 import { invokeAndValidate, type Messaging, type Parser } from './ipc.ts';
 
@@ -60,6 +60,7 @@ export class ProductClient {
   readonly #pending = new RecentMap<string>(MOST_COMMANDS);
   readonly #committed = new RecentMap<ProductFailure>(MOST_COMMANDS);
   #generation = 0;
+  #lastDeparture: Promise<unknown> = Promise.resolve();
 
   constructor(messaging: Messaging) {
     this.#messaging = messaging;
@@ -149,13 +150,21 @@ export class ProductClient {
     if (request.operation.startsWith('auth.') && request.operation !== 'auth.loadState') this.#leaveScope();
     const { isCommand } = productOperations[request.operation];
     const command = (isCommand as (payload: unknown) => boolean)(request.payload);
-    return command ? this.#command(request) : this.#fenced(this.#send(request));
+    const generation = this.#generation;
+    const signature = await this.#inCallOrder(command ? digest(JSON.stringify(request)) : null);
+    if (generation !== this.#generation) return accountChanged();
+    return signature === null ? this.#fenced(this.#send(request)) : this.#command(request, signature);
   }
 
-  async #command(request: DesktopProductRequest): Promise<IpcResult<unknown>> {
+  /** Digests finish in any order; requests must still leave in the order of their calls. */
+  #inCallOrder(signature: Promise<string> | null): Promise<string | null> {
+    const departure = this.#lastDeparture.then(() => signature);
+    this.#lastDeparture = departure.catch(() => undefined);
+    return departure;
+  }
+
+  async #command(request: DesktopProductRequest, signature: string): Promise<IpcResult<unknown>> {
     const generation = this.#generation;
-    const signature = await digest(JSON.stringify(request));
-    if (generation !== this.#generation) return accountChanged();
     const committed = this.#committed.get(signature);
     if (committed) return this.#readCommitted(request, committed, signature);
 

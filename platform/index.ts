@@ -18,8 +18,15 @@ export function createPlatform({ warn = console.warn }: PlatformOptions = {}): P
     temporary: tmpdir(),
     report: (fault) => warn(fault instanceof Error ? (fault.stack ?? fault.message) : String(fault)),
     focused: (window) => life.windowFocused(window),
-    browserCrashed: () =>
-      life.childGone({ type: 'Browser', reason: 'crashed', exitCode: 1, name: null, serviceName: null }),
+    browserCrashed: (errorOutput) =>
+      life.childGone({
+        type: 'Browser',
+        reason: 'crashed',
+        exitCode: 1,
+        name: null,
+        serviceName: null,
+        errorOutput,
+      }),
   });
   if (view.obstacle === null) view.startEarly();
   if (mustRunUnsandboxed()) warn('The browser runs without its sandbox, because this user is root.');

@@ -80,6 +80,8 @@ export interface GoneChild {
   readonly exitCode: number;
   readonly name: string | null;
   readonly serviceName: string | null;
+  /** The end of its standard error, where that was kept. Not redacted. */
+  readonly errorOutput?: string;
 }
 
 export interface LifePort {

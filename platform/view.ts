@@ -12,7 +12,7 @@ interface ViewOptions {
   readonly report: (fault: unknown) => void;
   readonly focused: (window: AppWindow) => void;
   /** All its windows are closed by now; the next one starts another. */
-  readonly browserCrashed?: () => void;
+  readonly browserCrashed?: (errorOutput: string) => void;
   readonly probe?: ProbeTimes;
   readonly environment?: NodeJS.ProcessEnv;
 }

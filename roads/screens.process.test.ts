@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { THEMES } from '../main/ipc/product-contract/settings/device-settings.ts';
+import { THEMES } from '../main/contracts/product-api/settings/device-settings.ts';
 import { OUTPUT } from '../tooling/build.ts';
 import { ROOT } from '../tooling/tool.ts';
 import { Desktop } from './testing/desktop.ts';

@@ -18,7 +18,7 @@ const BRIDGE_SCRIPTS = {
 };
 
 /** What page and bridge may import, see lint/borders.js. */
-const PAGE_SOURCES = ['renderer', 'bridge', 'platform/page', 'main/contracts', 'main/ipc', 'main/harness'];
+const PAGE_SOURCES = ['renderer', 'bridge', 'platform/page', 'main/contracts'];
 
 /**
  * A packed build talks to no backend: the address can never exist, and the key opens nothing. A release replaces both.

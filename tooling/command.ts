@@ -7,12 +7,13 @@ const REASONS: Readonly<Record<string, string>> = {
   ENOSPC: 'The disk is full. Make some room, then try again.',
   EROFS: 'A folder cannot be written to: its disk is read-only.',
   EACCES: 'A file or folder belongs to somebody else.',
-  EADDRINUSE: 'A port that is needed is in use by another program.',
 };
 
 function explain(error: unknown): string {
   if (error instanceof CommandError) return error.message;
-  const { code, path } = error as NodeJS.ErrnoException;
+  const { code, path, port } = error as NodeJS.ErrnoException & { port?: number };
+  if (code === 'EADDRINUSE')
+    return `Port ${port} is in use by another program. Stop that one, then try again.`;
   const reason = code === undefined ? undefined : REASONS[code];
   if (reason !== undefined) return path === undefined ? reason : `${reason} (${path})`;
   // A failed build names its faults itself; where in the bundler it noticed them helps nobody.
@@ -36,8 +37,8 @@ export async function runCommand(
   try {
     process.exitCode = await main(process.argv.slice(2), { beforeEnd: (task) => void (lastTask = task) });
   } catch (error) {
-    process.stderr.write(`${explain(error)}\n`);
-    process.exitCode = 1;
+    // Whatever the command had opened before it failed must not keep it waiting.
+    process.stderr.write(`${explain(error)}\n`, () => process.exit(1));
   }
 }
 

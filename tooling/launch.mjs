@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isOnPath, missingPackages } from './system-packages.mjs';
 
 const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
 const modules = path.join(root, 'node_modules');
@@ -125,6 +126,33 @@ async function install() {
   return true;
 }
 
+/** Installs the system's packages where that takes no password, and says what to run elsewhere. */
+async function installSystemPackages() {
+  const missing = process.platform === 'linux' ? missingPackages(command, process.env) : [];
+  if (missing.length === 0) return true;
+  const names = missing.join(' ');
+  if (!isOnPath('apt-get', process.env)) {
+    say(`This command needs programs that are missing. Install what Debian calls: ${names}`);
+    return false;
+  }
+  if (process.getuid() !== 0) {
+    say('This command needs programs that are missing. Install them, then try again:');
+    say(`  sudo apt-get update && sudo apt-get install --no-install-recommends ${names}`);
+    return false;
+  }
+  say(`Installing ${missing.join(', ')} …`);
+  const apt = (...args) =>
+    run('apt-get', ['-qq', '-o', 'DPkg::Lock::Timeout=600', ...args], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    });
+  // Old lists may still do, and another start may be updating them right now.
+  await apt('update');
+  if (!stopped && (await apt('install', '--yes', '--no-install-recommends', ...missing)) === 0) return true;
+  if (!stopped) say('They could not be installed. Check the network and the free space, then try again.');
+  return false;
+}
+
 const isNew = Number(process.versions.node.split('.')[0]) >= 24;
 
 /** The installed Node.js 24, or this one where it is new enough. */
@@ -157,7 +185,7 @@ async function main() {
     say('Use npm start, npm test or one of the other scripts that "npm run" lists.');
     return 1;
   }
-  if (!(await install())) return 1;
+  if (!(await installSystemPackages()) || !(await install())) return 1;
   const node = nodeProgram();
   if (node === null) return 1;
   // The channel tells the program when this process is gone, whatever ended it.

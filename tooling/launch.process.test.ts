@@ -22,7 +22,7 @@ beforeEach(() => {
   root = mkdtempSync(path.join(tmpdir(), 'ostrel-launch-'));
   for (const folder of ['tooling/commands', 'node_modules'])
     mkdirSync(path.join(root, folder), { recursive: true });
-  for (const file of ['launch.mjs', 'command.ts']) {
+  for (const file of ['launch.mjs', 'system-packages.mjs', 'command.ts']) {
     cpSync(path.join(import.meta.dirname, file), path.join(root, 'tooling', file));
   }
   writeFileSync(path.join(root, 'package.json'), '{ "type": "module" }');

@@ -1,14 +1,14 @@
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../main/ipc/records/channels.ts';
-import { parseDesktopBootstrap } from '../../main/ipc/records/bootstrap.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../main/contracts/ipc/channels.ts';
+import { parseDesktopBootstrap } from '../../main/contracts/ipc/bootstrap.ts';
 import {
   parseAuthEmailPreference,
   type parseSaveAuthEmailPreferenceRequest,
   type parseSaveLocalePreferenceRequest,
   type parseSetWindowChromeAppearanceRequest,
-} from '../../main/ipc/records/desktop-requests.ts';
-import { parseFlag, parseNull } from '../../main/ipc/records/fields.ts';
-import { parseStartupSnapshot } from '../../main/ipc/records/startup.ts';
-import type { NavigationDiagnostic, RendererErrorReport } from '../../main/ipc/records/window-reports.ts';
+} from '../../main/contracts/ipc/desktop-requests.ts';
+import { parseFlag, parseNull } from '../../main/contracts/ipc/fields.ts';
+import { parseStartupSnapshot } from '../../main/contracts/ipc/startup.ts';
+import type { NavigationDiagnostic, RendererErrorReport } from '../../main/contracts/ipc/window-reports.ts';
 import { invokeAndValidate, type DesktopCalls, type FieldsOf, type Messaging } from '../ipc.ts';
 
 /** The desktop around the page: its start, the window, what belongs to the computer, and the page's own reports. */

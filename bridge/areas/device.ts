@@ -1,14 +1,14 @@
-import { DESKTOP_IPC_CHANNELS as CHANNELS, PLAN_PROVIDERS_IPC } from '../../main/ipc/records/channels.ts';
-import { parseDevicePermissions } from '../../main/ipc/records/device-permissions.ts';
-import { parseNull } from '../../main/ipc/records/fields.ts';
-import type { PlanProvidersRequest } from '../../main/ipc/records/plan-providers.ts';
-import { parsePlanProvidersView } from '../../main/ipc/records/plan-view.ts';
-import { parseVoiceModelSnapshot } from '../../main/ipc/records/voice-model.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS, PLAN_PROVIDERS_IPC } from '../../main/contracts/ipc/channels.ts';
+import { parseDevicePermissions } from '../../main/contracts/ipc/device-permissions.ts';
+import { parseNull } from '../../main/contracts/ipc/fields.ts';
+import type { PlanProvidersRequest } from '../../main/contracts/ipc/plan-providers.ts';
+import { parsePlanProvidersView } from '../../main/contracts/ipc/plan-view.ts';
+import { parseVoiceModelSnapshot } from '../../main/contracts/ipc/voice-model.ts';
 import {
   parseLocalVoiceRuntimeStatus,
   parseLocalVoiceTranscription,
   type parseTranscribeLocalVoiceRequest,
-} from '../../main/ipc/records/voice.ts';
+} from '../../main/contracts/ipc/voice.ts';
 import type { DesktopCalls, FieldsOf } from '../ipc.ts';
 
 /** What the system allows on this computer. Every method answers how it stands afterwards. */

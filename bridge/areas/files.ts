@@ -1,9 +1,9 @@
-import { parseNativeAttachmentSelections } from '../../main/ipc/records/attachments.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS, NATIVE_CHAT_CHANNEL } from '../../main/ipc/records/channels.ts';
-import { parseNull } from '../../main/ipc/records/fields.ts';
-import { parseMemoryFactRejection, type NativeChatRequest } from '../../main/ipc/records/native-chat.ts';
-import { parseNativeSaveResult } from '../../main/ipc/product-contract/primitives/index.ts';
-import { parseNativeWorkspaceSelection } from '../../main/ipc/records/workspace-selection.ts';
+import { parseNativeAttachmentSelections } from '../../main/contracts/ipc/attachments.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS, NATIVE_CHAT_CHANNEL } from '../../main/contracts/ipc/channels.ts';
+import { parseNull } from '../../main/contracts/ipc/fields.ts';
+import { parseMemoryFactRejection, type NativeChatRequest } from '../../main/contracts/ipc/native-chat.ts';
+import { parseNativeSaveResult } from '../../main/contracts/product-api/primitives/index.ts';
+import { parseNativeWorkspaceSelection } from '../../main/contracts/ipc/workspace-selection.ts';
 import { ingestNativeChatFiles, type FileMessaging } from '../attachments.ts';
 import { invokeAndValidate, type DesktopCalls, type Parser } from '../ipc.ts';
 

@@ -1,20 +1,20 @@
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../main/ipc/records/channels.ts';
-import type { IpcResult } from '../../main/ipc/records/envelope.ts';
-import { harnessField, parseNull } from '../../main/ipc/records/fields.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../main/contracts/ipc/channels.ts';
+import type { IpcResult } from '../../main/contracts/ipc/envelope.ts';
+import { harnessField, parseNull } from '../../main/contracts/ipc/fields.ts';
 import {
   HARNESS_RELAY_OPERATIONS,
   PRODUCT_HARNESS_RELAY_OPERATIONS,
   type ProductHarnessRelayOperation,
-} from '../../main/ipc/records/harness-relay-operations.ts';
+} from '../../main/contracts/ipc/harness-relay-operations.ts';
 import type {
   parseListHarnessSessionsRequest,
   parseListHarnessWorkspacesRequest,
   parseLoadHarnessSessionUiStateRequest,
   parseSaveHarnessSessionUiStateRequest,
-} from '../../main/ipc/records/harness-requests.ts';
-import { parseHarnessRuntimeSnapshot } from '../../main/ipc/records/harness-runtime.ts';
-import type { parseProviderOAuthOpenAuthorizationRequest } from '../../main/ipc/records/model-providers.ts';
-import { HarnessSessionUiStateSchema } from '../../main/harness/contract/ui-state.ts';
+} from '../../main/contracts/ipc/harness-requests.ts';
+import { parseHarnessRuntimeSnapshot } from '../../main/contracts/ipc/harness-runtime.ts';
+import type { parseProviderOAuthOpenAuthorizationRequest } from '../../main/contracts/ipc/model-providers.ts';
+import { HarnessSessionUiStateSchema } from '../../main/contracts/harness/ui-state.ts';
 import type { HarnessAnswer, HarnessRequest, ProductWindowHarnessClient } from '../harness-client.ts';
 import { invokeAndValidate, type DesktopCalls, type FieldsOf, type Messaging } from '../ipc.ts';
 

@@ -1,8 +1,8 @@
-import { LEARNING_GUIDE_CHANGED_CHANNEL, LEARNING_GUIDE_CHANNEL } from '../../main/ipc/records/channels.ts';
+import { LEARNING_GUIDE_CHANGED_CHANNEL, LEARNING_GUIDE_CHANNEL } from '../../main/contracts/ipc/channels.ts';
 import {
   parseLearningGuideSnapshot,
   type LearningGuideRequest,
-} from '../../main/ipc/records/learning-guide.ts';
+} from '../../main/contracts/ipc/learning-guide.ts';
 import { invokeAndValidate, type DesktopCalls, type Messaging } from '../ipc.ts';
 
 /** Questions about the article that the member reads. */

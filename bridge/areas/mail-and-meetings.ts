@@ -1,21 +1,21 @@
 import type { MailCalendarMethods } from '../../main/contracts/mail/methods.ts';
 import type { MeetingMethods } from '../../main/contracts/meetings/methods.ts';
 import { parseMailCalendarChange, parseMailOutboxNotice } from '../../main/contracts/mail/notices.ts';
-import { parseMailAttachmentPaths } from '../../main/ipc/records/mail-attachments.ts';
+import { parseMailAttachmentPaths } from '../../main/contracts/ipc/mail-attachments.ts';
 import { parseRecordingState } from '../../main/contracts/meetings/records.ts';
 import {
   DESKTOP_IPC_CHANNELS as CHANNELS,
   MEETING_CAPTURE_CHANNELS,
-} from '../../main/ipc/records/channels.ts';
-import { parseNull } from '../../main/ipc/records/fields.ts';
+} from '../../main/contracts/ipc/channels.ts';
+import { parseNull } from '../../main/contracts/ipc/fields.ts';
 import {
   parseMeetingCaptureChunk,
   parseMeetingCaptureCommand,
   parseMeetingCaptureReport,
   type MeetingCaptureChunk,
   type MeetingCaptureReport,
-} from '../../main/ipc/records/meeting-capture.ts';
-import { parseMeetingNotice } from '../../main/ipc/records/meeting-notice.ts';
+} from '../../main/contracts/ipc/meeting-capture.ts';
+import { parseMeetingNotice } from '../../main/contracts/ipc/meeting-notice.ts';
 import { invokeAndValidate, type DesktopCalls, type Messaging } from '../ipc.ts';
 import type { ProductClient } from '../product-client.ts';
 

@@ -2,14 +2,14 @@ import {
   parseArtifactPreviewChunk,
   parseArtifactPreviewHandle,
   parseSavedArtifactText,
-} from '../../main/ipc/records/artifact-preview.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../main/ipc/records/channels.ts';
-import { parseNull } from '../../main/ipc/records/fields.ts';
+} from '../../main/contracts/ipc/artifact-preview.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../main/contracts/ipc/channels.ts';
+import { parseNull } from '../../main/contracts/ipc/fields.ts';
 import {
   parsePreviewCapture,
   parsePreviewSession,
   parsePreviewSnapshot,
-} from '../../main/ipc/records/preview-snapshot.ts';
+} from '../../main/contracts/ipc/preview-snapshot.ts';
 import type {
   parsePrepareArtifactPreviewRequest,
   parseReadArtifactPreviewChunkRequest,
@@ -17,7 +17,7 @@ import type {
   parseSaveArtifactTextRequest,
   parseSetPreviewBoundsRequest,
   parseSetPreviewViewRequest,
-} from '../../main/ipc/records/previews.ts';
+} from '../../main/contracts/ipc/previews.ts';
 import type { DesktopCalls, FieldsOf } from '../ipc.ts';
 
 /** Untrusted pages and documents, shown in an isolated view over the window. */

@@ -1,12 +1,12 @@
 import { parseProjectCopyNotice } from '../../main/contracts/workspaces/project-copy-notice.ts';
 import { parseWorkspaceRecoverySnapshot } from '../../main/contracts/workspaces/recovery.ts';
-import { parseAchievements } from '../../main/ipc/product-contract/achievements/achievements.ts';
-import { parseAchievementUnlockedEvent } from '../../main/ipc/product-contract/primitives/index.ts';
-import { parseProjectMoveProgress } from '../../main/ipc/product-contract/projects/moves.ts';
-import { parseRuntimeHealth } from '../../main/ipc/product-contract/system/runtime-health.ts';
-import { parseUpdaterView } from '../../main/ipc/product-contract/system/updater.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../main/ipc/records/channels.ts';
-import { parseTaskLaunchNotice } from '../../main/ipc/records/task-launch-notice.ts';
+import { parseAchievements } from '../../main/contracts/product-api/achievements/achievements.ts';
+import { parseAchievementUnlockedEvent } from '../../main/contracts/product-api/primitives/index.ts';
+import { parseProjectMoveProgress } from '../../main/contracts/product-api/projects/moves.ts';
+import { parseRuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
+import { parseUpdaterView } from '../../main/contracts/product-api/system/updater.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../main/contracts/ipc/channels.ts';
+import { parseTaskLaunchNotice } from '../../main/contracts/ipc/task-launch-notice.ts';
 import type { DesktopCalls } from '../ipc.ts';
 
 /** What the product tells unasked. */

@@ -1,5 +1,6 @@
 import { containsCredentialLikeValue } from '../contracts/safety/credentials.ts';
 import { cutWhole } from '../contracts/values/text.ts';
+import type { Clock } from '../support/clock.ts';
 
 export type CloudErrorCode =
   | 'unauthenticated'
@@ -82,7 +83,7 @@ const statusCodeMap: ReadonlyMap<number, CloudErrorCode> = new Map([
 export interface ErrorReply {
   readonly retryAfter?: string | null;
   readonly correlationId?: string | null;
-  readonly now?: () => number;
+  readonly now?: Clock;
 }
 
 /** Turns a refused reply into the one cloud error. `payload` is the error body, or an empty record when it was unreadable. */
@@ -116,10 +117,7 @@ export function safeMessage(value: unknown, fallback: string): string {
 }
 
 /** Reads a "retry-after" header, seconds or an HTTP date, as milliseconds from now. */
-export function parseRetryAfter(
-  header: string | null | undefined,
-  now: () => number = Date.now,
-): number | null {
+export function parseRetryAfter(header: string | null | undefined, now: Clock = Date.now): number | null {
   const text = header?.trim() ?? '';
   const wait = /^\d+$/.test(text) ? Number(text) * 1000 : Math.max(0, parseHttpDate(text) - now());
   return Number.isSafeInteger(wait) ? wait : null;

@@ -47,7 +47,7 @@ function commandFixture(stored: Parameters<typeof sessionFixture>[0] = null) {
     auth: mail,
     callbackUrl: 'https://app.example/auth/verified',
     nativeCallbackUrl: STATE_LINK,
-    now: () => fixture.time.nowMilliseconds(),
+    now: () => fixture.time.now(),
   });
   const fixture = sessionFixture(stored, {
     passwordAuth,
@@ -141,7 +141,7 @@ test('a new account waits for its e-mail link, which then signs it in', async ()
   expect(page.searchParams.get('desktop')).toBe('ostrel');
 
   passwordAuth.signInWithPassword.mockRejectedValueOnce(refusal('email_not_confirmed'));
-  const sentAt = time.nowMilliseconds();
+  const sentAt = time.now();
   expect(await controller.checkSignupVerification()).toEqual({
     kind: 'verification_required',
     email: EMAIL,

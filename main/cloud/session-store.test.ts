@@ -13,7 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { PrivateSessionFile } from './private-session-file.ts';
+import { privateSessionFile } from './private-session-file.ts';
 import {
   FallbackAuthSessionStore,
   reportStoredSessionScope,
@@ -106,7 +106,7 @@ test('a cipher that failed is not asked again, and the session can still be remo
 
 test('a private file behind a link, shared or open to others is neither read nor written', async () => {
   const target = path.join(folder, 'private', 'target');
-  await new PrivateSessionFile(target).write(Buffer.from('secret'));
+  await privateSessionFile(target).write(Buffer.from('secret'));
   const unsafe = {
     linked: (name: string) => symlink(target, name),
     shared: (name: string) => link(target, name),
@@ -115,16 +115,16 @@ test('a private file behind a link, shared or open to others is neither read nor
   for (const [name, make] of Object.entries(unsafe)) {
     const place = path.join(folder, 'private', name);
     await make(place);
-    const candidate = new PrivateSessionFile(place);
+    const candidate = privateSessionFile(place);
     await expect(candidate.read()).rejects.toThrow('unsafe_session_file');
     await expect(candidate.write(Buffer.from('new'))).rejects.toThrow('unsafe_session_file');
     await candidate.clear();
   }
-  expect(Buffer.from((await new PrivateSessionFile(target).read()) ?? []).toString()).toBe('secret');
+  expect(Buffer.from((await privateSessionFile(target).read()) ?? []).toString()).toBe('secret');
   await symlink(path.join(folder, 'private'), path.join(folder, 'elsewhere'));
-  const elsewhere = new PrivateSessionFile(path.join(folder, 'elsewhere', 'target'));
+  const elsewhere = privateSessionFile(path.join(folder, 'elsewhere', 'target'));
   await expect(elsewhere.read()).rejects.toThrow('unsafe_session_directory');
-  await expect(new PrivateSessionFile(target).write(new Uint8Array(262_145))).rejects.toThrow(
+  await expect(privateSessionFile(target).write(new Uint8Array(262_145))).rejects.toThrow(
     'invalid_session_file',
   );
 });
@@ -147,7 +147,7 @@ test('without a cipher the member stays signed in for this run, and nothing is w
 test('the unencrypted file of earlier versions is taken over once and removed', async () => {
   const legacy = path.join(folder, 'private', 'legacy');
   const envelope = { consentVersion: 1, schemaVersion: 1, storage: 'unencrypted_file', session };
-  const write = (value: unknown) => new PrivateSessionFile(legacy).write(Buffer.from(JSON.stringify(value)));
+  const write = (value: unknown) => privateSessionFile(legacy).write(Buffer.from(JSON.stringify(value)));
   const store = () => new FallbackAuthSessionStore(new SafeStorageAuthSessionStore(file, cipher()), legacy);
   await write(envelope);
   expect(await store().load()).toEqual(session);

@@ -1,9 +1,9 @@
-import type { NewOrganizationInput, SignUpInput } from '../ipc/product-contract/auth/inputs.ts';
+import type { NewOrganizationInput, SignUpInput } from '../contracts/product-api/auth/inputs.ts';
 import type {
   InvitationOnboardingCommand,
   InvitationOnboardingResult,
-} from '../ipc/product-contract/auth/invitation.ts';
-import type { AuthCommandResult, SignUpCommandResult } from '../ipc/product-contract/auth/results.ts';
+} from '../contracts/product-api/auth/invitation.ts';
+import type { AuthCommandResult, SignUpCommandResult } from '../contracts/product-api/auth/results.ts';
 import type { CloudAuthSession } from './auth/cloud-session.ts';
 import { succeeded } from './session/command-failure.ts';
 import { SessionCore, type DesktopSessionControllerOptions } from './session/core.ts';
@@ -25,6 +25,13 @@ import { installSession, restoreSession } from './session/validation.ts';
 
 export type { DesktopSessionControllerOptions } from './session/core.ts';
 export { InteractiveAuthRecovery } from './session/interactive-recovery.ts';
+export {
+  isSameMember,
+  onMemberChange,
+  signedInScope,
+  whileSameMember,
+  type MemberSession,
+} from './session/member.ts';
 export type { MemberPage, OrganizationsPort } from './session/organization-access.ts';
 export type { DesktopSessionPurgeCallbacks } from './session/purges.ts';
 export {

@@ -34,7 +34,7 @@ async function browserSignIn(...answers: Answer[]) {
     new BrowserAuthorizedDesktopSignIn({
       auth,
       clientId: MEMBER,
-      clock: new ManualTime(),
+      clock: new ManualTime().now,
       createTimeoutSignal: () => deadline.signal,
       presentation,
       publishableKey: 'publishable-key',
@@ -153,7 +153,7 @@ async function authRepository(...answers: Answer[]) {
     publishableKey: 'publishable-key',
     getAccessToken: async () => null,
   });
-  return { auth: new AuthRepository(transport, { nowMilliseconds: () => 10_999 }), server };
+  return { auth: new AuthRepository(transport, () => 10_999), server };
 }
 
 const passwordTokens = { ...tokens, token_type: 'bearer', user };

@@ -5,13 +5,7 @@ export {
   BrowserAuthorizedDesktopSignInError,
   type BrowserSignInPresentation,
 } from './auth/browser-sign-in.ts';
-export type {
-  AuthPort,
-  AuthUser,
-  Clock,
-  CloudAuthSession,
-  InteractiveSignInPort,
-} from './auth/cloud-session.ts';
+export type { AuthPort, AuthUser, CloudAuthSession, InteractiveSignInPort } from './auth/cloud-session.ts';
 export { DevelopmentPasswordSignInPort } from './auth/development-sign-in.ts';
 export { invitationOnboardingPort, type InvitationOnboardingPort } from './auth/invitation-onboarding.ts';
 export { parseSignupCallback, SignupVerification } from './auth/signup-verification.ts';

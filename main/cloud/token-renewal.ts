@@ -1,4 +1,4 @@
-import type { HttpFetch } from './http/exchange.ts';
+import type { HttpFetch } from '../support/response-body.ts';
 import type { DesktopSessionController } from './session.ts';
 
 const DATA_ROUTE = '/rest/v1/';

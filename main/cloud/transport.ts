@@ -1,7 +1,8 @@
 import { isPlainRecord, type PlainRecord } from '../contracts/values/records.ts';
+import type { HttpFetch } from '../support/response-body.ts';
 import { CloudSupabaseError } from './errors.ts';
 import { assertUnprivilegedSupabaseCredential } from './http/credential.ts';
-import { exchangeJson, type HttpFetch } from './http/exchange.ts';
+import { exchangeJson } from './http/exchange.ts';
 import { normalizeAuthRedirectUrl, normalizeBaseUrl } from './http/origin.ts';
 import { selectQuery, type SelectRequest } from './http/select-query.ts';
 import type { EdgeCalls } from './transport/edge-calls.ts';
@@ -9,7 +10,7 @@ import * as functions from './transport/edge-functions.ts';
 import { MemberCalls } from './transport/member-calls.ts';
 import * as objects from './transport/storage-objects.ts';
 
-export type { HttpFetch } from './http/exchange.ts';
+export { MemberCalls, type AuthorizedCalls, type MemberCall } from './transport/member-calls.ts';
 export type { EdgeCalls } from './transport/edge-calls.ts';
 export type {
   SelectCursor,

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { CloudSupabaseClient } from '../cloud/client.ts';
+import { CloudSupabaseClient } from '../cloud-client/client.ts';
 import {
   readDesktopCloudRuntimeConfiguration,
   readDevelopmentSignInConfiguration,
@@ -7,7 +7,7 @@ import {
   type DesktopEnvironment,
   type DesktopMode,
 } from '../cloud/configuration.ts';
-import { diagnosticFetch } from '../cloud/request-diagnostics.ts';
+import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import {
   FallbackAuthSessionStore,
   reportStoredSessionScope,
@@ -142,7 +142,7 @@ function createSession(options: CloudCompositionOptions, parts: SessionParts): D
     passwordAuth: cloud.auth,
     organizations: cloud.organizations,
     recovery,
-    clock: { nowMilliseconds: Date.now },
+    clock: Date.now,
     interactiveSignIn: developmentSignIn ?? browserSignIn ?? undefined,
     invitationOnboarding: invitationOnboardingPort({ ...configuration, fetch }),
     passwordRecoveryRedirectUrl: webOrigin && `${webOrigin}/auth/callback`,

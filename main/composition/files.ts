@@ -5,7 +5,7 @@ import {
   SupabaseCommentAttachmentTransfer,
   removeAbandonedDownloads,
   type CommentDownloadOptions,
-} from '../cloud/transfers.ts';
+} from '../cloud-client/transfers.ts';
 import { ChatAttachmentStaging, DesktopChatProductActions } from '../harness-state/attachments.ts';
 import { HarnessOpaqueResourceRegistry, HarnessResourceRegistryError } from '../harness-state/resources.ts';
 import type { CloudComposition } from './cloud.ts';

@@ -1,6 +1,6 @@
 import path from 'node:path';
-import type { CloudSupabaseClient } from '../cloud/client.ts';
-import { emitOperationDiagnostic } from '../cloud/request-diagnostics.ts';
+import type { CloudSupabaseClient } from '../cloud-client/client.ts';
+import { emitOperationDiagnostic } from '../support/request-diagnostics.ts';
 import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import {

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { DesktopSessionSnapshot } from '../cloud/session.ts';
 import { ListenerSet } from '../contracts/values/listeners.ts';
-import { parseNativeChatRequest, type NativeChatRequest } from '../ipc/records/native-chat.ts';
+import { parseNativeChatRequest, type NativeChatRequest } from '../contracts/ipc/native-chat.ts';
 import { ChatAttachmentStaging, DesktopChatProductActions } from './attachments.ts';
 import { HarnessOpaqueResourceRegistry } from './resources.ts';
 

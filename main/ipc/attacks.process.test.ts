@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { bundlePageScript } from '../../platform/page-scripts.ts';
 import type { AppWindow, ChannelsPort } from '../../platform/ports.ts';
 import { openTestView } from '../../platform/testing/window.ts';
-import * as tables from './records/channels.ts';
+import * as tables from '../contracts/ipc/channels.ts';
 import { CALLS, ENGINE_STATUS, NEWS } from './testing/traffic.ts';
 import { openTestChannels } from './testing/window.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { PreviewIsolationError, UntrustedIpcSenderError, mapIpcFailure } from './failure-map.ts';
-import { ProductContractError } from './product-contract/primitives/index.ts';
-import { DesktopContractError } from './records/fields.ts';
+import { ProductContractError } from '../contracts/product-api/primitives/index.ts';
+import { DesktopContractError } from '../contracts/ipc/fields.ts';
 
 function failure(name: string, code?: string): Error {
   return Object.assign(new Error('secret detail'), { name, ...(code && { code }) });

@@ -1,5 +1,10 @@
 import { cutText } from '../contracts/values/text.ts';
-import { ipcFailure, LONGEST_IPC_MESSAGE, type IpcErrorCode, type IpcFailure } from './records/envelope.ts';
+import {
+  ipcFailure,
+  LONGEST_IPC_MESSAGE,
+  type IpcErrorCode,
+  type IpcFailure,
+} from '../contracts/ipc/envelope.ts';
 
 export class UntrustedIpcSenderError extends Error {
   override readonly name = 'UntrustedIpcSenderError';

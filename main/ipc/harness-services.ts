@@ -1,14 +1,17 @@
-import type { HarnessEvent } from '../harness/contract/events.ts';
-import type { Source } from './handlers/channels.ts';
+import type { HarnessEvent } from '../contracts/harness/events.ts';
+import type { Source } from '../contracts/values/listeners.ts';
 import type { QueuePauseChange } from './intake/queue-pauses.ts';
-import type { HarnessRuntimeSnapshot } from './records/harness-runtime.ts';
-import type { ProductHarnessRelayRequest, ProductHarnessRelayResponse } from './records/harness-relay.ts';
+import type { HarnessRuntimeSnapshot } from '../contracts/ipc/harness-runtime.ts';
+import type {
+  ProductHarnessRelayRequest,
+  ProductHarnessRelayResponse,
+} from '../contracts/ipc/harness-relay.ts';
 import type {
   parseListHarnessSessionsRequest,
   parseListHarnessWorkspacesRequest,
   parseLoadHarnessSessionUiStateRequest,
   parseSaveHarnessSessionUiStateRequest,
-} from './records/harness-requests.ts';
+} from '../contracts/ipc/harness-requests.ts';
 
 /** The agent engine's life. */
 interface HarnessRuntime {

@@ -1,3 +1,4 @@
+import type { ProductApplication } from '../contracts/product-api/application.ts';
 import { productCancelled } from '../contracts/product/result.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import type { ChannelsPort } from '../../platform/ports.ts';
@@ -20,17 +21,17 @@ import {
   type ArtifactPreviewService,
   type InteractivePreviewService,
 } from './handlers/previews.ts';
-import { ProductHandlers, type ProductApplication, type SignInRecovery } from './handlers/product.ts';
+import { ProductHandlers, type SignInRecovery } from './handlers/product.ts';
 import { serveReports } from './handlers/reports.ts';
 import { serveVoice, type VoiceServices } from './handlers/voice.ts';
 import { ABSENT_HARNESS, type HarnessServices } from './harness-services.ts';
 import type { ScopedRecorder } from './intake/chat-scope.ts';
-import { FailClosedDesktopProductApplication } from './product-contract/fail-closed.ts';
-import { DESKTOP_IPC_CHANNELS } from './records/channels.ts';
-import { ipcSuccess } from './records/envelope.ts';
+import { FailClosedDesktopProductApplication } from '../contracts/product-api/fail-closed.ts';
+import { DESKTOP_IPC_CHANNELS } from '../contracts/ipc/channels.ts';
+import { ipcSuccess } from '../contracts/ipc/envelope.ts';
 import type { TrustedWindow } from './trusted-sender.ts';
 
-export type { ProductApplication, SignInRecovery } from './handlers/product.ts';
+export type { SignInRecovery } from './handlers/product.ts';
 
 /** What stands behind the window's channels. Without an optional service its channels answer that it is absent. */
 export interface DesktopIpcOptions

@@ -1,5 +1,5 @@
 import type { CaptionOverlay, HostSystem } from '../../platform/ports.ts';
-import type { WindowChromeAppearance } from './records/desktop-requests.ts';
+import type { WindowChromeAppearance } from '../contracts/ipc/desktop-requests.ts';
 
 /** The window's own buttons, drawn over the page. */
 export function windowsCaptionOverlay(appearance: WindowChromeAppearance): CaptionOverlay {

@@ -1,10 +1,10 @@
+import type { ProductApplication } from '../contracts/product-api/application.ts';
 import type { Listener } from '../contracts/values/listeners.ts';
-import type { ProjectMoveProgress } from '../ipc/product-contract/projects/moves.ts';
-import type { DeviceSettingsView } from '../ipc/product-contract/settings/device-settings.ts';
-import type { RuntimeHealth } from '../ipc/product-contract/system/runtime-health.ts';
-import type { UpdaterView } from '../ipc/product-contract/system/updater.ts';
-import type { ProductApplication } from '../ipc/register.ts';
-import type { TaskLaunchNotice } from '../ipc/records/task-launch-notice.ts';
+import type { ProjectMoveProgress } from '../contracts/product-api/projects/moves.ts';
+import type { DeviceSettingsView } from '../contracts/product-api/settings/device-settings.ts';
+import type { RuntimeHealth } from '../contracts/product-api/system/runtime-health.ts';
+import type { UpdaterView } from '../contracts/product-api/system/updater.ts';
+import type { TaskLaunchNotice } from '../contracts/ipc/task-launch-notice.ts';
 import type { WorkspaceRecoverySnapshot } from '../contracts/workspaces/recovery.ts';
 import { productOperations } from './facade/operations.ts';
 import { createProductServices, type ProductApplicationOptions } from './facade/services.ts';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startBackend, type Backend } from '../../standins/backend/main.ts';
-import type { TaskView } from '../ipc/product-contract/tasks/views.ts';
+import type { TaskView } from '../contracts/product-api/tasks/views.ts';
 import { signedInDesktop } from './testing/desktop.ts';
 
 let backend: Backend;

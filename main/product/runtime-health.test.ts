@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { MEMBER, STRANGER, sessionFixture } from '../cloud/testing/session-fixture.ts';
-import { parseRuntimeHealth } from '../ipc/product-contract/system/runtime-health.ts';
+import { parseRuntimeHealth } from '../contracts/product-api/system/runtime-health.ts';
 import { DesktopRuntimeHealthAdapter } from './runtime-health.ts';
 import { SCOPE } from './testing/application.ts';
 import { TestLocalData } from './testing/local-data.ts';

@@ -1,7 +1,7 @@
 import type { StartupSnapshot } from '../contracts/desktop/startup.ts';
 import { isPlainRecord } from '../contracts/values/records.ts';
 import type { DesktopSessionController } from '../cloud/session.ts';
-import type { RuntimeHealth } from '../ipc/product-contract/system/runtime-health.ts';
+import type { RuntimeHealth } from '../contracts/product-api/system/runtime-health.ts';
 import type { LocalDataSnapshot, ProductLocalData } from './context/local-data.ts';
 
 /** The agent engine as far as its health is shown. */

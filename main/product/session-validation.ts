@@ -1,4 +1,8 @@
-import { DesktopSessionControllerError, type DesktopSessionController } from '../cloud/session.ts';
+import {
+  DesktopSessionControllerError,
+  isSameMember,
+  type DesktopSessionController,
+} from '../cloud/session.ts';
 
 export type ValidatedSession = Pick<
   DesktopSessionController,
@@ -15,11 +19,11 @@ export async function awaitDesktopSessionValidation(
   await session.waitForAccessToken(signal);
   if (session.snapshot.validation === 'refreshing') await untilValidated(session, signal);
   signal?.throwIfAborted();
-  const { user, selectedOrganizationId, validation } = session.snapshot;
-  if (user?.id !== before.user?.id || selectedOrganizationId !== before.selectedOrganizationId) {
+  if (!isSameMember(before, session.snapshot)) {
     throw new DesktopSessionControllerError('session_invalid');
   }
-  if (validation === 'unavailable') throw new DesktopSessionControllerError('cloud_unavailable');
+  if (session.snapshot.validation === 'unavailable')
+    throw new DesktopSessionControllerError('cloud_unavailable');
 }
 
 function untilValidated(session: ValidatedSession, signal: AbortSignal | undefined): Promise<void> {

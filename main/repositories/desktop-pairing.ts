@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import { assertUnprivilegedSupabaseCredential } from '../cloud/edge.ts';
 import { CloudSupabaseError, mapCloudError } from '../cloud/errors.ts';
-import type { AccessTokenSource, HttpFetch } from '../cloud/transport.ts';
+import type { AccessTokenSource } from '../cloud/transport.ts';
 import { UuidSchema } from '../contracts/values/identifiers.ts';
 import { isPlainRecord } from '../contracts/values/records.ts';
 import { parseSecretJson } from '../support/secret-json.ts';
-import { readBodyWithin } from '../support/response-body.ts';
+import { readBodyWithin, type HttpFetch } from '../support/response-body.ts';
 import { invalidArgument } from './shared/replies.ts';
 
 const MAX_RESPONSE_BYTES = 64 * 1024;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { chmod, mkdir, open, rename, rm } from 'node:fs/promises';
+import { chmod, constants, mkdir, open, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
+import process from 'node:process';
 
 export const PRIVATE_FOLDER_MODE = 0o700;
 export const PRIVATE_FILE_MODE = 0o600;
@@ -44,5 +45,16 @@ export async function replacePrivateFile(
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
+  }
+}
+
+/** Makes a rename or removal in the folder outlive a power cut. Windows cannot open a folder, and needs no such step. */
+export async function flushFolder(folder: string): Promise<void> {
+  if (process.getuid === undefined) return;
+  const handle = await open(folder, constants.O_RDONLY | constants.O_NOFOLLOW);
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
   }
 }

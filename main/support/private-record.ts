@@ -1,6 +1,10 @@
-import { lstat, readFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import type { Stats } from 'node:fs';
+import { lstat, unlink } from 'node:fs/promises';
 import path from 'node:path';
-import { ensurePrivateFolder, replacePrivateFile } from './private-file.ts';
+import process from 'node:process';
+import { flushFolder, replacePrivateFile } from './private-file.ts';
+import { readSteadyFile } from './steady-file.ts';
 
 export type PrivateRecordProblem =
   | 'invalid'
@@ -9,72 +13,100 @@ export type PrivateRecordProblem =
   | 'unsafe-directory'
   | 'unsafe-file';
 
-/** A small file of one record that belongs to this user alone, behind no link and of bounded size. */
+export interface PrivateRecordOptions {
+  readonly maxBytes: number;
+  /** A file with secrets is refused unless it has one name and is this user's alone, and a write outlives a power cut. */
+  readonly holdsSecrets?: boolean;
+  /** Makes the error that the file's owner throws for a problem. */
+  readonly fail: (problem: PrivateRecordProblem, cause?: unknown) => Error;
+}
+
+/** A small file of one record: behind no link, of bounded size and replaced whole. Callers keep their calls apart. */
 export class PrivateRecordFile {
   readonly #file: string;
-  readonly #mostBytes: number;
-  readonly #fail: (problem: PrivateRecordProblem, cause?: unknown) => Error;
+  readonly #folder: string;
+  readonly #options: PrivateRecordOptions;
 
-  /** `fail` makes the error that the file's owner throws for a problem. */
-  constructor(
-    file: string,
-    mostBytes: number,
-    fail: (problem: PrivateRecordProblem, cause?: unknown) => Error,
-  ) {
+  constructor(file: string, options: PrivateRecordOptions) {
     this.#file = file;
-    this.#mostBytes = mostBytes;
-    this.#fail = fail;
+    this.#folder = path.dirname(file);
+    this.#options = options;
+  }
+
+  /** Null when there is no file. */
+  async read(): Promise<Buffer | null> {
+    const { maxBytes, holdsSecrets, fail } = this.#options;
+    if (holdsSecrets) await this.#assertSafeFolder('read-failed');
+    const facts = await this.#attempt('read-failed', () => lstat(this.#file));
+    if (facts === undefined) return null;
+    if (!this.#isSafeFile(facts)) throw fail(holdsSecrets ? 'unsafe-file' : 'invalid');
+    const bytes = await this.#attempt('read-failed', () => readSteadyFile(this.#file, maxBytes));
+    if (bytes === null || bytes?.byteLength === 0) throw fail('invalid');
+    return bytes ?? null;
   }
 
   /** Null when there is no file; `parse` may throw for whatever it does not accept. */
-  async read<Value>(parse: (value: unknown) => Value): Promise<Value | null> {
-    const text = await this.#readText();
-    if (text === null) return null;
+  async readJson<Value>(parse: (value: unknown) => Value): Promise<Value | null> {
+    const bytes = await this.read();
     try {
-      return parse(JSON.parse(text));
+      return bytes && parse(JSON.parse(bytes.toString()));
     } catch (error) {
-      throw this.#fail('invalid', error);
+      throw this.#options.fail('invalid', error);
     }
   }
 
-  async write(text: string): Promise<void> {
-    const size = Buffer.byteLength(text);
-    if (size < 1 || size > this.#mostBytes) throw this.#fail('invalid');
-    const unsafe = await this.#findUnsafe().catch((error: unknown) => this.#fail('write-failed', error));
-    if (unsafe) throw unsafe;
+  async write(content: string | Uint8Array): Promise<void> {
+    const { maxBytes, holdsSecrets, fail } = this.#options;
+    const size = Buffer.byteLength(content);
+    if (size < 1 || size > maxBytes) throw fail('invalid');
+    await this.#assertSafeFolder('write-failed');
+    const facts = await this.#attempt('write-failed', () => lstat(this.#file));
+    if (facts && !this.#isSafeFile(facts)) throw fail('unsafe-file');
     try {
-      await replacePrivateFile(this.#file, text);
+      const temporaryName = `${path.basename(this.#file)}.${randomUUID()}.tmp`;
+      await replacePrivateFile(this.#file, content, holdsSecrets ? { temporaryName } : {});
+      if (holdsSecrets) await flushFolder(this.#folder);
     } catch (error) {
-      throw this.#fail('write-failed', error);
+      throw fail('write-failed', error);
     }
   }
 
-  async #readText(): Promise<string | null> {
-    try {
-      const facts = await inspect(this.#file);
-      if (facts === null) return null;
-      if (facts.isFile() && facts.size >= 1 && facts.size <= this.#mostBytes) {
-        return await readFile(this.#file, 'utf8');
-      }
-    } catch (error) {
-      throw this.#fail('read-failed', error);
-    }
-    throw this.#fail('invalid');
+  /** Removes the name whatever it stands for, since a file that others can read is the last to be left behind. */
+  async clear(): Promise<void> {
+    await this.#assertSafeFolder('write-failed');
+    await this.#attempt('write-failed', async () => {
+      await unlink(this.#file);
+      await flushFolder(this.#folder);
+    });
   }
 
-  async #findUnsafe(): Promise<Error | null> {
-    const folder = path.dirname(this.#file);
-    if ((await inspect(folder))?.isDirectory() === false) return this.#fail('unsafe-directory');
-    await ensurePrivateFolder(folder);
-    return (await inspect(this.#file))?.isFile() === false ? this.#fail('unsafe-file') : null;
+  async #assertSafeFolder(problem: PrivateRecordProblem): Promise<void> {
+    const facts = await this.#attempt(problem, () => lstat(this.#folder));
+    const isSafe = !facts || (facts.isDirectory() && (!this.#options.holdsSecrets || isOwn(facts)));
+    if (!isSafe) throw this.#options.fail('unsafe-directory');
+  }
+
+  #isSafeFile(facts: Stats): boolean {
+    if (!this.#options.holdsSecrets) return facts.isFile();
+    const isClosed = process.getuid === undefined || (facts.mode & 0o077) === 0;
+    return facts.isFile() && facts.nlink === 1 && isOwn(facts) && isClosed;
+  }
+
+  /** Undefined when the file or its folder is missing. */
+  async #attempt<Value>(
+    problem: PrivateRecordProblem,
+    work: () => Promise<Value>,
+  ): Promise<Value | undefined> {
+    try {
+      return await work();
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+      throw this.#options.fail(problem, error);
+    }
   }
 }
 
-async function inspect(file: string) {
-  try {
-    return await lstat(file);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
-  }
+/** Systems without user ids have no owner to check. */
+function isOwn({ uid }: Stats): boolean {
+  return uid === (process.getuid?.() ?? uid);
 }

@@ -1,21 +1,46 @@
-/** The whole body, or null when there is none or it grows beyond the limit; the rest is then not downloaded. */
+export type HttpFetch = (url: string, init: RequestInit) => Promise<Response>;
+
+export interface BodyLimits {
+  readonly maxBytes: number;
+  /** Against a peer that sends a byte at a time. */
+  readonly maxChunks?: number;
+}
+
+/** Hands a body to `take` chunk by chunk. Returns the limit that it broke, if any; the rest is then not downloaded. */
+export async function readBodyChunks(
+  { body }: Response,
+  { maxBytes, maxChunks = Infinity }: BodyLimits,
+  take: (chunk: Uint8Array) => void,
+): Promise<'bytes' | 'chunks' | null> {
+  const reader = body?.getReader();
+  if (reader === undefined) return null;
+  try {
+    for (let size = 0, chunks = 1; ; chunks += 1) {
+      const { done, value } = await reader.read();
+      if (done) return null;
+      if (chunks > maxChunks) return 'chunks';
+      size += value.byteLength;
+      if (size > maxBytes) return 'bytes';
+      take(value);
+    }
+  } finally {
+    // Gives the connection back; after a whole body it does nothing.
+    void reader.cancel().catch(() => undefined);
+  }
+}
+
+/** The whole body, or null when there is none or it is declared or grows beyond the limit. */
 export async function readBodyWithin(
   response: Response,
-  mostBytes: number,
+  maxBytes: number,
 ): Promise<Uint8Array<ArrayBuffer> | null> {
   const { body, headers } = response;
   if (!body) return null;
-  if (Number(headers.get('content-length')) > mostBytes) {
+  if (Number(headers.get('content-length')) > maxBytes) {
     await body.cancel();
     return null;
   }
-  const pieces: Uint8Array[] = [];
-  let size = 0;
-  // Leaving the loop early cancels the body.
-  for await (const piece of body) {
-    size += piece.byteLength;
-    if (size > mostBytes) return null;
-    pieces.push(piece);
-  }
-  return new Uint8Array(Buffer.concat(pieces));
+  const chunks: Uint8Array[] = [];
+  const broken = await readBodyChunks(response, { maxBytes }, (chunk) => chunks.push(chunk));
+  return broken ? null : new Uint8Array(Buffer.concat(chunks));
 }

@@ -45,7 +45,10 @@ export class SteadyFile {
     if (seen.isSymbolicLink()) throw new NoPlainFileError('link');
     if (!seen.isFile()) throw new NoPlainFileError(seen.isDirectory() ? 'folder' : 'other');
     // Not every system can refuse links while opening, so the file must also be the one just seen.
-    const handle = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
+    const handle = await open(
+      path,
+      constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),
+    );
     try {
       const identity = await handle.stat({ bigint: true });
       if (identity.dev !== seen.dev || identity.ino !== seen.ino) throw new FileChangedError();
@@ -96,5 +99,22 @@ export class SteadyFile {
 
   async close(): Promise<void> {
     await this.#handle.close().catch(() => undefined);
+  }
+}
+
+/** The whole of a small plain file, or null when it is larger than the limit. Fails as `SteadyFile` does. */
+export async function readSteadyFile(
+  path: string,
+  maxBytes: number,
+  signal?: AbortSignal,
+): Promise<Buffer | null> {
+  const file = await SteadyFile.open(path);
+  try {
+    if (file.size > maxBytes) return null;
+    const bytes = await file.read(0, file.size, signal);
+    await file.assertUnchanged();
+    return Buffer.from(bytes.buffer);
+  } finally {
+    await file.close();
   }
 }

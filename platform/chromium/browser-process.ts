@@ -19,6 +19,7 @@ interface BrowserOptions {
 
 const END_MS = 3_000;
 const LAUNCH_MS = 60_000;
+const MAX_ERROR_OUTPUT_LENGTH = 2_000;
 
 /**
  * No proxy answers there. Every request is intercepted and answered by this process; what slips past the interception,
@@ -58,6 +59,7 @@ export class BrowserProcess {
   /** Answers whether it ended by itself, without being told. */
   readonly ended: Promise<boolean>;
   #told = false;
+  #errorOutput = '';
 
   constructor(options: BrowserOptions) {
     this.#options = options;
@@ -78,6 +80,11 @@ export class BrowserProcess {
 
   get headless(): boolean {
     return this.#options.headless;
+  }
+
+  /** The end of what the browser wrote to standard error: all that a crash leaves to explain it. */
+  get errorOutput(): string {
+    return this.#errorOutput;
   }
 
   get profile(): string {
@@ -145,11 +152,14 @@ export class BrowserProcess {
     if (process.platform === 'linux') args.push(`--accept-lang=${languagesOf(environment).join(',')}`);
     if (mustRunUnsandboxed()) args.push('--no-sandbox', '--test-type');
     const child = spawn(program, args, {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: { ...environment, TMPDIR: folder.temporary, BREAKPAD_DUMP_LOCATION: folder.dumps },
     });
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      this.#errorOutput = (this.#errorOutput + text).slice(-MAX_ERROR_OUTPUT_LENGTH);
+    });
     // A pipe that breaks is seen at the process's end.
-    for (const pipe of child.stdio.slice(3)) pipe?.on('error', () => {});
+    for (const pipe of child.stdio.slice(2)) pipe?.on('error', () => {});
     return child;
   }
 }

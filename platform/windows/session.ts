@@ -11,7 +11,7 @@ interface SessionOptions {
   readonly name: string;
   readonly startBrowser: (profile: string | null) => BrowserProcess;
   readonly scripts: () => Promise<PageScripts>;
-  readonly browserCrashed: () => void;
+  readonly browserCrashed: (errorOutput: string) => void;
 }
 
 /** What the session asks and tells of each of its pages. */
@@ -177,7 +177,7 @@ export class ViewSession implements WebSession {
       protocol.post('Browser.setPermission', { permission: { name }, setting: 'denied' });
     }
     void process.ended.then((byItself) => {
-      if (byItself) this.#options.browserCrashed();
+      if (byItself) this.#options.browserCrashed(process.errorOutput);
       if (this.#running !== running) return;
       this.#running = null;
       this.#lifted = [];

@@ -12,7 +12,7 @@ interface SessionsOptions {
   /** Where browsers may keep their files while they run. */
   readonly temporary: string;
   readonly report: (fault: unknown) => void;
-  readonly browserCrashed: () => void;
+  readonly browserCrashed: (errorOutput: string) => void;
 }
 
 export const NO_BROWSER =

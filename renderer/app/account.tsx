@@ -1,5 +1,5 @@
 import { createContext, use, useCallback, useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
-import type { AuthState } from '../../main/ipc/product-contract/auth/state.ts';
+import type { AuthState } from '../../main/contracts/product-api/auth/state.ts';
 import { useRuntime } from '../data/context.tsx';
 import { settle, settlePlain } from '../data/outcome.ts';
 

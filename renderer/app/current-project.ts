@@ -1,4 +1,4 @@
-import type { ProjectView } from '../../main/ipc/product-contract/projects/views.ts';
+import type { ProjectView } from '../../main/contracts/product-api/projects/views.ts';
 import { useReading } from '../data/context.tsx';
 import { usePreferences } from './preferences.ts';
 

@@ -2,7 +2,7 @@ import { useCallback } from 'react';
 import type {
   MemberPreferenceChange,
   MemberPreferences,
-} from '../../main/ipc/product-contract/member/preferences.ts';
+} from '../../main/contracts/product-api/member/preferences.ts';
 import { useReading, useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 import { useAccount } from './account.tsx';

@@ -5,7 +5,7 @@ import {
   parseRendererErrorReport,
   type NavigationDiagnostic,
   type RendererErrorReport,
-} from '../../main/ipc/records/window-reports.ts';
+} from '../../main/contracts/ipc/window-reports.ts';
 
 type Reported = Pick<DesktopApi, 'reportNavigation' | 'reportRendererError'>;
 type Kind = RendererErrorReport['kind'];

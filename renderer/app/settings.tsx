@@ -1,5 +1,5 @@
 import { createContext, use, useCallback, useMemo, useState, type ReactNode } from 'react';
-import type { DeviceSettingsView } from '../../main/ipc/product-contract/settings/device-settings.ts';
+import type { DeviceSettingsView } from '../../main/contracts/product-api/settings/device-settings.ts';
 import { useReading, useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 import { AppearanceProvider, DEFAULT_APPEARANCE } from '../theme/appearance.tsx';

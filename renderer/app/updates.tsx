@@ -1,5 +1,5 @@
 import { createContext, use, useCallback, useEffect, useMemo, useState, type ReactNode } from 'react';
-import type { UpdaterView } from '../../main/ipc/product-contract/system/updater.ts';
+import type { UpdaterView } from '../../main/contracts/product-api/system/updater.ts';
 import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 

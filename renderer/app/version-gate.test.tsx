@@ -2,7 +2,7 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
-import type { UpdaterView } from '../../main/ipc/product-contract/system/updater.ts';
+import type { UpdaterView } from '../../main/contracts/product-api/system/updater.ts';
 import { RuntimeProvider } from '../data/context.tsx';
 import { TextsProvider } from '../i18n/context.tsx';
 import { en } from '../i18n/en/index.ts';

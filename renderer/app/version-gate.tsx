@@ -1,6 +1,6 @@
 import { Dialog, DialogDescription, DialogHeading } from '@ariakit/react/dialog';
 import { useEffect, useRef, useState } from 'react';
-import type { UpdaterView } from '../../main/ipc/product-contract/system/updater.ts';
+import type { UpdaterView } from '../../main/contracts/product-api/system/updater.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { Button } from '../parts/button.tsx';
 import { useAppearance } from '../theme/appearance.tsx';

@@ -9,8 +9,8 @@ import {
   type ReactNode,
 } from 'react';
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
-import type { ProductPayload } from '../../main/ipc/product-contract/requests.ts';
-import type { RuntimeHealth } from '../../main/ipc/product-contract/system/runtime-health.ts';
+import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
+import type { RuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
 import { settle } from './outcome.ts';
 import { Readings, type Reading, type ReadingName, type ValueOf } from './readings.ts';
 

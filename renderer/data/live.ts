@@ -1,5 +1,5 @@
-import type { ProductOperationName } from '../../main/ipc/product-contract/operations/index.ts';
-import type { CacheChangeSummary } from '../../main/ipc/product-contract/system/cache-changes.ts';
+import type { ProductOperationName } from '../../main/contracts/product-api/operations/index.ts';
+import type { CacheChangeSummary } from '../../main/contracts/product-api/system/cache-changes.ts';
 
 /** The collections of the local copy from which each reading is made. One that is not named here is never stale. */
 const SOURCES: Partial<Readonly<Record<ProductOperationName, readonly string[]>>> = {

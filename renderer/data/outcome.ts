@@ -1,5 +1,5 @@
 import type { ProductIssue, ProductResult } from '../../main/contracts/product/result.ts';
-import type { IpcResult } from '../../main/ipc/records/envelope.ts';
+import type { IpcResult } from '../../main/contracts/ipc/envelope.ts';
 
 /** Why something did not work, in the few kinds that the window tells apart. */
 export type Fault = Exclude<ProductIssue, 'saved'> | 'account_changed';

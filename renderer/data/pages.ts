@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
-import type { ProductPayload } from '../../main/ipc/product-contract/requests.ts';
+import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
 import { useRuntime } from './context.tsx';
 import type { Fault } from './outcome.ts';
 import type { ReadingName, Readings, ValueOf } from './readings.ts';

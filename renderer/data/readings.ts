@@ -1,6 +1,6 @@
-import type { ProductOperationName } from '../../main/ipc/product-contract/operations/index.ts';
-import type { ProductPayload } from '../../main/ipc/product-contract/requests.ts';
-import type { CacheChangeSummary } from '../../main/ipc/product-contract/system/cache-changes.ts';
+import type { ProductOperationName } from '../../main/contracts/product-api/operations/index.ts';
+import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
+import type { CacheChangeSummary } from '../../main/contracts/product-api/system/cache-changes.ts';
 import type { ProductAnswer } from '../../bridge/product-client.ts';
 import type { ProductMethods } from '../../bridge/desktop-api.ts';
 import type { ProductResult } from '../../main/contracts/product/result.ts';

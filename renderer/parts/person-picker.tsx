@@ -2,7 +2,7 @@ import { Combobox, ComboboxItem, ComboboxList, ComboboxProvider } from '@ariakit
 import { Select, SelectItem, SelectPopover, SelectProvider } from '@ariakit/react/select';
 import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
-import type { PeopleContext, PersonView } from '../../main/ipc/product-contract/people/people.ts';
+import type { PeopleContext, PersonView } from '../../main/contracts/product-api/people/people.ts';
 import { useReading } from '../data/context.tsx';
 import { useDelayed } from '../data/delayed.ts';
 import { useTexts } from '../i18n/context.tsx';

@@ -1,4 +1,4 @@
-import type { AchievementView } from '../../main/ipc/product-contract/achievements/achievements.ts';
+import type { AchievementView } from '../../main/contracts/product-api/achievements/achievements.ts';
 import { en } from '../i18n/en/index.ts';
 import { findMessage } from '../i18n/message.ts';
 import type { Translate } from '../i18n/texts.ts';

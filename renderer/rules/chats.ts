@@ -1,7 +1,7 @@
 import { LayoutDashboard, CalendarDays, Mail, Route, type LucideIcon } from 'lucide-react';
 import { compareCodeUnits, cutWhole } from '../../main/contracts/values/text.ts';
-import type { RespondToHarnessQuestionRequest } from '../../main/harness/contract/questions.ts';
-import type { IpcResult } from '../../main/ipc/records/envelope.ts';
+import type { RespondToHarnessQuestionRequest } from '../../main/contracts/harness/questions.ts';
+import type { IpcResult } from '../../main/contracts/ipc/envelope.ts';
 import type { PlainTextKey } from '../i18n/texts.ts';
 
 const PREVIEW_LENGTH = 400;

@@ -1,4 +1,4 @@
-import type { HarnessSession } from '../../main/harness/contract/sessions.ts';
+import type { HarnessSession } from '../../main/contracts/harness/sessions.ts';
 import { compareCodeUnits } from '../../main/contracts/values/text.ts';
 import type { StatusGroup } from '../parts/status.tsx';
 

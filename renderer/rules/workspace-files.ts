@@ -1,4 +1,4 @@
-import type { HarnessWorkspaceReference } from '../../main/harness/contract/references.ts';
+import type { HarnessWorkspaceReference } from '../../main/contracts/harness/references.ts';
 import type { Translate } from '../i18n/texts.ts';
 
 type FileReference = Pick<HarnessWorkspaceReference, 'id' | 'workspaceHandleId'>;

@@ -1,4 +1,4 @@
-import type { SoundId } from '../../main/ipc/product-contract/settings/sounds.ts';
+import type { SoundId } from '../../main/contracts/product-api/settings/sounds.ts';
 
 const files = import.meta.glob<string>('./files/*.aac', { eager: true, query: '?url', import: 'default' });
 

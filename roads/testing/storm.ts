@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { HttpFetch } from '../../main/cloud/transport.ts';
+import type { HttpFetch } from '../../main/support/response-body.ts';
 
 /** How many of all requests go wrong. */
 const SHARE = 0.2;

@@ -7,6 +7,7 @@ import { ensurePrivateFolder, replacePrivateFile } from '../../main/support/priv
 import { Clock } from './clock.ts';
 import { Faults } from './control/faults.ts';
 import { type ControlAddress, serveControl } from './control/listener.ts';
+import { lockFolder } from './folder-lock.ts';
 import { serve } from './http/server.ts';
 import { answerCalls } from './routes.ts';
 import { type SeededMember, seedOrganization } from './seed/organization.ts';
@@ -59,6 +60,7 @@ export interface Backend {
 export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
   const { dataFolder, ports = { backend: 0, web: 0 } } = options;
   if (dataFolder !== undefined) await ensurePrivateFolder(dataFolder);
+  const lock = dataFolder === undefined ? null : lockFolder(dataFolder);
   const database = new Database(
     dataFolder === undefined ? ':memory:' : path.join(dataFolder, 'backend.sqlite'),
   );
@@ -128,6 +130,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     async close() {
       await Promise.all([backend.close(), web.close(), control?.close()]);
       database.close();
+      lock?.[Symbol.dispose]();
     },
   };
 }

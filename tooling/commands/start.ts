@@ -5,11 +5,13 @@ import path from 'node:path';
 import process from 'node:process';
 import { RELAUNCH_MESSAGE, RELAUNCHED } from '../../platform/host/life.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
+import { BackendFolderInUseError } from '../../standins/backend/folder-lock.ts';
 import { type Backend, DEVELOPMENT_PORTS, startBackend } from '../../standins/backend/main.ts';
 import { buildDevelopment, MAIN_ENTRY, OUTPUT } from '../build.ts';
-import { ensureChromium } from '../chromium.ts';
-import { runCommand } from '../command.ts';
+import { CommandError, runCommand } from '../command.ts';
+import { assertDisplayAnswers } from '../display.ts';
 import { dataFolder, TEST_DATA_FOLDER } from '../running.ts';
+import { relayAsSentences } from '../runtime-output.ts';
 import { ROOT } from '../tool.ts';
 
 const PICTURE_PATIENCE_MS = 60_000;
@@ -29,7 +31,9 @@ async function startLocalBackend(): Promise<Backend> {
     TEST_DATA_FOLDER === undefined
       ? { dataFolder: path.join(OUTPUT, 'backend'), ports: DEVELOPMENT_PORTS }
       : { dataFolder: `${TEST_DATA_FOLDER}.backend` },
-  );
+  ).catch((error: unknown) => {
+    throw error instanceof BackendFolderInUseError ? new CommandError(error.message) : error;
+  });
   say(`The local backend answers at ${backend.origin}.`);
   say(`Sign in as ${backend.members.map(({ email }) => email).join(', ')}.`);
   say(`Their password stands in ${shown(backend.passwordFile ?? '')}.`);
@@ -51,9 +55,11 @@ async function run(
   for (let more: NodeJS.ProcessEnv = {}; ; more = { [RELAUNCHED]: '1' }) {
     const child = spawn(process.execPath, [path.join(ROOT, MAIN_ENTRY), ...words], {
       cwd: ROOT,
-      stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       env: { ...env, ...more },
     });
+    if (child.stdout) relayAsSentences(child.stdout, process.stdout);
+    if (child.stderr) relayAsSentences(child.stderr, process.stderr);
     started(child);
     let again = false;
     child.on('message', (message) => (again ||= message === RELAUNCH_MESSAGE));
@@ -85,13 +91,15 @@ async function drawWindow(child: ChildProcess): Promise<void> {
 }
 
 await runCommand(async (words, { beforeEnd }) => {
-  await ensureChromium();
+  await assertDisplayAnswers(process.env);
   await buildDevelopment();
   const { env } = process;
   const runs = await ask({ command: 'life' }).then(Boolean, () => false);
   if (runs) say('Ostrel runs already and comes to the front.');
   const given = Boolean(env['SUPABASE_URL'] && env['SUPABASE_PUBLISHABLE_KEY']);
   const backend = runs || given ? null : await startLocalBackend();
+
+  say(`The log is written to ${shown(path.join(dataFolder(), 'logs'))}.`);
 
   let current: ChildProcess | null = null;
   const headless = !env['DISPLAY'] && !env['WAYLAND_DISPLAY'];

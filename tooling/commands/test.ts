@@ -4,26 +4,8 @@ import path from 'node:path';
 import process from 'node:process';
 import { runCommand } from '../command.ts';
 import { ROOT, runTool } from '../tool.ts';
+import { checkTypes } from '../types.ts';
 import { runTests } from '../vitest.ts';
-
-const PROJECTS = ['pure', 'main', 'bridge', 'renderer'];
-
-async function types(folders: readonly string[]): Promise<string> {
-  if (folders.length === 0) {
-    const { code, output } = await runTool('typescript/bin/tsc', ['-b']);
-    return code === 0 ? '' : output;
-  }
-  // Without build information of its own, so that several folders can be checked at once.
-  const runs = await Promise.all(
-    PROJECTS.map((name) =>
-      runTool('typescript/bin/tsc', ['-p', `tsconfig.${name}.json`, '--incremental', 'false']),
-    ),
-  );
-  const lines = runs
-    .flatMap(({ output }) => output.split('\n'))
-    .filter((line) => line.includes('): error ') && folders.some((folder) => line.startsWith(folder)));
-  return [...new Set(lines)].join('\n');
-}
 
 async function lint(folders: readonly string[]): Promise<string> {
   const { code, output } = await runTool('oxlint/bin/oxlint', [
@@ -50,7 +32,7 @@ function placeOf(name: string): string {
 await runCommand(async (words) => {
   const folders = words.map((folder) => folder.replace(/^\.\/|\/+$/g, ''));
   const places = folders.map(placeOf);
-  const checks = Promise.all([types(folders), lint(places), format(places)]);
+  const checks = Promise.all([checkTypes(places), lint(places), format(places)]);
   const tests = await runTests(folders);
   const complaints = (await checks).filter((text) => text !== '');
   for (const text of complaints) process.stdout.write(`\n${text}\n`);

@@ -5,11 +5,45 @@ import { fileURLToPath } from 'node:url';
 const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../..');
 
 /** Read by the main process, the bridge, the engine plugin and the page alike: no files, no sockets, no host runtime. */
-const PURE = ['main/contracts', 'main/ipc/records', 'main/ipc/product-contract', 'main/harness/contract'];
+const PURE = 'main/contracts';
 const PURE_PACKAGES = new Set(['zod']);
 
+/** The subsystems of main/ from the ground up: each imports only those before it. */
+const LAYERS = [
+  'support',
+  'cloud',
+  'repositories',
+  'cloud-client',
+  'local-data',
+  'governance',
+  'harness',
+  'skills',
+  'office',
+  'engine',
+  'data-broker',
+  'projects',
+  'harness-state',
+  'connectors',
+  'browser',
+  'automations',
+  'product-tools',
+  'chat',
+  'plugin',
+  'generations',
+  'plans',
+  'tasks',
+  'mail-calendar',
+  'meetings',
+  'updates',
+  'product',
+  'ipc',
+  'composition',
+  'shell',
+  'tools',
+];
+
 const within = (file, folder) => file === folder || file.startsWith(`${folder}/`);
-const isPure = (file) => PURE.some((folder) => within(file, folder));
+const isPure = (file) => within(file, PURE);
 const subsystemOf = (file) => /^main\/([^/]+)\//.exec(file)?.[1];
 const isTest = (file) => /\.test\.tsx?$|\/testing\//.test(file);
 
@@ -18,7 +52,7 @@ function refusal(from, to, typeOnly) {
   const fromPure = isPure(from);
   const toPure = isPure(to);
   if (toPure) return null;
-  if (fromPure) return 'this folder is pure and imports only the pure folders';
+  if (fromPure) return 'this folder is pure and imports nothing from outside it';
   const [top] = from.split('/');
   const [target] = to.split('/');
   if (top === 'main') {
@@ -31,6 +65,10 @@ function refusal(from, to, typeOnly) {
     if (target !== 'main') return 'the main process imports nothing of the other top folders';
     const subsystem = subsystemOf(to);
     if (subsystem === subsystemOf(from) || subsystem === 'support') return null;
+    if (!LAYERS.includes(subsystem)) return `main/${subsystem} has no place in the order of layers yet`;
+    if (LAYERS.indexOf(subsystem) > LAYERS.indexOf(subsystemOf(from))) {
+      return `main/${subsystem} lies above this layer; declare a port here and let the composition fill it`;
+    }
     if (to.split('/').length === 3) return null;
     return `the public modules of main/${subsystem} are the files directly in that folder`;
   }
@@ -38,11 +76,12 @@ function refusal(from, to, typeOnly) {
     platform: ['platform', 'main/support'],
     bridge: ['bridge', 'platform/page'],
     renderer: ['renderer'],
+    'agent-engine': ['agent-engine', 'main/support'],
     standins: ['standins', 'main/support'],
   }[top];
   if (!allowed || allowed.some((folder) => within(to, folder))) return null;
   if (top === 'renderer' && typeOnly && within(to, 'bridge')) return null;
-  return `${top}/ imports only ${allowed.join(', ')} and the pure folders`;
+  return `${top}/ imports only ${allowed.join(', ')} and ${PURE}`;
 }
 
 const imports = {

@@ -1,15 +1,9 @@
 import { z } from 'zod';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
+import { systemClock, type Clock } from '../../support/clock.ts';
 import { CloudSupabaseError } from '../errors.ts';
 import type { AuthRequest, CloudTransport } from '../transport.ts';
-import {
-  sessionExpiry,
-  systemClock,
-  type AuthPort,
-  type AuthUser,
-  type Clock,
-  type CloudAuthSession,
-} from './cloud-session.ts';
+import { sessionExpiry, type AuthPort, type AuthUser, type CloudAuthSession } from './cloud-session.ts';
 
 const UserReplySchema = z.object({
   id: UuidSchema,

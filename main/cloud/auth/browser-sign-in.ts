@@ -7,19 +7,18 @@ import {
   type RuntimeDesktopAuthCallback,
 } from '../../contracts/links/sign-in-callback.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
+import { systemClock, type Clock } from '../../support/clock.ts';
 import { deadlineSignal, type DeadlineSignal } from '../../support/deadline.ts';
 import { secretsMatch } from '../../support/digest.ts';
+import type { HttpFetch } from '../../support/response-body.ts';
 import { CloudSupabaseError, parseRetryAfter } from '../errors.ts';
 import { parseBoundedObject } from '../http/bounded-body.ts';
 import { decodeJwtPayload } from '../http/credential.ts';
-import type { HttpFetch } from '../http/exchange.ts';
 import { failedBeforeSubmission } from '../http/submission.ts';
 import {
   sessionExpiry,
-  systemClock,
   type AuthPort,
   type AuthUser,
-  type Clock,
   type CloudAuthSession,
   type InteractiveSignInPort,
 } from './cloud-session.ts';
@@ -282,7 +281,7 @@ function refusedRefresh({ status, headers }: Response, clock: Clock): Error {
   if (status !== 429) return new BrowserAuthorizedDesktopSignInError('token_exchange_failed');
   return new CloudSupabaseError('rate_limited', 'The session could not be refreshed yet.', {
     status,
-    retryAfterMilliseconds: parseRetryAfter(headers.get('retry-after'), () => clock.nowMilliseconds()),
+    retryAfterMilliseconds: parseRetryAfter(headers.get('retry-after'), clock),
   });
 }
 

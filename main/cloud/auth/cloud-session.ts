@@ -1,3 +1,5 @@
+import type { Clock } from '../../support/clock.ts';
+
 export interface AuthUser {
   readonly id: string;
   readonly email: string | null;
@@ -33,12 +35,6 @@ export interface InteractiveSignInPort {
   } | null>;
 }
 
-export interface Clock {
-  nowMilliseconds(): number;
-}
-
-export const systemClock: Clock = { nowMilliseconds: Date.now };
-
 const DEFAULT_LIFETIME_SECONDS = 3600;
 
 /** The expiry of a token reply, which may name the time, the lifetime, both or neither. */
@@ -46,8 +42,5 @@ export function sessionExpiry(
   reply: { readonly expires_at?: number | undefined; readonly expires_in?: number | undefined },
   clock: Clock,
 ): number {
-  return (
-    reply.expires_at ??
-    Math.floor(clock.nowMilliseconds() / 1000) + (reply.expires_in ?? DEFAULT_LIFETIME_SECONDS)
-  );
+  return reply.expires_at ?? Math.floor(clock() / 1000) + (reply.expires_in ?? DEFAULT_LIFETIME_SECONDS);
 }

@@ -2,9 +2,9 @@ import {
   parseInvitationOnboardingResult,
   type InvitationOnboardingCommand,
   type InvitationOnboardingResult,
-} from '../../ipc/product-contract/auth/invitation.ts';
+} from '../../contracts/product-api/auth/invitation.ts';
+import type { HttpFetch } from '../../support/response-body.ts';
 import { readBoundedResponseText } from '../http/bounded-body.ts';
-import type { HttpFetch } from '../http/exchange.ts';
 
 const MAX_REPLY_BYTES = 4096;
 

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import type { Clock } from '../../support/clock.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { secretsMatch } from '../../support/digest.ts';
 import { CloudSupabaseError } from '../errors.ts';
@@ -19,7 +20,7 @@ interface SignupVerificationOptions {
   readonly callbackUrl: string;
   /** The link by which that page comes back to this desktop. */
   readonly nativeCallbackUrl: string;
-  readonly now?: (() => number) | undefined;
+  readonly now?: Clock | undefined;
 }
 
 interface SignupAttempt {
@@ -42,7 +43,7 @@ type PasswordSignIn = (email: string, password: string, signal?: AbortSignal) =>
 /** Ties the confirmation of a new account's address to this desktop. All of it stays in memory and ends with the process. */
 export class SignupVerification {
   readonly #options: SignupVerificationOptions;
-  readonly #now: () => number;
+  readonly #now: Clock;
   #attempt: SignupAttempt | null = null;
   #password: string | null = null;
   #retryUrl: string | null = null;

@@ -7,14 +7,14 @@ import {
   isOpaqueId,
   scopesEqual,
   type LocalDataScope,
-} from '../../contracts/values/local-data.ts';
+} from '../../contracts/cloud/local-data.ts';
 import {
   hasExactKeys,
   isPlainRecord,
   isWholeNumberWithin,
   type PlainRecord,
 } from '../../contracts/values/records.ts';
-import { canonicalJson } from '../canonical-json.ts';
+import { canonicalJson } from '../../support/canonical-json.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
 // What every cache protocol shares: one exact-object rule, one reader for each form of value, one record.

@@ -3,7 +3,7 @@ import {
   assertOpaqueId,
   compareCacheCursors,
   type CacheCursor,
-} from '../../contracts/values/local-data.ts';
+} from '../../contracts/cloud/local-data.ts';
 import { CloudSupabaseError } from '../errors.ts';
 import {
   asExactObject,

@@ -1,5 +1,5 @@
 import { isUuid } from '../../contracts/values/identifiers.ts';
-import { assertOpaqueId, type CacheCursor, type LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertOpaqueId, type CacheCursor, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { isCacheCollection, type CacheCollection } from './collections.ts';

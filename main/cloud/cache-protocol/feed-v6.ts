@@ -1,4 +1,4 @@
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { CloudSupabaseError } from '../errors.ts';
 import type { CloudTransport } from '../transport.ts';
 import { assertScope, verifyReply } from './contract.ts';

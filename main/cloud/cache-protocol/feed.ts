@@ -1,4 +1,4 @@
-import { isNamespace, isOpaqueId, type LocalDataScope } from '../../contracts/values/local-data.ts';
+import { isNamespace, isOpaqueId, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';

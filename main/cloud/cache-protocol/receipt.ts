@@ -1,5 +1,5 @@
 import { isUuid } from '../../contracts/values/identifiers.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { RECEIPT_COLLECTIONS, type ReceiptCollection } from './collections.ts';
 import {

@@ -1,5 +1,5 @@
 import { isUuid } from '../../contracts/values/identifiers.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { CloudSupabaseError } from '../errors.ts';
 import type { CloudTransport } from '../transport.ts';
 import { CACHE_REFRESH_V5_COLLECTIONS } from './collections.ts';

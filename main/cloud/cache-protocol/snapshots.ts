@@ -3,7 +3,7 @@ import {
   isCacheScopeMarker,
   type CacheCursor,
   type LocalDataScope,
-} from '../../contracts/values/local-data.ts';
+} from '../../contracts/cloud/local-data.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import type { CloudTransport } from '../transport.ts';

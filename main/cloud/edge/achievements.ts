@@ -1,8 +1,8 @@
 import { utf8Size } from '../../contracts/values/text.ts';
-import { readBodyWithin } from '../../support/response-body.ts';
+import type { Clock } from '../../support/clock.ts';
+import { readBodyWithin, type HttpFetch } from '../../support/response-body.ts';
 import { CloudSupabaseError, parseRetryAfter, type CloudErrorCode } from '../errors.ts';
 import { assertUnprivilegedSupabaseCredential } from '../http/credential.ts';
-import type { HttpFetch } from '../http/exchange.ts';
 import { normalizeBaseUrl } from '../http/origin.ts';
 import type { AccessTokenSource } from '../transport.ts';
 import {
@@ -47,7 +47,7 @@ interface AchievementSyncOptions {
   readonly supabaseUrl: string;
   readonly accessToken: AccessTokenSource;
   readonly fetcher?: HttpFetch | undefined;
-  readonly now?: (() => number) | undefined;
+  readonly now?: Clock | undefined;
 }
 
 /** Shares earned achievements in the background, and brings back those earned elsewhere. */

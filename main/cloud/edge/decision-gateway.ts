@@ -5,7 +5,7 @@ import {
   type DecisionReply,
   type DecisionRequest,
 } from '../../contracts/agents/decisions.ts';
-import type { HttpFetch } from '../http/exchange.ts';
+import type { HttpFetch } from '../../support/response-body.ts';
 import { normalizeBaseUrl } from '../http/origin.ts';
 import { callEdgeFunction } from './function-call.ts';
 

@@ -1,8 +1,8 @@
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import type { HttpFetch } from '../../support/response-body.ts';
 import { CloudSupabaseError, type CloudErrorCode } from '../errors.ts';
 import { assertUnprivilegedSupabaseCredential } from '../http/credential.ts';
 import { boundedEdgeResponseJson } from '../http/edge-json.ts';
-import type { HttpFetch } from '../http/exchange.ts';
 import { failedBeforeSubmission } from '../http/submission.ts';
 
 const CODES: ReadonlyMap<number, CloudErrorCode> = new Map([

@@ -11,9 +11,9 @@ import {
   type SearchGatewayResponse,
 } from '../../contracts/agents/web-search.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
+import type { HttpFetch } from '../../support/response-body.ts';
 import { assertUnprivilegedSupabaseCredential } from '../http/credential.ts';
 import { boundedEdgeResponseJson } from '../http/edge-json.ts';
-import type { HttpFetch } from '../http/exchange.ts';
 import { normalizeBaseUrl } from '../http/origin.ts';
 
 const GATEWAY_PATH = '/functions/v1/search-gateway';

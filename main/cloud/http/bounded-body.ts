@@ -1,4 +1,5 @@
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import { readBodyChunks } from '../../support/response-body.ts';
 import { parseSecretJson } from '../../support/secret-json.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
@@ -26,29 +27,15 @@ async function readPieces(
   take: (piece: Uint8Array) => void,
 ): Promise<void> {
   const { status } = response;
-  const reader = response.body?.getReader();
-  if (reader === undefined) return;
-  let size = 0;
-  let pieces = 0;
-  try {
-    for (;;) {
-      const { done, value } = await reader.read();
-      if (done) return;
-      if (pieces === MAX_CLOUD_RESPONSE_CHUNKS) {
-        throw new CloudSupabaseError('unavailable', faults.tooManyPieces, { status });
-      }
-      pieces += 1;
-      size += value.byteLength;
-      if (size > maximumBytes) throw new CloudSupabaseError('unavailable', faults.tooLarge, { status });
-      take(value);
-    }
-  } catch (error) {
-    if (error instanceof CloudSupabaseError) throw error;
-    throw new CloudSupabaseError('unavailable', faults.unreadable, { status, cause: error });
-  } finally {
-    // Gives the connection back; after a whole body it does nothing.
-    void reader.cancel().catch(() => undefined);
-  }
+  const limits = { maxBytes: maximumBytes, maxChunks: MAX_CLOUD_RESPONSE_CHUNKS };
+  const broken = await readBodyChunks(response, limits, take).catch((cause: unknown) => {
+    if (cause instanceof CloudSupabaseError) throw cause;
+    throw new CloudSupabaseError('unavailable', faults.unreadable, { status, cause });
+  });
+  if (broken === null) return;
+  throw new CloudSupabaseError('unavailable', broken === 'bytes' ? faults.tooLarge : faults.tooManyPieces, {
+    status,
+  });
 }
 
 /** Reads a reply as strict UTF-8, or refuses it; a part is never answered. */

@@ -1,8 +1,7 @@
+import type { HttpFetch } from '../../support/response-body.ts';
 import { CloudSupabaseError, mapCloudError } from '../errors.ts';
 import { parseErrorPayload, parseSuccess } from './bounded-body.ts';
 import { failedBeforeSubmission } from './submission.ts';
-
-export type HttpFetch = (url: string, init: RequestInit) => Promise<Response>;
 
 /** Sends one request and answers its JSON reply, or fails with the one cloud error. `fallback` is the operation's sentence. */
 export async function exchangeJson(

@@ -1,8 +1,8 @@
+import { backoffDelay } from '../../support/wait.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
 const FIRST_CEILING_MS = 1000;
 const LAST_CEILING_MS = 30_000;
-const MOST_FAILURES = 6;
 
 /** Paces the validations of a session while the cloud does not confirm it. */
 export class ValidationBackoff {
@@ -16,8 +16,8 @@ export class ValidationBackoff {
 
   /** Counts one more failure. A longer wait that the server asked for wins. */
   failed(error: unknown, now: number): void {
-    this.#failures = Math.min(this.#failures + 1, MOST_FAILURES);
-    const ceiling = Math.min(LAST_CEILING_MS, FIRST_CEILING_MS * 2 ** (this.#failures - 1));
+    this.#failures += 1;
+    const ceiling = backoffDelay(this.#failures, FIRST_CEILING_MS, LAST_CEILING_MS);
     const random = this.#random();
     const jitter = Number.isFinite(random) ? Math.min(Math.max(random, 0), 1) : 0.5;
     const delay = Math.round(ceiling * (0.5 + 0.5 * jitter));

@@ -1,4 +1,4 @@
-import type { AUTH_ERRORS, AuthCommandResult } from '../../ipc/product-contract/auth/results.ts';
+import type { AUTH_ERRORS, AuthCommandResult } from '../../contracts/product-api/auth/results.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
 type AuthCommandError = (typeof AUTH_ERRORS)[number];

@@ -1,9 +1,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { ListenerSet, type Listener } from '../../contracts/values/listeners.ts';
+import type { Clock } from '../../support/clock.ts';
 import { deadlineSignal, systemScheduler, type Scheduler } from '../../support/deadline.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import type { AuthRepository } from '../auth/auth-repository.ts';
-import type { AuthPort, Clock, InteractiveSignInPort } from '../auth/cloud-session.ts';
+import type { AuthPort, InteractiveSignInPort } from '../auth/cloud-session.ts';
 import type { InvitationOnboardingPort } from '../auth/invitation-onboarding.ts';
 import type { SignupVerification } from '../auth/signup-verification.ts';
 import { ValidationBackoff } from './backoff.ts';
@@ -137,7 +138,7 @@ export class SessionCore {
   }
 
   now(): number {
-    const now = this.options.clock.nowMilliseconds();
+    const now = this.options.clock();
     if (!Number.isFinite(now)) throw new TypeError('Desktop session clock returned an invalid time.');
     return now;
   }

@@ -1,9 +1,10 @@
 import { lstat, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { SecretsPort } from '../../../platform/ports.ts';
+import type { PrivateRecordFile } from '../../support/private-record.ts';
 import { parseSecretJson } from '../../support/secret-json.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
-import { MAX_PRIVATE_FILE_BYTES, PrivateSessionFile } from '../private-session-file.ts';
+import { MAX_PRIVATE_FILE_BYTES, privateSessionFile } from '../private-session-file.ts';
 import { parseDesktopAuthSession, type AuthSessionStore, type DesktopAuthSession } from './session-record.ts';
 
 type SessionStoreProblem =
@@ -30,7 +31,7 @@ export class DesktopAuthSessionStoreError extends Error {
 /** The member's session in one private file, encrypted by the system's own secret store and never written without. */
 export class SafeStorageAuthSessionStore implements AuthSessionStore {
   readonly #path: string;
-  readonly #file: PrivateSessionFile;
+  readonly #file: PrivateRecordFile;
   readonly #cipher: SecretsPort;
   readonly #queue = new SerialQueue();
   /** What the file holds; undefined while that is not known. */
@@ -43,7 +44,7 @@ export class SafeStorageAuthSessionStore implements AuthSessionStore {
       throw new TypeError('Desktop auth session path must be absolute and normalized.');
     }
     this.#path = file;
-    this.#file = new PrivateSessionFile(file);
+    this.#file = privateSessionFile(file);
     this.#cipher = cipher;
   }
 

@@ -1,7 +1,8 @@
 import { hasExactKeys, isPlainRecord } from '../../contracts/values/records.ts';
+import type { PrivateRecordFile } from '../../support/private-record.ts';
 import { parseSecretJson } from '../../support/secret-json.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
-import { PrivateSessionFile } from '../private-session-file.ts';
+import { privateSessionFile } from '../private-session-file.ts';
 import { DesktopAuthSessionStoreError } from './encrypted-session-store.ts';
 import { parseDesktopAuthSession, type AuthSessionStore, type DesktopAuthSession } from './session-record.ts';
 
@@ -17,7 +18,7 @@ const CIPHER_PROBLEMS: readonly string[] = [
  */
 export class FallbackAuthSessionStore implements AuthSessionStore {
   readonly #encrypted: AuthSessionStore;
-  readonly #legacyFile: PrivateSessionFile;
+  readonly #legacyFile: PrivateRecordFile;
   readonly #queue = new SerialQueue();
   #takenOver = false;
   /** Undefined while the encrypted store serves. */
@@ -25,7 +26,7 @@ export class FallbackAuthSessionStore implements AuthSessionStore {
 
   constructor(encrypted: AuthSessionStore, legacyFile: string) {
     this.#encrypted = encrypted;
-    this.#legacyFile = new PrivateSessionFile(legacyFile);
+    this.#legacyFile = privateSessionFile(legacyFile);
   }
 
   load(): Promise<DesktopAuthSession | null> {

@@ -1,7 +1,7 @@
 import type {
   InvitationOnboardingCommand,
   InvitationOnboardingResult,
-} from '../../ipc/product-contract/auth/invitation.ts';
+} from '../../contracts/product-api/auth/invitation.ts';
 import type { SessionCore } from './core.ts';
 import { selectOrganization, storeSelection } from './organizations.ts';
 import { installSession, validateSession } from './validation.ts';

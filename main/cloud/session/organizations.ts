@@ -1,7 +1,7 @@
 import { normalizeCompanyWebsite } from '../../contracts/product/company-website.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
-import type { NewOrganizationInput } from '../../ipc/product-contract/auth/inputs.ts';
-import type { AuthCommandResult } from '../../ipc/product-contract/auth/results.ts';
+import type { NewOrganizationInput } from '../../contracts/product-api/auth/inputs.ts';
+import type { AuthCommandResult } from '../../contracts/product-api/auth/results.ts';
 import { passwordCommandFailure, refused, succeeded } from './command-failure.ts';
 import type { SessionCore } from './core.ts';
 import { DesktopSessionControllerError, type SessionErrorCode } from './session-errors.ts';

@@ -1,4 +1,4 @@
-import type { AuthCommandResult } from '../../ipc/product-contract/auth/results.ts';
+import type { AuthCommandResult } from '../../contracts/product-api/auth/results.ts';
 import type { InteractiveSignInPort } from '../auth/cloud-session.ts';
 import { passwordCommandFailure, refused, succeeded } from './command-failure.ts';
 import type { SessionCore } from './core.ts';

@@ -1,5 +1,5 @@
-import type { SignUpInput } from '../../ipc/product-contract/auth/inputs.ts';
-import type { AuthCommandResult, SignUpCommandResult } from '../../ipc/product-contract/auth/results.ts';
+import type { SignUpInput } from '../../contracts/product-api/auth/inputs.ts';
+import type { AuthCommandResult, SignUpCommandResult } from '../../contracts/product-api/auth/results.ts';
 import type { CloudAuthSession } from '../auth/cloud-session.ts';
 import { RESEND_SPACING_MS, type SignupVerification } from '../auth/signup-verification.ts';
 import { passwordCommandFailure, refused, succeeded } from './command-failure.ts';

@@ -1,4 +1,5 @@
 import type { Scheduler } from '../../support/deadline.ts';
+import { raceSignal, sleep } from '../../support/wait.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
 /** The failure to report for a reason that need not be one. */
@@ -13,13 +14,8 @@ export function awaitSessionOperation<Value>(
   message?: string,
 ): Promise<Value> {
   if (!signal) return operation;
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(sessionOperationError(signal.reason, message));
-    operation
-      .then(resolve, (error: unknown) => reject(sessionOperationError(error, message)))
-      .finally(() => signal.removeEventListener('abort', stop));
-    if (signal.aborted) stop();
-    else signal.addEventListener('abort', stop, { once: true });
+  return raceSignal(operation, signal).catch((error: unknown) => {
+    throw sessionOperationError(error, message);
   });
 }
 
@@ -30,9 +26,7 @@ export async function waitForSessionRetry(
 ): Promise<void> {
   signal.throwIfAborted();
   if (delayMilliseconds <= 0) return;
-  const passed = Promise.withResolvers<void>();
-  const cancel = scheduler.schedule(delayMilliseconds, passed.resolve);
-  await awaitSessionOperation(passed.promise, signal).finally(cancel);
+  await awaitSessionOperation(sleep(delayMilliseconds, signal, scheduler), signal);
 }
 
 /** True when a failed refresh cannot have used up its token. */

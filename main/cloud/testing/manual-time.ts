@@ -10,9 +10,7 @@ export class ManualTime implements Scheduler {
   #now = Date.parse('2026-03-01T12:00:00.000Z');
   readonly #timers = new Set<{ readonly at: number; readonly callback: () => void }>();
 
-  nowMilliseconds(): number {
-    return this.#now;
-  }
+  readonly now = (): number => this.#now;
 
   schedule(delayMilliseconds: number, callback: () => void): () => void {
     const timer = { at: this.#now + delayMilliseconds, callback };

@@ -68,7 +68,7 @@ export function sessionFixture(
   const cloudSession = (userId = MEMBER): CloudAuthSession => ({
     accessToken: `access-token-${(pairs += 1)}`,
     refreshToken: `refresh-token-${pairs}`,
-    expiresAt: Math.floor(time.nowMilliseconds() / 1000) + 3600,
+    expiresAt: Math.floor(time.now() / 1000) + 3600,
     tokenType: 'bearer',
     user: { id: userId, email: 'ann@acme.example' },
   });
@@ -94,7 +94,7 @@ export function sessionFixture(
       userId: MEMBER,
       accessToken: 'stored-access-token',
       refreshToken: 'stored-refresh-token',
-      expiresAt: new Date(time.nowMilliseconds() + stored.minutesLeft * MINUTE).toISOString(),
+      expiresAt: new Date(time.now() + stored.minutesLeft * MINUTE).toISOString(),
       selectedOrganizationId: stored.organizationId === undefined ? ACME : stored.organizationId,
     },
   );
@@ -103,7 +103,7 @@ export function sessionFixture(
     sessionStore: store,
     auth,
     organizations,
-    clock: time,
+    clock: time.now,
     recovery,
     retryScheduler: time,
     random: () => 1,

@@ -1,7 +1,8 @@
+import type { HttpFetch } from '../../support/response-body.ts';
 import { CloudSupabaseError, mapCloudError } from '../errors.ts';
 import { parseErrorPayload } from '../http/bounded-body.ts';
 import { assertUnprivilegedSupabaseCredential } from '../http/credential.ts';
-import { exchangeJson, isPlainCancellation, type HttpFetch } from '../http/exchange.ts';
+import { exchangeJson, isPlainCancellation } from '../http/exchange.ts';
 
 interface MemberCallsOptions {
   readonly origin: string;

@@ -28,3 +28,20 @@ export const MemoryFactCardSchema = z.strictObject({
   type: z.enum(MEMORY_FACT_TYPES).nullable(),
 });
 export type MemoryFactCard = z.infer<typeof MemoryFactCardSchema>;
+
+/** Below a project's folder; each project's memory lies in a folder named by its id. */
+export const PROJECT_MEMORY_ROOT = '.ostrel/memory';
+
+/** The path's segments below the memory root, or null for a path outside it. */
+export function projectMemorySegments(path: string): string[] | null {
+  const slashed = `/${path.replaceAll('\\', '/')}`;
+  const root = `/${PROJECT_MEMORY_ROOT}/`;
+  const start = slashed.lastIndexOf(root);
+  if (start < 0) return null;
+  const segments = slashed.slice(start + root.length).split('/');
+  return segments.includes('..') ? null : segments;
+}
+
+export function isProjectMemoryPath(path: string): boolean {
+  return projectMemorySegments(path) !== null;
+}

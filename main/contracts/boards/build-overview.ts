@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { AutomationCheckOutcomeSchema } from '../automations/check.ts';
 import { UuidSchema } from '../values/identifiers.ts';
 import { JsonValueSchema } from '../values/json.ts';
-import { MAX_TASK_RETRY_LIMIT } from '../values/task-constants.ts';
+import { MAX_TASK_RETRY_LIMIT } from '../work-items/task-constants.ts';
 import { BoardExecutionSchema, RevisionNumberSchema } from './cards.ts';
 import type { WorkflowBoardDefinition } from './definition.ts';
 import { WorkflowEntityIconSchema, WorkflowStageColorSchema, WorkflowStageIconSchema } from './elements.ts';

@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { UuidSchema } from '../values/identifiers.ts';
 import { JsonValueSchema } from '../values/json.ts';
-import type { TaskRunStatus } from '../values/task-constants.ts';
-import { TASK_RUN_STATUSES } from '../values/task-constants.ts';
+import type { TaskRunStatus } from '../work-items/task-constants.ts';
+import { TASK_RUN_STATUSES } from '../work-items/task-constants.ts';
 import { OffsetDateTimeSchema } from '../values/times.ts';
 import type { ExecutionType } from '../work-items/records.ts';
 import { ACCESS_ROLES } from '../work-items/records.ts';

@@ -1,10 +1,6 @@
 // Chats as the browser protocol shows them: the harness's own records, less what only the desktop window knows.
 import { z } from 'zod';
-import {
-  HarnessMessageIdSchema,
-  HarnessSessionIdSchema,
-  schemaVersion,
-} from '../../harness/contract/identifiers.ts';
+import { HarnessMessageIdSchema, HarnessSessionIdSchema, schemaVersion } from '../harness/identifiers.ts';
 import {
   MAX_MESSAGE_PARTS,
   messageRecord,
@@ -12,22 +8,22 @@ import {
   retryPartFields,
   scriptCallFields,
   toolPartFields,
-} from '../../harness/contract/messages.ts';
-import { promptContentFields, sendPromptFields } from '../../harness/contract/prompts.ts';
+} from '../harness/messages.ts';
+import { promptContentFields, sendPromptFields } from '../harness/prompts.ts';
 import {
   bindingFields,
   listSessionsFields,
   sessionRecord,
   sessionRequests,
   sessionScopeFits,
-} from '../../harness/contract/sessions.ts';
+} from '../harness/sessions.ts';
 import {
   HarnessQueuedPromptSchema,
   HarnessSessionUiValueSchema,
   uiStateFields,
   uiStateLoadFields,
   uiStateSaveFields,
-} from '../../harness/contract/ui-state.ts';
+} from '../harness/ui-state.ts';
 import { opaqueBrand } from '../values/identifiers.ts';
 
 export const RuntimeBridgeSessionSchema = sessionRecord.omit({

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { approvalResponse } from '../../harness/contract/approvals.ts';
-import { event, plainEventSchemas, toolActivityFields } from '../../harness/contract/events.ts';
-import { HarnessMessageIdSchema, HarnessSessionIdSchema } from '../../harness/contract/identifiers.ts';
+import { approvalResponse } from '../harness/approvals.ts';
+import { event, plainEventSchemas, toolActivityFields } from '../harness/events.ts';
+import { HarnessMessageIdSchema, HarnessSessionIdSchema } from '../harness/identifiers.ts';
 import {
   RuntimeBridgeMessagePartSchema,
   RuntimeBridgeMessageSchema,

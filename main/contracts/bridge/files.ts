@@ -4,8 +4,8 @@ import {
   OpaqueAttachmentHandleIdSchema,
   OpaqueWorkspaceHandleIdSchema,
   schemaVersion,
-} from '../../harness/contract/identifiers.ts';
-import { workspaceRequests } from '../../harness/contract/workspaces.ts';
+} from '../harness/identifiers.ts';
+import { workspaceRequests } from '../harness/workspaces.ts';
 import { base64Text } from '../media/base64.ts';
 import { MAX_CHAT_ATTACHMENT_BYTES } from '../media/types.ts';
 import { opaqueBrand, OrganizationIdSchema } from '../values/identifiers.ts';

@@ -1,13 +1,13 @@
 import { z } from 'zod';
-import { approvalRecord, approvalResponse } from '../../harness/contract/approvals.ts';
-import { schemaVersion } from '../../harness/contract/identifiers.ts';
-import { promptRequests } from '../../harness/contract/prompts.ts';
-import { questionRecord, questionRequests } from '../../harness/contract/questions.ts';
-import { referenceRecord, referenceSearch } from '../../harness/contract/references.ts';
-import { sessionExport, sessionRequests } from '../../harness/contract/sessions.ts';
-import { todoRecord } from '../../harness/contract/todos.ts';
-import { usageRecord } from '../../harness/contract/usage.ts';
-import { workspaceRecord, workspaceRequests } from '../../harness/contract/workspaces.ts';
+import { approvalRecord, approvalResponse } from '../harness/approvals.ts';
+import { schemaVersion } from '../harness/identifiers.ts';
+import { promptRequests } from '../harness/prompts.ts';
+import { questionRecord, questionRequests } from '../harness/questions.ts';
+import { referenceRecord, referenceSearch } from '../harness/references.ts';
+import { sessionExport, sessionRequests } from '../harness/sessions.ts';
+import { todoRecord } from '../harness/todos.ts';
+import { usageRecord } from '../harness/usage.ts';
+import { workspaceRecord, workspaceRequests } from '../harness/workspaces.ts';
 import { OrganizationIdSchema } from '../values/identifiers.ts';
 import {
   RuntimeBridgeMessageSchema,

@@ -1,8 +1,8 @@
 // The protocol by which a page of the product's web application would reach this runtime from a browser.
 // Nothing serves it: the records are kept so that both sides could check each other.
 import { z } from 'zod';
-import { capabilityFields } from '../../harness/contract/capabilities.ts';
-import { HARNESS_CONTRACT_VERSION } from '../../harness/contract/identifiers.ts';
+import { capabilityFields } from '../harness/capabilities.ts';
+import { HARNESS_CONTRACT_VERSION } from '../harness/identifiers.ts';
 import {
   LibraryBranchIdSchema,
   McpServerIdSchema,

@@ -3,6 +3,7 @@ import { cutText, cutWhole } from '../values/text.ts';
 
 const LONGEST_READ = 16_384;
 const LONGEST_TEXT = 512;
+const MAX_OUTPUT_LINES = 4;
 const REDACTED = '[redacted]';
 const OMITTED = '[data omitted]';
 
@@ -48,6 +49,13 @@ export function redactDiagnosticErrorText(text: string, sensitiveValues: readonl
   for (const [pattern, replacement] of REDACTIONS) result = result.replace(pattern, replacement);
   result = result.trim();
   return containsCredentialLikeValue(result) ? REDACTED : cutText(result, LONGEST_TEXT);
+}
+
+/** The last lines that a program wrote to standard error, redacted. Their "[pid:time:LEVEL:file]" heads are left out. */
+export function redactErrorOutput(output: string): string {
+  const lines = output.trim().split('\n').slice(-MAX_OUTPUT_LINES);
+  const text = lines.map((line) => redactDiagnosticErrorText(line.replace(/^\[[^\]]*\]\s*/, ''))).join(' | ');
+  return text.slice(-LONGEST_TEXT).toWellFormed();
 }
 
 /** What a model provider says in its answer, up to the first piece of content. */

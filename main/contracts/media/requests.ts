@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { loopbackEndpoint } from '../values/loopback-url.ts';
 import { base64Length, base64Text } from './base64.ts';
 import { MediaFailureCodeSchema, MediaFailureDetailsSchema } from './failures.ts';
 import { isAudioMime, MAX_MEDIA_SOURCE_BYTES, MAX_MEDIA_TEXT, MEDIA_MIMES, type MediaMime } from './types.ts';
@@ -19,24 +20,8 @@ export const MAX_MEDIA_WIRE_BYTES =
 export const MediaMimeSchema = z.enum(Object.keys(MEDIA_MIMES) as [MediaMime, ...MediaMime[]]);
 
 /** Where the engine plugin reaches the main process with media. */
-export const MediaBridgeSchema = z.strictObject({
-  url: z.string().max(2048, { abort: true }).refine(isMediaEndpoint, 'Expected the loopback media endpoint.'),
-  token: z.string().min(32).max(256),
-});
+export const MediaBridgeSchema = loopbackEndpoint('/media');
 export type MediaBridge = z.infer<typeof MediaBridgeSchema>;
-
-function isMediaEndpoint(text: string): boolean {
-  const url = URL.parse(text);
-  return (
-    url !== null &&
-    url.origin === (url.port ? `http://127.0.0.1:${url.port}` : 'http://127.0.0.1') &&
-    url.pathname === '/media' &&
-    !url.username &&
-    !url.password &&
-    !url.search &&
-    !url.hash
-  );
-}
 
 /** A file's address by its "file:" URL. */
 export const FileUriSchema = z.string().max(16_384).startsWith('file:');

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { RevisionSchema, TaskIdSchema, UuidSchema } from '../values/identifiers.ts';
 import { JsonValueSchema } from '../values/json.ts';
 import { DateOnlySchema, OffsetDateTimeSchema, UtcTimestampSchema } from '../values/times.ts';
-import { TemplateWorkspaceSchema } from '../values/workspace.ts';
+import { TemplateWorkspaceSchema } from '../workspaces/task-workspace.ts';
 import { onceValid, requireRelatedChanges, samePair } from './changes.ts';
 import { TEMPLATE_FOLDER_GUIDANCE } from './folder-setting.ts';
 import {

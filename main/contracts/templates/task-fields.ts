@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { UuidSchema } from '../values/identifiers.ts';
-import { MAX_TASK_RETRY_LIMIT } from '../values/task-constants.ts';
+import { MAX_TASK_RETRY_LIMIT } from '../work-items/task-constants.ts';
 import { ClockTimeSchema } from '../values/text-forms.ts';
 import { isKnownTimeZone } from '../values/times.ts';
 import { trimmedText } from '../values/trimmed-text.ts';

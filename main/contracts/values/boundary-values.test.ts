@@ -1,11 +1,11 @@
 import type { z } from 'zod';
 import { expect, test } from 'vitest';
 import { TaskIdSchema } from './identifiers.ts';
-import { QuestionAnswerTextSchema } from './questions.ts';
-import { SkillIdSchema } from './skill-ids.ts';
+import { QuestionAnswerTextSchema } from '../chat/question-text.ts';
+import { SkillIdSchema } from '../agents/skill-ids.ts';
 import { absoluteUrl, StorageObjectKeySchema } from './text-forms.ts';
 import { DateOnlySchema, isKnownTimeZone, UtcTimestampSchema } from './times.ts';
-import { TemplateWorkspaceSchema } from './workspace.ts';
+import { TemplateWorkspaceSchema } from '../workspaces/task-workspace.ts';
 
 const uuid = '0190AAAA-bbbb-7ccc-8ddd-eeeeffff0001';
 const workspace = { id: 'folder:1', label: ' Reports ', owner_id: uuid, device_id: uuid };

@@ -1,5 +1,11 @@
 export type Listener<Value> = (value: Value) => void;
 
+/** Adds a listener and returns the function that removes it. */
+export type Source<Value = unknown> = (listener: Listener<Value>) => () => void;
+
+/** A page has the standard `reportError`; the runtime's shell provides one that writes to the log. */
+const host = globalThis as { reportError?: (error: unknown) => void };
+
 /** Listeners that cannot disturb each other: each notice goes to those present when it began, and a throwing one stops no other. */
 export class ListenerSet<Value> {
   readonly #listeners = new Set<{ readonly call: Listener<Value> }>();
@@ -19,8 +25,9 @@ export class ListenerSet<Value> {
     for (const { call } of Array.from(this.#listeners)) {
       try {
         call(value);
-      } catch {
-        // A listener's own fault; whoever notifies has no use for it.
+      } catch (error) {
+        // A listener's own fault, as with an event target: it is reported, and the notifier never sees it.
+        host.reportError?.(error);
       }
     }
   }

@@ -38,3 +38,42 @@ export class RecentMap<Value> {
     return [...this.#entries.values()];
   }
 }
+
+/** A Map that drops the key inserted first once it is over its capacity. Setting a known key keeps its place. */
+export class BoundedMap<Key, Value> extends Map<Key, Value> {
+  readonly #capacity: number;
+
+  constructor(capacity: number) {
+    super();
+    this.#capacity = capacity;
+  }
+
+  override set(key: Key, value: Value): this {
+    super.set(key, value);
+    dropOldest(this, this.#capacity);
+    return this;
+  }
+}
+
+/** The same for a Set; good for "report this only once". */
+export class BoundedSet<Value> extends Set<Value> {
+  readonly #capacity: number;
+
+  constructor(capacity: number) {
+    super();
+    this.#capacity = capacity;
+  }
+
+  override add(value: Value): this {
+    super.add(value);
+    dropOldest(this, this.#capacity);
+    return this;
+  }
+}
+
+function dropOldest<Key>(collection: Map<Key, unknown> | Set<Key>, capacity: number): void {
+  for (const key of collection.keys()) {
+    if (collection.size <= capacity) return;
+    collection.delete(key);
+  }
+}

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { OpaqueWorkspaceHandleIdSchema } from '../../harness/contract/identifiers.ts';
+import { OpaqueWorkspaceHandleIdSchema } from '../harness/identifiers.ts';
 import { UuidSchema } from '../values/identifiers.ts';
 
 const scopeId = z.string().min(1).max(128);

@@ -1,4 +1,4 @@
-import { OpaqueWorkspaceHandleIdSchema } from '../../harness/contract/identifiers.ts';
+import { OpaqueWorkspaceHandleIdSchema } from '../harness/identifiers.ts';
 import {
   boundedText,
   choice,

@@ -1,5 +1,5 @@
 import { chatAttachmentByteLimit } from '../../contracts/media/types.ts';
-import { DesktopChatProductActionError, type NativeChatRequest } from '../../ipc/records/native-chat.ts';
+import { DesktopChatProductActionError, type NativeChatRequest } from '../../contracts/ipc/native-chat.ts';
 import type { HarnessOpaqueResourceRegistry, PublicAttachment } from '../resources/registry.ts';
 import { assertScope, sessionIdentity, type MemberSession } from './member-scope.ts';
 

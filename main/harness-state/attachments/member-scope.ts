@@ -1,5 +1,5 @@
 import type { DesktopSessionController, DesktopSessionSnapshot } from '../../cloud/session.ts';
-import { DesktopChatProductActionError } from '../../ipc/records/native-chat.ts';
+import { DesktopChatProductActionError } from '../../contracts/ipc/native-chat.ts';
 
 export type MemberSession = Pick<DesktopSessionController, 'snapshot' | 'subscribe'>;
 

@@ -6,7 +6,7 @@ import {
   DesktopChatProductActionError,
   type NativeChatRequest,
   type NativeChatUpload,
-} from '../../ipc/records/native-chat.ts';
+} from '../../contracts/ipc/native-chat.ts';
 import { ensurePrivateFolder, PRIVATE_FILE_MODE } from '../../support/private-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { assertSafeStorageRoot } from '../../support/storage-path.ts';

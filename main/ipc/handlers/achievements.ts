@@ -1,7 +1,7 @@
-import { HarnessMessageSchema } from '../../harness/contract/messages.ts';
+import { HarnessMessageSchema } from '../../contracts/harness/messages.ts';
+import type { ProductApplication, ReadMessages } from '../../contracts/product-api/application.ts';
 import type { HarnessRelay } from '../harness-services.ts';
 import { relayRequest } from './harness.ts';
-import type { ProductApplication, ReadMessages } from './product.ts';
 
 const MOST_MESSAGES = 100;
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { BROWSER_CHANNELS } from '../records/channels.ts';
+import { BROWSER_CHANNELS } from '../../contracts/ipc/channels.ts';
 import { openTestChannels, TestPage } from '../testing/window.ts';
 
 const bounds = { x: 0, y: 0, width: 10, height: 10 };

@@ -4,9 +4,10 @@ import {
   BrowserUiRequestSchema,
   type BrowserState,
   type BrowserUiRequest,
-} from '../records/browser.ts';
-import { BROWSER_CHANNELS } from '../records/channels.ts';
-import type { Source, WindowChannels } from './channels.ts';
+} from '../../contracts/ipc/browser.ts';
+import { BROWSER_CHANNELS } from '../../contracts/ipc/channels.ts';
+import type { Source } from '../../contracts/values/listeners.ts';
+import type { WindowChannels } from './channels.ts';
 import { FollowedPages } from './documents.ts';
 
 type RequestOf<Kind extends BrowserUiRequest['kind']> = Extract<BrowserUiRequest, { kind: Kind }>;

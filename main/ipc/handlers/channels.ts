@@ -1,16 +1,14 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { safeErrorDetails } from '../../contracts/diagnostics/error-details.ts';
-import { isCancellation } from '../../cloud/operation-failure.ts';
+import type { Source } from '../../contracts/values/listeners.ts';
+import { isCancellation } from '../../support/operation-failure.ts';
 import type { ChannelsPort, Sender } from '../../../platform/ports.ts';
 import { mapIpcFailure } from '../failure-map.ts';
 import type { Reader } from '../../contracts/values/record-reader.ts';
-import { ipcFailure, ipcSuccess, type IpcErrorCode, type IpcResult } from '../records/envelope.ts';
+import { ipcFailure, ipcSuccess, type IpcErrorCode, type IpcResult } from '../../contracts/ipc/envelope.ts';
 import { assertTrustedSender, sendToTrustedRenderer, type TrustedWindow } from '../trusted-sender.ts';
 
 type Handler = (request: unknown, sender: Sender) => IpcResult<unknown> | Promise<IpcResult<unknown>>;
-
-/** Something to listen to, from a service that may be absent. */
-export type Source<Value = unknown> = (listener: (value: Value) => void) => () => void;
 
 /** A failure that the channel itself has a sentence for. It is expected, so nothing records it. */
 export class ChannelRefusal extends Error {

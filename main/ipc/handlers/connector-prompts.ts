@@ -1,10 +1,17 @@
-import { CONNECTOR_AUTH_CHANNELS, LOCAL_CONNECTOR_CREDENTIAL_CHANNELS } from '../records/channels.ts';
-import { parseConnectorAuthResponse, type ConnectorAuthResponse } from '../records/connector-auth.ts';
+import {
+  CONNECTOR_AUTH_CHANNELS,
+  LOCAL_CONNECTOR_CREDENTIAL_CHANNELS,
+} from '../../contracts/ipc/channels.ts';
+import {
+  parseConnectorAuthResponse,
+  type ConnectorAuthResponse,
+} from '../../contracts/ipc/connector-auth.ts';
 import {
   LocalConnectorCredentialResponseSchema,
   type LocalConnectorCredentialResponse,
-} from '../records/connector-credentials.ts';
-import type { Source, WindowChannels } from './channels.ts';
+} from '../../contracts/ipc/connector-credentials.ts';
+import type { Source } from '../../contracts/values/listeners.ts';
+import type { WindowChannels } from './channels.ts';
 
 interface Prompts<Response> {
   snapshot(): unknown;

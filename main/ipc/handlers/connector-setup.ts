@@ -1,11 +1,12 @@
-import { LOCAL_CONNECTOR_SETUP_CHANNELS } from '../records/channels.ts';
+import { LOCAL_CONNECTOR_SETUP_CHANNELS } from '../../contracts/ipc/channels.ts';
 import {
   LOCAL_CONNECTOR_SETUP_STEPS as STEPS,
   LocalConnectorSetupDiscardSchema,
   LocalConnectorSetupError,
   type LocalConnectorSetupOutcome,
   type LocalConnectorSetupSteps,
-} from '../records/connector-setup.ts';
+} from '../../contracts/ipc/connector-setup.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
 import type { WindowChannels } from './channels.ts';
 
 const SETUP_DEADLINE_MS = 60_000;
@@ -29,7 +30,7 @@ export function serveConnectorSetup(channels: WindowChannels, setup: LocalConnec
     // Each step takes what its own schema reads; the compiler cannot follow that through the loop.
     const run = setup[step].bind(setup) as (request: unknown, signal: AbortSignal) => Promise<unknown>;
     channels.handlePlainly(channel, (value) =>
-      outcomeOf(async () => run(request.parse(value), AbortSignal.timeout(deadline))),
+      outcomeOf(async () => run(request.parse(value), deadlineSignal(deadline))),
     );
   }
   channels.handlePlainly(LOCAL_CONNECTOR_SETUP_CHANNELS.discard, (value) => {

@@ -1,15 +1,16 @@
 import type { DesktopLocale } from '../../contracts/desktop/locales.ts';
 import type { StartupSnapshot } from '../../contracts/desktop/startup.ts';
 import type { AppWindow, HostSystem } from '../../../platform/ports.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import {
   parseGetBootstrapRequest,
   parseSaveAuthEmailPreferenceRequest,
   parseSaveLocalePreferenceRequest,
   parseSetWindowChromeAppearanceRequest,
-} from '../records/desktop-requests.ts';
+} from '../../contracts/ipc/desktop-requests.ts';
+import type { Source } from '../../contracts/values/listeners.ts';
 import { windowsCaptionOverlay } from '../window-chrome.ts';
-import type { Source, WindowChannels } from './channels.ts';
+import type { WindowChannels } from './channels.ts';
 
 export class LocalePreferenceUnavailableError extends Error {
   override readonly name = 'LocalePreferenceUnavailableError';

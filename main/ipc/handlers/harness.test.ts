@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { ipcFailure, ipcSuccess, type IpcResult } from '../records/envelope.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
+import { ipcFailure, ipcSuccess, type IpcResult } from '../../contracts/ipc/envelope.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import type { HarnessServices } from '../harness-services.ts';
-import { FailClosedDesktopProductApplication } from '../product-contract/fail-closed.ts';
+import { FailClosedDesktopProductApplication } from '../../contracts/product-api/fail-closed.ts';
 import { openTestChannels, TestPage } from '../testing/window.ts';
 
 const plain = { schemaVersion: 1 };

@@ -1,26 +1,27 @@
 import { randomUUID } from 'node:crypto';
 import { safeErrorDetails } from '../../contracts/diagnostics/error-details.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
-import type { HarnessEvent } from '../../harness/contract/events.ts';
+import type { HarnessEvent } from '../../contracts/harness/events.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
 import type { HarnessServices, LocalChats } from '../harness-services.ts';
 import type { ScopedRecorder } from '../intake/chat-scope.ts';
 import { createHarnessEventRecorder } from '../intake/harness-events.ts';
 import { createQueuePauseRecorder } from '../intake/queue-pauses.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
-import { parseGetBootstrapRequest } from '../records/desktop-requests.ts';
-import { DESKTOP_IPC_SCHEMA_VERSION, ipcFailure } from '../records/envelope.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
+import { parseGetBootstrapRequest } from '../../contracts/ipc/desktop-requests.ts';
+import { DESKTOP_IPC_SCHEMA_VERSION, ipcFailure } from '../../contracts/ipc/envelope.ts';
 import {
   productHarnessRelayResponse,
   ProductHarnessRelayRequestSchema,
   type ProductHarnessRelayRequest,
   type ProductHarnessRelayResponse,
-} from '../records/harness-relay.ts';
+} from '../../contracts/ipc/harness-relay.ts';
 import {
   parseListHarnessSessionsRequest,
   parseListHarnessWorkspacesRequest,
   parseLoadHarnessSessionUiStateRequest,
   parseSaveHarnessSessionUiStateRequest,
-} from '../records/harness-requests.ts';
+} from '../../contracts/ipc/harness-requests.ts';
 import { ChannelRefusal, present, type WindowChannels } from './channels.ts';
 
 const PROBE_DEADLINE_MS = 3000;
@@ -56,7 +57,7 @@ function serveStatus(
   const answers = async () => {
     try {
       const request = relayRequest('capabilities.get', { includeModelOptions: false });
-      return (await relay?.invoke(request, AbortSignal.timeout(PROBE_DEADLINE_MS)))?.ok === true;
+      return (await relay?.invoke(request, deadlineSignal(PROBE_DEADLINE_MS)))?.ok === true;
     } catch (error) {
       record({
         level: 'error',

@@ -1,13 +1,14 @@
-import { ipcFailure, ipcSuccess } from '../records/envelope.ts';
-import { LEARNING_GUIDE_CHANGED_CHANNEL, LEARNING_GUIDE_CHANNEL } from '../records/channels.ts';
+import { ipcFailure, ipcSuccess } from '../../contracts/ipc/envelope.ts';
+import { LEARNING_GUIDE_CHANGED_CHANNEL, LEARNING_GUIDE_CHANNEL } from '../../contracts/ipc/channels.ts';
 import {
   LearningGuideContractError,
   LearningGuideError,
   parseLearningGuideRequest,
   type LearningGuideRequest,
   type LearningGuideSnapshot,
-} from '../records/learning-guide.ts';
-import type { Source, WindowChannels } from './channels.ts';
+} from '../../contracts/ipc/learning-guide.ts';
+import type { Source } from '../../contracts/values/listeners.ts';
+import type { WindowChannels } from './channels.ts';
 
 /** Answers questions about the article that the member reads. */
 export interface LearningGuide {

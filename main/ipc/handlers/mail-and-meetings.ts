@@ -1,8 +1,9 @@
 import type { MailCalendarChange, MailOutboxNotice } from '../../contracts/mail/notices.ts';
 import type { RecordingState } from '../../contracts/meetings/records.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
-import type { MeetingNotice } from '../records/meeting-notice.ts';
-import { ChannelRefusal, present, type Source, type WindowChannels } from './channels.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
+import type { MeetingNotice } from '../../contracts/ipc/meeting-notice.ts';
+import type { Source } from '../../contracts/values/listeners.ts';
+import { ChannelRefusal, present, type WindowChannels } from './channels.ts';
 
 export interface MailAndMeetings {
   readonly mail?: {

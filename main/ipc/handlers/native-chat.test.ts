@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { NATIVE_CHAT_CHANNEL } from '../records/channels.ts';
-import { ipcFailure } from '../records/envelope.ts';
-import { DesktopChatProductActionError } from '../records/native-chat.ts';
+import { NATIVE_CHAT_CHANNEL } from '../../contracts/ipc/channels.ts';
+import { ipcFailure } from '../../contracts/ipc/envelope.ts';
+import { DesktopChatProductActionError } from '../../contracts/ipc/native-chat.ts';
 import { openTestChannels, TestPage } from '../testing/window.ts';
 
 const organizationId = '8c0e2c6a-5a52-4f0c-9d1b-0d3d0b6f3f10';

@@ -1,14 +1,14 @@
 import type { Page, Sender } from '../../../platform/ports.ts';
-import { parseNativeAttachmentSelections } from '../records/attachments.ts';
-import { NATIVE_CHAT_CHANNEL } from '../records/channels.ts';
-import { ipcFailure, ipcSuccess, type IpcFailure } from '../records/envelope.ts';
+import { parseNativeAttachmentSelections } from '../../contracts/ipc/attachments.ts';
+import { NATIVE_CHAT_CHANNEL } from '../../contracts/ipc/channels.ts';
+import { ipcFailure, ipcSuccess, type IpcFailure } from '../../contracts/ipc/envelope.ts';
 import {
   DesktopChatProductActionError,
   NativeChatContractError,
   parseNativeChatRequest,
   parseNativeChatUpload,
   type NativeChatRequest,
-} from '../records/native-chat.ts';
+} from '../../contracts/ipc/native-chat.ts';
 import type { WindowChannels } from './channels.ts';
 import { FollowedPages } from './documents.ts';
 

@@ -1,5 +1,5 @@
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
-import { parseGetBootstrapRequest } from '../records/desktop-requests.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
+import { parseGetBootstrapRequest } from '../../contracts/ipc/desktop-requests.ts';
 import { present, type WindowChannels } from './channels.ts';
 
 const OPERATIONS = [

@@ -1,7 +1,7 @@
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
-import { parseGetBootstrapRequest } from '../records/desktop-requests.ts';
-import { DesktopContractError } from '../records/fields.ts';
-import { parseProviderOAuthOpenAuthorizationRequest } from '../records/model-providers.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
+import { parseGetBootstrapRequest } from '../../contracts/ipc/desktop-requests.ts';
+import { DesktopContractError } from '../../contracts/ipc/fields.ts';
+import { parseProviderOAuthOpenAuthorizationRequest } from '../../contracts/ipc/model-providers.ts';
 import { present, type WindowChannels } from './channels.ts';
 
 /** Lets the member choose folders and files that a chat may use. */

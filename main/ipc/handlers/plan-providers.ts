@@ -1,7 +1,9 @@
-import { PLAN_PROVIDERS_IPC } from '../records/channels.ts';
-import { parsePlanProvidersRequest, type PlanProvidersRequest } from '../records/plan-providers.ts';
-import type { PlanProvidersView } from '../records/plan-view.ts';
-import { present, type Source, type WindowChannels } from './channels.ts';
+import { PLAN_PROVIDERS_IPC } from '../../contracts/ipc/channels.ts';
+import { parsePlanProvidersRequest, type PlanProvidersRequest } from '../../contracts/ipc/plan-providers.ts';
+import type { PlanProvidersView } from '../../contracts/ipc/plan-view.ts';
+import type { Source } from '../../contracts/values/listeners.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
+import { present, type WindowChannels } from './channels.ts';
 
 const DEADLINE_MS = 60_000;
 
@@ -13,7 +15,7 @@ export interface PlanProviders {
 
 export function servePlanProviders(channels: WindowChannels, providers: PlanProviders | undefined): void {
   channels.serve(PLAN_PROVIDERS_IPC.request, parsePlanProvidersRequest, (request) =>
-    present(providers, 'Plan providers are unavailable.').handle(request, AbortSignal.timeout(DEADLINE_MS)),
+    present(providers, 'Plan providers are unavailable.').handle(request, deadlineSignal(DEADLINE_MS)),
   );
   channels.follow(PLAN_PROVIDERS_IPC.changed, providers && ((listener) => providers.subscribe(listener)));
 }

@@ -2,8 +2,8 @@ import {
   ArtifactPreviewServiceError,
   type ArtifactPreviewChunk,
   type ArtifactPreviewHandle,
-} from '../records/artifact-preview.ts';
-import type { HtmlPreviewView, PreviewBounds } from '../records/previews.ts';
+} from '../../contracts/ipc/artifact-preview.ts';
+import type { HtmlPreviewView, PreviewBounds } from '../../contracts/ipc/previews.ts';
 import {
   parseCloseArtifactPreviewRequest,
   parseClosePreviewRequest,
@@ -13,10 +13,11 @@ import {
   parseSaveArtifactTextRequest,
   parseSetPreviewBoundsRequest,
   parseSetPreviewViewRequest,
-} from '../records/previews.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
-import { DESKTOP_IPC_SCHEMA_VERSION } from '../records/envelope.ts';
-import type { Source, WindowChannels } from './channels.ts';
+} from '../../contracts/ipc/previews.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
+import { DESKTOP_IPC_SCHEMA_VERSION } from '../../contracts/ipc/envelope.ts';
+import type { Source } from '../../contracts/values/listeners.ts';
+import type { WindowChannels } from './channels.ts';
 
 /** Shows an untrusted page or document in an isolated view over the window. */
 export interface InteractivePreviewService {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { productOk, type ProductResult } from '../../contracts/product/result.ts';
-import { FailClosedDesktopProductApplication } from '../product-contract/fail-closed.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
+import { FailClosedDesktopProductApplication } from '../../contracts/product-api/fail-closed.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import { openTestChannels, TestPage } from '../testing/window.ts';
 
 const cancelled = { ok: true, value: { ok: false, issue: 'cancelled' } };

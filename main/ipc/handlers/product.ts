@@ -1,41 +1,30 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import type { ProductApplication } from '../../contracts/product-api/application.ts';
 import { parseProjectCopyNotice } from '../../contracts/workspaces/project-copy-notice.ts';
 import { parseWorkspaceRecoverySnapshot } from '../../contracts/workspaces/recovery.ts';
-import type { HarnessEvent } from '../../harness/contract/events.ts';
-import type { HarnessMessage } from '../../harness/contract/messages.ts';
 import { productCancelled, productOk } from '../../contracts/product/result.ts';
-import { diagnoseProductRequest } from '../../cloud/request-diagnostics.ts';
+import { diagnoseProductRequest } from '../../support/request-diagnostics.ts';
 import type { Page, Sender } from '../../../platform/ports.ts';
 import { InvalidProductResponseError } from '../failure-map.ts';
-import { dispatchDesktopProductRequest, type ProductOperationServer } from '../product-contract/dispatch.ts';
-import { parseAchievementUnlockedEvent, ProductContractError } from '../product-contract/primitives/index.ts';
-import { parseProjectMoveProgress } from '../product-contract/projects/moves.ts';
-import { parseDesktopProductRequest, type DesktopProductRequest } from '../product-contract/requests.ts';
-import { parseRuntimeHealth } from '../product-contract/system/runtime-health.ts';
-import { parseUpdaterView } from '../product-contract/system/updater.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
-import { ipcSuccess } from '../records/envelope.ts';
-import { parseTaskLaunchNotice } from '../records/task-launch-notice.ts';
-import type { Source, WindowChannels } from './channels.ts';
+import { dispatchDesktopProductRequest } from '../../contracts/product-api/dispatch.ts';
+import {
+  parseAchievementUnlockedEvent,
+  ProductContractError,
+} from '../../contracts/product-api/primitives/index.ts';
+import { parseProjectMoveProgress } from '../../contracts/product-api/projects/moves.ts';
+import {
+  parseDesktopProductRequest,
+  type DesktopProductRequest,
+} from '../../contracts/product-api/requests.ts';
+import { parseRuntimeHealth } from '../../contracts/product-api/system/runtime-health.ts';
+import { parseUpdaterView } from '../../contracts/product-api/system/updater.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
+import { ipcSuccess } from '../../contracts/ipc/envelope.ts';
+import { parseTaskLaunchNotice } from '../../contracts/ipc/task-launch-notice.ts';
+import type { WindowChannels } from './channels.ts';
 import { onDocumentEnd } from './documents.ts';
 
 const MOST_PEOPLE_REQUESTS = 32;
-
-/** The product facade as the window's channels use it. */
-export type ProductApplication = ProductOperationServer & {
-  readonly subscribeRuntime: Source;
-  readonly subscribeUpdater: Source;
-  readonly subscribeWorkspaceRecovery?: Source;
-  readonly subscribeTaskLaunchNotices?: Source;
-  readonly subscribeProjectMoveProgress?: Source;
-  readonly subscribeProjectCopyNotices?: Source;
-  readonly subscribeAchievementUnlocked?: Source;
-  readonly subscribeAchievements?: Source;
-  recoverAchievementRuns?(read: ReadMessages, signal: AbortSignal): Promise<void>;
-  observeAchievementHarnessEvent?(event: HarnessEvent): void;
-};
-
-export type ReadMessages = (sessionId: string, signal: AbortSignal) => Promise<readonly HarnessMessage[]>;
 
 /** Holds the cloud calls of a member's action while their sign-in is being renewed. */
 export interface SignInRecovery {

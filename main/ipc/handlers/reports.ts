@@ -1,8 +1,11 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { createNavigationRecorder } from '../intake/navigation.ts';
 import { createRendererErrorRecorder } from '../intake/renderer-errors.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS, HARNESS_FAILURE_DIAGNOSTIC_CHANNEL } from '../records/channels.ts';
-import { HarnessFailureDiagnosticSchema } from '../records/window-reports.ts';
+import {
+  DESKTOP_IPC_CHANNELS as CHANNELS,
+  HARNESS_FAILURE_DIAGNOSTIC_CHANNEL,
+} from '../../contracts/ipc/channels.ts';
+import { HarnessFailureDiagnosticSchema } from '../../contracts/ipc/window-reports.ts';
 import { ChannelRefusal, type WindowChannels } from './channels.ts';
 
 /** What the window tells of itself: where the member goes, and what went wrong. */

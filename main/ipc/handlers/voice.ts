@@ -1,15 +1,16 @@
+import type { Source } from '../../contracts/values/listeners.ts';
 import type { LocalVoiceController } from '../local-voice-controller.ts';
-import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../records/channels.ts';
-import { parseGetBootstrapRequest } from '../records/desktop-requests.ts';
-import { DESKTOP_IPC_SCHEMA_VERSION } from '../records/envelope.ts';
-import type { VoiceModelSnapshot } from '../records/voice-model.ts';
+import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
+import { parseGetBootstrapRequest } from '../../contracts/ipc/desktop-requests.ts';
+import { DESKTOP_IPC_SCHEMA_VERSION } from '../../contracts/ipc/envelope.ts';
+import type { VoiceModelSnapshot } from '../../contracts/ipc/voice-model.ts';
 import {
   LOCAL_VOICE_MODEL_ID,
   LOCAL_VOICE_RUNTIME_VERSION,
   parseCancelLocalVoiceRequest,
   parseTranscribeLocalVoiceRequest,
-} from '../records/voice.ts';
-import { present, type Source, type WindowChannels } from './channels.ts';
+} from '../../contracts/ipc/voice.ts';
+import { present, type WindowChannels } from './channels.ts';
 
 /** Downloads and removes the model that turns speech into text. */
 export interface VoiceModelManager {

@@ -3,10 +3,10 @@ import { toolIssueReason } from '../../contracts/agents/tool-issue-reason.ts';
 import type { DiagnosticAttributes, DiagnosticLevel } from '../../contracts/diagnostics/events.ts';
 import { recordPerformance } from '../../contracts/diagnostics/performance.ts';
 import { RecentMap } from '../../contracts/values/recent-map.ts';
-import type { HarnessEvent } from '../../harness/contract/events.ts';
-import type { HarnessMessagePart, HarnessToolPart } from '../../harness/contract/messages.ts';
-import { operationFailure } from '../../cloud/operation-failure.ts';
-import { safeDiagnosticId } from '../../cloud/request-diagnostics.ts';
+import type { HarnessEvent } from '../../contracts/harness/events.ts';
+import type { HarnessMessagePart, HarnessToolPart } from '../../contracts/harness/messages.ts';
+import { operationFailure } from '../../support/operation-failure.ts';
+import { safeDiagnosticId } from '../../support/request-diagnostics.ts';
 import { chatScopeRef, type ScopedRecorder } from './chat-scope.ts';
 
 const MOST_KEYS = 1000;

@@ -1,5 +1,6 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
-import { parseNavigationDiagnostic } from '../records/window-reports.ts';
+import { parseNavigationDiagnostic } from '../../contracts/ipc/window-reports.ts';
+import type { Clock } from '../../support/clock.ts';
 import { RateWindow } from './rate-window.ts';
 
 const LIMIT = 120;
@@ -8,7 +9,7 @@ const INTERVAL_MS = 60_000;
 /** Records where the member goes in the window. A refused report fails, and does not count. */
 export function createNavigationRecorder(
   record: RecordDiagnostic,
-  now: () => number = Date.now,
+  now: Clock = Date.now,
 ): (report: unknown) => void {
   const component = 'navigation';
   const window = new RateWindow(INTERVAL_MS, now);

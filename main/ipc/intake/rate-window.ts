@@ -1,10 +1,12 @@
+import type { Clock } from '../../support/clock.ts';
+
 /** The stretches of time within which reports are counted. A clock that goes back opens a new one. */
 export class RateWindow {
   readonly #lengthMs: number;
-  readonly #now: () => number;
+  readonly #now: Clock;
   #start: number;
 
-  constructor(lengthMs: number, now: () => number) {
+  constructor(lengthMs: number, now: Clock) {
     this.#lengthMs = lengthMs;
     this.#now = now;
     this.#start = now();

@@ -1,6 +1,7 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import type { Clock } from '../../support/clock.ts';
 import { sha256 } from '../../support/digest.ts';
-import { parseRendererErrorReport, type RendererErrorReport } from '../records/window-reports.ts';
+import { parseRendererErrorReport, type RendererErrorReport } from '../../contracts/ipc/window-reports.ts';
 import { RateWindow } from './rate-window.ts';
 
 const LIMIT = 30;
@@ -10,7 +11,7 @@ const INTERVAL_MS = 60_000;
 export function createRendererErrorRecorder(
   record: RecordDiagnostic,
   appVersion: string,
-  now: () => number = Date.now,
+  now: Clock = Date.now,
 ): (report: unknown) => void {
   const component = 'renderer';
   const window = new RateWindow(INTERVAL_MS, now);

@@ -1,4 +1,4 @@
-import * as tables from '../records/channels.ts';
+import * as tables from '../../contracts/ipc/channels.ts';
 
 const { DESKTOP_IPC_CHANNELS: DESKTOP } = tables;
 const id = '8c0e2c6a-5a52-4f0c-9d1b-0d3d0b6f3f10';

@@ -1,4 +1,4 @@
-import type { CacheCursor } from '../../contracts/values/local-data.ts';
+import type { CacheCursor } from '../../contracts/cloud/local-data.ts';
 import type { SqliteRow } from '../sqlite/connection.ts';
 import {
   expectNullableSqliteString,

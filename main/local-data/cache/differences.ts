@@ -1,5 +1,5 @@
-import { assertOpaqueId, isCacheScopeMarker } from '../../contracts/values/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertOpaqueId, isCacheScopeMarker } from '../../contracts/cloud/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import {
   assertCollection,
   assertCursor,

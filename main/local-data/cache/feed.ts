@@ -1,5 +1,5 @@
-import { assertOpaqueId, isCacheScopeMarker } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertOpaqueId, isCacheScopeMarker } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { CACHE_REMOVAL_KEY_PATTERN } from '../schema/removal-key.ts';
 import { assertCollection, assertPositiveRevision, assertRemoteRevision } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';

@@ -1,5 +1,5 @@
-import { assertCanonicalTimestamp, assertOpaqueId } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertCanonicalTimestamp, assertOpaqueId } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { assertCollection, assertRemoteRevision, rowScope } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';

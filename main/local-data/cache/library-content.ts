@@ -1,5 +1,5 @@
-import { assertOpaqueId } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertOpaqueId } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { payloadField, productRecordColumns, productRecordJoin } from './fragments.ts';
 import { productRows } from './reads.ts';
 import type { CacheRecordView } from './records.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { CacheCursor } from '../../contracts/values/local-data.ts';
+import type { CacheCursor } from '../../contracts/cloud/local-data.ts';
 import { CacheFixture, now, record, scope } from '../testing/cache-fixture.ts';
 
 const me = scope.accountId;

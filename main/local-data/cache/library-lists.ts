@@ -1,5 +1,5 @@
-import { assertUuid } from '../../contracts/values/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertUuid } from '../../contracts/cloud/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { assertCursor } from '../scope/checks.ts';
 import { payloadField, productRecordColumns, productRecordJoin } from './fragments.ts';

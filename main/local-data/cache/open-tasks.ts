@@ -1,4 +1,4 @@
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { currentTaskPredicate, effectivePayload, payloadField } from './fragments.ts';
 import { activeStorage } from './store.ts';
 import type { CacheStore } from './store.ts';

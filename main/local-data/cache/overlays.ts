@@ -1,7 +1,7 @@
-import { canonicalJson } from '../../cloud/canonical-json.ts';
+import { canonicalJson } from '../../support/canonical-json.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import { assertCanonicalTimestamp, assertOpaqueId, assertUuid } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertCanonicalTimestamp, assertOpaqueId, assertUuid } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { assertCollection, assertPositiveRevision } from '../scope/checks.ts';
 import { CacheConflictError } from '../scope/errors.ts';
 import { expectSqliteNumber } from '../sqlite/row-readers.ts';

@@ -3,8 +3,8 @@ import {
   assertOpaqueId,
   compareCacheCursors,
   isCacheScopeMarker,
-} from '../../contracts/values/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
+} from '../../contracts/cloud/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import {
   assertCollection,
   assertCursor,

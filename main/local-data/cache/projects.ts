@@ -1,5 +1,5 @@
-import { assertUuid } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertUuid } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
 import {
   notFinishedByRetriesPredicate,

@@ -1,5 +1,5 @@
-import { assertOpaqueId } from '../../contracts/values/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertOpaqueId } from '../../contracts/cloud/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { assertCollection, assertCursor } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';

@@ -1,5 +1,5 @@
-import { assertOpaqueId, isCacheScopeMarker, scopesEqual } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertOpaqueId, isCacheScopeMarker, scopesEqual } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { assertCollection, assertRemoteRevision } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';

@@ -1,6 +1,6 @@
 import type { CacheRecord } from '../../cloud/cache-protocol.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 
 /** A deletion at a revision: it keeps older versions of the record from coming back. */

@@ -1,5 +1,5 @@
-import { assertUuid, normalizeScope } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertUuid, normalizeScope } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import { countWorkflowCards, listWorkflowCards } from './cards.ts';
 import type { WorkflowCardCountQuery, WorkflowCardPage, WorkflowCardQuery } from './cards.ts';

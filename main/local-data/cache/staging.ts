@@ -1,6 +1,6 @@
-import { canonicalJson } from '../../cloud/canonical-json.ts';
-import { assertCanonicalTimestamp, assertOpaqueId } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { canonicalJson } from '../../support/canonical-json.ts';
+import { assertCanonicalTimestamp, assertOpaqueId } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { cacheRemovalKey } from '../schema/removal-key.ts';
 import { assertPositiveRevision } from '../scope/checks.ts';
 import { CacheInvariantError } from '../scope/errors.ts';

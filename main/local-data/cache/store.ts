@@ -1,6 +1,6 @@
-import type { JsonLimits } from '../../cloud/canonical-json.ts';
+import type { JsonLimits } from '../../support/canonical-json.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import { expectSqliteString } from '../sqlite/row-readers.ts';
 import type { SqliteCacheLimits } from './limits.ts';

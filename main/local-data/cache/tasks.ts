@@ -1,5 +1,5 @@
-import { assertCanonicalTimestamp, assertOpaqueId, assertUuid } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertCanonicalTimestamp, assertOpaqueId, assertUuid } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isRealDate } from '../../contracts/values/times.ts';
 import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';
 import {

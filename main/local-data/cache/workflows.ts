@@ -1,5 +1,5 @@
-import { assertOpaqueId, assertUuid } from '../../contracts/values/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertOpaqueId, assertUuid } from '../../contracts/cloud/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { CacheInvariantError } from '../scope/errors.ts';
 import type { SqliteParameters } from '../sqlite/connection.ts';

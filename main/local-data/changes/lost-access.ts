@@ -1,9 +1,9 @@
 import type { CacheRecord, FeedEntry } from '../../cloud/cache-protocol.ts';
-import { canonicalJson } from '../../cloud/canonical-json.ts';
+import { canonicalJson } from '../../support/canonical-json.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
-import type { WorkflowAccessChangeSet } from '../../ipc/product-contract/system/cache-changes.ts';
+import type { WorkflowAccessChangeSet } from '../../contracts/product-api/system/cache-changes.ts';
 import type { AuthoritativeRecord, CacheRecordPage } from '../cache/records.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 

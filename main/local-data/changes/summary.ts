@@ -7,15 +7,15 @@ import type {
   SnapshotPage,
 } from '../../cloud/cache-protocol.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import { isCacheScopeMarker, scopesEqual } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { isCacheScopeMarker, scopesEqual } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import type {
   CacheChangeSummary,
   CacheCollectionChange,
   CacheRecordChange,
-} from '../../ipc/product-contract/system/cache-changes.ts';
+} from '../../contracts/product-api/system/cache-changes.ts';
 import { compareCachedRecordVersions } from '../cache/records.ts';
 import type { ReceiptChange } from '../cache/receipts.ts';
 

@@ -1,5 +1,5 @@
-import { canonicalJson, parseBoundedJson } from '../../cloud/canonical-json.ts';
-import type { JsonLimits } from '../../cloud/canonical-json.ts';
+import { canonicalJson, parseBoundedJson } from '../../support/canonical-json.ts';
+import type { JsonLimits } from '../../support/canonical-json.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import {
   assertCanonicalTimestamp,
@@ -7,8 +7,8 @@ import {
   assertOpaqueId,
   assertUuid,
   normalizeScope,
-} from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+} from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { assertCodec, assertStateAddress } from '../scope/checks.ts';
 import { DeviceStateDecodeError } from '../scope/errors.ts';

@@ -1,6 +1,6 @@
-import { compareKeys } from '../../cloud/canonical-json.ts';
-import { assertNamespace, assertOpaqueId } from '../../contracts/values/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
+import { compareKeys } from '../../support/canonical-json.ts';
+import { assertNamespace, assertOpaqueId } from '../../contracts/cloud/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { AuthoritativeRecord, CacheRecordPage } from '../cache/records.ts';

@@ -1,7 +1,7 @@
 import { chmod, mkdir, readdir, readFile, rename, unlink } from 'node:fs/promises';
 import path from 'node:path';
-import { assertLocalDataScope, assertOpaqueId } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertLocalDataScope, assertOpaqueId } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';

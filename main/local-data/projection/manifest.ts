@@ -1,11 +1,11 @@
-import { canonicalJson, compareKeys } from '../../cloud/canonical-json.ts';
+import { canonicalJson, compareKeys } from '../../support/canonical-json.ts';
 import {
   assertCanonicalTimestamp,
   assertLocalDataScope,
   assertNamespace,
   assertOpaqueId,
-} from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+} from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';

@@ -1,4 +1,5 @@
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { timestamp, type Clock } from '../../support/clock.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { projectionDocumentsFromCache } from './documents.ts';
@@ -15,7 +16,7 @@ interface AgentProjectionOptions {
   /** What is written to files. Null writes none: the documents are then made from the cache when they are asked for. */
   readonly files: readonly ProjectionCollection[] | null;
   readonly createId: () => string;
-  readonly timestamp: () => string;
+  readonly now: Clock;
 }
 
 interface ProjectedCache {
@@ -50,7 +51,7 @@ export class AgentProjection {
     generation: CacheGeneration,
     signal: AbortSignal,
   ): Promise<ProjectionManifest> {
-    const { files, createId, timestamp } = this.#options;
+    const { files, createId, now } = this.#options;
     if (files === null) return createCacheProjectionManifest(scope, generation);
     const { id: cacheGenerationId, dataRevision } = generation;
     const written = await this.#stillWritten(scope, generation);
@@ -67,7 +68,7 @@ export class AgentProjection {
       scope,
       generationId,
       cacheGenerationId,
-      createdAt: timestamp(),
+      createdAt: timestamp(now),
       documents: untilAborted(documents, signal),
     });
     this.#written = { manifest, dataRevision };

@@ -1,7 +1,7 @@
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { AGGREGATE_CACHE_LIMIT } from '../../contracts/product/limits.ts';
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
-import { TASK_RUN_STATUSES } from '../../contracts/values/task-constants.ts';
+import { TASK_RUN_STATUSES } from '../../contracts/work-items/task-constants.ts';
 import {
   ACCESS_ROLES,
   EXECUTION_TYPES,

@@ -1,5 +1,5 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import type { WorkflowCardCountQuery, WorkflowCardPage, WorkflowCardQuery } from '../cache/cards.ts';
 import { MAXIMUM_WORKFLOW_RECORDS } from '../cache/limits.ts';

@@ -1,5 +1,5 @@
-import type { DesktopSessionController } from '../../cloud/session.ts';
-import { scopesEqual } from '../../contracts/values/local-data.ts';
+import { signedInScope, type DesktopSessionController } from '../../cloud/session.ts';
+import { scopesEqual } from '../../contracts/cloud/local-data.ts';
 import type { DesktopLocalDataRuntime } from '../runtime/runtime.ts';
 import type { LocalDataSnapshot } from '../runtime/snapshot.ts';
 import {
@@ -27,11 +27,10 @@ export function createMirrorProjectDirectory(
 ): MirrorProjectDirectory {
   const read = <Value>(from: (access: MirrorAccess) => Value, nothing: Value): Value => {
     const { access, snapshot } = localData;
-    const { phase, user, selectedOrganizationId } = session.snapshot;
-    const isSignedIn = phase === 'authenticated' && user && selectedOrganizationId !== null;
-    if (!access || !isSignedIn || !isReadable(snapshot)) return nothing;
-    const scope = { accountId: user.id, organizationId: selectedOrganizationId };
-    return scopesEqual(access.scope, scope) ? attempt(() => from(access), nothing) : nothing;
+    if (!access || session.snapshot.phase !== 'authenticated' || !isReadable(snapshot)) return nothing;
+    return scopesEqual(access.scope, signedInScope(session.snapshot))
+      ? attempt(() => from(access), nothing)
+      : nothing;
   };
   return {
     privateProjectId: () => read(privateProjectId, null),

@@ -1,5 +1,5 @@
 import { BUILD_LIST_MAX } from '../../contracts/boards/build-overview.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import {
   taskExecutionPreferences,
   type WorkspaceSelection,

@@ -1,4 +1,5 @@
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { systemClock, timestamp, type Clock } from '../../support/clock.ts';
 import type { DeviceStateCodec } from '../device/state-store.ts';
 import type { DesktopLocalDataRuntime } from '../runtime/runtime.ts';
 import { taskFromCache, type CachedTask } from './mappers.ts';
@@ -16,11 +17,11 @@ const attemptCodec: DeviceStateCodec<true> = {
 export function taskUpdateLocalState(
   localData: Pick<DesktopLocalDataRuntime, 'access' | 'snapshot'>,
   { accountId, organizationId }: LocalDataScope,
-  clock: { now(): Date } = { now: () => new Date() },
+  now: Clock = systemClock,
 ) {
   const currentAccess = () => {
     const { access } = localData;
-    const isSame = access?.scope.accountId === accountId && access.scope.organizationId === organizationId;
+    const isSame = access !== null && scopesEqual(access.scope, { accountId, organizationId });
     if (!isSame) throw new Error('Task update scope changed');
     return access;
   };
@@ -41,7 +42,7 @@ export function taskUpdateLocalState(
     wasAttempted: (idempotencyKey: string): boolean =>
       currentAccess().deviceState.get(attempt(idempotencyKey)) !== null,
     recordAttempt(idempotencyKey: string): void {
-      const updatedAt = clock.now().toISOString();
+      const updatedAt = timestamp(now);
       currentAccess().deviceState.set({ ...attempt(idempotencyKey), value: true, updatedAt });
     },
   };

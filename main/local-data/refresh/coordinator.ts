@@ -1,4 +1,4 @@
-import { assertLocalDataScope, assertOpaqueId } from '../../contracts/values/local-data.ts';
+import { assertLocalDataScope, assertOpaqueId } from '../../contracts/cloud/local-data.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { localDataScopeKey } from '../scope/keys.ts';
 import { CacheFeedRefresh } from './feed-run.ts';

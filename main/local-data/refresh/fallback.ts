@@ -1,5 +1,5 @@
 import { CacheRefreshProtocolUnavailableError } from '../../cloud/cache-protocol.ts';
-import type { CloudSupabaseClient } from '../../cloud/client.ts';
+import type { CloudSupabaseClient } from '../../cloud-client/client.ts';
 import { withdrawnRead } from './source.ts';
 import type {
   CacheDifferenceReads,

@@ -6,7 +6,7 @@ import type {
   FeedPosition,
   KnownFeedPosition,
 } from '../../cloud/cache-protocol.ts';
-import { isCacheScopeMarker } from '../../contracts/values/local-data.ts';
+import { isCacheScopeMarker } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import type { CacheGeneration } from '../cache/records.ts';

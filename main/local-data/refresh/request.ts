@@ -1,5 +1,5 @@
 import type { KnownFeedPosition } from '../../cloud/cache-protocol.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import type { RecordAddress } from '../cache/records.ts';
 import type { RefreshMode, RefreshState } from './states.ts';

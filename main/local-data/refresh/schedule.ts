@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { scopesEqual } from '../../contracts/values/local-data.ts';
+import { scopesEqual } from '../../contracts/cloud/local-data.ts';
+import type { Clock } from '../../support/clock.ts';
 import type { HeadStatus } from '../runtime/head-check.ts';
 import type { LocalDataSnapshot } from '../runtime/snapshot.ts';
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
@@ -21,7 +22,7 @@ export interface RefreshLifecycleOptions {
   readonly scheduler?: Scheduler;
   readonly random?: () => number;
   /** In milliseconds since 1970. */
-  readonly now?: () => number;
+  readonly now?: Clock;
   readonly minimumIntervalMilliseconds?: number;
   readonly maximumIntervalMilliseconds?: number;
   readonly backstopMinimumIntervalMilliseconds?: number;
@@ -46,7 +47,7 @@ export class DesktopLocalDataRefreshLifecycle {
   readonly #localData: ScheduledLocalData;
   readonly #scheduler: Scheduler;
   readonly #random: () => number;
-  readonly #now: () => number;
+  readonly #now: Clock;
   readonly #interval: Interval;
   readonly #backstop: Interval;
   readonly #onRefreshFailure: RefreshLifecycleOptions['onRefreshFailure'];

@@ -6,8 +6,8 @@ import type {
   SnapshotPage,
   SnapshotPageInput,
 } from '../../cloud/cache-protocol.ts';
-import { assertOpaqueId, scopesEqual } from '../../contracts/values/local-data.ts';
-import type { CacheCursor } from '../../contracts/values/local-data.ts';
+import { assertOpaqueId, scopesEqual } from '../../contracts/cloud/local-data.ts';
+import type { CacheCursor } from '../../contracts/cloud/local-data.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { isContentChangedInPlace } from '../scope/errors.ts';
 import { checkManifest, checkpointMap, selectDiffPlan, selectMode } from './plan.ts';

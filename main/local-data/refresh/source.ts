@@ -16,7 +16,7 @@ import type {
   SnapshotPageInput,
 } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 
 /** Snapshots of the organization's data, which every version of the cache protocol can read. */
 export interface CacheSnapshotReads {

@@ -1,4 +1,4 @@
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import type { SqliteDeviceStateRepository } from '../device/state-store.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';

@@ -15,15 +15,15 @@ export async function checkHead(
   signal: AbortSignal,
 ): Promise<HeadStatus> {
   signal.throwIfAborted();
-  const { remote, milliseconds } = services;
+  const { remote } = services;
   if (!offersHeadCheck(services)) return 'unsupported';
   const active = activeScope();
   if (active === null) return 'unknown';
-  if (isDue(active, milliseconds())) return 'changed';
+  if (isDue(active, services.now())) return 'changed';
   const answer = await askHead(remote, active, signal);
   signal.throwIfAborted();
   if (answer === null || activeScope() !== active) return 'unknown';
-  const now = milliseconds();
+  const now = services.now();
   active.recheckAt = answer.recheckAfterMs === null ? null : now + answer.recheckAfterMs;
   return isDue(active, now) ? 'changed' : answer.status;
 }

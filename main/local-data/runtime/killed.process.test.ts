@@ -7,7 +7,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CACHE_FEED_V6_COLLECTIONS } from '../../cloud/cache-protocol.ts';
-import type { CacheCursor } from '../../contracts/values/local-data.ts';
+import type { CacheCursor } from '../../contracts/cloud/local-data.ts';
 import type { CacheRecordPage } from '../cache/records.ts';
 import { organizationDirectories } from '../scope/folders.ts';
 import { DATABASE_COMPANIONS } from '../scope/superseded-files.ts';

@@ -1,5 +1,6 @@
-import type { JsonLimits } from '../../cloud/canonical-json.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { JsonLimits } from '../../support/canonical-json.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { timestamp } from '../../support/clock.ts';
 import { beginFirstLoad, isFirstLoadUnfinished } from '../cache/first-load.ts';
 import { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { SqliteDeviceStateRepository } from '../device/state-store.ts';
@@ -109,7 +110,7 @@ async function openCache(
     if (cacheState.get(address) === null) {
       await cache.purgeScope(scope);
       position.forget();
-      cacheState.set({ ...address, value: true, updatedAt: services.timestamp() });
+      cacheState.set({ ...address, value: true, updatedAt: timestamp(services.now) });
     }
     cache.clearUnconfirmedOverlays(scope);
     const isFirstLoad = cache.activeGeneration(scope) === null;

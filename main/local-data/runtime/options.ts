@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { systemClock, type Clock } from '../../support/clock.ts';
 import type { Scheduler } from '../../support/deadline.ts';
 import { assertSafeStorageRoot } from '../../support/storage-path.ts';
 import type { ProjectionCollection } from '../projection/documents.ts';
@@ -28,33 +29,31 @@ export interface DesktopLocalDataRuntimeOptions {
   readonly refreshReadDeadlineMilliseconds?: number;
   readonly onRefreshError?: (stage: ReportedStage, cause: unknown) => void;
   readonly onSupersededCacheRemoval?: (removal: SupersededCacheRemoval) => void;
-  readonly clock?: { now(): Date };
+  readonly now?: Clock;
   readonly createId?: () => string;
   readonly openConnection?: (file: string) => SqliteConnection;
 }
 
 export function runtimeServices(options: DesktopLocalDataRuntimeOptions): RuntimeServices {
-  const { clock = { now: () => new Date() }, refreshReadDeadlineMilliseconds: deadline } = options;
+  const { now: clock = systemClock, refreshReadDeadlineMilliseconds: deadline } = options;
   const now = () => {
-    const date = clock.now();
-    if (Number.isNaN(date.getTime())) throw new TypeError('Desktop local-data clock is invalid.');
-    return date;
+    const time = clock();
+    if (Number.isNaN(time)) throw new TypeError('Desktop local-data clock is invalid.');
+    return time;
   };
-  const timestamp = () => now().toISOString();
   const { createId = randomUUID, projectionMode = 'sqlite', projectionCollections: collections } = options;
   if (projectionMode === 'files' && collections === undefined) {
     throw new TypeError('A projection to files needs its collections.');
   }
   const files = projectionMode === 'files' ? (collections ?? null) : null;
-  const publisher = new SnapshotPublisher(timestamp);
+  const publisher = new SnapshotPublisher(now);
   return {
     cacheRoot: assertSafeStorageRoot(options.cacheRoot),
     remote: boundedRefreshSource(options.remote, options.refreshReadScheduler, deadline),
     publisher,
-    projections: new AgentProjection({ root: options.projectionRoot, files, createId, timestamp }),
+    projections: new AgentProjection({ root: options.projectionRoot, files, createId, now }),
     receipts: new ReceiptCounter(),
-    milliseconds: () => now().getTime(),
-    timestamp,
+    now,
     createId,
     openConnection: options.openConnection ?? ((file) => SqliteConnection.open(file)),
     report: guarded(options.onRefreshError),

@@ -3,7 +3,7 @@ import {
   CACHE_REFRESH_RECEIPT_MAX_WORKFLOWS,
 } from '../../cloud/cache-protocol.ts';
 import type { CacheRecord, ReceiptTargets } from '../../cloud/cache-protocol.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { ReceiptChange } from '../cache/receipts.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import { QueryChangeCollector } from '../changes/summary.ts';
@@ -50,7 +50,7 @@ export async function applyReceipt(
 
   // No wait from here on, so that nothing comes between the write and its publication.
   const changes = writeReceipt(active.access, receipt.collections);
-  const now = services.milliseconds();
+  const now = services.now();
   for (const change of changes) active.journal.add(change, receiptNumber, now);
   active.journal.settle(0, now);
   publishReceipt(services, active, changes);

@@ -1,6 +1,6 @@
 import type { KnownFeedPosition } from '../../cloud/cache-protocol.ts';
-import { isOpaqueId } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { isOpaqueId } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import type { DeviceStateCodec, SqliteDeviceStateRepository } from '../device/state-store.ts';

@@ -1,5 +1,6 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
-import type { CacheChangeSummary } from '../../ipc/product-contract/system/cache-changes.ts';
+import type { CacheChangeSummary } from '../../contracts/product-api/system/cache-changes.ts';
+import { timestamp } from '../../support/clock.ts';
 import type { RecordAddress } from '../cache/records.ts';
 import { WorkflowAccessChanges } from '../changes/lost-access.ts';
 import { QueryChangeCollector } from '../changes/summary.ts';
@@ -75,19 +76,19 @@ export class RefreshRun {
   }
 
   async #refresh(): Promise<CacheRefreshResult> {
-    const { createId, milliseconds, publisher, remote, timestamp } = this.#services;
+    const { createId, now, publisher, remote } = this.#services;
     const { position, access } = this.#active;
     const { cache, scope } = access;
     // Refreshes run one at a time, so an unfinished generation is what a crash or a full disk has left.
     const leftover = cache.buildingGenerationId(scope);
     if (leftover !== null) await cache.abandonGeneration(scope, leftover);
-    const startedAt = milliseconds();
+    const startedAt = now();
     const published = this.#generation()?.id ?? null;
     const coordinator = new CacheRefreshCoordinator(cache, this.#observedSource(), DESKTOP_REFRESH_LIMITS);
     const result = await coordinator.refresh({
       scope,
       generationId: createId(),
-      createdAt: timestamp(),
+      createdAt: timestamp(now),
       signal: this.#signal,
       baseSnapshotToken: remote.readDiffPage === undefined ? null : position.baseSnapshot(published),
       feedState: remote.checkFeedHead === undefined ? null : position.feed(published),
@@ -133,11 +134,11 @@ export class RefreshRun {
   /** True when the next refresh can follow the change feed from here. */
   #storePosition(result: CacheRefreshResult): boolean {
     const { position } = this.#active;
-    const { timestamp, report } = this.#services;
+    const { now, report } = this.#services;
     try {
       // A snapshot is of use only to a protocol that can compare with it.
       const keepsSnapshot = offersHeadCheck(this.#services);
-      position.store(result, { keepsSnapshot, updatedAt: timestamp() });
+      position.store(result, { keepsSnapshot, updatedAt: timestamp(now) });
       return result.feedState !== undefined;
     } catch (error) {
       position.forget();
@@ -148,11 +149,11 @@ export class RefreshRun {
 
   /** Brings back what receipts wrote meanwhile, and tells what the run changed. */
   #settleReceipts(result: CacheRefreshResult): CacheChangeSummary | undefined {
-    const { milliseconds, report } = this.#services;
+    const { now, report } = this.#services;
     const { journal, access } = this.#active;
     const { refreshed, generationId, removedReceiptRecords } = result;
     if (refreshed) {
-      journal.settle(0, milliseconds());
+      journal.settle(0, now());
       try {
         writeReceipt(access, journal.recordsAfter(this.#receiptMark));
       } catch (error) {
@@ -160,7 +161,7 @@ export class RefreshRun {
       }
     }
     for (const address of removedReceiptRecords) this.#noteRemoval(address, result.collectionRevisions);
-    journal.settle(this.#receiptMark, milliseconds());
+    journal.settle(this.#receiptMark, now());
     if (!refreshed && removedReceiptRecords.length === 0) return undefined;
     const summary = this.#changes.finish(generationId);
     if (summary === undefined || !refreshed) return summary;
@@ -229,7 +230,7 @@ export class RefreshRun {
     if (!(cause instanceof CloudSupabaseError)) return { kind: 'deferred' };
     const kind = this.#stage === 'refresh' && cause.code === 'unavailable' ? 'transient' : 'deferred';
     const wait = cause.retryable ? cause.retryAfterMilliseconds : null;
-    return wait === null ? { kind } : { kind, notBefore: this.#services.milliseconds() + wait };
+    return wait === null ? { kind } : { kind, notBefore: this.#services.now() + wait };
   }
 
   /** Older cache files could only seed a missing one; with a position in the feed they have served. */

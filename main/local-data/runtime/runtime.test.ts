@@ -272,7 +272,7 @@ test.each(['v5', 'v6'] as const)('over %s a head check tells whether a refresh i
   let now = Date.now();
   let recheckAfterMs: number | null = null;
   const runtime = start({
-    clock: { now: () => new Date(now) },
+    now: () => now,
     remote: wrapReads(servedBy(protocol, cloud), async (read, reading, call) => {
       const reply = await call(reading);
       const isHead = read === 'checkHead' || read === 'checkFeedHead';

@@ -3,8 +3,8 @@ import path from 'node:path';
 import type { ReceiptTargets } from '../../cloud/cache-protocol.ts';
 import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
 import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
-import { assertLocalDataScope, assertUuid, scopesEqual } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertLocalDataScope, assertUuid, scopesEqual } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
@@ -112,7 +112,7 @@ export class DesktopLocalDataRuntime {
         signal.throwIfAborted();
         const current = this.#require(active);
         const { notBefore = 0 } = this.#services.publisher.current.refreshRetry ?? {};
-        if (notBefore > this.#services.milliseconds()) return this.#services.publisher.current;
+        if (notBefore > this.#services.now()) return this.#services.publisher.current;
         return this.#run(current, signal);
       })
       .finally(() => {

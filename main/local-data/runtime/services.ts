@@ -14,7 +14,6 @@ export interface RuntimeServices extends UsageServices {
   readonly projections: AgentProjection;
   readonly receipts: ReceiptCounter;
   /** In milliseconds since 1970. */
-  readonly milliseconds: () => number;
   readonly createId: () => string;
   readonly report: (stage: ReportedStage, cause: unknown) => void;
   readonly onSupersededCacheRemoval: (removal: SupersededCacheRemoval) => void;

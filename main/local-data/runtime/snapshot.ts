@@ -1,5 +1,6 @@
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
-import type { CacheChangeSummary } from '../../ipc/product-contract/system/cache-changes.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { CacheChangeSummary } from '../../contracts/product-api/system/cache-changes.ts';
+import { timestamp, type Clock } from '../../support/clock.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import type { ProjectionManifest } from '../projection/manifest.ts';
 import type { LocalDataFailure } from './errors.ts';
@@ -44,7 +45,7 @@ type LocalCollection = 'local_automations' | 'local_people' | 'local_library_usa
 type Listener = (snapshot: LocalDataSnapshot) => void;
 
 export class SnapshotPublisher {
-  readonly #now: () => string;
+  readonly #now: Clock;
   readonly #listeners = new Set<{ readonly call: Listener }>();
   readonly #localRevisions: Record<LocalCollection, number> = {
     local_automations: 0,
@@ -54,14 +55,14 @@ export class SnapshotPublisher {
   #changeSequence = 0;
   #current: LocalDataSnapshot;
 
-  constructor(now: () => string) {
+  constructor(now: Clock) {
     this.#now = now;
     this.#current = {
       phase: 'closed',
       scope: null,
       cacheGenerationId: null,
       projection: null,
-      changedAt: now(),
+      changedAt: timestamp(now),
       sequence: 0,
     };
   }
@@ -142,6 +143,6 @@ export class SnapshotPublisher {
   }
 
   #replace(snapshot: Omit<LocalDataSnapshot, 'changedAt' | 'sequence'>): void {
-    this.#current = { ...snapshot, changedAt: this.#now(), sequence: this.#current.sequence + 1 };
+    this.#current = { ...snapshot, changedAt: timestamp(this.#now), sequence: this.#current.sequence + 1 };
   }
 }

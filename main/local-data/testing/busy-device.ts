@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import process from 'node:process';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { PROTOCOL_OF } from '../refresh/source.ts';
 import type { CacheRefreshProtocol, CacheRefreshSource } from '../refresh/source.ts';
 import { DesktopLocalDataRuntime } from '../runtime/runtime.ts';

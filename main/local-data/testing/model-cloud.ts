@@ -26,8 +26,8 @@ import type {
 } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import { compareCacheCursors } from '../../contracts/values/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/values/local-data.ts';
+import { compareCacheCursors } from '../../contracts/cloud/local-data.ts';
+import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { CacheDifferenceReads, CacheFeedReads, CacheSnapshotReads } from '../refresh/source.ts';

@@ -1,7 +1,7 @@
 import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
 import { LibraryUsageEventSchema } from '../../contracts/agents/library-usage.ts';
 import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { now } from './cache-fixture.ts';
 
 const BRANCH = '44444444-4444-4444-8444-444444444444';

@@ -1,6 +1,6 @@
 import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
 import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { QueuedBatch } from './event-queue.ts';
 import type { LibraryUsageReceipt, SqliteLibraryUsageOutbox } from './library-outbox.ts';
 import type { SqlitePlanUsageOutbox } from './plan-outbox.ts';

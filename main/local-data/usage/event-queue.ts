@@ -1,5 +1,5 @@
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
-import { assertLocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { assertLocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SqliteConnection, SqliteRow } from '../sqlite/connection.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
 

@@ -1,9 +1,9 @@
-import { canonicalJson, parseBoundedJson } from '../../cloud/canonical-json.ts';
-import type { JsonLimits } from '../../cloud/canonical-json.ts';
+import { canonicalJson, parseBoundedJson } from '../../support/canonical-json.ts';
+import type { JsonLimits } from '../../support/canonical-json.ts';
 import { LibraryUsageEventSchema } from '../../contracts/agents/library-usage.ts';
 import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
-import { assertLocalDataScope } from '../../contracts/values/local-data.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import { assertLocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import { EventQueue } from './event-queue.ts';

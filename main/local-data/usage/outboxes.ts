@@ -1,7 +1,8 @@
-import { once } from 'node:events';
 import path from 'node:path';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { timestamp, type Clock } from '../../support/clock.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
+import { raceSignal } from '../../support/wait.ts';
 import {
   applyLibraryUsageOutboxMigrations,
   applyPlanUsageOutboxMigrations,
@@ -21,7 +22,7 @@ export interface UsageServices {
   /** Without one, that kind of usage only waits. */
   readonly libraryUsageDelivery: LibraryUsageDelivery | undefined;
   readonly planUsageDelivery: PlanUsageDelivery | undefined;
-  readonly timestamp: () => string;
+  readonly now: Clock;
   readonly openConnection: (file: string) => SqliteConnection;
   /** Told of deliveries that nobody waits for. */
   readonly reportUsageFailure: (error: unknown) => void;
@@ -65,11 +66,11 @@ export class UsageOutboxes {
   }
 
   enqueueLibraryUsage(facts: readonly unknown[]): void {
-    this.#library.enqueue(this.#scope, facts, this.#services.timestamp());
+    this.#library.enqueue(this.#scope, facts, timestamp(this.#services.now));
   }
 
   enqueuePlanUsage(event: unknown): void {
-    this.#plan.enqueue(this.#scope, event, this.#services.timestamp());
+    this.#plan.enqueue(this.#scope, event, timestamp(this.#services.now));
     void this.#deliveries.run(() => this.#attempt(() => this.#flushPlan()));
   }
 
@@ -87,7 +88,8 @@ export class UsageOutboxes {
       await this.#attempt(() => this.#flushPlan(signal));
       await this.#attempt(() => this.#flushLibrary(signal));
     });
-    await (signal === undefined ? delivery : Promise.race([delivery, aborted(signal)]));
+    // Only the signal can reject: each attempt reports its own failure.
+    await raceSignal(delivery, signal).catch(() => undefined);
   }
 
   async close(): Promise<void> {
@@ -97,18 +99,18 @@ export class UsageOutboxes {
   }
 
   #flushPlan(signal?: AbortSignal): Promise<UsageFlush> {
-    const { planUsageDelivery: delivery, timestamp } = this.#services;
+    const { planUsageDelivery: delivery, now } = this.#services;
     return this.#untilEmpty(this.#plan, delivery, signal, (port, until) =>
-      flushPlanUsageOutbox(this.#plan, this.#scope, port, timestamp(), until),
+      flushPlanUsageOutbox(this.#plan, this.#scope, port, timestamp(now), until),
     );
   }
 
   async #flushLibrary(signal?: AbortSignal): Promise<UsageFlush> {
-    const { libraryUsageDelivery: delivery, timestamp, onLibraryUsageDelivered } = this.#services;
+    const { libraryUsageDelivery: delivery, now, onLibraryUsageDelivered } = this.#services;
     let isDelivered = false;
     try {
       return await this.#untilEmpty(this.#library, delivery, signal, async (port, until) => {
-        const flush = await flushLibraryUsageOutbox(this.#library, this.#scope, port, timestamp(), until);
+        const flush = await flushLibraryUsageOutbox(this.#library, this.#scope, port, timestamp(now), until);
         isDelivered ||= flush.delivered > 0;
         return flush;
       });
@@ -143,10 +145,6 @@ export class UsageOutboxes {
       if (!this.#closing.signal.aborted) this.#services.reportUsageFailure(error);
     }
   }
-}
-
-async function aborted(signal: AbortSignal): Promise<void> {
-  if (!signal.aborted) await once(signal, 'abort');
 }
 
 function openDatabase({ openConnection }: UsageServices, file: string): SqliteConnection {

@@ -39,7 +39,7 @@ function backend(refused: readonly string[] = []) {
         take(events).map((runtimeEventId) => ({ runtimeEventId, status: 'inserted' })),
     },
     planUsageDelivery: { recordPlanUsage: async (_, events) => take(events) },
-    timestamp: () => now,
+    now: () => Date.parse(now),
     openConnection: (target) => SqliteConnection.open(target),
     reportUsageFailure: (error) => failures.push(error),
     onLibraryUsageDelivered: () => undefined,

@@ -1,7 +1,7 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import { canPerformWorkflowAction } from '../../contracts/work-items/permissions.ts';
-import type { DirectoryPage, PeoplePage } from '../../ipc/product-contract/people/people.ts';
+import type { DirectoryPage, PeoplePage } from '../../contracts/product-api/people/people.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import type {
   OrganizationsRepository,

@@ -1,9 +1,9 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import { CLOUD_PAGE_LIMIT } from '../../contracts/product/limits.ts';
-import { isOpaqueId } from '../../contracts/values/local-data.ts';
+import { isOpaqueId } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
-import type { NotificationView } from '../../ipc/product-contract/notifications/notifications.ts';
+import type { NotificationView } from '../../contracts/product-api/notifications/notifications.ts';
 import {
   readMirrorProjects,
   type MirroredProject,
@@ -77,7 +77,7 @@ export class CloudActivityService {
     const { organizationId, userId } = active;
     const page = { after: null, limit: CLOUD_PAGE_LIMIT };
     const { items } = await this.#library.listShares(organizationId, userId, 'received', page);
-    const now = Date.parse(this.#context.now());
+    const now = this.#context.clock();
     const shares = items.filter(
       ({ status, expiresAt }) => status === 'pending' && (expiresAt === null || Date.parse(expiresAt) > now),
     );

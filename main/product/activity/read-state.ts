@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { jsonSize } from '../../contracts/values/text.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { firstVersionCodec, organizationRecord, readableRecord } from '../context/device-records.ts';

@@ -1,7 +1,7 @@
 import type { WorkflowBoardRequest } from '../../contracts/boards/requests.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
-import type { PersonView } from '../../ipc/product-contract/people/people.ts';
+import type { PersonView } from '../../contracts/product-api/people/people.ts';
 import type { CacheRecordView, WorkflowCardCursor } from '../../local-data/cache.ts';
 import {
   MirrorMiss,

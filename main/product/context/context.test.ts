@@ -22,7 +22,7 @@ async function fixture() {
     localData,
     session: controller,
     organizations: { loadProfiles },
-    clock: { now: () => new Date(now) },
+    now: () => new Date(now).getTime(),
   });
   return { context, controller, loadProfiles, localData, pass: (time: number) => (now += time) };
 }

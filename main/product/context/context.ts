@@ -4,10 +4,11 @@ import { ProductBoundaryError, checkedIdempotencyKey } from '../../contracts/pro
 import { AUTH_REQUIRED, PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import type { CommitReceipt, ProductResult } from '../../contracts/product/result.ts';
 import type { OrganizationMembership } from '../../contracts/work-items/records.ts';
-import { scopesEqual, type LocalDataScope } from '../../contracts/values/local-data.ts';
-import type { DesktopSessionSnapshot } from '../../cloud/session.ts';
+import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { isSameMember, type DesktopSessionSnapshot } from '../../cloud/session.ts';
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import { mirrorProjectEntry, type ProjectEntry } from '../../local-data/records.ts';
+import { systemClock, type Clock } from '../../support/clock.ts';
 import { nameBasedUuid } from '../../support/digest.ts';
 import { PeopleDisplay, type ProfilesPort } from '../people/people.ts';
 import { CachedPages } from '../reads/cached-pages.ts';
@@ -28,7 +29,7 @@ interface ProductContextOptions {
   readonly organizations: ProfilesPort;
   readonly session: ValidatedSession;
   readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
-  readonly clock?: { now(): Date } | undefined;
+  readonly now?: Clock | undefined;
   /** For writes that no command of the window stands behind. */
   readonly createIdempotencyKey?: (() => string) | undefined;
 }
@@ -48,18 +49,20 @@ export class CloudProductContext {
   readonly people: PeopleDisplay;
   readonly pages = new CachedPages(() => this.readableLocalAccess());
   /** The one owner of the catch-up after commands, whoever sent them. */
+  readonly clock: Clock;
   readonly sync: ProductSync;
   readonly #options: ProductContextOptions;
 
   constructor(options: ProductContextOptions) {
     const { localData, organizations, session, onOperationDiagnostic } = options;
     this.#options = options;
+    this.clock = options.now ?? systemClock;
     this.sync = new ProductSync({ localData, onOperationDiagnostic });
     this.people = new PeopleDisplay({
       localData,
       organizations,
       session,
-      now: () => this.now(),
+      now: this.clock,
       canRefresh: () => this.canRefreshDisplayData(),
     });
   }
@@ -139,7 +142,7 @@ export class CloudProductContext {
   }
 
   now(): string {
-    const date = this.#options.clock?.now() ?? new Date();
+    const date = new Date(this.clock());
     if (Number.isNaN(date.getTime())) throw new Error('Invalid product clock');
     return date.toISOString();
   }
@@ -239,8 +242,5 @@ function productCommandKey(commandId: string, write: number): string {
 }
 
 function memberChanged(before: DesktopSessionSnapshot, after: DesktopSessionSnapshot): boolean {
-  return (
-    before.phase === 'authenticated' &&
-    (before.user?.id !== after.user?.id || before.selectedOrganizationId !== after.selectedOrganizationId)
-  );
+  return before.phase === 'authenticated' && !isSameMember(before, after);
 }

@@ -1,6 +1,6 @@
 import type { z } from 'zod';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import {
   DeviceStateDecodeError,
   type DeviceStateCodec,

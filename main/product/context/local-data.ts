@@ -1,6 +1,6 @@
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
-import type { CacheChangeSummary } from '../../ipc/product-contract/system/cache-changes.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { CacheChangeSummary } from '../../contracts/product-api/system/cache-changes.ts';
 import type { SqliteLocalCacheRepository } from '../../local-data/cache.ts';
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 

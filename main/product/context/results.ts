@@ -16,8 +16,8 @@ import {
 } from '../../contracts/product/result.ts';
 import { roleRefusalSentence } from '../../contracts/product/role-refusal.ts';
 import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
-import { isCancellation, operationFailure } from '../../cloud/operation-failure.ts';
-import { emitOperationDiagnostic } from '../../cloud/request-diagnostics.ts';
+import { isCancellation, operationFailure } from '../../support/operation-failure.ts';
+import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
 import { projectRoleRefusal } from '../../repositories/projects.ts';
 
 const CLOUD_FAILURES: Readonly<Record<CloudErrorCode, readonly [ProductIssue, string]>> = {

@@ -1,9 +1,10 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import type { DiagnosticAttributes, RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
-import { scopesEqual, type LocalDataScope } from '../../contracts/values/local-data.ts';
+import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
-import { operationFailure } from '../../cloud/operation-failure.ts';
-import { emitOperationDiagnostic } from '../../cloud/request-diagnostics.ts';
+import type { Clock } from '../../support/clock.ts';
+import { operationFailure } from '../../support/operation-failure.ts';
+import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
+import { settlesWithin } from '../../support/wait.ts';
 import type { CommitTargets, ProductLocalData } from './local-data.ts';
 
 /** Who reports a committed command. */
@@ -32,13 +33,13 @@ const REFUSAL_PATIENCE_MS = 5_000;
 export class ProductSync {
   readonly #localData: ProductLocalData;
   readonly #record: RecordDiagnostic | undefined;
-  readonly #now: () => number;
+  readonly #now: Clock;
   readonly #reads = new Map<string, ReceiptRead>();
 
   constructor(options: {
     readonly localData: ProductLocalData;
     readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
-    readonly now?: (() => number) | undefined;
+    readonly now?: Clock | undefined;
   }) {
     this.#localData = options.localData;
     this.#record = options.onOperationDiagnostic;
@@ -64,7 +65,7 @@ export class ProductSync {
   /** For a command that was refused because of something newer: the member can look at that once this has ended. */
   async refused(source: CommitSource): Promise<void> {
     if (!this.#accepts(undefined)) return;
-    await Promise.race([this.#catchUp(source), wait(REFUSAL_PATIENCE_MS, null, { ref: false })]);
+    await settlesWithin(this.#catchUp(source), REFUSAL_PATIENCE_MS);
   }
 
   #accepts(scope: LocalDataScope | undefined): boolean {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
-import type { AuthState } from '../../ipc/product-contract/auth/state.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { AuthState } from '../../contracts/product-api/auth/state.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { firstVersionCodec } from '../context/device-records.ts';
 

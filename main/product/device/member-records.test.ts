@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ACME, BOLT, MEMBER } from '../../cloud/testing/session-fixture.ts';
-import { defaultMemberPreferences } from '../../ipc/product-contract/member/preferences.ts';
+import { defaultMemberPreferences } from '../../contracts/product-api/member/preferences.ts';
 import { SCOPE, signedInApplication, testId } from '../testing/application.ts';
 import { anyForm, UPDATED } from '../testing/local-data.ts';
 

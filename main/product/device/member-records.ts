@@ -1,6 +1,6 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
-import { scopesEqual, type LocalDataScope } from '../../contracts/values/local-data.ts';
-import type { MemberOnboardingScope } from '../../ipc/product-contract/member/scope.ts';
+import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { MemberOnboardingScope } from '../../contracts/product-api/member/scope.ts';
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import type { CloudProductContext } from '../context/context.ts';
 

@@ -1,12 +1,12 @@
 import type { ProductResult } from '../../contracts/product/result.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import {
   isWhatsNewReleaseId,
   parseMemberOnboardingState,
   whatsNewReleaseIds,
   type MemberOnboardingScope,
   type MemberOnboardingState,
-} from '../../ipc/product-contract/member/scope.ts';
+} from '../../contracts/product-api/member/scope.ts';
 import type { DeviceStateCodec, SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { organizationRecord, readableRecord } from '../context/device-records.ts';

@@ -1,6 +1,6 @@
 import type { ProductResult } from '../../contracts/product/result.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import {
   MEMBER_PREFERENCE_KEYS,
   MEMBER_PREFERENCE_SCOPES,
@@ -9,8 +9,8 @@ import {
   type MemberPreferenceChange,
   type MemberPreferenceKey,
   type MemberPreferences,
-} from '../../ipc/product-contract/member/preferences.ts';
-import type { MemberOnboardingScope } from '../../ipc/product-contract/member/scope.ts';
+} from '../../contracts/product-api/member/preferences.ts';
+import type { MemberOnboardingScope } from '../../contracts/product-api/member/scope.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { readableRecord } from '../context/device-records.ts';
 import { recordsOf } from './member-records.ts';

@@ -1,10 +1,10 @@
 import { productUnavailable, type ProductResult } from '../../contracts/product/result.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { ListenerSet, type Listener } from '../../contracts/values/listeners.ts';
-import type { DeviceSettingsView } from '../../ipc/product-contract/settings/device-settings.ts';
-import type { ProductUiCapabilities } from '../../ipc/product-contract/system/capabilities.ts';
-import type { RuntimeHealth } from '../../ipc/product-contract/system/runtime-health.ts';
-import type { UpdaterView } from '../../ipc/product-contract/system/updater.ts';
+import type { DeviceSettingsView } from '../../contracts/product-api/settings/device-settings.ts';
+import type { ProductUiCapabilities } from '../../contracts/product-api/system/capabilities.ts';
+import type { RuntimeHealth } from '../../contracts/product-api/system/runtime-health.ts';
+import type { UpdaterView } from '../../contracts/product-api/system/updater.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { organizationRecord } from '../context/device-records.ts';
 import { defaultSettings, settingsCodec } from './settings-codec.ts';

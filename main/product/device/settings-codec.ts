@@ -1,13 +1,13 @@
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
-import { asRecord } from '../../ipc/product-contract/primitives/index.ts';
+import { asRecord } from '../../contracts/product-api/primitives/index.ts';
 import {
   SIDEBAR_DEFAULT_WIDTH,
   SIDEBAR_MIN_WIDTH,
   parseDeviceSettingsView,
   type DeviceSettingsView,
-} from '../../ipc/product-contract/settings/device-settings.ts';
-import { DEFAULT_MEETING_SETTINGS } from '../../ipc/product-contract/settings/meeting-settings.ts';
-import { defaultSoundSettings } from '../../ipc/product-contract/settings/sounds.ts';
+} from '../../contracts/product-api/settings/device-settings.ts';
+import { DEFAULT_MEETING_SETTINGS } from '../../contracts/product-api/settings/meeting-settings.ts';
+import { defaultSoundSettings } from '../../contracts/product-api/settings/sounds.ts';
 import type { DeviceStateCodec } from '../../local-data/device-state.ts';
 
 const SETTINGS_SCHEMA_VERSION = 14;

@@ -1,4 +1,4 @@
-import type { ProductOperationMethods } from '../../ipc/product-contract/operations/application.ts';
+import type { ProductOperationMethods } from '../../contracts/product-api/operations/application.ts';
 import { MemberOnboardingService, whatsNewRelease } from '../device/milestones.ts';
 import type { ProductServices } from './services.ts';
 

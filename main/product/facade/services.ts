@@ -1,12 +1,16 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import type { WorkflowBoardsRepository } from '../../cloud/edge.ts';
 import type { DesktopSessionController } from '../../cloud/session.ts';
-import { CloudTaskCommentDownloadService, type CommentDownloadOptions } from '../../cloud/transfers.ts';
+import {
+  CloudTaskCommentDownloadService,
+  type CommentDownloadOptions,
+} from '../../cloud-client/transfers.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { OrganizationsRepository } from '../../repositories/organizations.ts';
 import type { CloudProductMcpRepository } from '../../repositories/product-tools.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';
+import type { Clock } from '../../support/clock.ts';
 import { CloudDirectoryService } from '../activity/directory.ts';
 import { CloudActivityService } from '../activity/notifications.ts';
 import { CloudWorkflowBoardService } from '../boards/service.ts';
@@ -74,21 +78,21 @@ export interface ProductApplicationOptions {
   /** Asked at each use; without it no project has a folder here. */
   readonly projectFolders?: (() => ProjectFolders | null) | undefined;
   readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
-  readonly clock?: { now(): Date } | undefined;
+  readonly now?: Clock | undefined;
 }
 
 export type ProductServices = ReturnType<typeof createProductServices>;
 
 /** Every product service, with what it needs of the others. */
 export function createProductServices(options: ProductApplicationOptions) {
-  const { cloud, localData, session, onOperationDiagnostic, clock } = options;
+  const { cloud, localData, session, onOperationDiagnostic, now } = options;
   const { collaboration, library, organizations, productMcp } = cloud;
   const context = new CloudProductContext({
     localData,
     session,
     organizations,
     onOperationDiagnostic,
-    clock,
+    now,
   });
   const reads = new CloudProductReads(context, cloud);
   const localRevision = (collection: string) => localData.snapshot.collectionRevisions?.[collection] ?? 0;

@@ -1,8 +1,8 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
-import { hiddenFromModelPicker, type ChatModel } from '../../ipc/product-contract/chat/catalog.ts';
-import type { TaskAgentResources } from '../../ipc/product-contract/library/agent-resources.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { hiddenFromModelPicker, type ChatModel } from '../../contracts/product-api/chat/catalog.ts';
+import type { TaskAgentResources } from '../../contracts/product-api/library/agent-resources.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { loadLibraryCatalogue } from './catalogue.ts';

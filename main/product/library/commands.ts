@@ -1,12 +1,12 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
-import type { LibraryBranchView } from '../../ipc/product-contract/library/branches.ts';
+import type { LibraryBranchView } from '../../contracts/product-api/library/branches.ts';
 import type {
   CreateLibraryItem,
   LibraryCommand,
   LibraryMutationValue,
-} from '../../ipc/product-contract/library/commands.ts';
-import type { LibraryShareView } from '../../ipc/product-contract/library/shares.ts';
+} from '../../contracts/product-api/library/commands.ts';
+import type { LibraryShareView } from '../../contracts/product-api/library/shares.ts';
 import type { LibraryBranch, LibraryRepository, LibraryShare } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';

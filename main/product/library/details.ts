@@ -4,8 +4,8 @@ import { isPlainRecord } from '../../contracts/values/records.ts';
 import {
   parseLibrarySkillMetadata,
   type LibrarySkillMetadata,
-} from '../../ipc/product-contract/library/branches.ts';
-import { templateConnectorIds } from '../../ipc/product-contract/templates/connectors.ts';
+} from '../../contracts/product-api/library/branches.ts';
+import { templateConnectorIds } from '../../contracts/product-api/templates/connectors.ts';
 import { jsonRecord, nullableString, requiredString } from '../../local-data/records.ts';
 import type { ComponentType, LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';

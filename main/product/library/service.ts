@@ -1,11 +1,11 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { CLOUD_PAGE_LIMIT } from '../../contracts/product/limits.ts';
 import { productUnavailable, type ProductResult } from '../../contracts/product/result.ts';
-import type { LibraryBranchView, LibraryPage } from '../../ipc/product-contract/library/branches.ts';
-import type { LibraryCommand, LibraryMutationValue } from '../../ipc/product-contract/library/commands.ts';
-import type { LibrarySharesPage, LibraryShareView } from '../../ipc/product-contract/library/shares.ts';
-import type { LocalSkillDiscovery } from '../../ipc/product-contract/library/skill-discovery.ts';
-import type { CursorPageRequest, Page } from '../../ipc/product-contract/primitives/index.ts';
+import type { LibraryBranchView, LibraryPage } from '../../contracts/product-api/library/branches.ts';
+import type { LibraryCommand, LibraryMutationValue } from '../../contracts/product-api/library/commands.ts';
+import type { LibrarySharesPage, LibraryShareView } from '../../contracts/product-api/library/shares.ts';
+import type { LocalSkillDiscovery } from '../../contracts/product-api/library/skill-discovery.ts';
+import type { CursorPageRequest, Page } from '../../contracts/product-api/primitives/index.ts';
 import { libraryBranchFromCache } from '../../local-data/records.ts';
 import type { ComponentType, LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';

@@ -1,6 +1,6 @@
 import { CLOUD_PAGE_LIMIT } from '../../contracts/product/limits.ts';
-import type { LibrarySharesPage, LibraryShareView } from '../../ipc/product-contract/library/shares.ts';
-import type { CursorPageRequest, Page } from '../../ipc/product-contract/primitives/index.ts';
+import type { LibrarySharesPage, LibraryShareView } from '../../contracts/product-api/library/shares.ts';
+import type { CursorPageRequest, Page } from '../../contracts/product-api/primitives/index.ts';
 import { libraryShareFromCache } from '../../local-data/records.ts';
 import type { LibraryRepository, WorkflowSharePreview } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';

@@ -1,6 +1,6 @@
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
-import type { LibraryFile, PackageDiagnostic } from '../../ipc/product-contract/library/branches.ts';
-import type { LocalSkillDiscovery } from '../../ipc/product-contract/library/skill-discovery.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { LibraryFile, PackageDiagnostic } from '../../contracts/product-api/library/branches.ts';
+import type { LocalSkillDiscovery } from '../../contracts/product-api/library/skill-discovery.ts';
 
 /** The files of a skill, and what its validation found. */
 export interface SkillPackageView {

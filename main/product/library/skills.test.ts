@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { ACME, MEMBER, sessionFixture } from '../../cloud/testing/session-fixture.ts';
-import type { LibraryBranchView } from '../../ipc/product-contract/library/branches.ts';
+import type { LibraryBranchView } from '../../contracts/product-api/library/branches.ts';
 import { SCOPE, productApplication, testId } from '../testing/application.ts';
 import { TestLocalData, UPDATED } from '../testing/local-data.ts';
 import type { SkillEditor, SkillImporter } from './skill-packages.ts';

@@ -1,7 +1,7 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
-import type { LibraryBranchView } from '../../ipc/product-contract/library/branches.ts';
-import type { CreateLibraryItem, LibraryCommand } from '../../ipc/product-contract/library/commands.ts';
+import type { LibraryBranchView } from '../../contracts/product-api/library/branches.ts';
+import type { CreateLibraryItem, LibraryCommand } from '../../contracts/product-api/library/commands.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import type { CloudProductReads, ProductLibraryBranch } from '../reads/product-reads.ts';

@@ -1,5 +1,5 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
-import { scopesEqual, type LocalDataScope } from '../../contracts/values/local-data.ts';
+import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { DesktopSessionController } from '../../cloud/session.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import { activeScope } from '../context/active-scope.ts';

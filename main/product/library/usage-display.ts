@@ -1,5 +1,6 @@
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
-import { scopesEqual, type LocalDataScope } from '../../contracts/values/local-data.ts';
+import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
 import type { LibraryMetrics } from './usage-counts.ts';
 
 const MAXIMUM_SERVED_BRANCHES = 500;
@@ -71,7 +72,7 @@ export class LibraryUsageDisplay {
 
   #read(scope: LocalDataScope, branchIds: readonly string[]): Promise<Counts | null> {
     return this.#options.metrics
-      .loadUsageCounts(scope, branchIds, AbortSignal.timeout(PATIENCE))
+      .loadUsageCounts(scope, branchIds, deadlineSignal(PATIENCE))
       .catch(() => null);
   }
 

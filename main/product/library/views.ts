@@ -1,7 +1,7 @@
 import { isCloudTransportUnavailable } from '../../cloud/errors.ts';
-import type { LibraryBranchView } from '../../ipc/product-contract/library/branches.ts';
-import type { LibraryShareView } from '../../ipc/product-contract/library/shares.ts';
-import type { PersonView } from '../../ipc/product-contract/people/people.ts';
+import type { LibraryBranchView } from '../../contracts/product-api/library/branches.ts';
+import type { LibraryShareView } from '../../contracts/product-api/library/shares.ts';
+import type { PersonView } from '../../contracts/product-api/people/people.ts';
 import type { CachedLibraryShare } from '../../local-data/records.ts';
 import type { LibraryRepository, LibraryShare } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';

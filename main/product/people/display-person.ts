@@ -1,4 +1,4 @@
-import type { PersonView } from '../../ipc/product-contract/people/people.ts';
+import type { PersonView } from '../../contracts/product-api/people/people.ts';
 
 /** Stands for a member whose name this device cannot show. */
 export function unavailablePerson(id: string): PersonView {

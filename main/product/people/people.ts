@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { AUTH_REQUIRED } from '../../contracts/product/messages.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { DesktopSessionController } from '../../cloud/session.ts';
-import type { PersonView } from '../../ipc/product-contract/people/people.ts';
+import type { PersonView } from '../../contracts/product-api/people/people.ts';
+import { timestamp, type Clock } from '../../support/clock.ts';
 import { activeAccess } from '../context/active-scope.ts';
 import { firstVersionCodec, organizationRecord } from '../context/device-records.ts';
 import type { LocalDataAccess, ProductLocalData } from '../context/local-data.ts';
@@ -36,7 +37,7 @@ interface PeopleDisplayOptions {
   readonly organizations: ProfilesPort;
   readonly localData: ProductLocalData;
   readonly session: Pick<DesktopSessionController, 'snapshot'>;
-  readonly now: () => string;
+  readonly now: Clock;
   /** Whether the current operation may ask the cloud for names. */
   readonly canRefresh: () => boolean;
 }
@@ -77,7 +78,7 @@ export class PeopleDisplay {
   }
 
   remember(organizationId: string, userId: string, name: string): void {
-    const known = { at: this.#now(), person: displayPerson(userId, name) };
+    const known = { at: this.#options.now(), person: displayPerson(userId, name) };
     this.#known.people.set(personKey(organizationId, userId), known);
   }
 
@@ -92,7 +93,7 @@ export class PeopleDisplay {
   ): Promise<ReadonlyMap<string, PersonView>> {
     this.#restore(organizationId);
     const known = this.#known;
-    const now = this.#now();
+    const now = this.#options.now();
     const isFresh = this.#options.localData.snapshot.phase === 'fresh';
     const ids = [...new Set(userIds)];
     const missing = ids.filter((id) => {
@@ -134,7 +135,7 @@ export class PeopleDisplay {
     const ids = [...keys]
       .filter((key) => key.startsWith(prefix) && key !== personKey(organizationId, accountId))
       .map((key) => key.slice(prefix.length));
-    const now = this.#now();
+    const now = this.#options.now();
     let changed = false;
     for (let start = 0; start < ids.length; start += MAX_PROFILE_FAN_OUT) {
       const asked = ids.slice(start, start + MAX_PROFILE_FAN_OUT);
@@ -217,7 +218,7 @@ export class PeopleDisplay {
       }))
       .toSorted((left, right) => right.at - left.at);
     try {
-      const updatedAt = this.#options.now();
+      const updatedAt = timestamp(this.#options.now);
       access.deviceState.set({ ...savedPeople(access.scope), value: people, updatedAt });
     } catch {
       // The names in memory go on serving.
@@ -234,10 +235,6 @@ export class PeopleDisplay {
     } catch {
       // The views show the names at their next read.
     }
-  }
-
-  #now(): number {
-    return Date.parse(this.#options.now());
   }
 }
 

@@ -1,5 +1,5 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
-import type { ProjectView } from '../../ipc/product-contract/projects/views.ts';
+import type { ProjectView } from '../../contracts/product-api/projects/views.ts';
 import type { ProjectCounts } from '../../local-data/cache.ts';
 import { mirrorProjectEntry, readMirrorProjects, type ProjectEntry } from '../../local-data/records.ts';
 import type { ProjectCommandResult, ProjectsRepository } from '../../repositories/projects.ts';

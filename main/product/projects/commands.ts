@@ -1,9 +1,9 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
-import type { ProjectCommand as WindowCommand } from '../../ipc/product-contract/projects/commands.ts';
-import type { ProjectFolderLink } from '../../ipc/product-contract/projects/members.ts';
-import type { ProjectMutationValue } from '../../ipc/product-contract/projects/views.ts';
-import { MAX_PROJECT_FOLDER_SUGGESTIONS } from '../../ipc/product-contract/projects/values.ts';
+import type { ProjectCommand as WindowCommand } from '../../contracts/product-api/projects/commands.ts';
+import type { ProjectFolderLink } from '../../contracts/product-api/projects/members.ts';
+import type { ProjectMutationValue } from '../../contracts/product-api/projects/views.ts';
+import { MAX_PROJECT_FOLDER_SUGGESTIONS } from '../../contracts/product-api/projects/values.ts';
 import type { ProjectCommandResult } from '../../repositories/projects.ts';
 import type { ActiveMember } from '../context/context.ts';
 import type { ProjectAccess, ProjectOnDevice } from './access.ts';

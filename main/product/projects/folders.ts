@@ -1,10 +1,10 @@
 import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
-import type { ProjectFileSearchView, ProjectFilesView } from '../../ipc/product-contract/projects/files.ts';
-import type { ProjectFolderLink } from '../../ipc/product-contract/projects/members.ts';
+import type { ProjectFileSearchView, ProjectFilesView } from '../../contracts/product-api/projects/files.ts';
+import type { ProjectFolderLink } from '../../contracts/product-api/projects/members.ts';
 import type {
   ProjectMoveDestination,
   ProjectMovePreview,
-} from '../../ipc/product-contract/projects/moves.ts';
+} from '../../contracts/product-api/projects/moves.ts';
 import type { ProjectEntry } from '../../local-data/records.ts';
 
 type Path = readonly string[];

@@ -5,8 +5,8 @@ import type {
   ProjectMoveDestination,
   ProjectMovePreview,
   ProjectMoveProgress,
-} from '../../ipc/product-contract/projects/moves.ts';
-import type { ProjectMutationValue } from '../../ipc/product-contract/projects/views.ts';
+} from '../../contracts/product-api/projects/moves.ts';
+import type { ProjectMutationValue } from '../../contracts/product-api/projects/views.ts';
 import { mirrorProjectEntry, readMirrorProjects } from '../../local-data/records.ts';
 import type { ProjectCommandResult } from '../../repositories/projects.ts';
 import { unavailablePerson } from '../people/display-person.ts';

@@ -5,8 +5,8 @@ import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
-import type { ProjectView } from '../../ipc/product-contract/projects/views.ts';
-import type { TaskView } from '../../ipc/product-contract/tasks/views.ts';
+import type { ProjectView } from '../../contracts/product-api/projects/views.ts';
+import type { TaskView } from '../../contracts/product-api/tasks/views.ts';
 import { PLAIN_TASK, signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 import type { ProjectFolders } from './folders.ts';
 

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
 import { PROJECT_ACTIONS, canPerformProjectAction } from '../../contracts/work-items/project-permissions.ts';
 import { ACCESS_ROLES, type AccessRole } from '../../contracts/work-items/records.ts';
-import type { ProjectView } from '../../ipc/product-contract/projects/views.ts';
+import type { ProjectView } from '../../contracts/product-api/projects/views.ts';
 import { PLAIN_TASK, signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 
 /** Who has which role in the project that has them all. */

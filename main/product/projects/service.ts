@@ -4,14 +4,14 @@ import type { Listener } from '../../contracts/values/listeners.ts';
 import type {
   ProjectHandoverPreview,
   ProjectWorkspaceLinks,
-} from '../../ipc/product-contract/projects/members.ts';
-import type { ProjectMoveProgress } from '../../ipc/product-contract/projects/moves.ts';
-import type { ProjectUpgradeReport } from '../../ipc/product-contract/projects/upgrade-report.ts';
+} from '../../contracts/product-api/projects/members.ts';
+import type { ProjectMoveProgress } from '../../contracts/product-api/projects/moves.ts';
+import type { ProjectUpgradeReport } from '../../contracts/product-api/projects/upgrade-report.ts';
 import type {
   ProjectArchivePreview,
   ProjectMutationValue,
   ProjectView,
-} from '../../ipc/product-contract/projects/views.ts';
+} from '../../contracts/product-api/projects/views.ts';
 import { readMirrorProjects } from '../../local-data/records.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';

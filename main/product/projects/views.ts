@@ -1,8 +1,8 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import type { AccessRole } from '../../contracts/work-items/records.ts';
-import type { PersonView } from '../../ipc/product-contract/people/people.ts';
-import type { ProjectView } from '../../ipc/product-contract/projects/views.ts';
+import type { PersonView } from '../../contracts/product-api/people/people.ts';
+import type { ProjectView } from '../../contracts/product-api/projects/views.ts';
 import type { ProjectCounts } from '../../local-data/cache.ts';
 import type { ActiveMember } from '../context/context.ts';
 import { displayPerson, unavailablePerson } from '../people/display-person.ts';

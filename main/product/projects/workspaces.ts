@@ -1,6 +1,6 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SharedWorkspaceCommand } from '../../contracts/workspaces/shared-workspace-commands.ts';
 import type { SharedWorkspaceResult } from '../../contracts/workspaces/shared-workspace-results.ts';
 import type { WorkspaceRecoverySnapshot } from '../../contracts/workspaces/recovery.ts';
@@ -8,8 +8,8 @@ import type {
   HarnessWorkspace,
   HarnessWorkspaceLifecycle,
   ListHarnessWorkspacesRequest,
-} from '../../harness/contract/workspaces.ts';
-import type { TaskAgentResources } from '../../ipc/product-contract/library/agent-resources.ts';
+} from '../../contracts/harness/workspaces.ts';
+import type { TaskAgentResources } from '../../contracts/product-api/library/agent-resources.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import type { ProductLocalData } from '../context/local-data.ts';
 import { taskExecutionDevice } from '../device/execution-device.ts';

@@ -8,7 +8,7 @@ import {
   type WorkflowQuery,
   type WorkflowTaskCounts,
 } from '../../local-data/cache.ts';
-import type { CursorPageRequest } from '../../ipc/product-contract/primitives/index.ts';
+import type { CursorPageRequest } from '../../contracts/product-api/primitives/index.ts';
 import { jsonRecord, requiredTimestamp } from '../../local-data/records.ts';
 import type { LocalDataAccess } from '../context/local-data.ts';
 import { decodeCachedProductCursor, encodeCursorText } from './cursors.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
-import type { CacheCursor } from '../../contracts/values/local-data.ts';
+import type { CacheCursor } from '../../contracts/cloud/local-data.ts';
 
 const CursorSchema = z.object({ id: z.string(), value: z.string() });
 

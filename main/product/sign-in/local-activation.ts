@@ -1,6 +1,6 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { AUTH_REQUIRED } from '../../contracts/product/messages.ts';
-import { scopesEqual, type LocalDataScope } from '../../contracts/values/local-data.ts';
+import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { DesktopSessionSnapshot } from '../../cloud/session.ts';
 import { activeScope } from '../context/active-scope.ts';
 import { openScope, type ProductLocalData } from '../context/local-data.ts';

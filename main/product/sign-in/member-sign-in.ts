@@ -6,9 +6,10 @@ import type {
   DesktopSessionResult,
   DesktopSessionSnapshot,
 } from '../../cloud/session.ts';
-import type { AuthCommandResult } from '../../ipc/product-contract/auth/results.ts';
-import type { AuthState } from '../../ipc/product-contract/auth/state.ts';
+import type { AuthCommandResult } from '../../contracts/product-api/auth/results.ts';
+import type { AuthState } from '../../contracts/product-api/auth/state.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
+import { raceSignal } from '../../support/wait.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { openScope, type ProductLocalData } from '../context/local-data.ts';
 import { LocalActivation } from './local-activation.ts';
@@ -145,8 +146,7 @@ export class MemberSignIn {
   async #deliverUsage(): Promise<void> {
     if (!this.#localData.flushLibraryUsage) return;
     const signal = deadlineSignal(USAGE_DELIVERY_MILLISECONDS);
-    const late = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
-    await Promise.race([settles(this.#localData.flushLibraryUsage(signal)), late]);
+    await settles(raceSignal(this.#localData.flushLibraryUsage(signal), signal));
   }
 }
 

@@ -1,6 +1,6 @@
 import type { DesktopSessionSnapshot, OrganizationAccess } from '../../cloud/session.ts';
-import { LOCAL_OBSTACLES, type AuthState } from '../../ipc/product-contract/auth/state.ts';
-import { ORGANIZATION_ROLES, type OrganizationOption } from '../../ipc/product-contract/people/people.ts';
+import { LOCAL_OBSTACLES, type AuthState } from '../../contracts/product-api/auth/state.ts';
+import { ORGANIZATION_ROLES, type OrganizationOption } from '../../contracts/product-api/people/people.ts';
 import type { ProductLocalData } from '../context/local-data.ts';
 import { initials } from '../people/display-person.ts';
 

@@ -2,7 +2,7 @@ import { currentTaskReview } from '../../contracts/work-items/graph.ts';
 import { planManualTaskCompletion, planTaskCancellation } from '../../contracts/work-items/lifecycle.ts';
 import { canPerformTaskAction, type TaskAction } from '../../contracts/work-items/permissions.ts';
 import type { Actor } from '../../contracts/work-items/records.ts';
-import type { TaskAction as ShownAction } from '../../ipc/product-contract/primitives/index.ts';
+import type { TaskAction as ShownAction } from '../../contracts/product-api/primitives/index.ts';
 import type { ProductTask, ProductWorkflow } from '../reads/product-reads.ts';
 
 interface ActionFacts {

@@ -1,6 +1,6 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { taskExecutionPreferences } from '../../contracts/work-items/execution-preferences.ts';
-import type { TaskCommand } from '../../ipc/product-contract/tasks/commands.ts';
+import type { TaskCommand } from '../../contracts/product-api/tasks/commands.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import type { ActiveMember } from '../context/context.ts';

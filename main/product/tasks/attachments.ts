@@ -1,9 +1,9 @@
 import type { TaskAttachmentImage } from '../../contracts/product/comment-image.ts';
 import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
-import type { DesktopSessionController, DesktopSessionSnapshot } from '../../cloud/session.ts';
-import type { DownloadResult } from '../../cloud/transfers.ts';
-import type { TaskAttachmentDownloadInput } from '../../ipc/product-contract/tasks/comments.ts';
+import { whileSameMember, type DesktopSessionController } from '../../cloud/session.ts';
+import type { DownloadResult } from '../../cloud-client/transfers.ts';
+import type { TaskAttachmentDownloadInput } from '../../contracts/product-api/tasks/comments.ts';
 
 interface TaskAttachmentDownloads {
   download(
@@ -41,7 +41,7 @@ export class CloudTaskAttachmentService {
   ): Promise<ProductResult<TaskAttachmentImage>> {
     const downloads = this.#downloads;
     if (!downloads) return UNAVAILABLE;
-    return this.#whileSignedIn(signal, (lifetime) => downloads.preview(selection, lifetime));
+    return whileSameMember(this.#session, signal, (lifetime) => downloads.preview(selection, lifetime));
   }
 
   async downloadTaskAttachment(
@@ -50,30 +50,6 @@ export class CloudTaskAttachmentService {
   ): Promise<ProductResult<DownloadResult>> {
     const downloads = this.#downloads;
     if (!downloads) return UNAVAILABLE;
-    return this.#whileSignedIn(signal, (lifetime) => downloads.download(selection, lifetime));
+    return whileSameMember(this.#session, signal, (lifetime) => downloads.download(selection, lifetime));
   }
-
-  async #whileSignedIn<Result>(
-    signal: AbortSignal,
-    run: (lifetime: AbortSignal) => Promise<Result>,
-  ): Promise<Result> {
-    const before = this.#session.snapshot;
-    const signedIn = new AbortController();
-    const unsubscribe = this.#session.subscribe((now) => {
-      if (!isSameMember(before, now)) signedIn.abort();
-    });
-    try {
-      return await run(AbortSignal.any([signal, signedIn.signal]));
-    } finally {
-      unsubscribe();
-    }
-  }
-}
-
-function isSameMember(before: DesktopSessionSnapshot, now: DesktopSessionSnapshot): boolean {
-  return (
-    (now.phase === 'authenticated' || now.phase === 'refreshing') &&
-    now.user?.id === before.user?.id &&
-    now.selectedOrganizationId === before.selectedOrganizationId
-  );
 }

@@ -1,11 +1,11 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
-import { emitOperationDiagnostic } from '../../cloud/request-diagnostics.ts';
+import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import { canPerformTaskAction, type TaskAction } from '../../contracts/work-items/permissions.ts';
-import type { TaskCommand, TaskMutationValue } from '../../ipc/product-contract/tasks/commands.ts';
-import type { TaskView } from '../../ipc/product-contract/tasks/views.ts';
+import type { TaskCommand, TaskMutationValue } from '../../contracts/product-api/tasks/commands.ts';
+import type { TaskView } from '../../contracts/product-api/tasks/views.ts';
 import type {
   CollaborationRepository,
   ReservedAttachment,

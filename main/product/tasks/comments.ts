@@ -1,6 +1,6 @@
-import { taskCommentAttachmentId } from '../../cloud/transfers.ts';
-import type { PersonView } from '../../ipc/product-contract/people/people.ts';
-import type { TaskCommentView } from '../../ipc/product-contract/tasks/comments.ts';
+import { taskCommentAttachmentId } from '../../cloud-client/transfers.ts';
+import type { PersonView } from '../../contracts/product-api/people/people.ts';
+import type { TaskCommentView } from '../../contracts/product-api/tasks/comments.ts';
 import type { TaskComment } from '../../repositories/records.ts';
 import { unavailablePerson } from '../people/display-person.ts';
 

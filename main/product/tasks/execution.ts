@@ -1,7 +1,7 @@
 import type { ProductResult } from '../../contracts/product/result.ts';
-import type { HarnessSession } from '../../harness/contract/sessions.ts';
-import type { TaskLaunchNotice } from '../../ipc/records/task-launch-notice.ts';
-import type { TaskView } from '../../ipc/product-contract/tasks/views.ts';
+import type { HarnessSession } from '../../contracts/harness/sessions.ts';
+import type { TaskLaunchNotice } from '../../contracts/ipc/task-launch-notice.ts';
+import type { TaskView } from '../../contracts/product-api/tasks/views.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import type { CloudTaskService } from './service.ts';

@@ -1,7 +1,7 @@
 import { isCloudTransportUnavailable } from '../../cloud/errors.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { MAX_CACHE_PAGES } from '../../contracts/product/limits.ts';
-import type { TaskListQuery } from '../../ipc/product-contract/tasks/queries.ts';
+import type { TaskListQuery } from '../../contracts/product-api/tasks/queries.ts';
 import type { CacheRecordView, TaskCursor } from '../../local-data/cache.ts';
 import { taskFromCache } from '../../local-data/records.ts';
 import type {

@@ -1,4 +1,4 @@
-import type { TaskListQuery } from '../../ipc/product-contract/tasks/queries.ts';
+import type { TaskListQuery } from '../../contracts/product-api/tasks/queries.ts';
 import type { TaskCursor, TaskQuery } from '../../local-data/cache.ts';
 import type { ProductTask, ProductWorkflow } from '../reads/product-reads.ts';
 import {

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
-import type { TaskPlacement } from '../../ipc/product-contract/primitives/index.ts';
+import type { TaskPlacement } from '../../contracts/product-api/primitives/index.ts';
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { firstVersionCodec, organizationRecord, readableRecord } from '../context/device-records.ts';
 

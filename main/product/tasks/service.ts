@@ -1,16 +1,16 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { productOk, type ProductResult } from '../../contracts/product/result.ts';
-import type { EligibleTaskMemberView } from '../../ipc/product-contract/people/people.ts';
-import type { CursorPageRequest, Page, TaskPlacement } from '../../ipc/product-contract/primitives/index.ts';
+import type { EligibleTaskMemberView } from '../../contracts/product-api/people/people.ts';
+import type { CursorPageRequest, Page, TaskPlacement } from '../../contracts/product-api/primitives/index.ts';
 import type {
   CascadeReopenPreview,
   TaskCommand,
   TaskMutationValue,
-} from '../../ipc/product-contract/tasks/commands.ts';
-import type { TaskCommentView } from '../../ipc/product-contract/tasks/comments.ts';
-import type { TaskListQuery } from '../../ipc/product-contract/tasks/queries.ts';
-import type { TaskView } from '../../ipc/product-contract/tasks/views.ts';
+} from '../../contracts/product-api/tasks/commands.ts';
+import type { TaskCommentView } from '../../contracts/product-api/tasks/comments.ts';
+import type { TaskListQuery } from '../../contracts/product-api/tasks/queries.ts';
+import type { TaskView } from '../../contracts/product-api/tasks/views.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';

@@ -1,5 +1,5 @@
 import { cutWhole } from '../../contracts/values/text.ts';
-import type { TaskStatus } from '../../ipc/product-contract/primitives/index.ts';
+import type { TaskStatus } from '../../contracts/product-api/primitives/index.ts';
 import type { ProductTask } from '../reads/product-reads.ts';
 
 type StatusEvidence = Pick<ProductTask, 'status' | 'runStatus' | 'executionError'>;

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { ACME, MEMBER, STRANGER } from '../../cloud/testing/session-fixture.ts';
-import type { TaskPage } from '../../ipc/product-contract/tasks/views.ts';
+import type { TaskPage } from '../../contracts/product-api/tasks/views.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
-import { dispatchDesktopProductRequest } from '../../ipc/product-contract/dispatch.ts';
-import { parseTaskListQuery, type TaskListQuery } from '../../ipc/product-contract/tasks/queries.ts';
+import { dispatchDesktopProductRequest } from '../../contracts/product-api/dispatch.ts';
+import { parseTaskListQuery, type TaskListQuery } from '../../contracts/product-api/tasks/queries.ts';
 import { mapTask } from '../../repositories/records.ts';
 import { signedInApplication, taskRow, testId, workflowRow } from '../testing/application.ts';
 import type { Row } from '../testing/local-data.ts';

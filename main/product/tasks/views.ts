@@ -2,8 +2,8 @@ import { taskRetryLimit } from '../../contracts/work-items/execution-preferences
 import { currentTaskReview, requiredDependenciesSatisfied } from '../../contracts/work-items/graph.ts';
 import { canDirectlyReopenTask, planCascadeTaskReopen } from '../../contracts/work-items/lifecycle.ts';
 import type { Actor } from '../../contracts/work-items/records.ts';
-import type { PersonView } from '../../ipc/product-contract/people/people.ts';
-import type { TaskDependency, TaskView } from '../../ipc/product-contract/tasks/views.ts';
+import type { PersonView } from '../../contracts/product-api/people/people.ts';
+import type { TaskDependency, TaskView } from '../../contracts/product-api/tasks/views.ts';
 import type { CollaborationRepository, TaskDefinitionSaveResult } from '../../repositories/collaboration.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson, unavailablePerson } from '../people/display-person.ts';

@@ -4,14 +4,14 @@ import {
   TASK_EXECUTIONS,
   TASK_PRIORITIES,
   type JsonObject,
-} from '../../ipc/product-contract/primitives/index.ts';
+} from '../../contracts/product-api/primitives/index.ts';
 import {
   MOST_TEMPLATE_TASKS,
   type TemplateBranchPin,
   type WorkflowTemplateConnectionDraft,
   type WorkflowTemplateEditorView,
   type WorkflowTemplateNodeDraft,
-} from '../../ipc/product-contract/templates/editors.ts';
+} from '../../contracts/product-api/templates/editors.ts';
 import {
   booleanValue,
   enumValue,

@@ -1,8 +1,8 @@
-import { canonicalJson } from '../../cloud/canonical-json.ts';
+import { canonicalJson } from '../../support/canonical-json.ts';
 import type {
   TaskTemplateEditorView,
   WorkflowTemplateEditorView,
-} from '../../ipc/product-contract/templates/editors.ts';
+} from '../../contracts/product-api/templates/editors.ts';
 import { WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
 import { sha256 } from '../../support/digest.ts';
 

@@ -4,12 +4,12 @@ import {
   MOST_TEMPLATE_TASKS,
   parseTemplateBranchPin,
   type WorkflowTemplateEditorView,
-} from '../../ipc/product-contract/templates/editors.ts';
+} from '../../contracts/product-api/templates/editors.ts';
 import {
   parseKeptLocalDraft,
   type LocalTemplateEdit,
-} from '../../ipc/product-contract/templates/local-draft.ts';
-import type { PinnedNode } from '../../ipc/product-contract/templates/pins.ts';
+} from '../../contracts/product-api/templates/local-draft.ts';
+import type { PinnedNode } from '../../contracts/product-api/templates/pins.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import type { DeviceStateCodec } from '../../local-data/device-state.ts';
 import { contentDigest } from './draft-content.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { WorkflowTemplateEditorView } from '../../ipc/product-contract/templates/editors.ts';
+import type { WorkflowTemplateEditorView } from '../../contracts/product-api/templates/editors.ts';
 import { SqliteDeviceStateRepository, WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
 import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';
 import { SqliteConnection } from '../../local-data/sqlite.ts';
@@ -53,7 +53,7 @@ function fixture() {
   const connection = SqliteConnection.open(':memory:');
   applyLocalDataMigrations(connection);
   const state = new SqliteDeviceStateRepository(connection);
-  const drafts = new WorkflowTemplateLocalDrafts(state, SCOPE, () => UPDATED);
+  const drafts = new WorkflowTemplateLocalDrafts(state, SCOPE, () => Date.parse(UPDATED));
   return { state, drafts, stored: () => drafts.load(testId(3)) };
 }
 

@@ -1,8 +1,9 @@
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
-import type { WorkflowTemplateEditorView } from '../../ipc/product-contract/templates/editors.ts';
-import type { LocalTemplateEdit } from '../../ipc/product-contract/templates/local-draft.ts';
-import { rebaseWorkflowTemplateNodePins } from '../../ipc/product-contract/templates/pins.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { WorkflowTemplateEditorView } from '../../contracts/product-api/templates/editors.ts';
+import type { LocalTemplateEdit } from '../../contracts/product-api/templates/local-draft.ts';
+import { rebaseWorkflowTemplateNodePins } from '../../contracts/product-api/templates/pins.ts';
 import { WORKFLOW_DRAFTS, type SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+import { timestamp, type Clock } from '../../support/clock.ts';
 import { contentDigest, hasSameContent } from './draft-content.ts';
 import { acknowledgementOf, localDraftCodec, type LocalDraftRecord } from './draft-record.ts';
 
@@ -24,9 +25,9 @@ export class WorkflowTemplateRecoveryConflict extends Error {
 export class WorkflowTemplateLocalDrafts {
   readonly #state: SqliteDeviceStateRepository;
   readonly #scope: LocalDataScope;
-  readonly #now: () => string;
+  readonly #now: Clock;
 
-  constructor(state: SqliteDeviceStateRepository, scope: LocalDataScope, now: () => string) {
+  constructor(state: SqliteDeviceStateRepository, scope: LocalDataScope, now: Clock) {
     this.#state = state;
     this.#scope = scope;
     this.#now = now;
@@ -117,7 +118,7 @@ export class WorkflowTemplateLocalDrafts {
 
   #write(value: LocalDraftRecord): void {
     const address = this.#address(value.base.branchId);
-    this.#state.set({ ...address, codec: localDraftCodec, value, updatedAt: this.#now() });
+    this.#state.set({ ...address, codec: localDraftCodec, value, updatedAt: timestamp(this.#now) });
   }
 
   #address(branchId: string) {

@@ -3,11 +3,11 @@ import type {
   TaskTemplateMaterializationInput,
   TemplateMaterializationResult,
   WorkflowTemplateMaterializationInput,
-} from '../../ipc/product-contract/templates/materialization.ts';
+} from '../../contracts/product-api/templates/materialization.ts';
 import type {
   TemplateBranchPin,
   WorkflowTemplateNodeDraft,
-} from '../../ipc/product-contract/templates/editors.ts';
+} from '../../contracts/product-api/templates/editors.ts';
 import type { LibraryRepository, TaskTemplate, WorkflowTemplate } from '../../repositories/library.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { workflowTemplateEditorParts } from './definition.ts';

@@ -1,21 +1,21 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
-import type { TaskTemplateOption } from '../../ipc/product-contract/tasks/queries.ts';
+import type { TaskTemplateOption } from '../../contracts/product-api/tasks/queries.ts';
 import type {
   TaskTemplateEditorView,
   WorkflowTemplateEditorView,
-} from '../../ipc/product-contract/templates/editors.ts';
+} from '../../contracts/product-api/templates/editors.ts';
 import type {
   LocalTemplateEdit,
   WorkflowTemplateLocalDraft,
-} from '../../ipc/product-contract/templates/local-draft.ts';
+} from '../../contracts/product-api/templates/local-draft.ts';
 import type {
   TaskTemplateMaterializationInput,
   TemplateMaterializationContext,
   TemplateMaterializationResult,
   WorkflowTemplateMaterializationInput,
-} from '../../ipc/product-contract/templates/materialization.ts';
+} from '../../contracts/product-api/templates/materialization.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson } from '../people/display-person.ts';
@@ -202,9 +202,7 @@ export class CloudTemplateService {
   }
 
   #localDrafts({ scope }: ActiveMember): WorkflowTemplateLocalDrafts {
-    return new WorkflowTemplateLocalDrafts(this.#context.deviceState(scope), scope, () =>
-      this.#context.now(),
-    );
+    return new WorkflowTemplateLocalDrafts(this.#context.deviceState(scope), scope, this.#context.clock);
   }
 
   #expectedDrafts(active: ActiveMember, expectedScope: string): WorkflowTemplateLocalDrafts {

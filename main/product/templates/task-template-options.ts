@@ -1,4 +1,4 @@
-import type { TaskTemplateOption } from '../../ipc/product-contract/tasks/queries.ts';
+import type { TaskTemplateOption } from '../../contracts/product-api/tasks/queries.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { loadLibraryCatalogue } from '../library/catalogue.ts';

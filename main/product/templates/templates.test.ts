@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
-import type { WorkflowTemplateEditorView } from '../../ipc/product-contract/templates/editors.ts';
+import type { WorkflowTemplateEditorView } from '../../contracts/product-api/templates/editors.ts';
 import { PLAIN_TASK, signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 
 let backend: Backend;

@@ -1,7 +1,7 @@
 import type {
   TaskTemplateEditorView,
   WorkflowTemplateEditorView,
-} from '../../ipc/product-contract/templates/editors.ts';
+} from '../../contracts/product-api/templates/editors.ts';
 import type { TaskTemplate, WorkflowTemplate } from '../../repositories/library.ts';
 import { workflowTemplateEditorParts } from './definition.ts';
 

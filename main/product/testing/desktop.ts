@@ -1,13 +1,13 @@
 import path from 'node:path';
 import type { Backend } from '../../../standins/backend/main.ts';
-import { CloudSupabaseClient } from '../../cloud/client.ts';
+import { CloudSupabaseClient } from '../../cloud-client/client.ts';
 import { DesktopSessionController, InteractiveAuthRecovery } from '../../cloud/session.ts';
 import { memoryStore } from '../../cloud/testing/session-fixture.ts';
 import { renewingFetch } from '../../cloud/token-renewal.ts';
-import type { HttpFetch } from '../../cloud/transport.ts';
-import { dispatchDesktopProductRequest } from '../../ipc/product-contract/dispatch.ts';
-import { parseDesktopProductRequest } from '../../ipc/product-contract/requests.ts';
+import { dispatchDesktopProductRequest } from '../../contracts/product-api/dispatch.ts';
+import { parseDesktopProductRequest } from '../../contracts/product-api/requests.ts';
 import { DesktopLocalDataRuntime } from '../../local-data/runtime.ts';
+import type { HttpFetch } from '../../support/response-body.ts';
 import { createProductApplication, type ProductApplicationOptions } from '../application.ts';
 
 /** A task of the member's own, but for its title and its project. */
@@ -44,7 +44,7 @@ export async function signedInDesktop(
   const session: DesktopSessionController = new DesktopSessionController({
     auth: cloud.auth,
     passwordAuth: cloud.auth,
-    clock: { nowMilliseconds: Date.now },
+    clock: Date.now,
     organizations: cloud.organizations,
     recovery: new InteractiveAuthRecovery(),
     sessionStore: memoryStore(null),

@@ -1,6 +1,6 @@
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
-import type { LocalDataScope } from '../../contracts/values/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { SqliteLocalCacheRepository } from '../../local-data/cache.ts';
 import { SqliteDeviceStateRepository, type DeviceStateCodec } from '../../local-data/device-state.ts';
 import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';

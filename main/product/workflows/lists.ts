@@ -7,12 +7,12 @@ import {
 } from '../../contracts/work-items/execution-preferences.ts';
 import type { Actor } from '../../contracts/work-items/records.ts';
 import { isCurrentTask } from '../../contracts/work-items/runs.ts';
-import type { CursorPageRequest } from '../../ipc/product-contract/primitives/index.ts';
+import type { CursorPageRequest } from '../../contracts/product-api/primitives/index.ts';
 import type {
   WorkflowListItem,
   WorkflowListTasks,
   WorkflowPage,
-} from '../../ipc/product-contract/workflows/views.ts';
+} from '../../contracts/product-api/workflows/views.ts';
 import type { CacheRecordView } from '../../local-data/cache.ts';
 import { outsideWorkflow, unlessMissing } from '../../local-data/mirrored-workflows.ts';
 import { taskFromCache, workflowFromCache, workflowMembershipFromCache } from '../../local-data/records.ts';

@@ -1,14 +1,14 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import { canPerformWorkflowAction } from '../../contracts/work-items/permissions.ts';
-import type { CursorPageRequest } from '../../ipc/product-contract/primitives/index.ts';
-import type { WorkflowCommand } from '../../ipc/product-contract/workflows/commands.ts';
+import type { CursorPageRequest } from '../../contracts/product-api/primitives/index.ts';
+import type { WorkflowCommand } from '../../contracts/product-api/workflows/commands.ts';
 import type {
   WorkflowLifecycleChange,
   WorkflowListTasks,
   WorkflowPage,
   WorkflowView,
-} from '../../ipc/product-contract/workflows/views.ts';
+} from '../../contracts/product-api/workflows/views.ts';
 import {
   mirroredWorkflowStore,
   outsideWorkflow,

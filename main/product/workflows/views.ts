@@ -11,10 +11,10 @@ import {
 } from '../../contracts/work-items/permissions.ts';
 import type { Actor, WorkflowRecord } from '../../contracts/work-items/records.ts';
 import { currentTaskResolver, isCurrentTask } from '../../contracts/work-items/runs.ts';
-import type { PersonView } from '../../ipc/product-contract/people/people.ts';
-import type { WorkflowAction } from '../../ipc/product-contract/primitives/index.ts';
-import type { WorkflowNode } from '../../ipc/product-contract/workflows/graph.ts';
-import type { WorkflowView } from '../../ipc/product-contract/workflows/views.ts';
+import type { PersonView } from '../../contracts/product-api/people/people.ts';
+import type { WorkflowAction } from '../../contracts/product-api/primitives/index.ts';
+import type { WorkflowNode } from '../../contracts/product-api/workflows/graph.ts';
+import type { WorkflowView } from '../../contracts/product-api/workflows/views.ts';
 import type { ActiveMember } from '../context/context.ts';
 import type { PeopleDisplay } from '../people/people.ts';
 import { unavailablePerson } from '../people/display-person.ts';

@@ -3,7 +3,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { MAX_TASK_RETRY_LIMIT } from '../../contracts/values/task-constants.ts';
+import { MAX_TASK_RETRY_LIMIT } from '../../contracts/work-items/task-constants.ts';
 import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import type { ExecutionType, InputConnection } from '../../contracts/work-items/records.ts';
 import {

@@ -3,7 +3,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { TASK_RUN_STATUSES } from '../../contracts/values/task-constants.ts';
+import { TASK_RUN_STATUSES } from '../../contracts/work-items/task-constants.ts';
 import { DateOnlySchema, OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import {
   workflowUnifiedWorkspace,

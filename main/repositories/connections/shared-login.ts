@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { callEdgeFunction, normalizeBaseUrl } from '../../cloud/edge.ts';
-import type { HttpFetch } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
+import type { HttpFetch } from '../../support/response-body.ts';
 import { checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
+import { isSupportedProviderRoute, providerRouteFields } from '../../contracts/agents/provider-routes.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { absoluteUrl } from '../../contracts/values/text-forms.ts';
 import { hasDuplicates } from '../shared/argument-checks.ts';
@@ -34,32 +35,10 @@ const runtimeModelSchema = z
     organizationId: uuidOrNull,
     providerId: UuidSchema,
     providerKey: backendKey,
-    providerKind: z.enum(['anthropic', 'custom', 'google', 'openai']),
-    authenticationMode: z.enum(['api_key', 'local', 'oauth']),
-    baseUrl: url.nullable(),
+    ...providerRouteFields,
     ...modelFields,
   })
-  .refine(isSupportedRoute, 'Unsupported runtime provider route.');
-
-interface ProviderRoute {
-  readonly authenticationMode: string;
-  readonly baseUrl: string | null;
-  readonly providerKey: string;
-  readonly providerKind: string;
-}
-
-/** A key can go to any provider; a login or a local model has one known way each. */
-function isSupportedRoute({
-  authenticationMode,
-  baseUrl,
-  providerKey,
-  providerKind,
-}: ProviderRoute): boolean {
-  if (authenticationMode === 'api_key') return true;
-  return authenticationMode === 'oauth'
-    ? providerKey === 'openai' && providerKind === 'openai' && baseUrl === null
-    : providerKey === 'lmstudio' && providerKind === 'custom' && baseUrl === 'http://127.0.0.1:1234/v1';
-}
+  .refine(isSupportedProviderRoute, 'Unsupported runtime provider route.');
 
 const runtimePlanModelSchema = z
   .strictObject({

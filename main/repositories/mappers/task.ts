@@ -1,5 +1,5 @@
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { TASK_RUN_STATUSES } from '../../contracts/values/task-constants.ts';
+import { TASK_RUN_STATUSES } from '../../contracts/work-items/task-constants.ts';
 import {
   TASK_ASSIGNMENT_STATUSES,
   type ExecutionType,

@@ -7,7 +7,7 @@ import {
 import { parseTaskRecurrence, type TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
-import { MAX_PROJECT_AUTOMATIONS } from '../../ipc/product-contract/projects/values.ts';
+import { MAX_PROJECT_AUTOMATIONS } from '../../contracts/product-api/projects/values.ts';
 import { checkedId, checkedRevision, hasDuplicates } from '../shared/argument-checks.ts';
 import { asRow, checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';

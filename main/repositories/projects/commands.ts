@@ -12,7 +12,7 @@ import { ACCESS_ROLES, type AccessRole } from '../../contracts/work-items/record
 import {
   MAX_PROJECT_HANDOVER_ASSIGNMENTS,
   parseProjectIcon,
-} from '../../ipc/product-contract/projects/values.ts';
+} from '../../contracts/product-api/projects/values.ts';
 import { checkedId, checkedRevision, hasDuplicates } from '../shared/argument-checks.ts';
 import { checkedReply, invalidArgument } from '../shared/replies.ts';
 import { invalidRow } from '../shared/row-values.ts';

@@ -10,7 +10,7 @@ import {
   MAX_PROJECT_ICON_LENGTH,
   MAX_PROJECT_MEMBERS,
   PROJECT_KINDS,
-} from '../../ipc/product-contract/projects/values.ts';
+} from '../../contracts/product-api/projects/values.ts';
 import { hasDuplicates, isSameId } from '../shared/argument-checks.ts';
 import { checkedReply } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';

@@ -7,7 +7,7 @@ import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import {
   MAX_PROJECT_HANDOVER_ITEMS,
   MAX_PROJECT_MEMBERS,
-} from '../../ipc/product-contract/projects/values.ts';
+} from '../../contracts/product-api/projects/values.ts';
 import { checkedId, hasDuplicates, isSameId } from '../shared/argument-checks.ts';
 import { PROJECT_COLUMNS, PROJECT_MEMBER_COLUMNS } from '../shared/columns.ts';
 import { MAX_PAGE_SIZE, readPage, type Page } from '../shared/paging.ts';

@@ -5,7 +5,7 @@ import {
   MAX_PROJECT_MEMBERS,
   MAX_UPGRADE_FOLDERS,
   MAX_UPGRADE_PROJECTS,
-} from '../../ipc/product-contract/projects/values.ts';
+} from '../../contracts/product-api/projects/values.ts';
 import { checkedId } from '../shared/argument-checks.ts';
 import { checkedReply } from '../shared/replies.ts';
 import { wholeCount } from '../shared/row-schemas.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { InputConnectionIdSchema, UuidSchema } from '../../contracts/values/identifiers.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
-import { TASK_RUN_STATUSES } from '../../contracts/values/task-constants.ts';
+import { TASK_RUN_STATUSES } from '../../contracts/work-items/task-constants.ts';
 import { DateOnlySchema } from '../../contracts/values/times.ts';
 import { ACCESS_ROLES, TASK_ASSIGNMENT_STATUSES } from '../../contracts/work-items/records.ts';
 import type { JsonObject } from './row-values.ts';

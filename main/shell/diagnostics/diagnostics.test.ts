@@ -18,7 +18,7 @@ function setUp(capacity = 200) {
   const written: DiagnosticEvent[] = [];
   const recorder = new DiagnosticRecorder({
     capacity,
-    clock: { now: () => new Date(time) },
+    now: () => time,
     sink: (event) => written.push(event),
   });
   return { recorder, written, at: (seconds: number) => (time = seconds * 1000) };

@@ -1,4 +1,4 @@
-import { modelGatewayFailureDetails } from '../../harness/contract/model-failure-classification.ts';
+import { modelGatewayFailureDetails } from '../../contracts/harness/model-failure-classification.ts';
 import {
   isObject,
   readErrorDetails,

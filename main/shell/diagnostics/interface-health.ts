@@ -1,5 +1,6 @@
 import type { DiagnosticLevel, DiagnosticRequest } from '../../contracts/diagnostics/events.ts';
 import type { MetricsPort, Page, PowerPort, ProcessMetric } from '../../../platform/ports.ts';
+import { systemClock, timestamp, type Clock } from '../../support/clock.ts';
 
 const COMPONENT = 'interface-health';
 const SAMPLE_EVERY_MS = 10_000;
@@ -43,13 +44,13 @@ interface InterfaceHealthOptions {
   readonly readMetrics: MetricsPort['processes'];
   readonly record: (request: DiagnosticRequest) => void;
   readonly power: Pick<PowerPort, 'on'>;
-  readonly now?: () => Date;
+  readonly now?: Clock;
 }
 
 /** Follows the product window's page and what the processes behind it use, so that a hang or a crash can be explained. */
 export class InterfaceHealthMonitor {
   readonly #options: InterfaceHealthOptions;
-  readonly #now: () => Date;
+  readonly #now: Clock;
   #phase: InterfacePhase = 'not-created';
   #samples: ResourceSample[] = [];
   #lastCrash: RendererCrash | null = null;
@@ -59,7 +60,7 @@ export class InterfaceHealthMonitor {
 
   constructor(options: InterfaceHealthOptions) {
     this.#options = options;
-    this.#now = options.now ?? (() => new Date());
+    this.#now = options.now ?? systemClock;
   }
 
   start(): () => void {
@@ -93,7 +94,7 @@ export class InterfaceHealthMonitor {
       page.on('renderer-gone', ({ reason, exitCode }) => {
         this.#phase = 'crashed';
         this.#lastCrash = {
-          recordedAt: this.#now().toISOString(),
+          recordedAt: timestamp(this.#now),
           reason,
           exitCode,
           samples: [...this.#samples],
@@ -125,7 +126,7 @@ export class InterfaceHealthMonitor {
     const renderer = usage(metrics.find(({ pid }) => pid === rendererPid));
     const gpu = usage(metrics.find(({ kind }) => kind === 'gpu'));
     const sample: ResourceSample = {
-      recordedAt: this.#now().toISOString(),
+      recordedAt: timestamp(this.#now),
       mainResidentKiB: main.resident,
       rendererResidentKiB: renderer.resident,
       gpuResidentKiB: gpu.resident,

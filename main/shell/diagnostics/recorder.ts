@@ -9,6 +9,7 @@ import { failureSignature } from '../../contracts/diagnostics/failure-signature.
 import { normalizeCode } from '../../contracts/diagnostics/identifiers.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import { RecentMap } from '../../contracts/values/recent-map.ts';
+import { systemClock, timestamp, type Clock } from '../../support/clock.ts';
 import { RepeatedFailures } from './repeated-failures.ts';
 import { EventSummaries } from './summaries.ts';
 
@@ -34,7 +35,7 @@ export interface SupportHistory {
 
 interface DiagnosticRecorderOptions {
   readonly capacity: number;
-  readonly clock?: { now(): Date };
+  readonly now?: Clock;
   readonly sink?: (event: DiagnosticEvent) => void;
 }
 
@@ -43,7 +44,7 @@ export class DiagnosticRecorder {
   readonly runId: string = randomUUID();
   readonly startedAt: string;
   readonly #capacity: number;
-  readonly #clock: { now(): Date };
+  readonly #now: Clock;
   readonly #sink: (event: DiagnosticEvent) => void;
   readonly #listeners = new ListenerSet<DiagnosticEvent>();
   readonly #failures = new RecentMap<FailureRecord>(FAILURE_CAPACITY);
@@ -59,23 +60,23 @@ export class DiagnosticRecorder {
       throw new Error('Diagnostic capacity must be a positive safe integer');
     }
     this.#capacity = options.capacity;
-    this.#clock = options.clock ?? { now: () => new Date() };
+    this.#now = options.now ?? systemClock;
     this.#sink = options.sink ?? (() => undefined);
     this.#repeats = new RepeatedFailures((event) => this.#write(event));
     this.#summaries = new EventSummaries((event) => this.#write(event));
-    this.startedAt = this.#clock.now().toISOString();
+    this.startedAt = timestamp(this.#now);
   }
 
   record(request: DiagnosticRequest): DiagnosticEvent {
-    const now = this.#clock.now();
+    const now = this.#now();
     const quiet = request.level === 'debug' || request.level === 'info';
     let event = this.#describe(request, now);
     let write = true;
     if (request.summarize && quiet) {
-      this.#summaries.add(event, request.summarize, now.getTime());
+      this.#summaries.add(event, request.summarize, now);
       write = false;
     } else if (request.coalesce) {
-      ({ event, write } = this.#repeats.add(event, now.getTime()));
+      ({ event, write } = this.#repeats.add(event, now));
     }
     if (event.component === 'navigation') {
       this.#navigation = [...this.#navigation, event].slice(-NAVIGATION_CAPACITY);
@@ -84,7 +85,7 @@ export class DiagnosticRecorder {
     this.#recent.push(event);
     if (this.#recent.length > this.#capacity) this.#recent.shift();
     if (!quiet) this.#countFailure(event);
-    this.#summaries.close(now.getTime());
+    this.#summaries.close(now);
     if (write) this.#write(event);
     this.#listeners.notify(event);
     return event;
@@ -121,13 +122,13 @@ export class DiagnosticRecorder {
     return this.#listeners.add(listener);
   }
 
-  #describe(request: DiagnosticRequest, now: Date): DiagnosticEvent {
+  #describe(request: DiagnosticRequest, now: number): DiagnosticEvent {
     const context = this.#navigationContext(request);
     const attributes = request.attributes || context ? { ...context, ...request.attributes } : undefined;
     return {
       runId: this.runId,
       sequence: this.#sequence,
-      recordedAt: now.toISOString(),
+      recordedAt: new Date(now).toISOString(),
       level: request.level,
       component: normalizeCode(request.component, 'desktop'),
       code: normalizeCode(request.code, 'unknown'),

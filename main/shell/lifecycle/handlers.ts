@@ -1,4 +1,5 @@
 import process from 'node:process';
+import { redactErrorOutput } from '../../contracts/diagnostics/error-text.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import type { LifePort } from '../../../platform/ports.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
@@ -33,12 +34,12 @@ export function installLifecycleHandlers(options: LifecycleHandlerOptions): void
     request.cancel();
     requestShutdown('app-quit', state.exitCode);
   });
-  life.onChildGone((child) => {
+  life.onChildGone(({ errorOutput, ...child }) => {
     record({
       level: 'error',
       component: 'desktop-shell',
       code: 'child-process-gone',
-      attributes: { ...child },
+      attributes: { ...child, ...(errorOutput && { errorMessage: redactErrorOutput(errorOutput) }) },
     });
   });
 
@@ -48,4 +49,24 @@ export function installLifecycleHandlers(options: LifecycleHandlerOptions): void
   };
   process.on('uncaughtException', dieInOrder('uncaught-exception'));
   process.on('unhandledRejection', dieInOrder('unhandled-rejection'));
+  Object.assign(globalThis, { reportError: listenerFailureReporter(record) });
+}
+
+/** Records what a listener threw. The recorder has listeners too, so a failure while recording is dropped. */
+export function listenerFailureReporter(record: RecordDiagnostic): (error: unknown) => void {
+  let isRecording = false;
+  return (error) => {
+    if (isRecording) return;
+    isRecording = true;
+    try {
+      record({
+        level: 'error',
+        component: 'main',
+        code: 'listener-failed',
+        attributes: diagnosticErrorDetails(error),
+      });
+    } finally {
+      isRecording = false;
+    }
+  };
 }

@@ -15,6 +15,9 @@ test('tasks run once, last registered first, and a failing one stops no other', 
   expect(() => shutdown.register('late', () => undefined)).toThrow(
     'Cannot register shutdown work after shutdown has started',
   );
-  expect(await run).toEqual({ reason: 'app-quit', failures: [{ taskName: 'twice' }] });
+  expect(await run).toEqual({
+    reason: 'app-quit',
+    failures: [{ taskName: 'twice', error: expect.any(Error) }],
+  });
   expect(order).toEqual(['last', 'first app-quit']);
 });

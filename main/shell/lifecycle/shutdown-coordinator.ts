@@ -1,11 +1,23 @@
+import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
+
 interface ShutdownContext {
   readonly reason: string;
 }
 
+interface ShutdownFailure {
+  readonly taskName: string;
+  readonly error: unknown;
+}
+
 interface ShutdownResult {
   readonly reason: string;
-  readonly failures: readonly { readonly taskName: string }[];
+  readonly failures: readonly ShutdownFailure[];
 }
+
+/** Hears of a task that is still running after `SLOW_TASK_MS`, since a process that hangs is killed without a result. */
+type SlowTaskListener = (taskName: string, waitedMs: number) => void;
+
+const SLOW_TASK_MS = 6_000;
 
 type ShutdownWork = (context: ShutdownContext) => unknown;
 
@@ -13,6 +25,11 @@ type ShutdownWork = (context: ShutdownContext) => unknown;
 export class ShutdownCoordinator {
   #tasks: { readonly name: string; readonly run: ShutdownWork }[] = [];
   #result: Promise<ShutdownResult> | undefined;
+  readonly #scheduler: Scheduler;
+
+  constructor(scheduler: Scheduler = systemScheduler) {
+    this.#scheduler = scheduler;
+  }
 
   register(name: string, run: ShutdownWork): () => void {
     if (this.#result) throw new Error('Cannot register shutdown work after shutdown has started');
@@ -24,20 +41,23 @@ export class ShutdownCoordinator {
     };
   }
 
-  shutdown(reason: string): Promise<ShutdownResult> {
-    this.#result ??= this.#run(reason, this.#tasks.toReversed());
+  shutdown(reason: string, onSlowTask?: SlowTaskListener): Promise<ShutdownResult> {
+    this.#result ??= this.#run(reason, onSlowTask);
     return this.#result;
   }
 
-  async #run(reason: string, tasks: readonly { name: string; run: ShutdownWork }[]): Promise<ShutdownResult> {
-    const failures: { taskName: string }[] = [];
-    for (const { name, run } of tasks) {
+  async #run(reason: string, onSlowTask: SlowTaskListener | undefined): Promise<ShutdownResult> {
+    const failures: ShutdownFailure[] = [];
+    for (const { name, run } of this.#tasks.toReversed()) {
+      const cancelWatch = this.#scheduler.schedule(SLOW_TASK_MS, () => onSlowTask?.(name, SLOW_TASK_MS));
       try {
         // Also lets the caller return before the first task starts.
         await Promise.resolve();
         await run({ reason });
-      } catch {
-        failures.push({ taskName: name });
+      } catch (error) {
+        failures.push({ taskName: name, error });
+      } finally {
+        cancelWatch();
       }
     }
     return { reason, failures };

@@ -24,14 +24,20 @@ export async function stopRuntime(
   reason: string,
 ): Promise<boolean> {
   startup.beginShutdown(reason);
-  const { failures } = await shutdown.shutdown(reason);
-  for (const { taskName } of failures) {
+  const { failures } = await shutdown.shutdown(reason, (task, waitedMs) => {
     record({
-      level: 'error',
+      level: 'warning',
       component: 'shutdown',
-      code: 'shutdown-task-failed',
-      attributes: { task: taskName },
+      code: 'shutdown-task-slow',
+      attributes: { task, waitedMs },
     });
+  });
+  for (const { taskName, error } of failures) {
+    // A task that runs every step throws their failures together.
+    for (const cause of error instanceof AggregateError ? (error.errors as unknown[]) : [error]) {
+      const attributes = { ...diagnosticErrorDetails(cause), task: taskName };
+      record({ level: 'error', component: 'shutdown', code: 'shutdown-task-failed', attributes });
+    }
   }
   startup.completeShutdown();
   state.shutdownCompleted = true;

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { cutWhole } from '../../contracts/values/text.ts';
-import type { LocalConnectorCredentialResponse } from '../../ipc/records/connector-credentials.ts';
+import type { LocalConnectorCredentialResponse } from '../../contracts/ipc/connector-credentials.ts';
 import { PromptQueue } from './prompt-queue.ts';
 
 const LONGEST_NAME = 500;

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { DesktopLocale } from '../../contracts/desktop/locales.ts';
 import { hasExactKeys, isPlainRecord } from '../../contracts/values/records.ts';
-import { parseDesktopLocalePreference } from '../../ipc/records/desktop-requests.ts';
+import { parseDesktopLocalePreference } from '../../contracts/ipc/desktop-requests.ts';
 import { PrivateRecordFile, type PrivateRecordProblem } from '../../support/private-record.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 
@@ -36,11 +36,10 @@ export class FileDesktopLocalePreferenceStore {
     if (file === '' || path.resolve(file) !== file) {
       throw new TypeError('Desktop locale-preference path must be absolute and normalized.');
     }
-    this.#file = new PrivateRecordFile(
-      file,
-      MAX_PREFERENCE_BYTES,
-      (problem, cause) => new DesktopLocalePreferenceStoreError(problem, cause),
-    );
+    this.#file = new PrivateRecordFile(file, {
+      maxBytes: MAX_PREFERENCE_BYTES,
+      fail: (problem, cause) => new DesktopLocalePreferenceStoreError(problem, cause),
+    });
   }
 
   get current(): DesktopLocale | null {
@@ -49,7 +48,7 @@ export class FileDesktopLocalePreferenceStore {
 
   async load(): Promise<DesktopLocale | null> {
     await this.#writes.idle();
-    this.#current = await this.#file.read(parsePreferenceFile);
+    this.#current = await this.#file.readJson(parsePreferenceFile);
     return this.#current;
   }
 

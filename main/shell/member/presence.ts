@@ -1,5 +1,6 @@
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import type { PowerPort } from '../../../platform/ports.ts';
+import type { Clock } from '../../support/clock.ts';
 
 type PresenceChange = 'suspend' | 'resume';
 
@@ -9,13 +10,13 @@ type PresenceChange = 'suspend' | 'resume';
  */
 export class PowerMonitorPresence {
   readonly #power: PowerPort;
-  readonly #now: () => number;
+  readonly #now: Clock;
   readonly #listeners = new ListenerSet<PresenceChange>();
   readonly #removals: readonly (() => void)[];
   #suspended = false;
   #resumedAt: number | null = null;
 
-  constructor(power: PowerPort, now: () => number = Date.now) {
+  constructor(power: PowerPort, now: Clock = Date.now) {
     this.#power = power;
     this.#now = now;
     this.#removals = [

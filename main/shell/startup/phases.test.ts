@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { DesktopStartupCoordinator, StartupStateMachine } from './phases.ts';
 
-const clock = { now: () => new Date(0) };
+const clock = () => 0;
 
 test('a run goes from booting to ready, degrades, recovers and stops once', () => {
   const startup = new DesktopStartupCoordinator(new StartupStateMachine(clock));

@@ -1,4 +1,5 @@
 import type { StartupPhase, StartupSnapshot } from '../../contracts/desktop/startup.ts';
+import { systemClock, timestamp, type Clock } from '../../support/clock.ts';
 
 const NEXT_PHASES: Readonly<Record<StartupPhase, readonly StartupPhase[]>> = {
   booting: ['shell-ready', 'failed', 'stopping'],
@@ -12,12 +13,6 @@ const NEXT_PHASES: Readonly<Record<StartupPhase, readonly StartupPhase[]>> = {
   stopped: [],
 };
 
-interface StartupClock {
-  now(): Date;
-}
-
-const systemStartupClock: StartupClock = { now: () => new Date() };
-
 type StartupListener = (snapshot: StartupSnapshot) => void;
 
 export class InvalidStartupTransitionError extends Error {
@@ -29,11 +24,11 @@ export class InvalidStartupTransitionError extends Error {
 }
 
 export class StartupStateMachine {
-  readonly #clock: StartupClock;
+  readonly #clock: Clock;
   readonly #listeners = new Set<StartupListener>();
   #snapshot: StartupSnapshot;
 
-  constructor(clock: StartupClock = systemStartupClock) {
+  constructor(clock: Clock = systemClock) {
     this.#clock = clock;
     this.#snapshot = this.#enter('booting', 0);
   }
@@ -68,7 +63,7 @@ export class StartupStateMachine {
       schemaVersion: 1,
       phase,
       sequence,
-      enteredAt: this.#clock.now().toISOString(),
+      enteredAt: timestamp(this.#clock),
       ...(reasonCode === undefined ? {} : { reasonCode }),
     });
   }

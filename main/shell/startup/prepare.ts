@@ -9,7 +9,7 @@ import {
   type DesktopEnvironment,
   type DesktopMode,
 } from '../../cloud/configuration.ts';
-import { PrivateSessionFile } from '../../cloud/private-session-file.ts';
+import { privateSessionFile } from '../../cloud/private-session-file.ts';
 import type { DiagnosticEvent } from '../../contracts/diagnostics/events.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import type { Platform } from '../../../platform/ports.ts';
@@ -104,7 +104,7 @@ export function createMemberPreferences({ userDataPath }: RunSettings): MemberPr
   const file = (name: string) => path.join(userDataPath, 'private', name);
   return {
     locale: new FileDesktopLocalePreferenceStore(file('locale-preference-v1.json')),
-    email: new FileAuthEmailPreferenceStore(new PrivateSessionFile(file('auth-email-preference-v1.json'))),
+    email: new FileAuthEmailPreferenceStore(privateSessionFile(file('auth-email-preference-v1.json'))),
   };
 }
 

@@ -8,6 +8,7 @@ import {
 } from '../../contracts/diagnostics/runtime-diagnostics.ts';
 import type { StartupSnapshot } from '../../contracts/desktop/startup.ts';
 import type { DesktopSessionSnapshot } from '../../cloud/session.ts';
+import { timestamp, type Clock } from '../../support/clock.ts';
 import type { InterfaceHealthSnapshot } from '../diagnostics/interface-health.ts';
 import type { LauncherRecord } from '../diagnostics/launcher/records.ts';
 import type { StoredDiagnosticEvent } from '../diagnostics/previous-failures.ts';
@@ -46,7 +47,7 @@ interface RuntimeDiagnosticsInput {
   readonly launcherRecords: readonly LauncherRecord[];
   readonly interfaceHealth: InterfaceHealthSnapshot;
   readonly interfaceRecovery: RecoverySnapshot | null;
-  readonly now?: () => Date;
+  readonly now?: Clock;
 }
 
 /**
@@ -54,7 +55,7 @@ interface RuntimeDiagnosticsInput {
  * in the order in which a report is read.
  */
 export function createRuntimeDiagnosticsSnapshot(input: RuntimeDiagnosticsInput): RuntimeDiagnosticsSnapshot {
-  const { interfaceRecovery, launcherRecords, now = () => new Date(), startup } = input;
+  const { interfaceRecovery, launcherRecords, now, startup } = input;
   return freeze({
     schemaVersion: RUNTIME_DIAGNOSTICS_SCHEMA_VERSION,
     history: describeHistory(input.history),
@@ -64,7 +65,7 @@ export function createRuntimeDiagnosticsSnapshot(input: RuntimeDiagnosticsInput)
       launcherRecords: launcherRecords.slice(-MOST_LAUNCHER_RECORDS).map(describeRecord),
     }),
     diagnosticUpload: input.diagnosticUpload,
-    capturedAt: now().toISOString(),
+    capturedAt: timestamp(now),
     application: input.application,
     startup: {
       phase: startup.phase,

@@ -1,6 +1,8 @@
 import { lstat, readdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { googleFaviconUrl, normalizeDomain } from '../../contracts/links/favicon.ts';
+import type { Clock } from '../../support/clock.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
 import { sha256 } from '../../support/digest.ts';
 import { replacePrivateFile } from '../../support/private-file.ts';
 import { readBodyWithin } from '../../support/response-body.ts';
@@ -26,7 +28,7 @@ export interface FaviconCacheOptions {
   readonly folder: string;
   readonly endpoint: string;
   readonly fetch?: typeof globalThis.fetch;
-  readonly now?: () => number;
+  readonly now?: Clock;
 }
 
 /** The domain that an icon's address names. Each icon has one address only: no other form of it counts. */
@@ -77,7 +79,7 @@ export class ConnectorFaviconDiskCache {
       credentials: 'omit',
       referrerPolicy: 'no-referrer',
       redirect: 'error',
-      signal: AbortSignal.timeout(FETCH_DEADLINE_MS),
+      signal: deadlineSignal(FETCH_DEADLINE_MS),
     });
     const type = response.headers.get('content-type')?.split(';', 1)[0];
     if (response.ok && type === 'image/png') return boundedPng(response);

@@ -1,5 +1,5 @@
 import type { DesktopLocale } from '../../contracts/desktop/locales.ts';
-import { DESKTOP_IPC_CHANNELS } from '../../ipc/records/channels.ts';
+import { DESKTOP_IPC_CHANNELS } from '../../contracts/ipc/channels.ts';
 import { isAllowedRendererNavigation, type RendererTarget } from '../../ipc/renderer-target.ts';
 import type {
   AppWindow,
@@ -10,6 +10,8 @@ import type {
   WindowsPort,
 } from '../../../platform/ports.ts';
 import { createPrimaryWindowChrome } from '../../ipc/window-chrome.ts';
+import { monotonicClock } from '../../support/clock.ts';
+import { systemScheduler } from '../../support/deadline.ts';
 import { installPackagedRendererProtocol } from './app-scheme.ts';
 import { installConnectorFaviconProtocol, type FaviconCacheOptions } from './favicons.ts';
 import {
@@ -184,12 +186,8 @@ export class PrimaryWindowManager {
       available: () =>
         this.#window === window && !window.destroyed && !this.#disposing && isQuitting?.() !== true,
       record: (code) => diagnostics.record(code),
-      now: () => performance.now(),
-      deadline: (expire) => {
-        const timer = setTimeout(expire, RELOAD_DEADLINE_MS);
-        timer.unref();
-        return () => clearTimeout(timer);
-      },
+      now: monotonicClock,
+      deadline: (expire) => systemScheduler.schedule(RELOAD_DEADLINE_MS, expire),
     });
   }
 

@@ -43,16 +43,15 @@ export class FileDesktopWindowStateStore {
     if (file === '' || path.resolve(file) !== file) {
       throw new TypeError('Desktop window-state path must be absolute and normalized.');
     }
-    this.#file = new PrivateRecordFile(
-      file,
-      MAX_STATE_BYTES,
-      (problem, cause) => new DesktopWindowStateStoreError(problem, cause),
-    );
+    this.#file = new PrivateRecordFile(file, {
+      maxBytes: MAX_STATE_BYTES,
+      fail: (problem, cause) => new DesktopWindowStateStoreError(problem, cause),
+    });
   }
 
   /** Null without a saved placement, and for one that would open off every screen. */
   async load(displays: readonly Bounds[]): Promise<DesktopWindowPlacement | null> {
-    const placement = await this.#file.read(parseDesktopWindowPlacement);
+    const placement = await this.#file.readJson(parseDesktopWindowPlacement);
     return placement && placementIsVisible(placement, displays) ? placement : null;
   }
 

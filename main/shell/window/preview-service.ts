@@ -1,5 +1,5 @@
 import { ListenerSet } from '../../contracts/values/listeners.ts';
-import type { HtmlPreviewView, PreviewBounds } from '../../ipc/records/previews.ts';
+import type { HtmlPreviewView, PreviewBounds } from '../../contracts/ipc/previews.ts';
 import type { AppWindow } from '../../../platform/ports.ts';
 
 /** What the window is told of the open preview; the preview itself adds more fields. */

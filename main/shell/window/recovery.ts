@@ -1,3 +1,5 @@
+import type { Clock } from '../../support/clock.ts';
+
 const RELOAD_WINDOW_MS = 60_000;
 const MOST_RELOADS = 2;
 
@@ -23,7 +25,7 @@ interface RendererRecoveryOptions {
   readonly available: () => boolean;
   readonly record: (code: string) => void;
   /** A monotonic clock in milliseconds. */
-  readonly now: () => number;
+  readonly now: Clock;
   readonly deadline: (expire: () => void) => () => void;
 }
 

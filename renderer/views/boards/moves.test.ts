@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { ipcSuccess } from '../../../main/ipc/records/envelope.ts';
+import { ipcSuccess } from '../../../main/contracts/ipc/envelope.ts';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
 import { Readings } from '../../data/readings.ts';
 import { BoardMoves, cardsInStage } from './moves.ts';

@@ -1,6 +1,6 @@
 import { useId, useState, type FormEvent } from 'react';
 import type { WorkflowEntityData } from '../../../main/contracts/boards/definition.ts';
-import { templateVariables } from '../../../main/ipc/product-contract/templates/variables.ts';
+import { templateVariables } from '../../../main/contracts/product-api/templates/variables.ts';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';

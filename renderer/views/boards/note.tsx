@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { MAX_ITEM_NOTE_LENGTH } from '../../../main/ipc/product-contract/member/item-notes.ts';
+import { MAX_ITEM_NOTE_LENGTH } from '../../../main/contracts/product-api/member/item-notes.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading, useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';

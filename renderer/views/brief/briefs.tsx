@@ -1,5 +1,5 @@
 import { lazy, Suspense, useCallback, useState } from 'react';
-import type { WhatsNewReleaseId } from '../../../main/ipc/product-contract/member/scope.ts';
+import type { WhatsNewReleaseId } from '../../../main/contracts/product-api/member/scope.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading, useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';

@@ -1,4 +1,4 @@
-import type { HomeMeeting } from '../../../main/ipc/product-contract/home/calendar.ts';
+import type { HomeMeeting } from '../../../main/contracts/product-api/home/calendar.ts';
 
 /** The hours that the horizon spans. */
 export const FIRST_HOUR = 8;

@@ -1,5 +1,5 @@
 import { Video } from 'lucide-react';
-import type { HomeMeeting } from '../../../main/ipc/product-contract/home/calendar.ts';
+import type { HomeMeeting } from '../../../main/contracts/product-api/home/calendar.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';

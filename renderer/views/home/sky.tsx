@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState, type CSSProperties, type RefObject } from 'react';
-import type { HomeMeeting } from '../../../main/ipc/product-contract/home/calendar.ts';
+import type { HomeMeeting } from '../../../main/contracts/product-api/home/calendar.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useSettings } from '../../app/settings.tsx';
 import { useTexts } from '../../i18n/context.tsx';

@@ -1,5 +1,5 @@
 import { useCallback } from 'react';
-import type { LibraryCommand } from '../../../main/ipc/product-contract/library/commands.ts';
+import type { LibraryCommand } from '../../../main/contracts/product-api/library/commands.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { settle, type Outcome } from '../../data/outcome.ts';
 import type { ValueOf } from '../../data/readings.ts';

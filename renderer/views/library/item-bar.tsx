@@ -1,6 +1,6 @@
 import { ChevronRight, Copy, Share2, ShieldCheck, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline, useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';

@@ -1,4 +1,4 @@
-import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import type { PageSource } from '../../data/pages.ts';
 import type { ValueOf } from '../../data/readings.ts';
 import type { Texts } from '../../i18n/texts.ts';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { useIsOffline } from '../../data/context.tsx';
 import { usePages, type PageSource } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';

@@ -1,7 +1,7 @@
 import { LayoutTemplate, Plus, ScrollText, SquareCheck, type LucideIcon } from 'lucide-react';
 import { useEffect, useMemo, useState, type KeyboardEvent } from 'react';
 import { Virtualizer } from 'virtua';
-import type { LibraryComponentType } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { useAccount } from '../../app/account.tsx';
 import { usePages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';

@@ -15,7 +15,7 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { useState } from 'react';
-import type { NotificationView } from '../../../main/ipc/product-contract/notifications/notifications.ts';
+import type { NotificationView } from '../../../main/contracts/product-api/notifications/notifications.ts';
 import { useNavigation, type Route } from '../../app/route.tsx';
 import { viewNamed } from '../../app/views.ts';
 import { useReading, useRuntime } from '../../data/context.tsx';

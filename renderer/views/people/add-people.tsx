@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { PROJECT_ROLES, type ProjectRole } from '../../../main/ipc/product-contract/projects/values.ts';
-import type { ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import { PROJECT_ROLES, type ProjectRole } from '../../../main/contracts/product-api/projects/values.ts';
+import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';

@@ -1,7 +1,7 @@
 import { Plus, X } from 'lucide-react';
 import { useState } from 'react';
-import { PROJECT_ROLES, type ProjectRole } from '../../../main/ipc/product-contract/projects/values.ts';
-import type { ProjectMember, ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import { PROJECT_ROLES, type ProjectRole } from '../../../main/contracts/product-api/projects/values.ts';
+import type { ProjectMember, ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import type { ProjectRole } from '../../../main/ipc/product-contract/projects/values.ts';
-import type { ProjectMember, ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import type { ProjectRole } from '../../../main/contracts/product-api/projects/values.ts';
+import type { ProjectMember, ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';

@@ -1,6 +1,6 @@
-import type { ProjectHandover } from '../../../main/ipc/product-contract/projects/commands.ts';
-import type { ProjectHandoverPreview } from '../../../main/ipc/product-contract/projects/members.ts';
-import type { ProjectRole } from '../../../main/ipc/product-contract/projects/values.ts';
+import type { ProjectHandover } from '../../../main/contracts/product-api/projects/commands.ts';
+import type { ProjectHandoverPreview } from '../../../main/contracts/product-api/projects/members.ts';
+import type { ProjectRole } from '../../../main/contracts/product-api/projects/values.ts';
 
 interface Item {
   readonly kind: 'task' | 'automation';

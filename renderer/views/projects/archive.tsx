@@ -1,6 +1,6 @@
 import { Radio, RadioGroup, RadioProvider } from '@ariakit/react/radio';
 import { useState } from 'react';
-import type { ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';

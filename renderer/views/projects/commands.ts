@@ -1,5 +1,5 @@
 import { useCallback } from 'react';
-import type { ProjectCommand } from '../../../main/ipc/product-contract/projects/commands.ts';
+import type { ProjectCommand } from '../../../main/contracts/product-api/projects/commands.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { settle, type Fault } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';

@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, Ellipsis, Pin, PinOff } from 'lucide-react';
-import type { ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { usePreferences } from '../../app/preferences.ts';
 import { useReading } from '../../data/context.tsx';

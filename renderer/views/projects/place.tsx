@@ -1,4 +1,4 @@
-import type { ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { ProjectIcon } from '../../parts/project-icon.tsx';
 import css from './place.module.css';
 

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import type { ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useReading } from '../../data/context.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { ProjectView } from '../../../main/ipc/product-contract/projects/views.ts';
+import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';

@@ -13,13 +13,13 @@ import type { ReactNode } from 'react';
 import {
   THEMES,
   type DeviceSettingsView,
-} from '../../../main/ipc/product-contract/settings/device-settings.ts';
+} from '../../../main/contracts/product-api/settings/device-settings.ts';
 import {
   SOUND_CATEGORIES,
   SOUND_IDS,
   type SoundId,
   type SoundSettings,
-} from '../../../main/ipc/product-contract/settings/sounds.ts';
+} from '../../../main/contracts/product-api/settings/sounds.ts';
 import { useSettings } from '../../app/settings.tsx';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';

@@ -2,13 +2,13 @@ import { useMemo } from 'react';
 import type {
   AuthCommandResult,
   SignUpCommandResult,
-} from '../../../main/ipc/product-contract/auth/results.ts';
+} from '../../../main/contracts/product-api/auth/results.ts';
 import type {
   InvitationOnboardingCommand,
   InvitationOnboardingResult,
-} from '../../../main/ipc/product-contract/auth/invitation.ts';
-import type { ProductPayload } from '../../../main/ipc/product-contract/requests.ts';
-import type { IpcResult } from '../../../main/ipc/records/envelope.ts';
+} from '../../../main/contracts/product-api/auth/invitation.ts';
+import type { ProductPayload } from '../../../main/contracts/product-api/requests.ts';
+import type { IpcResult } from '../../../main/contracts/ipc/envelope.ts';
 import { useAccountAccess } from '../../app/account.tsx';
 import { useRuntime } from '../../data/context.tsx';
 import { settle, settlePlain } from '../../data/outcome.ts';

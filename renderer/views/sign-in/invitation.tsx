@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { InvitationOnboardingCommand } from '../../../main/ipc/product-contract/auth/invitation.ts';
+import type { InvitationOnboardingCommand } from '../../../main/contracts/product-api/auth/invitation.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { isStrong } from './account-steps.tsx';

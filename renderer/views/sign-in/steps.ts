@@ -1,4 +1,4 @@
-import type { AuthState } from '../../../main/ipc/product-contract/auth/state.ts';
+import type { AuthState } from '../../../main/contracts/product-api/auth/state.ts';
 
 /** Every state of the session in which the window shows the way in. */
 export type SignInState = Exclude<AuthState, { readonly kind: 'loading' | 'ready' | 'ai_setup_required' }>;

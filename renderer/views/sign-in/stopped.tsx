@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { AuthState } from '../../../main/ipc/product-contract/auth/state.ts';
+import type { AuthState } from '../../../main/contracts/product-api/auth/state.ts';
 import { useAccountAccess } from '../../app/account.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { useSignInCommands } from './commands.ts';

@@ -12,7 +12,7 @@ import {
   COMMENT_IMAGE_MIME_TYPES,
   MAX_COMMENT_IMAGE_BYTES,
 } from '../../../main/contracts/product/comment-image.ts';
-import type { AttachmentView } from '../../../main/ipc/product-contract/tasks/comments.ts';
+import type { AttachmentView } from '../../../main/contracts/product-api/tasks/comments.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';

@@ -1,5 +1,5 @@
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
-import type { TaskCommand } from '../../../main/ipc/product-contract/tasks/commands.ts';
+import type { TaskCommand } from '../../../main/contracts/product-api/tasks/commands.ts';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
 import type { Readings } from '../../data/readings.ts';

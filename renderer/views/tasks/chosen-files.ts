@@ -1,5 +1,5 @@
 import type { DesktopApi } from '../../../bridge/desktop-api.ts';
-import type { NativeAttachmentSelection } from '../../../main/ipc/records/attachments.ts';
+import type { NativeAttachmentSelection } from '../../../main/contracts/ipc/attachments.ts';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 
 const MOST_FILES = 20;

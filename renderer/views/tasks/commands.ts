@@ -1,5 +1,5 @@
 import { useCallback, useRef, useState } from 'react';
-import type { TaskCommand } from '../../../main/ipc/product-contract/tasks/commands.ts';
+import type { TaskCommand } from '../../../main/contracts/product-api/tasks/commands.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';

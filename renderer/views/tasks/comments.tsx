@@ -1,6 +1,6 @@
 import { SendHorizontal } from 'lucide-react';
 import { useEffect, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
-import type { TaskCommentView } from '../../../main/ipc/product-contract/tasks/comments.ts';
+import type { TaskCommentView } from '../../../main/contracts/product-api/tasks/comments.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';

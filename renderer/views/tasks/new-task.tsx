@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { TASK_EXECUTIONS } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
+import { TASK_EXECUTIONS } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useNow } from '../../data/now.ts';

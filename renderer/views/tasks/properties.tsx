@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from 'react';
-import { TASK_EXECUTIONS } from '../../../main/ipc/product-contract/primitives/enumerations.ts';
-import type { EligibleTaskMemberView } from '../../../main/ipc/product-contract/people/people.ts';
+import { TASK_EXECUTIONS } from '../../../main/contracts/product-api/primitives/enumerations.ts';
+import type { EligibleTaskMemberView } from '../../../main/contracts/product-api/people/people.ts';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
 import { settle } from '../../data/outcome.ts';

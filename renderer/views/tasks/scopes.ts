@@ -1,4 +1,4 @@
-import type { TaskListFilters } from '../../../main/ipc/product-contract/tasks/queries.ts';
+import type { TaskListFilters } from '../../../main/contracts/product-api/tasks/queries.ts';
 import type { StatusGroup } from '../../parts/status.tsx';
 import type { TaskGroup } from './list-items.ts';
 import type { SectionQuery, SectionState } from './sections.ts';

@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
-import type { TaskListQuery } from '../../../main/ipc/product-contract/tasks/queries.ts';
+import type { TaskListQuery } from '../../../main/contracts/product-api/tasks/queries.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { PagedReading, type PagedState, type PageSource } from '../../data/pages.ts';
 import type { Readings } from '../../data/readings.ts';

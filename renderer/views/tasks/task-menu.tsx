@@ -1,6 +1,6 @@
 import { Archive, ArrowDownToLine, ArrowUpToLine, CircleX, RotateCcw, Undo2 } from 'lucide-react';
 import { useState } from 'react';
-import type { CascadeReopenPreview } from '../../../main/ipc/product-contract/tasks/commands.ts';
+import type { CascadeReopenPreview } from '../../../main/contracts/product-api/tasks/commands.ts';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';

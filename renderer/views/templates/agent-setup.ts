@@ -1,4 +1,4 @@
-import type { TaskAgentResources } from '../../../main/ipc/product-contract/library/agent-resources.ts';
+import type { TaskAgentResources } from '../../../main/contracts/product-api/library/agent-resources.ts';
 import { isPlainRecord } from '../../../main/contracts/values/records.ts';
 import type { TaskContent } from './content.ts';
 

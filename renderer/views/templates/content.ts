@@ -1,10 +1,10 @@
 import type {
   TaskTemplateEditorView,
   WorkflowTemplateEditorView,
-} from '../../../main/ipc/product-contract/templates/editors.ts';
-import { rebaseWorkflowTemplateNodePins } from '../../../main/ipc/product-contract/templates/pins.ts';
+} from '../../../main/contracts/product-api/templates/editors.ts';
+import { rebaseWorkflowTemplateNodePins } from '../../../main/contracts/product-api/templates/pins.ts';
 
-export { LONGEST_TEMPLATE_TITLE as LONGEST_TITLE } from '../../../main/ipc/product-contract/templates/editors.ts';
+export { LONGEST_TEMPLATE_TITLE as LONGEST_TITLE } from '../../../main/contracts/product-api/templates/editors.ts';
 
 export type WorkflowTemplate = WorkflowTemplateEditorView;
 export type TaskTemplate = TaskTemplateEditorView;

@@ -3,7 +3,7 @@ import { memo, useCallback, useId, useMemo, useRef, useState, type ReactNode } f
 import {
   templateVariableTokens,
   templateVariables,
-} from '../../../main/ipc/product-contract/templates/variables.ts';
+} from '../../../main/contracts/product-api/templates/variables.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
 import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';

@@ -1,6 +1,6 @@
 import { useMemo, useState, type FormEvent, type ReactNode } from 'react';
-import type { TemplateMaterializationResult } from '../../../main/ipc/product-contract/templates/materialization.ts';
-import { templateVariables } from '../../../main/ipc/product-contract/templates/variables.ts';
+import type { TemplateMaterializationResult } from '../../../main/contracts/product-api/templates/materialization.ts';
+import { templateVariables } from '../../../main/contracts/product-api/templates/variables.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { useRuntime } from '../../data/context.tsx';

@@ -1,4 +1,4 @@
-import { MOST_TEMPLATE_TASKS } from '../../../main/ipc/product-contract/templates/editors.ts';
+import { MOST_TEMPLATE_TASKS } from '../../../main/contracts/product-api/templates/editors.ts';
 import { boardOf, changeBoard, insertTask, removeStage, removeTaskNode } from './board.ts';
 import type { Connection, Step, WorkflowTemplate } from './content.ts';
 

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
-import type { WorkflowMember } from '../../../main/ipc/product-contract/workflows/views.ts';
+import type { WorkflowMember } from '../../../main/contracts/product-api/workflows/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useIsOffline } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';

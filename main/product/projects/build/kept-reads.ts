@@ -1,3 +1,5 @@
+import type { Clock } from '../../../support/clock.ts';
+
 const KEPT_READS = 4;
 const FRESH_AFTER_MS = 60_000;
 
@@ -11,10 +13,10 @@ interface KeptRead {
 export class KeptReads {
   readonly #reads = new Map<string, KeptRead>();
   readonly #revision: (() => number) | undefined;
-  readonly #now: () => number;
+  readonly #now: Clock;
 
   /** Without a revision nothing tells when an answer is out of date, and nothing is kept. */
-  constructor(revision: (() => number) | undefined, now: () => number) {
+  constructor(revision: (() => number) | undefined, now: Clock) {
     this.#revision = revision;
     this.#now = now;
   }

@@ -6,11 +6,11 @@ import {
   type WorkflowTemplateLink,
 } from '../../../contracts/boards/definition.ts';
 import { ProductBoundaryError } from '../../../contracts/product/boundary-error.ts';
-import type { CacheCursor } from '../../../contracts/values/local-data.ts';
+import type { CacheCursor } from '../../../contracts/cloud/local-data.ts';
 import { isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../../../contracts/values/records.ts';
 import { cutWhole } from '../../../contracts/values/text.ts';
 import { taskRetryLimit } from '../../../contracts/work-items/execution-preferences.ts';
-import { templateConnectorIds } from '../../../ipc/product-contract/templates/connectors.ts';
+import { templateConnectorIds } from '../../../contracts/product-api/templates/connectors.ts';
 import { CACHE_RECORD_BATCH_MAX_IDS } from '../../../local-data/cache.ts';
 import type { LocalDataAccess } from '../../context/local-data.ts';
 

@@ -7,7 +7,7 @@ import {
   type BuildWorkflow,
 } from '../../../contracts/boards/build-overview.ts';
 import type { AutomationCheckState } from '../../../contracts/automations/check.ts';
-import { MAX_PROJECT_AUTOMATIONS } from '../../../ipc/product-contract/projects/values.ts';
+import { MAX_PROJECT_AUTOMATIONS } from '../../../contracts/product-api/projects/values.ts';
 import { readMirrorProjects } from '../../../local-data/records.ts';
 import type { ProjectAutomation } from '../../../repositories/projects.ts';
 import { projectGone } from '../refusals.ts';

@@ -35,7 +35,7 @@ export class ProjectBuild {
     const { access, automationRevision } = options;
     this.#access = access;
     this.#options = options;
-    this.#kept = new KeptReads(automationRevision, () => Date.parse(access.context.now()));
+    this.#kept = new KeptReads(automationRevision, access.context.clock);
   }
 
   async overview(projectId: string, fresh: boolean): Promise<BuildOverview> {

@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import type { RecordDiagnostic } from '../../../contracts/diagnostics/events.ts';
 import { isPlainRecord } from '../../../contracts/values/records.ts';
+import type { Clock } from '../../../support/clock.ts';
 import { replacePrivateFileSync } from '../../../support/private-file-sync.ts';
 import { launcherDiagnostic, type LauncherRecordSource } from './records.ts';
 
@@ -38,7 +39,7 @@ interface LauncherPickupOptions {
   readonly source: Pick<LauncherRecordSource, 'records'>;
   readonly cursor: Pick<LauncherRecordCursor, 'load' | 'save'>;
   readonly record: RecordDiagnostic;
-  readonly now?: () => number;
+  readonly now?: Clock;
 }
 
 /** Brings what happened before the application ran into its diagnostics, each record once. */

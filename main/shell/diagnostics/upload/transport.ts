@@ -1,5 +1,6 @@
 import { desktopDiagnosticReceiptSchema } from '../../../contracts/diagnostics/upload-report.ts';
 import type { DesktopDiagnosticReport } from '../../../contracts/diagnostics/upload-report.ts';
+import { deadlineSignal } from '../../../support/deadline.ts';
 import { readBodyWithin } from '../../../support/response-body.ts';
 import type { DiagnosticScope } from './queue-file.ts';
 
@@ -30,7 +31,7 @@ export function createDiagnosticUploadTransport(options: DiagnosticTransportOpti
   if (endpoint.protocol !== 'https:' && !local) throw new Error('Invalid diagnostic endpoint');
 
   return async ({ organizationId, userId }, reports, caller) => {
-    const signal = AbortSignal.any([caller, AbortSignal.timeout(DEADLINE_MS)]);
+    const signal = deadlineSignal(DEADLINE_MS, [caller]);
     const token = await accessToken(signal);
     // Waiting for the token takes time in which somebody else may have signed in.
     const current = currentScope();

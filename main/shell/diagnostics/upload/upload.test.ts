@@ -50,7 +50,7 @@ function setUp(send?: SendDiagnosticReports) {
       }),
     now: () => now,
   });
-  const recorder = new DiagnosticRecorder({ capacity: 10, clock: { now: () => new Date(now) } });
+  const recorder = new DiagnosticRecorder({ capacity: 10, now: () => now });
   recorder.subscribe((event) => uploader.capture(event));
   return {
     uploader,

@@ -14,6 +14,8 @@ import {
 } from '../../../contracts/diagnostics/upload-report.ts';
 import { isUuid } from '../../../contracts/values/identifiers.ts';
 import { jsonSize } from '../../../contracts/values/text.ts';
+import type { Clock } from '../../../support/clock.ts';
+import { backoffDelay } from '../../../support/wait.ts';
 import { DiagnosticContext } from './context.ts';
 import { fingerprintOf, projectDiagnosticEvent } from './projection.ts';
 import { DiagnosticQueue } from './queue.ts';
@@ -53,7 +55,7 @@ interface DiagnosticUploaderOptions {
   readonly send: SendDiagnosticReports;
   /** Hears the end of each attempt to upload. */
   readonly onAttempt?: () => void;
-  readonly now?: () => number;
+  readonly now?: Clock;
 }
 
 /** What was known when an update began to install; its failures may come when nobody is signed in any more. */
@@ -68,7 +70,7 @@ interface UpdateCapture {
 /** Brings failures to the backend, with what led to them and nothing of the member's content. */
 export class DesktopDiagnosticUploader {
   readonly #options: DiagnosticUploaderOptions;
-  readonly #now: () => number;
+  readonly #now: Clock;
   readonly #queue: DiagnosticQueue;
   readonly #context = new DiagnosticContext();
   readonly #limits = new ReportLimits();
@@ -78,7 +80,7 @@ export class DesktopDiagnosticUploader {
   #sending: AbortController | null = null;
   #flushScope = '';
   #nextAttemptAt = 0;
-  #backoffMs = FLUSH_EVERY_MS;
+  #failuresInARow = 0;
   #dropped = 0;
   #lastOutcome: UploadOutcome = 'idle';
 
@@ -222,12 +224,13 @@ export class DesktopDiagnosticUploader {
       if (!isReceiptFor(batch, accepted)) throw new Error('Invalid diagnostic receipt');
       this.#queue.remove(batch);
       this.#lastOutcome = 'uploaded';
-      this.#backoffMs = FLUSH_EVERY_MS;
+      this.#failuresInARow = 0;
       this.#nextAttemptAt = this.#now() + FLUSH_EVERY_MS;
     } catch {
       this.#lastOutcome = 'retrying';
-      this.#nextAttemptAt = this.#now() + this.#backoffMs;
-      this.#backoffMs = Math.min(this.#backoffMs * 2, LONGEST_BACKOFF_MS);
+      this.#failuresInARow += 1;
+      this.#nextAttemptAt =
+        this.#now() + backoffDelay(this.#failuresInARow, FLUSH_EVERY_MS, LONGEST_BACKOFF_MS);
     } finally {
       this.#sending = null;
     }

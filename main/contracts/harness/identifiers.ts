@@ -1,0 +1,47 @@
+import { z } from 'zod';
+import { opaqueBrand, SchemaVersionSchema } from '../values/identifiers.ts';
+import { UtcTimestampSchema } from '../values/times.ts';
+
+/** Carried by every harness record and request. */
+export const HARNESS_SCHEMA_VERSION = 1;
+/** Announced in the harness's capabilities. */
+export const HARNESS_CONTRACT_VERSION = 2;
+
+const LONGEST = 160;
+const SHORTEST_HANDLE = 16;
+
+export const HarnessApprovalIdSchema = opaqueBrand<'HarnessApprovalId'>(1, LONGEST);
+export const HarnessMessageIdSchema = opaqueBrand<'HarnessMessageId'>(1, LONGEST);
+export const HarnessMessagePartIdSchema = opaqueBrand<'HarnessMessagePartId'>(1, LONGEST);
+export const HarnessQuestionIdSchema = opaqueBrand<'HarnessQuestionId'>(1, LONGEST);
+export const HarnessSessionIdSchema = opaqueBrand<'HarnessSessionId'>(1, LONGEST);
+export const HarnessTodoIdSchema = opaqueBrand<'HarnessTodoId'>(1, LONGEST);
+export const HarnessToolCallIdSchema = opaqueBrand<'HarnessToolCallId'>(1, LONGEST);
+
+// Handles stand for local files and folders: a path never leaves the main process.
+export const OpaqueAttachmentHandleIdSchema = opaqueBrand<'OpaqueAttachmentHandleId'>(
+  SHORTEST_HANDLE,
+  LONGEST,
+);
+export const OpaqueWorkspaceFileReferenceIdSchema = opaqueBrand<'OpaqueWorkspaceFileReferenceId'>(
+  SHORTEST_HANDLE,
+  LONGEST,
+);
+export const OpaqueWorkspaceHandleIdSchema = opaqueBrand<'OpaqueWorkspaceHandleId'>(SHORTEST_HANDLE, LONGEST);
+
+export type HarnessApprovalId = z.infer<typeof HarnessApprovalIdSchema>;
+export type HarnessMessageId = z.infer<typeof HarnessMessageIdSchema>;
+export type HarnessMessagePartId = z.infer<typeof HarnessMessagePartIdSchema>;
+export type HarnessQuestionId = z.infer<typeof HarnessQuestionIdSchema>;
+export type HarnessSessionId = z.infer<typeof HarnessSessionIdSchema>;
+export type HarnessTodoId = z.infer<typeof HarnessTodoIdSchema>;
+export type HarnessToolCallId = z.infer<typeof HarnessToolCallIdSchema>;
+export type OpaqueAttachmentHandleId = z.infer<typeof OpaqueAttachmentHandleIdSchema>;
+export type OpaqueWorkspaceFileReferenceId = z.infer<typeof OpaqueWorkspaceFileReferenceIdSchema>;
+export type OpaqueWorkspaceHandleId = z.infer<typeof OpaqueWorkspaceHandleIdSchema>;
+
+// Used in nearly every record, so made once.
+export const schemaVersion = SchemaVersionSchema;
+export const timestamp = UtcTimestampSchema;
+export const timestampOrNull = UtcTimestampSchema.nullable();
+export const count = z.int().min(0);

@@ -1,0 +1,15 @@
+/** The engine agents of the runtime's own chats; no member's prompt may select them. */
+export const PROJECT_MEMORY_AGENT = 'ostrel-memory';
+export const LEARNING_GUIDE_AGENT = 'ostrel-learning-guide';
+export const INTERNAL_SESSION_AGENTS: readonly string[] = [PROJECT_MEMORY_AGENT, LEARNING_GUIDE_AGENT];
+
+/** Begins the id of a message that another chat's agent delivers. */
+export const CHAT_MESSAGE_ID_PREFIX = 'msg_chat_';
+
+export function internalSessionAgent(binding: {
+  readonly generalWorkspace?: { readonly kind: string };
+}): string | undefined {
+  const kind = binding.generalWorkspace?.kind;
+  if (kind === 'memory') return PROJECT_MEMORY_AGENT;
+  return kind === 'learning' ? LEARNING_GUIDE_AGENT : undefined;
+}

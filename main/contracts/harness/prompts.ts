@@ -1,0 +1,99 @@
+import { z } from 'zod';
+import { PromptNoteSchema } from '../chat/prompt-note.ts';
+import {
+  LibraryBranchIdSchema,
+  McpServerIdSchema,
+  ModelIdSchema,
+  RevisionSchema,
+} from '../values/identifiers.ts';
+import { ContentHashSchema } from '../values/text-forms.ts';
+import { rendererBoundarySchema } from './boundary.ts';
+import {
+  HarnessMessageIdSchema,
+  HarnessSessionIdSchema,
+  OpaqueAttachmentHandleIdSchema,
+  OpaqueWorkspaceFileReferenceIdSchema,
+  schemaVersion,
+} from './identifiers.ts';
+import { AgentNameSchema, BoundedPartTextSchema } from './messages.ts';
+
+/** A Library skill that a prompt brings along, at the revision that the member saw. */
+export const PinnedSkillSelectionSchema = z.strictObject({
+  libraryBranchId: LibraryBranchIdSchema,
+  revision: RevisionSchema,
+  contentHash: ContentHashSchema,
+});
+export type PinnedSkillSelection = z.infer<typeof PinnedSkillSelectionSchema>;
+
+/** What a prompt says and brings along. */
+export const promptContentFields = {
+  text: BoundedPartTextSchema,
+  attachmentHandleIds: z.array(OpaqueAttachmentHandleIdSchema).max(20),
+  workspaceReferenceIds: z.array(OpaqueWorkspaceFileReferenceIdSchema).max(64),
+  selectedModelId: ModelIdSchema.nullable(),
+  /** Null for the default agent. */
+  selectedAgent: AgentNameSchema.nullable(),
+  /** Such as how long a model thinks; null for none. */
+  modelVariant: AgentNameSchema.nullable(),
+  skillSelections: z.array(PinnedSkillSelectionSchema).max(64),
+  connectorServerIds: z.array(McpServerIdSchema).max(64),
+  note: PromptNoteSchema.exactOptional(),
+};
+
+const chat = { schemaVersion, sessionId: HarnessSessionIdSchema };
+const chatMessage = { ...chat, messageId: HarnessMessageIdSchema };
+
+export const sendPromptFields = {
+  ...chat,
+  ...promptContentFields,
+  /** Given, it makes the send repeatable without a second message. */
+  messageId: HarnessMessageIdSchema.exactOptional(),
+  /**
+   * Absent for an ordinary send. "queue": a follow-up that waited its turn; "steer": one that redirects the running
+   * answer; "resume": the latest prompt once more, when it never got an answer.
+   */
+  delivery: z.enum(['queue', 'steer', 'resume']).exactOptional(),
+  /** The answer that a usage quota paused, and that this prompt continues. */
+  quotaRecoveryMessageId: z.string().min(1).max(160).exactOptional(),
+  text: BoundedPartTextSchema.min(1),
+  selectedModelId: ModelIdSchema,
+};
+
+export const SendHarnessPromptRequestSchema = rendererBoundarySchema(z.strictObject(sendPromptFields));
+export type SendHarnessPromptRequest = z.infer<typeof SendHarnessPromptRequestSchema>;
+
+/** Without the boundary rule: the browser protocol has the same requests. */
+export const promptRequests = {
+  cancel: z.strictObject(chatMessage),
+  listMessages: z.strictObject({
+    ...chat,
+    limit: z.int().min(1).max(200),
+    /** Null for the newest page. */
+    beforeMessageId: HarnessMessageIdSchema.nullable(),
+  }),
+  /** Asks for a chat's approvals, questions, todos or context usage. */
+  readInteraction: z.strictObject({ ...chat, refreshQuotas: z.boolean().exactOptional() }),
+};
+
+export const CancelHarnessPromptRequestSchema = rendererBoundarySchema(promptRequests.cancel);
+export type CancelHarnessPromptRequest = z.infer<typeof CancelHarnessPromptRequestSchema>;
+
+export const RestoreHarnessPromptRequestSchema = CancelHarnessPromptRequestSchema;
+export type RestoreHarnessPromptRequest = z.infer<typeof RestoreHarnessPromptRequestSchema>;
+
+export const ListHarnessMessagesRequestSchema = rendererBoundarySchema(promptRequests.listMessages);
+export type ListHarnessMessagesRequest = z.infer<typeof ListHarnessMessagesRequestSchema>;
+
+/** The copy of a sent prompt, from which the message box is filled again. */
+export const HarnessPromptSnapshotSchema = rendererBoundarySchema(
+  z.strictObject({ ...chatMessage, ...promptContentFields }),
+);
+export type HarnessPromptSnapshot = z.infer<typeof HarnessPromptSnapshotSchema>;
+
+export const ReadHarnessSessionInteractionRequestSchema = rendererBoundarySchema(
+  promptRequests.readInteraction,
+);
+export type ReadHarnessSessionInteractionRequest = z.infer<typeof ReadHarnessSessionInteractionRequestSchema>;
+
+export const CompactHarnessSessionRequestSchema = rendererBoundarySchema(z.strictObject(chat));
+export type CompactHarnessSessionRequest = z.infer<typeof CompactHarnessSessionRequestSchema>;

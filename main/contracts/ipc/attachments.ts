@@ -1,0 +1,67 @@
+import { chatAttachmentByteLimit, MAX_CHAT_ATTACHMENT_BYTES } from '../media/types.ts';
+import { cutText } from '../values/text.ts';
+import { OpaqueAttachmentHandleIdSchema } from '../harness/identifiers.ts';
+import {
+  DesktopContractError,
+  desktopRecord,
+  harnessField,
+  parseBoundedNativeLabel,
+  parseNativeMimeType,
+  parseNonNegativeInteger,
+} from './fields.ts';
+import { LONGEST_IPC_MESSAGE } from './envelope.ts';
+
+const MOST_SELECTIONS = 20;
+
+const parseSelection = desktopRecord({
+  attachmentHandleId: harnessField(OpaqueAttachmentHandleIdSchema),
+  byteSize: (value) => {
+    const size = parseNonNegativeInteger(value, 'attachment byte size');
+    if (size > MAX_CHAT_ATTACHMENT_BYTES) {
+      throw new DesktopContractError('Native attachment selection exceeds its byte bound');
+    }
+    return size;
+  },
+  displayName: (value) => parseBoundedNativeLabel(value, 'attachment display name', 255),
+  mimeType: parseNativeMimeType,
+});
+export type NativeAttachmentSelection = ReturnType<typeof parseSelection>;
+
+/** The files that a member chose, each known by a handle. */
+export function parseNativeAttachmentSelections(value: unknown): readonly NativeAttachmentSelection[] {
+  if (!Array.isArray(value) || value.length > MOST_SELECTIONS) {
+    throw new DesktopContractError('Native attachment selection is invalid');
+  }
+  const selections = Array.from(value, parseSelection);
+  if (new Set(selections.map((selection) => selection.attachmentHandleId)).size !== selections.length) {
+    throw new DesktopContractError('Native attachment selection contains duplicates');
+  }
+  return selections;
+}
+
+const TOO_LARGE = {
+  file: 'is larger than 1 GB, so it can’t be attached.',
+  media: 'is larger than 50 MB, the limit for images, PDFs, audio and video.',
+} as const;
+
+/** Its message is meant for the member. It names the file, shortened where the whole would not fit an answer. */
+export class ChatAttachmentTooLargeError extends Error {
+  override readonly name = 'ChatAttachmentTooLargeError';
+
+  constructor(displayName: string, kind: keyof typeof TOO_LARGE) {
+    const sentence = (name: string) =>
+      `“${name}” ${TOO_LARGE[kind]} Put it in the project folder and tell Ostrel its name in your message.`;
+    super(sentence(cutText(displayName, LONGEST_IPC_MESSAGE - sentence('').length)));
+  }
+}
+
+/** The refusal of a file that is too large for a chat, if it is. */
+export function oversizedChatAttachment({
+  displayName,
+  mimeType,
+  byteSize,
+}: Omit<NativeAttachmentSelection, 'attachmentHandleId'>): ChatAttachmentTooLargeError | null {
+  const limit = chatAttachmentByteLimit(mimeType, displayName);
+  if (byteSize <= limit) return null;
+  return new ChatAttachmentTooLargeError(displayName, limit === MAX_CHAT_ATTACHMENT_BYTES ? 'file' : 'media');
+}

@@ -1,0 +1,16 @@
+import { HarnessApprovalRequestSchema, type HarnessApprovalRequest } from '../../harness/approvals.ts';
+import { list, nullable, refusedAs, text } from '../primitives/index.ts';
+
+export const APPROVAL_TEXT_MAX_LENGTH = 240;
+
+/** A plain-language explanation of what an agent asks for; null when there is none. */
+export const parseApprovalText = refusedAs('Invalid approval text', nullable(text(APPROVAL_TEXT_MAX_LENGTH)));
+
+const parseApprovals = list(
+  refusedAs('Pending approval is invalid', (value) => HarnessApprovalRequestSchema.parse(value)),
+  100,
+);
+
+export function parsePendingApprovals(value: unknown): readonly HarnessApprovalRequest[] {
+  return parseApprovals(value, 'pending approvals');
+}

@@ -1,0 +1,20 @@
+import type { Field } from '../../values/record-reader.ts';
+import { hasRepeats } from './lists.ts';
+import { ProductContractError } from './refusal.ts';
+
+/** A list in which no two items share a key. */
+export function distinct<Item>(
+  message: string,
+  read: Field<readonly Item[]>,
+  keyOf: (item: Item) => string,
+): Field<readonly Item[]> {
+  return (value, label) => {
+    const items = read(value, label);
+    if (hasRepeats(items.map(keyOf))) throw new ProductContractError(message);
+    return items;
+  };
+}
+
+export function idOf({ id }: { readonly id: string }): string {
+  return id;
+}

@@ -1,0 +1,54 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { redactErrorOutput } from '../../contracts/diagnostics/error-text.ts';
+import { ListenerSet } from '../../contracts/values/listeners.ts';
+import { DiagnosticRecorder } from '../diagnostics/recorder.ts';
+import { DesktopStartupCoordinator } from '../startup/phases.ts';
+import { ProcessState } from '../startup/process-state.ts';
+import { listenerFailureReporter } from './handlers.ts';
+import { ShutdownCoordinator } from './shutdown-coordinator.ts';
+import { stopRuntime } from './shutdown.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+function setUp() {
+  const recorder = new DiagnosticRecorder({ capacity: 10 });
+  const told = () => recorder.snapshot().map(({ code, attributes }) => [code, JSON.stringify(attributes)]);
+  return { recorder, told, record: recorder.record.bind(recorder) };
+}
+
+test('a shutdown names the task that hangs while it hangs, and the cause of one that fails', async () => {
+  const { told, record } = setUp();
+  const timers = new Set<() => void>();
+  const shutdown = new ShutdownCoordinator({
+    schedule: (_delay, callback) => (timers.add(callback), () => timers.delete(callback)),
+  });
+  const hanging = Promise.withResolvers<void>();
+  shutdown.register('store', () => hanging.promise);
+  const options = { shutdown, record, startup: new DesktopStartupCoordinator(), state: new ProcessState() };
+  const stopped = stopRuntime(options, 'app-quit');
+  for (const fire of timers) fire();
+  expect(told()).toEqual([['shutdown-task-slow', expect.stringContaining('store')]]);
+
+  hanging.reject(new AggregateError([new Error('disk is full, token=hunter2')], 'Stopping failed.'));
+  expect(await stopped).toBe(false);
+  expect(told()[1]).toEqual(['shutdown-task-failed', expect.stringContaining('disk is full, [redacted]')]);
+});
+
+test("a listener's failure is recorded once, also when a listener of the recorder fails as well", () => {
+  const { recorder, told, record } = setUp();
+  vi.stubGlobal('reportError', listenerFailureReporter(record));
+  const fail = () => {
+    throw new Error('no such chat');
+  };
+  recorder.subscribe(fail);
+  const listeners = new ListenerSet<void>();
+  listeners.add(fail);
+  listeners.notify();
+  expect(told()).toEqual([['listener-failed', expect.stringContaining('no such chat')]]);
+});
+
+test("a dead browser's last words are kept without places", () => {
+  const output =
+    '[12:13:1226/1.5:ERROR:ui/x.cc:7] Missing X server\n[12:13:FATAL:b.cc:1] No room in /home/mara/x\n';
+  expect(redactErrorOutput(output)).toBe('Missing X server | No room in [location]');
+});

@@ -1,0 +1,166 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import path from 'node:path';
+import process from 'node:process';
+import type { Readable } from 'node:stream';
+import { deadlineSignal } from './deadline.ts';
+import { raceSignal, settlesWithin } from './wait.ts';
+
+const DEFAULT_MAX_OUTPUT_BYTES = 64 * 1024;
+const DEFAULT_STOP_GRACE_MS = 5_000;
+const FORCED_STOP_MS = 5_000;
+
+/** Of the real system, whatever the desktop layer claims: Windows has neither user ids nor process groups. */
+const HAS_PROCESS_GROUPS = process.getuid !== undefined;
+
+export interface ProcessExit {
+  readonly code: number | null;
+  readonly signal: NodeJS.Signals | null;
+}
+
+export interface StartOptions {
+  /** The child's whole environment. */
+  readonly env: NodeJS.ProcessEnv;
+  readonly cwd?: string | undefined;
+  /** Standard input is closed unless this is "pipe". */
+  readonly stdin?: 'pipe' | 'ignore';
+  /** Between the request to end and the kill. */
+  readonly stopGraceMs?: number;
+}
+
+/** A program, started without a shell, that can be ended together with everything it started. */
+export class SupervisedProcess {
+  readonly child: ChildProcess & { readonly stdout: Readable; readonly stderr: Readable };
+  /** Resolves when the program itself has ended; never rejects. */
+  readonly exited: Promise<ProcessExit>;
+  readonly #stopGraceMs: number;
+  #stopped: Promise<void> | undefined;
+
+  private constructor(child: SupervisedProcess['child'], stopGraceMs: number) {
+    this.child = child;
+    this.#stopGraceMs = stopGraceMs;
+    this.exited = new Promise((resolve) => child.once('exit', (code, signal) => resolve({ code, signal })));
+  }
+
+  /** Rejects with the system's error when the program cannot be started. */
+  static async start(
+    program: string,
+    words: readonly string[],
+    options: StartOptions,
+  ): Promise<SupervisedProcess> {
+    const child = spawn(program, words, {
+      env: options.env,
+      cwd: options.cwd,
+      stdio: [options.stdin ?? 'ignore', 'pipe', 'pipe'],
+      detached: HAS_PROCESS_GROUPS,
+      windowsHide: true,
+    }) as SupervisedProcess['child'];
+    const supervised = new SupervisedProcess(child, options.stopGraceMs ?? DEFAULT_STOP_GRACE_MS);
+    await once(child, 'spawn');
+    // A program may end without reading its input; its exit tells what happened.
+    child.stdin?.on('error', () => undefined);
+    return supervised;
+  }
+
+  /** Asks the whole tree to end, then kills what is left of it. Never rejects, and never waits for ever. */
+  stop(): Promise<void> {
+    this.#stopped ??= this.#stop();
+    return this.#stopped;
+  }
+
+  async #stop(): Promise<void> {
+    this.#signalTree('SIGTERM');
+    await settlesWithin(this.exited, this.#stopGraceMs);
+    // Also after a timely exit: what the program started may ignore the request.
+    this.#signalTree('SIGKILL');
+    await settlesWithin(this.exited, FORCED_STOP_MS);
+  }
+
+  #signalTree(signal: 'SIGTERM' | 'SIGKILL'): void {
+    const { pid, exitCode } = this.child;
+    if (pid === undefined) return;
+    if (HAS_PROCESS_GROUPS) {
+      try {
+        process.kill(-pid, signal);
+      } catch {
+        // Nothing is left of the group.
+      }
+    } else if (exitCode === null) {
+      const taskkill = path.join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+      const words = ['/PID', String(pid), '/T', ...(signal === 'SIGKILL' ? ['/F'] : [])];
+      spawn(taskkill, words, { stdio: 'ignore', windowsHide: true }).on('error', () =>
+        this.child.kill(signal),
+      );
+    }
+  }
+}
+
+export interface RunOptions extends Omit<StartOptions, 'stdin'> {
+  readonly timeoutMs: number;
+  readonly signal?: AbortSignal | undefined;
+  readonly input?: string | Uint8Array;
+  /** For each of the two streams; a program that writes more is stopped. */
+  readonly maxOutputBytes?: number;
+}
+
+export interface RunResult extends ProcessExit {
+  /** Why the run was cut short. The output then holds what had come until then. */
+  readonly stopped: 'timeout' | 'output-limit' | null;
+  readonly stdout: Buffer;
+  readonly stderr: Buffer;
+}
+
+/** Runs a program to its end under bounds. Rejects only when it cannot start, or with the signal's reason. */
+export async function runProcess(
+  program: string,
+  words: readonly string[],
+  options: RunOptions,
+): Promise<RunResult> {
+  const { input, signal, maxOutputBytes = DEFAULT_MAX_OUTPUT_BYTES } = options;
+  signal?.throwIfAborted();
+  const running = await SupervisedProcess.start(program, words, {
+    ...options,
+    stdin: input === undefined ? 'ignore' : 'pipe',
+  });
+  const { child } = running;
+  const overflow = new AbortController();
+  const stdout = collect(child.stdout, maxOutputBytes, overflow);
+  const stderr = collect(child.stderr, maxOutputBytes, overflow);
+  child.stdin?.end(input);
+
+  const finished = new AbortController();
+  const until = deadlineSignal(options.timeoutMs, [
+    finished.signal,
+    overflow.signal,
+    ...(signal ? [signal] : []),
+  ]);
+  const cut = await raceSignal(once(child, 'close'), until).then(
+    () => false,
+    () => true,
+  );
+  finished.abort();
+  if (cut) {
+    await running.stop();
+    child.stdout.destroy();
+    child.stderr.destroy();
+    signal?.throwIfAborted();
+  }
+  return {
+    code: child.exitCode,
+    signal: child.signalCode,
+    stopped: overflow.signal.aborted ? 'output-limit' : cut ? 'timeout' : null,
+    stdout: Buffer.concat(stdout),
+    stderr: Buffer.concat(stderr),
+  };
+}
+
+function collect(stream: Readable, maxBytes: number, overflow: AbortController): Buffer[] {
+  const chunks: Buffer[] = [];
+  let room = maxBytes;
+  stream.on('data', (chunk: Buffer) => {
+    if (room > 0) chunks.push(chunk.subarray(0, room));
+    room -= chunk.byteLength;
+    if (room < 0) overflow.abort();
+  });
+  return chunks;
+}

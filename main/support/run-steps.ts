@@ -1,0 +1,12 @@
+/** Runs every step in order, also after one has failed, and then throws the failures together. */
+export async function runEveryStep(message: string, steps: Iterable<() => unknown>): Promise<void> {
+  const failures: unknown[] = [];
+  for (const step of steps) {
+    try {
+      await step();
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw new AggregateError(failures, message);
+}
