@@ -4,7 +4,6 @@ export {
   CACHE_FEED_V6_COLLECTIONS,
   CACHE_FEED_V6_LIBRARY_COLLECTIONS,
   RECEIPT_COLLECTIONS,
-  type CacheCollection,
   type ReceiptCollection,
 } from './cache-protocol/collections.ts';
 export {

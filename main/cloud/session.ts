@@ -23,6 +23,7 @@ import type { DesktopSessionResult, DesktopSessionSnapshot } from './session/sna
 import { SessionTokens } from './session/token-access.ts';
 import { installSession, restoreSession } from './session/validation.ts';
 
+export { awaitDesktopSessionValidation, type ValidatedSession } from './session/await-validation.ts';
 export type { DesktopSessionControllerOptions } from './session/core.ts';
 export { InteractiveAuthRecovery } from './session/interactive-recovery.ts';
 export {

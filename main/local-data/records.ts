@@ -18,14 +18,7 @@ export {
   workflowFromCache,
   workflowMembershipFromCache,
 } from './records/mappers.ts';
-export type {
-  CachedLibraryBranch,
-  CachedLibraryShare,
-  CachedTask,
-  CachedWorkflow,
-  CachedWorkflowMembership,
-  StoredRecord,
-} from './records/mappers.ts';
+export type { StoredRecord } from './records/mappers.ts';
 export {
   buildWorkflowFamilies,
   mirrorProjectEntry,

@@ -1,8 +1,16 @@
 /** The records that rows of the cloud become, and the ways there, for whoever reads rows from elsewhere. */
+export {
+  libraryBranchColumns,
+  libraryShareMapper,
+  type LibraryBranch,
+  type LibraryShare,
+} from './mappers/library.ts';
 export type { MembershipRecord, OrganizationRecord, ProfileRecord } from './mappers/organization.ts';
+export type { RowKit } from './mappers/row-kit.ts';
 export {
   mapTask,
   mapTaskComment,
+  taskColumns,
   type CommentAttachment,
   type TaskComment,
   type TaskRecord,
@@ -10,15 +18,16 @@ export {
 export {
   mapWorkflow,
   mapWorkflowMembership,
+  workflowColumns,
+  workflowMembershipMapper,
   type WorkflowMembership,
   type WorkflowRecord,
 } from './mappers/workflow.ts';
 export type { Page, PageRequest } from './shared/paging.ts';
+export { column, rowMapper } from './shared/row-mapper.ts';
 export {
   isTaskStatus,
-  TASK_STATUSES,
   taskRowSchema,
   workflowMembershipRowSchema,
   workflowRowSchema,
-  type DatabaseTaskStatus,
 } from './shared/row-schemas.ts';

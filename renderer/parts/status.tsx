@@ -9,6 +9,7 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import type { CSSProperties, ReactNode } from 'react';
+import type { TaskPriority } from '../../main/contracts/work-items/records.ts';
 import { AgentMark } from './marks.tsx';
 import css from './marks.module.css';
 
@@ -78,10 +79,14 @@ export function CircleProgress({
   );
 }
 
-type Priority = 'very_low' | 'low' | 'medium' | 'high' | 'critical';
-
 /** Three bars of which one, two or three are full; critical stands out by its form. Beside its name it needs no label. */
-export function PriorityIcon({ priority, label }: { readonly priority: Priority; readonly label?: string }) {
+export function PriorityIcon({
+  priority,
+  label,
+}: {
+  readonly priority: TaskPriority;
+  readonly label?: string;
+}) {
   const full = { very_low: 0, low: 1, medium: 2, high: 3, critical: 0 }[priority];
   return (
     <span

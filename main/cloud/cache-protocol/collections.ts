@@ -1,21 +1,4 @@
-/** What the desktop keeps of an organization, in code-unit order. */
-export const CACHE_REFRESH_V5_COLLECTIONS = [
-  'integration_connections',
-  'library_branches',
-  'library_shares',
-  'managed_configurations',
-  'project_members',
-  'projects',
-  'skills',
-  'task_comments',
-  'task_templates',
-  'tasks',
-  'workflow_board_instances',
-  'workflow_cards',
-  'workflow_members',
-  'workflow_templates',
-  'workflows',
-] as const;
+import { CACHE_REFRESH_V5_COLLECTIONS, type CacheCollection } from '../../contracts/cloud/collections.ts';
 
 /** What the oldest protocol names, in its order. */
 export const CACHE_COLLECTIONS = [
@@ -40,8 +23,6 @@ export const SEPARATE_ACHIEVEMENT_COLLECTIONS = CACHE_COLLECTIONS.filter(
 
 /** The change feed serves the same ones. */
 export const CACHE_FEED_V6_COLLECTIONS = CACHE_REFRESH_V5_COLLECTIONS;
-
-export type CacheCollection = (typeof CACHE_REFRESH_V5_COLLECTIONS)[number];
 
 /** Rebuilt alone when only what the member may see of the Library has changed. */
 export const CACHE_FEED_V6_LIBRARY_COLLECTIONS: readonly CacheCollection[] = [

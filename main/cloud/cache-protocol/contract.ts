@@ -1,4 +1,4 @@
-import { isUuid } from '../../contracts/values/identifiers.ts';
+import { fieldKit } from '../../contracts/values/field-kit.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import {
   assertCanonicalTimestamp,
@@ -8,12 +8,7 @@ import {
   scopesEqual,
   type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
-import {
-  hasExactKeys,
-  isPlainRecord,
-  isWholeNumberWithin,
-  type PlainRecord,
-} from '../../contracts/values/records.ts';
+import { hasExactKeys, isWholeNumberWithin, type PlainRecord } from '../../contracts/values/records.ts';
 import { canonicalJson } from '../../support/canonical-json.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
@@ -73,38 +68,23 @@ export function verifyReply<Result>(message: string, read: () => Result): Result
   }
 }
 
+const kit = fieldKit((label, expected) => new ResponseContractError(`${label} must be ${expected}.`));
+
+export const { boolean: readBoolean, string: readString, uuid: readUuid } = kit;
+export const readOpaqueId = kit.form('a bounded opaque identifier', isOpaqueId);
+export const readNamespace = kit.form('a bounded namespace', isNamespace);
+
 export function asExactObject<Key extends string>(
   value: unknown,
   label: string,
   keys: readonly Key[],
 ): Readonly<Record<Key, unknown>> {
-  assertReply(isPlainRecord(value), `${label} must be a JSON object.`);
-  assertReply(hasExactKeys(value, keys), `${label} has unexpected fields.`);
+  assertReply(hasExactKeys(kit.object(value, label), keys), `${label} has unexpected fields.`);
   return value as PlainRecord & Readonly<Record<Key, unknown>>;
 }
 
-export function readString(value: unknown, label: string): string {
-  assertReply(typeof value === 'string', `${label} must be a string.`);
-  return value;
-}
-
-export function readBoolean(value: unknown, label: string): boolean {
-  assertReply(typeof value === 'boolean', `${label} must be a boolean.`);
-  return value;
-}
-
-export function readUuid(value: unknown, label: string): string {
-  const text = readString(value, label);
-  assertReply(isUuid(text), `${label} must be a UUID.`);
-  return text;
-}
-
 export function readRevision(value: unknown, label: string, least: 0 | 1 = 1): number {
-  assertReply(
-    isWholeNumberWithin(value, least, MAXIMUM_REVISION),
-    `${label} must be a bounded safe integer.`,
-  );
-  return value;
+  return kit.integer(value, label, least, MAXIMUM_REVISION);
 }
 
 export function readTimestamp(value: unknown, label: string): string {
@@ -117,29 +97,9 @@ export function readTimestamp(value: unknown, label: string): string {
   return text;
 }
 
-export function readOpaqueId(value: unknown, label: string): string {
-  const text = readString(value, label);
-  assertReply(isOpaqueId(text), `${label} must be a bounded opaque identifier.`);
-  return text;
-}
-
-export function readNamespace(value: unknown, label: string): string {
-  const text = readString(value, label);
-  assertReply(isNamespace(text), `${label} must be a bounded namespace.`);
-  return text;
-}
-
 export function readList(value: unknown, message: string): readonly unknown[] {
   assertReply(Array.isArray(value), message);
   return value;
-}
-
-export function nullOr<Value>(
-  read: (value: unknown, label: string) => Value,
-  value: unknown,
-  label: string,
-): Value | null {
-  return value === null ? null : read(value, label);
 }
 
 /** Version and scope, which every reply names: an answer for another member or organization is refused. */

@@ -1,8 +1,10 @@
+import type { CacheCollection } from '../../contracts/cloud/collections.ts';
+import { nullable } from '../../contracts/values/field-kit.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import { assertOpaqueId, type CacheCursor, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
-import { isCacheCollection, type CacheCollection } from './collections.ts';
+import { isCacheCollection } from './collections.ts';
 import {
   asExactObject,
   assertInput,
@@ -11,7 +13,6 @@ import {
   assertScope,
   isStrictlyAscending,
   MAXIMUM_REVISION,
-  nullOr,
   readBoolean,
   readEnvelope,
   readList,
@@ -125,7 +126,7 @@ function readChanged(
 ): Pick<DiffPage, 'records' | 'nextCursor' | 'recordsDone'> {
   const records = values.map((value) => readRecord(value, scope));
   assertRecordOrder(records, after);
-  const nextCursor = nullOr(readCursor, next, 'Cache diff nextCursor');
+  const nextCursor = nullable(readCursor)(next, 'Cache diff nextCursor');
   assertNextCursor(records, nextCursor, 'Cache diff page');
   const recordsDone = readBoolean(done, 'Cache diff recordsDone');
   assertReply(
@@ -146,7 +147,7 @@ function readRemoved(
     isStrictlyAscending(removedIds, compareCodeUnits, removedAfter),
     'Cache diff removed ids are not in strict identifier order.',
   );
-  const nextRemovedAfter = nullOr(readOpaqueId, next, 'Cache diff nextRemovedAfter');
+  const nextRemovedAfter = nullable(readOpaqueId)(next, 'Cache diff nextRemovedAfter');
   assertReply(
     nextRemovedAfter === (removedIds.at(-1) ?? null),
     'Cache diff page returned an inconsistent removal cursor.',

@@ -1,4 +1,6 @@
+import type { CacheCollection } from '../../contracts/cloud/collections.ts';
 import { isNamespace, isOpaqueId, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { nullable } from '../../contracts/values/field-kit.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
@@ -6,14 +8,16 @@ import {
   CACHE_FEED_V6_COLLECTIONS,
   CACHE_FEED_V6_LIBRARY_COLLECTIONS,
   isCacheCollection,
-  type CacheCollection,
 } from './collections.ts';
 import {
   asExactObject,
+  assertInput,
+  assertPageLimit,
+  assertReply,
+  assertScope,
   isStrictlyAscending,
   MAXIMUM_RECHECK_AFTER_MS,
   MAXIMUM_REVISION,
-  nullOr,
   readBoolean,
   readEnvelope,
   readList,
@@ -22,10 +26,6 @@ import {
   readRecord,
   readRevision,
   readString,
-  assertReply,
-  assertInput,
-  assertPageLimit,
-  assertScope,
   type CacheRecord,
 } from './contract.ts';
 
@@ -255,7 +255,7 @@ export function parseBootstrapPage(reply: unknown, input: FeedBootstrapInput): F
     isStrictlyAscending(ids, compareCodeUnits, input.afterId),
     'Cache feed bootstrap records are not in strict id order.',
   );
-  const nextAfterId = nullOr(readOpaqueId, fields.nextAfterId, 'Cache feed bootstrap nextAfterId');
+  const nextAfterId = nullable(readOpaqueId)(fields.nextAfterId, 'Cache feed bootstrap nextAfterId');
   const done = readBoolean(fields.done, 'Cache feed bootstrap done');
   assertReply(
     nextAfterId === null
@@ -312,7 +312,7 @@ export function parseFeedPage(reply: unknown, input: FeedPageInput): FeedPage {
   const done = readBoolean(fields.done, 'Cache feed done');
   const resync = readBoolean(fields.resync, 'Cache feed resync');
   assertReply(!resync || (done && entries.length === 0), 'A cache feed resync page must be empty and done.');
-  const nextCursor = nullOr(readPosition, fields.nextCursor, 'Cache feed nextCursor');
+  const nextCursor = nullable(readPosition)(fields.nextCursor, 'Cache feed nextCursor');
   const start = startOf(input);
   assertReply(
     nextCursor === null

@@ -1,8 +1,8 @@
+import { CACHE_REFRESH_V5_COLLECTIONS } from '../../contracts/cloud/collections.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { CloudSupabaseError } from '../errors.ts';
 import type { CloudTransport } from '../transport.ts';
-import { CACHE_REFRESH_V5_COLLECTIONS } from './collections.ts';
 import { assertInput, assertScope, verifyReply } from './contract.ts';
 import { parseDiffPage, validateDiffInput, type DiffPage, type DiffPageInput } from './differences.ts';
 import { callProcedure, POSITION_GONE_CODE } from './procedure.ts';

@@ -4,6 +4,7 @@ import {
   type CacheCursor,
   type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
+import { nullable } from '../../contracts/values/field-kit.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import type { CloudTransport } from '../transport.ts';
@@ -14,7 +15,6 @@ import {
   assertReply,
   assertScope,
   MAXIMUM_REVISION,
-  nullOr,
   readEnvelope,
   readList,
   readNamespace,
@@ -177,7 +177,7 @@ function parsePage(reply: unknown, input: SnapshotPageInput): SnapshotPage {
   assertReply(typeof done === 'boolean', `${label} done must be a boolean.`);
   const records = values.map((value) => readRecord(value, input.scope));
   assertRecordOrder(records, input.after);
-  const nextCursor = nullOr(readCursor, fields.nextCursor, 'Cache page nextCursor');
+  const nextCursor = nullable(readCursor)(fields.nextCursor, 'Cache page nextCursor');
   assertNextCursor(records, nextCursor, label);
   assertReply(
     done || records.length === limit,

@@ -15,7 +15,8 @@ import {
 } from '../values/identifiers.ts';
 import { ContentHashSchema } from '../values/text-forms.ts';
 import { UtcTimestampSchema } from '../values/times.ts';
-import { validateLibraryUsageEvent } from '../work-items/library.ts';
+import { LIBRARY_COMPONENT_TYPES, validateLibraryUsageEvent } from '../work-items/library.ts';
+import { EXECUTION_TYPES } from '../work-items/records.ts';
 
 /** One use of a skill or template, as the backend counts it. */
 export const LibraryUsageEventSchema = z
@@ -25,7 +26,7 @@ export const LibraryUsageEventSchema = z
     runtimeEventId: RuntimeEventIdSchema,
     organizationId: OrganizationIdSchema,
     userId: UserIdSchema,
-    componentType: z.enum(['skill', 'task_template', 'workflow_template']),
+    componentType: z.enum(LIBRARY_COMPONENT_TYPES),
     eventType: z.enum(['activated', 'completed', 'instantiated', 'started']),
     libraryBranchId: LibraryBranchIdSchema,
     /** The branch from which all forks of this one descend. */
@@ -35,7 +36,7 @@ export const LibraryUsageEventSchema = z
     taskId: TaskIdSchema.nullable(),
     workflowId: WorkflowIdSchema.nullable(),
     containerNodeId: UuidSchema.nullable(),
-    executionMode: z.enum(['agent', 'agent_review', 'user']).nullable(),
+    executionMode: z.enum(EXECUTION_TYPES).nullable(),
     managedConfigurationRevision: RevisionSchema,
     effectivePolicyGroupIds: z.array(PolicyGroupIdSchema).max(128),
     occurredAt: UtcTimestampSchema,

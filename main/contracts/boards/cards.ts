@@ -4,7 +4,7 @@ import { JsonValueSchema } from '../values/json.ts';
 import type { TaskRunStatus } from '../work-items/task-constants.ts';
 import { TASK_RUN_STATUSES } from '../work-items/task-constants.ts';
 import { OffsetDateTimeSchema } from '../values/times.ts';
-import type { ExecutionType } from '../work-items/records.ts';
+import { DATABASE_EXECUTION_TYPES, type ExecutionType } from '../work-items/records.ts';
 import { ACCESS_ROLES } from '../work-items/records.ts';
 import {
   WorkflowBoardDefinitionSchema,
@@ -17,7 +17,7 @@ export const WorkflowBoardAccessRoleSchema = z.enum(ACCESS_ROLES);
 export type WorkflowBoardAccessRole = z.infer<typeof WorkflowBoardAccessRoleSchema>;
 
 /** Boards call a person's task "human"; the task itself says "user". */
-export const BoardExecutionSchema = z.enum(['human', 'agent', 'agent_review']);
+export const BoardExecutionSchema = z.enum(DATABASE_EXECUTION_TYPES);
 export type BoardExecution = z.infer<typeof BoardExecutionSchema>;
 
 export function boardExecution(type: ExecutionType): BoardExecution {

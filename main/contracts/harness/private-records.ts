@@ -1,77 +1,87 @@
-// Records that the harness exchanges with its local state. They hold local paths and never reach a page.
+// What the harness learns of this computer. Local paths stand in these records, so none may reach a page.
 import { z } from 'zod';
-import { LIBRARY_SKILL_ID_PATTERN } from '../agents/skill-ids.ts';
-import { ToolConnectorBrandingSchema, ToolIconNameSchema } from '../chat/tool-display.ts';
-import { McpServerIdSchema, McpToolIdSchema, UuidSchema } from '../values/identifiers.ts';
-import { count, HarnessMessageIdSchema, HarnessSessionIdSchema } from './identifiers.ts';
+import { LibrarySkillIdSchema } from '../agents/skill-ids.ts';
+import { MIME_TYPE_PATTERN } from '../ipc/fields.ts';
+import { isUuid } from '../values/identifiers.ts';
+import { GeneralChatWorkspaceSchema } from './bindings.ts';
+import {
+  count,
+  OpaqueAttachmentHandleIdSchema,
+  OpaqueWorkspaceFileReferenceIdSchema,
+} from './identifiers.ts';
 import { MAX_PROMPT_IMAGE_DATA_URL_LENGTH } from './limits.ts';
 import { validPromptImageDataUrl } from './prompt-images.ts';
-import { sessionRecord } from './sessions.ts';
 
-/** A folder of the app's own in which a chat runs; "memory" and "learning" mark internal chats. */
-export const GeneralChatWorkspaceSchema = z.strictObject({
-  kind: z.enum(['chat', 'workflow', 'memory', 'learning']),
-  id: UuidSchema,
-});
-export type GeneralChatWorkspace = z.infer<typeof GeneralChatWorkspaceSchema>;
+export const MAX_PRIVATE_URI_LENGTH = 16_384;
+const ABSOLUTE_DESKTOP_PATH = /^(?:\/|[A-Za-z]:[\\/]|\\\\[^\\])[^\0]*$/;
 
-/** Ties an engine session to its organization, task, workspace and lineage, and holds the chat's state. */
-export const HarnessSessionBindingSchema = sessionRecord
-  .omit({ schemaVersion: true, id: true, nativePresence: true, creationPending: true })
-  .extend({
-    sessionId: HarnessSessionIdSchema,
-    generalWorkspace: GeneralChatWorkspaceSchema.exactOptional(),
-    creationPending: z.boolean().exactOptional(),
-    /** The prompt whose run the member stopped. */
-    cancelledMessageId: HarnessMessageIdSchema.exactOptional(),
-  });
-export type HarnessSessionBinding = Readonly<z.input<typeof HarnessSessionBindingSchema>>;
-
+/** Where a chat's engine session runs. */
 export const PrivateLocationSchema = z.strictObject({
-  directory: z.string().min(1).max(4096),
+  directory: z.string().max(4096).regex(ABSOLUTE_DESKTOP_PATH),
   generalWorkspace: GeneralChatWorkspaceSchema.exactOptional(),
   workspaceId: z.string().min(1).max(256).exactOptional(),
 });
 export type PrivateLocation = z.infer<typeof PrivateLocationSchema>;
 
-/** A file as it goes to the engine. */
+/** The URL, when the text names a file on this computer and nothing else. */
+export function plainFileUrl(text: string): URL | null {
+  const url = text.length <= MAX_PRIVATE_URI_LENGTH ? URL.parse(text) : null;
+  return url?.protocol === 'file:' && url.host === '' && url.search === '' && url.hash === '' ? url : null;
+}
+
+const fileFacts = {
+  mimeType: z.string().max(128).regex(MIME_TYPE_PATTERN),
+  displayName: z.string().min(1).max(255),
+  byteSize: count,
+};
+const uri = z
+  .string()
+  .overwrite((text) => plainFileUrl(text)?.href ?? '')
+  .min(1);
+
+/** A local file that the engine may read for a prompt. */
 export const PrivateAttachmentSchema = z
   .strictObject({
-    uri: z.string().min(1).max(16_384),
+    uri,
+    /** The bytes of a media file that is small enough to travel in the prompt. */
     dataUrl: z.string().max(MAX_PROMPT_IMAGE_DATA_URL_LENGTH).exactOptional(),
-    mimeType: z.string().min(1).max(128),
-    displayName: z.string().min(1).max(255),
-    byteSize: count,
+    ...fileFacts,
   })
   .refine(
     ({ dataUrl, mimeType, byteSize }) =>
       dataUrl === undefined || validPromptImageDataUrl(dataUrl, mimeType, byteSize),
-    { path: ['dataUrl'], message: 'The inline data does not match its file.' },
   );
 export type PrivateAttachment = z.infer<typeof PrivateAttachmentSchema>;
 
-export const PromptAuthorizationSchema = z.strictObject({
-  providerId: z.string().regex(/^[A-Za-z\d][\w.-]{0,95}$/),
-  modelId: z.string().min(1).max(256),
-  skills: z
-    .array(
-      z.strictObject({
-        name: z.string().regex(/^[\w-]{1,160}$/),
-        id: z.string().regex(LIBRARY_SKILL_ID_PATTERN),
-      }),
-    )
-    .max(64)
-    .exactOptional(),
+export const PrivateWorkspaceReferenceSchema = z.strictObject({
+  referenceId: OpaqueWorkspaceFileReferenceIdSchema,
+  uri,
+  ...fileFacts,
 });
-export type PromptAuthorization = z.infer<typeof PromptAuthorizationSchema>;
+export type PrivateWorkspaceReference = z.infer<typeof PrivateWorkspaceReferenceSchema>;
 
-/** How a chat shows a tool. */
-export const ToolDescriptorSchema = z.strictObject({
-  icon: ToolIconNameSchema.exactOptional(),
-  connectorBranding: ToolConnectorBrandingSchema.exactOptional(),
-  source: z.enum(['external_mcp', 'local', 'ostrel_product']),
-  mcpServerId: McpServerIdSchema.nullable(),
-  mcpToolId: McpToolIdSchema.nullable(),
-  displayName: z.string().min(1).max(160),
+/** All that a page learns of a file. */
+export const PublicAttachmentSchema = z.strictObject({
+  attachmentHandleId: OpaqueAttachmentHandleIdSchema,
+  ...fileFacts,
 });
-export type ToolDescriptor = Readonly<z.input<typeof ToolDescriptorSchema>>;
+export type PublicAttachment = z.infer<typeof PublicAttachmentSchema>;
+
+const PLAN_PROVIDER_IDS: readonly string[] = ['claude-plan', 'chatgpt-plan'];
+const PLAN_MODEL_OPTION_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._:[\]-]{0,255}$/;
+
+/** The model route of one prompt, and the Library skills that it pins. */
+export const PromptAuthorizationSchema = z
+  .strictObject({
+    providerId: z.string().regex(/^[A-Za-z0-9][A-Za-z0-9._-]{0,95}$/),
+    modelId: z.string(),
+    skills: z
+      .array(z.strictObject({ name: z.string().regex(/^[\w-]{1,160}$/), id: LibrarySkillIdSchema }))
+      .max(64)
+      .refine((skills) => new Set(skills.map(({ id }) => id)).size === skills.length)
+      .exactOptional(),
+  })
+  .refine(({ providerId, modelId }) =>
+    PLAN_PROVIDER_IDS.includes(providerId) ? PLAN_MODEL_OPTION_PATTERN.test(modelId) : isUuid(modelId),
+  );
+export type PromptAuthorization = z.infer<typeof PromptAuthorizationSchema>;

@@ -1,12 +1,5 @@
-import {
-  boundedText,
-  choice,
-  flag,
-  invalid,
-  nullOr,
-  strictRecord,
-  wholeNumber,
-} from '../values/strict-records.ts';
+import { nullable } from '../values/field-kit.ts';
+import { boundedText, choice, flag, invalid, strictRecord, wholeNumber } from '../values/strict-records.ts';
 import { isUuidShaped } from '../values/uuid-shape.ts';
 import { optional } from '../values/record-reader.ts';
 
@@ -40,7 +33,7 @@ const parsePrompt = strictRecord(
     /** The last attempt did not connect. */
     retry: flag(PROMPT),
     browserRequestedAt: optional(wholeNumber(PROMPT)),
-    faviconUrl: nullOr(boundedText(PROMPT, 2048)),
+    faviconUrl: nullable(boundedText(PROMPT, 2048)),
   },
   PROMPT,
 );
@@ -48,7 +41,7 @@ const parsePrompt = strictRecord(
 /** The oldest connector that waits for a sign-in. The revision grows with every change. */
 export const parseConnectorAuthSnapshot = strictRecord(
   MESSAGE,
-  { revision: wholeNumber(SNAPSHOT), prompt: nullOr(parsePrompt) },
+  { revision: wholeNumber(SNAPSHOT), prompt: nullable(parsePrompt) },
   SNAPSHOT,
 );
 export type ConnectorAuthSnapshot = ReturnType<typeof parseConnectorAuthSnapshot>;

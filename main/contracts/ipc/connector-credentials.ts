@@ -1,5 +1,6 @@
+import { nullable } from '../values/field-kit.ts';
 import { isPlainRecord } from '../values/records.ts';
-import { boundedText, choice, invalid, nullOr, strictRecord, wholeNumber } from '../values/strict-records.ts';
+import { boundedText, choice, invalid, strictRecord, wholeNumber } from '../values/strict-records.ts';
 import { isUuidShaped } from '../values/uuid-shape.ts';
 
 function typed(longest: number) {
@@ -64,7 +65,7 @@ const parseNotice = strictRecord(
 /** The oldest connector that waits for a login, and the last notice. The revision grows with every change. */
 export const parseLocalConnectorCredentialSnapshot = strictRecord(
   MESSAGE,
-  { revision: wholeNumber(SNAPSHOT), prompt: nullOr(parsePrompt), notice: nullOr(parseNotice) },
+  { revision: wholeNumber(SNAPSHOT), prompt: nullable(parsePrompt), notice: nullable(parseNotice) },
   SNAPSHOT,
 );
 export type LocalConnectorCredentialSnapshot = ReturnType<typeof parseLocalConnectorCredentialSnapshot>;

@@ -1,8 +1,9 @@
+import { channelFields } from '../values/channel-fields.ts';
+import { named } from '../values/field-kit.ts';
 import {
   plainRecord,
   recordReader,
   requireKeys,
-  sharedFields,
   type Contract,
   type Fields,
   type Reader,
@@ -17,13 +18,17 @@ export class DesktopContractError extends Error {
 }
 
 // A missing key reaches its field as an absent value, and the field refuses it.
-const desktop: Contract = { Refusal: DesktopContractError, mayLack: () => true };
+const desktop: Contract = { refusal: (message) => new DesktopContractError(message), mayLack: () => true };
+
+const kit = channelFields(desktop);
 
 export const {
-  parseEnum,
+  boolean: parseFlag,
+  choice: parseEnum,
   parseId: parseOpaqueId,
   possiblyEmptyString: parsePossiblyEmptyBoundedString,
-} = sharedFields(desktop);
+  text: parseBoundedString,
+} = kit;
 
 export function desktopRecord<const F extends Fields>(fields: F): (value: unknown) => RecordOf<F> {
   return recordReader(desktop, fields);
@@ -47,13 +52,6 @@ export function parseSchemaVersion(value: unknown): typeof DESKTOP_IPC_SCHEMA_VE
   return value;
 }
 
-export function parseBoundedString(value: unknown, label: string, maximum: number): string {
-  if (typeof value !== 'string' || value.length === 0 || value.length > maximum) {
-    throw new DesktopContractError(`${label} is invalid`);
-  }
-  return value;
-}
-
 /** A name that a native surface shows on one line. */
 export function parseBoundedNativeLabel(value: unknown, label: string, maximum: number): string {
   const text = parseBoundedString(value, label, maximum);
@@ -63,12 +61,10 @@ export function parseBoundedNativeLabel(value: unknown, label: string, maximum: 
 
 export const MIME_TYPE_PATTERN = /^[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]*\/[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]*$/;
 
-export function parseNativeMimeType(value: unknown): string {
-  if (typeof value !== 'string' || value.length > 128 || !MIME_TYPE_PATTERN.test(value)) {
-    throw new DesktopContractError('attachment MIME type is invalid');
-  }
-  return value;
-}
+export const parseNativeMimeType = named(
+  'attachment MIME type',
+  kit.form('a MIME type', (text) => text.length <= 128 && MIME_TYPE_PATTERN.test(text)),
+);
 
 export function parseInteger(value: unknown, label: string): number {
   if (!Number.isSafeInteger(value)) throw new DesktopContractError(`${label} must be a safe integer`);
@@ -94,31 +90,19 @@ export function parseDesktopPlatform(value: unknown) {
   return parseEnum(value, ['darwin', 'win32'], 'platform');
 }
 
-export function parseFlag(value: unknown, label: string): boolean {
-  if (typeof value !== 'boolean') throw new DesktopContractError(`${label} is invalid`);
-  return value;
-}
-
 /** Reads a list of `least` to `most` items, each with the same reader; `what` names the list when it is refused. */
 export function desktopList<Item>(
   what: string,
   [least, most]: readonly [least: number, most: number],
   read: Reader<Item>,
 ): Reader<readonly Item[]> {
-  return (value) => {
-    if (!Array.isArray(value) || value.length < least || value.length > most) {
-      throw new DesktopContractError(`${what} is invalid`);
-    }
-    return Array.from(value, read);
-  };
+  return (value) => kit.list(value, read, most, what, least);
 }
 
-export function parseVoiceLanguage(value: unknown): string {
-  if (typeof value !== 'string' || !/^(?:auto|[a-z]{2,3})$/.test(value)) {
-    throw new DesktopContractError('voice language is invalid');
-  }
-  return value;
-}
+export const parseVoiceLanguage = named(
+  'voice language',
+  kit.form('a language', (text) => /^(?:auto|[a-z]{2,3})$/.test(text)),
+);
 
 export function parseNull(value: unknown): null {
   if (value !== null) throw new DesktopContractError('Expected a null response');

@@ -1,5 +1,6 @@
 import { MEETING_SOURCES, type MeetingSource } from '../meetings/records.ts';
-import { boundedText, choice, flag, invalid, nullOr, wholeNumber } from '../values/strict-records.ts';
+import { nullable } from '../values/field-kit.ts';
+import { boundedText, choice, flag, invalid, wholeNumber } from '../values/strict-records.ts';
 import { absentAs, type Fields } from '../values/record-reader.ts';
 import { openRecord } from './open-record.ts';
 import { variantReader } from '../values/variant-reader.ts';
@@ -26,7 +27,7 @@ const command = meetingId(COMMAND);
 export const parseMeetingCaptureCommand = variantReader(
   {
     /** Null names the system's own microphone. */
-    start: { ...command, microphoneId: nullOr(boundedText(COMMAND, Infinity)) },
+    start: { ...command, microphoneId: nullable(boundedText(COMMAND, Infinity)) },
     pause: command,
     resume: command,
     stop: command,

@@ -1,10 +1,10 @@
+import { nullable } from '../values/field-kit.ts';
 import {
   boundedText,
   choice,
   flag,
   invalid,
   listOf,
-  nullOr,
   strictRecord,
   wholeNumber,
 } from '../values/strict-records.ts';
@@ -53,9 +53,9 @@ const readAuth = strictRecord(AUTH, {
   state: choice(AUTH, ['unknown', 'signed-out', 'signing-in', 'signed-in', 'error']),
   method: choice(AUTH, ['none', 'subscription', 'api-key', 'other']),
   /** The plan's name as the tool tells it. */
-  plan: nullOr(boundedText(AUTH, 40, 1, /^[\w .-]+$/)),
-  authorizationUrl: nullOr(boundedText(AUTH, 4096)),
-  deviceCode: nullOr(boundedText(AUTH, 24, 4, /^[A-Z\d-]+$/)),
+  plan: nullable(boundedText(AUTH, 40, 1, /^[\w .-]+$/)),
+  authorizationUrl: nullable(boundedText(AUTH, 4096)),
+  deviceCode: nullable(boundedText(AUTH, 24, 4, /^[A-Z\d-]+$/)),
   /** The tool waits for a code that the member pastes. */
   acceptsCode: flag(AUTH),
   failure: choice(AUTH, [
@@ -78,7 +78,7 @@ export function parsePlanAuthSnapshot(value: unknown): PlanAuthSnapshot {
   return auth;
 }
 
-const owner = nullOr(boundedText(VIEW, 128, 1, OPAQUE_ID_PATTERN));
+const owner = nullable(boundedText(VIEW, 128, 1, OPAQUE_ID_PATTERN));
 
 /** A chat or task needed a plan that is not ready here. */
 const parseReconnect = openRecord(VIEW, {
@@ -93,8 +93,8 @@ const parseReconnect = openRecord(VIEW, {
 const parseLimit = openRecord(VIEW, {
   id: parsePlanCliId,
   window: choice(VIEW, ['five-hour', 'weekly', 'other']),
-  usedPercent: nullOr(wholeNumber(VIEW, 0, 100)),
-  resetsAt: nullOr((value) => {
+  usedPercent: nullable(wholeNumber(VIEW, 0, 100)),
+  resetsAt: nullable((value) => {
     if (typeof value !== 'string' || Number.isNaN(Date.parse(value))) throw invalid(VIEW);
     return value;
   }),
@@ -115,7 +115,7 @@ export const parsePlanProvidersView = openRecord(VIEW, {
     if (provider.tool.id !== provider.id || provider.auth.id !== provider.id) throw invalid(VIEW);
     return provider;
   }),
-  reconnect: nullOr(parseReconnect),
-  limit: nullOr(parseLimit),
+  reconnect: nullable(parseReconnect),
+  limit: nullable(parseLimit),
 });
 export type PlanProvidersView = ReturnType<typeof parsePlanProvidersView>;

@@ -1,4 +1,5 @@
-import { choice, flag, invalid, nullOr, strictRecord } from '../values/strict-records.ts';
+import { nullable } from '../values/field-kit.ts';
+import { choice, flag, invalid, strictRecord } from '../values/strict-records.ts';
 import { isUuidShaped } from '../values/uuid-shape.ts';
 import { optional } from '../values/record-reader.ts';
 
@@ -29,7 +30,7 @@ const readNotice = strictRecord(
     /** A launch that a member asked for began or ended. */
     launching: optional(flag(`${NOTICE} progress`)),
     /** Null when the launch moved on. */
-    stage: nullOr(choice('task launch stage', TASK_LAUNCH_STAGES)),
+    stage: nullable(choice('task launch stage', TASK_LAUNCH_STAGES)),
     organizationId: parseIdentity,
     userId: parseIdentity,
     taskId: parseIdentity,

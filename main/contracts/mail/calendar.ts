@@ -1,4 +1,5 @@
-import { choice, flag, invalid, listOf, nullOr, strictRecord } from '../values/strict-records.ts';
+import { nullable } from '../values/field-kit.ts';
+import { choice, flag, invalid, listOf, strictRecord } from '../values/strict-records.ts';
 import {
   MAIL_CALENDAR_LIMITS as LIMITS,
   line,
@@ -21,7 +22,7 @@ export const parseCalendarAccount = strictRecord('calendar account', {
   id: parseMailCalendarId,
   provider: choice('calendar provider', ['google', 'microsoft']),
   address: openLine('account address', LIMITS.address),
-  syncedAt: nullOr(parseMailCalendarTimestamp),
+  syncedAt: nullable(parseMailCalendarTimestamp),
 });
 export type CalendarAccount = ReturnType<typeof parseCalendarAccount>;
 export const parseCalendarAccounts = listOf('calendar accounts', LIMITS.accounts, parseCalendarAccount);
@@ -57,7 +58,7 @@ export function parseCalendarRange(value: unknown): CalendarRange {
 }
 
 export const parseCalendarAttendee = strictRecord('attendee', {
-  name: nullOr(line('attendee name', LIMITS.name)),
+  name: nullable(line('attendee name', LIMITS.name)),
   /** As the provider gives it, which need not be a good address. */
   address: line('attendee address', LIMITS.address),
   response: choice('attendee response', RSVP),
@@ -68,8 +69,8 @@ export const parseCalendarAttendee = strictRecord('attendee', {
 export type CalendarAttendee = ReturnType<typeof parseCalendarAttendee>;
 
 const place = {
-  location: nullOr(lines('location', LIMITS.location)),
-  description: nullOr(lines('description', LIMITS.description)),
+  location: nullable(lines('location', LIMITS.location)),
+  description: nullable(lines('description', LIMITS.description)),
 };
 
 const readEvent = strictRecord('event', {
@@ -80,11 +81,11 @@ const readEvent = strictRecord('event', {
   title: openLine('event title', LIMITS.subject),
   allDay: flag('all day'),
   ...place,
-  videoUrl: nullOr(parseHttpsLink),
+  videoUrl: nullable(parseHttpsLink),
   /** The provider's rule, as text. */
-  recurrence: nullOr(line('recurrence', LIMITS.recurrence)),
+  recurrence: nullable(line('recurrence', LIMITS.recurrence)),
   attendees: listOf('attendees', LIMITS.attendees, parseCalendarAttendee),
-  myResponse: nullOr(choice('response', RSVP)),
+  myResponse: nullable(choice('response', RSVP)),
 });
 export type CalendarEvent = ReturnType<typeof readEvent>;
 

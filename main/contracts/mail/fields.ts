@@ -1,4 +1,5 @@
-import { boundedText, choice, invalid, nullOr, type Reader } from '../values/strict-records.ts';
+import { nullable } from '../values/field-kit.ts';
+import { boundedText, choice, invalid, type Reader } from '../values/strict-records.ts';
 import { isRealDate, utcTimestampPattern } from '../values/times.ts';
 
 /** Lengths in UTF-16 units, and the most items of each list. */
@@ -61,7 +62,7 @@ export function lines(what: string, longest: number): Reader<string> {
 export const parseMailCalendarId = line('identifier', LIMITS.id);
 export const parseMailCalendarScope = choice('scope', ['mail', 'calendar']);
 export const parseColor = boundedText('colour', 7, 7, /^#[0-9a-f]{6}$/);
-export const parseCursor = nullOr(boundedText('cursor', LIMITS.cursor, 1, /^[!-~]+$/));
+export const parseCursor = nullable(boundedText('cursor', LIMITS.cursor, 1, /^[!-~]+$/));
 
 /** Whatever zone an instant was written in, it goes on in canonical UTC. */
 export function parseMailCalendarTimestamp(value: unknown): string {

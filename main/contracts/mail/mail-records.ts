@@ -1,10 +1,10 @@
+import { nullable } from '../values/field-kit.ts';
 import {
   boundedText,
   choice,
   flag,
   invalid,
   listOf,
-  nullOr,
   strictRecord,
   wholeNumber,
 } from '../values/strict-records.ts';
@@ -44,7 +44,7 @@ export const OUTBOX_FAILURES = [
 ] as const;
 export type MailOutboxFailure = (typeof OUTBOX_FAILURES)[number];
 
-const addressName = nullOr(line('address name', LIMITS.name));
+const addressName = nullable(line('address name', LIMITS.name));
 
 /** Whom a member writes to. */
 export const parseMailAddress = strictRecord('address', {
@@ -66,7 +66,7 @@ export const parseMailAccount = strictRecord('mail account', {
   provider: choice('mail provider', ['gmail', 'outlook']),
   address: openLine('account address', LIMITS.address),
   displayName: line('account name', LIMITS.name),
-  syncedAt: nullOr(parseMailCalendarTimestamp),
+  syncedAt: nullable(parseMailCalendarTimestamp),
 });
 export type MailAccount = ReturnType<typeof parseMailAccount>;
 export const parseMailAccounts = listOf('mail accounts', LIMITS.accounts, parseMailAccount);
@@ -77,7 +77,7 @@ export const parseMailFolder = strictRecord('folder', {
   role: choice('folder role', FOLDER_ROLES),
   name: line('folder name', LIMITS.name),
   unread: wholeNumber('unread count'),
-  color: nullOr(parseColor),
+  color: nullable(parseColor),
 });
 export type MailFolder = ReturnType<typeof parseMailFolder>;
 export const parseMailFolders = listOf('folders', LIMITS.folders, parseMailFolder);
@@ -87,7 +87,7 @@ export const parseMailOutboxFailure = choice('failure', OUTBOX_FAILURES);
 export const parseScheduledState = strictRecord('scheduled state', {
   sendAt: parseMailCalendarTimestamp,
   state: choice('scheduled state', ['scheduled', 'sending', 'failed']),
-  failure: nullOr(parseMailOutboxFailure),
+  failure: nullable(parseMailOutboxFailure),
 });
 export type MailScheduledState = ReturnType<typeof parseScheduledState>;
 
@@ -105,8 +105,8 @@ export const parseMailThreadSummary = strictRecord('thread summary', {
   hasAttachments: flag('attachments flag'),
   labels: parseLabels,
   messageCount: wholeNumber('message count', 1),
-  invitation: nullOr(strictRecord('invitation', { eventId: nullOr(parseMailCalendarId) })),
-  scheduled: nullOr(parseScheduledState),
+  invitation: nullable(strictRecord('invitation', { eventId: nullable(parseMailCalendarId) })),
+  scheduled: nullable(parseScheduledState),
 });
 export type MailThreadSummary = ReturnType<typeof parseMailThreadSummary>;
 
@@ -130,7 +130,7 @@ export const parseMailMessage = strictRecord('message', {
   subject: openLine('subject', LIMITS.subject),
   sentAt: parseMailCalendarTimestamp,
   /** Already sanitized. */
-  html: nullOr(boundedText('html', LIMITS.html)),
+  html: nullable(boundedText('html', LIMITS.html)),
   text: lines('text', LIMITS.text),
   attachments: listOf('attachments', LIMITS.attachments, parseMailAttachmentSummary),
 });
@@ -154,13 +154,13 @@ export function parseMailThread(value: unknown): MailThread {
 export const parseMailListPage = strictRecord('list page', {
   threads: listOf('threads', LIMITS.threadsPerPage, parseMailThreadSummary),
   nextCursor: parseCursor,
-  total: nullOr(wholeNumber('total')),
+  total: nullable(wholeNumber('total')),
 });
 export type MailListPage = ReturnType<typeof parseMailListPage>;
 
 export const parseMailSendResult = strictRecord('send result', {
   /** Null when the mail was sent at once. */
-  queuedId: nullOr(parseMailCalendarId),
+  queuedId: nullable(parseMailCalendarId),
 });
 export const parseMailSaveDraftResult = strictRecord('draft result', { draftId: parseMailCalendarId });
 export const parseMailDownloadedPath = line('downloaded path', LIMITS.path);

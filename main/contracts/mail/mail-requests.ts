@@ -1,10 +1,10 @@
+import { nullable } from '../values/field-kit.ts';
 import {
   boundedText,
   choice,
   flag,
   invalid,
   listOf,
-  nullOr,
   strictRecord,
   strictVariants,
 } from '../values/strict-records.ts';
@@ -23,7 +23,7 @@ export const parseMailListQuery = strictRecord('list query', {
   accountId: parseMailCalendarId,
   folderId: parseMailCalendarId,
   filter: choice('list filter', ['all', 'unread', 'needs_reply', 'attachments']),
-  search: nullOr(line('search', LIMITS.search)),
+  search: nullable(line('search', LIMITS.search)),
   cursor: parseCursor,
 });
 export type MailListQuery = ReturnType<typeof parseMailListQuery>;
@@ -71,7 +71,7 @@ const recipients = listOf('recipients', LIMITS.recipients, parseMailAddress);
 const readDraft = strictRecord('draft', {
   mode: choice('draft mode', ['new', 'reply', 'reply_all', 'forward']),
   /** The message that it answers or forwards. */
-  sourceMessageId: nullOr(parseMailCalendarId),
+  sourceMessageId: nullable(parseMailCalendarId),
   html: boundedText('draft body', LIMITS.html),
   attachmentPaths: (value) => {
     const paths = readPaths(value);
@@ -84,7 +84,7 @@ const readDraft = strictRecord('draft', {
   bcc: recipients,
   subject: openLine('subject', LIMITS.subject),
   /** A later time schedules the mail. */
-  sendAt: nullOr(parseMailCalendarTimestamp),
+  sendAt: nullable(parseMailCalendarTimestamp),
 });
 export type MailDraft = ReturnType<typeof readDraft>;
 

@@ -1,9 +1,9 @@
+import { nullable } from '../values/field-kit.ts';
 import {
   boundedText,
   choice,
   invalid,
   listOf,
-  nullOr,
   strictRecord,
   strictVariants,
   wholeNumber,
@@ -36,7 +36,7 @@ export type MeetingSource = (typeof MEETING_SOURCES)[number];
 const MOST_ATTENDEES = 500;
 
 export const parseMeetingId = boundedText('id', 512, 1);
-const optionalId = nullOr(parseMeetingId);
+const optionalId = nullable(parseMeetingId);
 const title = boundedText('title', 1024);
 
 function parseTime(value: unknown): string {
@@ -52,18 +52,18 @@ export const parseMeetingRecord = strictRecord('meeting', {
   eventId: optionalId,
   title,
   startedAt: parseTime,
-  endedAt: nullOr(parseTime),
+  endedAt: nullable(parseTime),
   attendees: listOf(
     'attendees',
     MOST_ATTENDEES,
     strictRecord('attendee', {
-      name: nullOr(boundedText('attendee name', 512)),
+      name: nullable(boundedText('attendee name', 512)),
       address: boundedText('attendee address', 512),
     }),
   ),
   status: choice('status', MEETING_STATUSES),
   summarySessionId: optionalId,
-  failure: nullOr(boundedText('failure', 256)),
+  failure: nullable(boundedText('failure', 256)),
   /** Below the project's folder. */
   summaryPath: boundedText('summary path', 512),
 });

@@ -4,10 +4,10 @@ import { MAX_TASK_RETRY_LIMIT } from '../work-items/task-constants.ts';
 import { ClockTimeSchema } from '../values/text-forms.ts';
 import { isKnownTimeZone } from '../values/times.ts';
 import { trimmedText } from '../values/trimmed-text.ts';
-import { EXECUTION_TYPES } from '../work-items/records.ts';
+import { EXECUTION_TYPES, TASK_PRIORITIES } from '../work-items/records.ts';
 
 export const ExecutionTypeSchema = z.enum(EXECUTION_TYPES);
-export const TaskPrioritySchema = z.enum(['very_low', 'low', 'medium', 'high', 'critical']);
+export const TaskPrioritySchema = z.enum(TASK_PRIORITIES);
 
 const days = z.int().min(0).max(3650);
 const timeZone = z

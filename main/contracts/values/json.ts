@@ -42,3 +42,12 @@ function isJsonWithin(value: unknown, levels: number, open: Set<unknown>, passed
   passed.add(value);
   return true;
 }
+
+/** Returns undefined for a text that is not JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -3,8 +3,13 @@ export type Listener<Value> = (value: Value) => void;
 /** Adds a listener and returns the function that removes it. */
 export type Source<Value = unknown> = (listener: Listener<Value>) => () => void;
 
-/** A page has the standard `reportError`; the runtime's shell provides one that writes to the log. */
-const host = globalThis as { reportError?: (error: unknown) => void };
+/**
+ * A listener's own fault is reported, as with an event target, and the notifier never sees it. A page has the standard
+ * `reportError`; the runtime's shell provides one that writes to the log.
+ */
+export function reportListenerFailure(error: unknown): void {
+  (globalThis as { reportError?: (error: unknown) => void }).reportError?.(error);
+}
 
 /** Listeners that cannot disturb each other: each notice goes to those present when it began, and a throwing one stops no other. */
 export class ListenerSet<Value> {
@@ -26,8 +31,7 @@ export class ListenerSet<Value> {
       try {
         call(value);
       } catch (error) {
-        // A listener's own fault, as with an event target: it is reported, and the notifier never sees it.
-        host.reportError?.(error);
+        reportListenerFailure(error);
       }
     }
   }

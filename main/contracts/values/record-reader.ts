@@ -1,9 +1,8 @@
-import { OPAQUE_ID_PATTERN } from './text-forms.ts';
 import { isPlainRecord, type PlainRecord } from './records.ts';
 
 /** What tells one boundary contract from another: its refusal, and the keys that a record may lack anywhere. */
 export interface Contract {
-  readonly Refusal: new (message: string) => Error;
+  readonly refusal: (message: string) => Error;
   readonly mayLack: (key: string) => boolean;
 }
 
@@ -47,8 +46,8 @@ export type RecordOf<F extends Fields> = Flat<
   }
 >;
 
-export function plainRecord(value: unknown, { Refusal }: Contract): PlainRecord {
-  if (!isPlainRecord(value)) throw new Refusal('Expected a plain object');
+export function plainRecord(value: unknown, { refusal }: Contract): PlainRecord {
+  if (!isPlainRecord(value)) throw refusal('Expected a plain object');
   return value;
 }
 
@@ -57,13 +56,13 @@ export function requireKeys(
   record: PlainRecord,
   listed: { has(key: string): boolean },
   required: readonly string[],
-  { Refusal, mayLack }: Contract,
+  { refusal, mayLack }: Contract,
 ): void {
   for (const key of Object.keys(record)) {
-    if (!listed.has(key)) throw new Refusal(`Unexpected field: ${key}`);
+    if (!listed.has(key)) throw refusal(`Unexpected field: ${key}`);
   }
   for (const key of required) {
-    if (record[key] === undefined && !mayLack(key)) throw new Refusal(`Missing field: ${key}`);
+    if (record[key] === undefined && !mayLack(key)) throw refusal(`Missing field: ${key}`);
   }
 }
 
@@ -100,29 +99,4 @@ export function recordReader<F extends Fields>(contract: Contract, fields: F): R
     }
     return result as RecordOf<F>;
   };
-}
-
-/** The fields that every contract reads alike but for the class of its refusal. */
-export function sharedFields({ Refusal }: Contract) {
-  const parseEnum = <const Value extends string>(
-    value: unknown,
-    values: readonly Value[],
-    label: string,
-  ): Value => {
-    if (!(values as readonly unknown[]).includes(value)) throw new Refusal(`${label} is invalid`);
-    return value as Value;
-  };
-  const possiblyEmptyString = (value: unknown, label: string, maximum: number): string => {
-    if (typeof value !== 'string' || value.length > maximum || value.includes('\0')) {
-      throw new Refusal(`${label} is invalid`);
-    }
-    return value;
-  };
-  const parseId = (value: unknown, label: string): string => {
-    const id = possiblyEmptyString(value, label, 128);
-    if (id === '') throw new Refusal(`${label} is invalid`);
-    if (!OPAQUE_ID_PATTERN.test(id)) throw new Refusal(`${label} must be an opaque identifier`);
-    return id;
-  };
-  return { parseEnum, possiblyEmptyString, parseId };
 }

@@ -23,3 +23,13 @@ export function hasExactKeys(
 export function isWholeNumberWithin(value: unknown, least: number, most: number): value is number {
   return Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most;
 }
+
+/** For reading foreign JSON leniently: whatever is no record has no fields. */
+export function fieldsOf(value: unknown): PlainRecord {
+  return isPlainRecord(value) ? value : {};
+}
+
+/** Likewise, whatever is no list has no items. */
+export function itemsOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}

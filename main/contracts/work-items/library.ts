@@ -4,6 +4,11 @@ import { hasOrganizationAdminAuthority } from './records.ts';
 import type { RuleResult } from './result.ts';
 import { ruleFailure, ruleSuccess } from './result.ts';
 
+export const LIBRARY_COMPONENT_TYPES = ['skill', 'task_template', 'workflow_template'] as const;
+export type LibraryComponentType = (typeof LIBRARY_COMPONENT_TYPES)[number];
+
+export const BRANCH_KINDS = ['built_in', 'personal', 'standard', 'workflow_scoped'] as const;
+
 /** The report of replacing an organization standard lists at most this many affected policy groups. */
 export const STANDARD_REPLACEMENT_AFFECTED_GROUP_ID_LIMIT = 100;
 

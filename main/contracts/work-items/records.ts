@@ -3,20 +3,34 @@ import type { PlainRecord } from '../values/records.ts';
 export const TASK_ASSIGNMENT_STATUSES = ['assigned', 'pending', 'declined', 'cancelled'] as const;
 export type TaskAssignmentStatus = (typeof TASK_ASSIGNMENT_STATUSES)[number];
 
-export type TaskStatus =
-  | 'not_started'
-  | 'blocked'
-  | 'in_progress'
-  | 'waiting'
-  | 'needs_input'
-  | 'needs_review'
-  | 'error'
-  | 'cancelled'
-  | 'completed';
+export const TASK_STATUSES = [
+  'not_started',
+  'blocked',
+  'in_progress',
+  'waiting',
+  'needs_input',
+  'needs_review',
+  'error',
+  'cancelled',
+  'completed',
+] as const;
+export type TaskStatus = (typeof TASK_STATUSES)[number];
+
+/** As the database counts them. "sharing", on its way to another member, is shown as not started. */
+export const DATABASE_TASK_STATUSES = [...TASK_STATUSES, 'sharing'] as const;
+export type DatabaseTaskStatus = (typeof DATABASE_TASK_STATUSES)[number];
+
+/** Most urgent first. */
+export const TASK_PRIORITIES = ['critical', 'high', 'medium', 'low', 'very_low'] as const;
+export type TaskPriority = (typeof TASK_PRIORITIES)[number];
 
 /** "agent_review": an agent carries the task out and a person reviews the result. */
 export const EXECUTION_TYPES = ['user', 'agent', 'agent_review'] as const;
 export type ExecutionType = (typeof EXECUTION_TYPES)[number];
+
+/** The database says "human" for "user". */
+export const DATABASE_EXECUTION_TYPES = ['human', 'agent', 'agent_review'] as const;
+export type DatabaseExecutionType = (typeof DATABASE_EXECUTION_TYPES)[number];
 
 /** The roles in a workflow and in a project. */
 export const ACCESS_ROLES = ['manager', 'editor', 'collaborator', 'viewer'] as const;

@@ -1,7 +1,8 @@
+import { nullable } from '../values/field-kit.ts';
 import { optional, recordReader } from '../values/record-reader.ts';
 import { variantReader, type Kinds } from '../values/variant-reader.ts';
 import { isPlainRecord } from '../values/records.ts';
-import { choice, invalid, listOf, nullOr, wholeNumber } from '../values/strict-records.ts';
+import { choice, invalid, listOf, wholeNumber } from '../values/strict-records.ts';
 import { folderName, sharedWorkspaceFlag, sharedWorkspaceId } from './fields.ts';
 
 class UnexpectedFieldError extends TypeError {
@@ -11,7 +12,7 @@ class UnexpectedFieldError extends TypeError {
 }
 
 /** A missing field reaches its rule, which then names it. */
-const contract = { Refusal: UnexpectedFieldError, mayLack: () => true };
+const contract = { refusal: () => new UnexpectedFieldError(), mayLack: () => true };
 
 function commands<const K extends Kinds>(kinds: K) {
   return variantReader(
@@ -46,7 +47,7 @@ const task = { expectedRevision: wholeNumber('task revision', 1), taskId: shared
 
 /** Everything that the window asks of shared workspaces. */
 export const parseSharedWorkspaceCommand = commands({
-  recipients: { search: parseSearch, cursor: nullOr(sharedWorkspaceId) },
+  recipients: { search: parseSearch, cursor: nullable(sharedWorkspaceId) },
   /** A repeated invitation with the same request key is sent once. */
   invite: { recipientIds: parseRecipients, ...folder, requestKey: sharedWorkspaceId },
   invitation: { invitationId: sharedWorkspaceId, chooseFolder: sharedWorkspaceFlag },
@@ -70,6 +71,6 @@ export const parseSharedWorkspaceCommand = commands({
   open: folder,
   check_send: { ...task, recipientId: sharedWorkspaceId, confirmed: sharedWorkspaceFlag },
   check_accept: { ...task, chooseFolder: sharedWorkspaceFlag },
-  fallback: { ...task, workspaceId: nullOr(sharedWorkspaceId) },
+  fallback: { ...task, workspaceId: nullable(sharedWorkspaceId) },
 });
 export type SharedWorkspaceCommand = ReturnType<typeof parseSharedWorkspaceCommand>;

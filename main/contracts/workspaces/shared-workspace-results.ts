@@ -1,12 +1,12 @@
 import { OpaqueWorkspaceHandleIdSchema } from '../harness/identifiers.ts';
+import { nullable } from '../values/field-kit.ts';
 import {
   boundedText,
   choice,
   listOf,
-  nullOr,
+  optional,
   strictRecord,
   wholeNumber,
-  optional,
 } from '../values/strict-records.ts';
 import { sharedWorkspaceFlag, sharedWorkspaceId } from './fields.ts';
 import { parseWorkspaceRecoverySnapshot } from './recovery.ts';
@@ -62,8 +62,8 @@ const readResult = strictRecord(
   {
     status: choice(RESPONSE, ['ready', 'confirm_send', 'choose_workspace', 'cancelled', 'listed']),
     /** Why a folder cannot be used. */
-    reason: nullOr(choice(RESPONSE, ['missing', 'permission_denied', 'unavailable', 'invalid_marker'])),
-    label: nullOr(boundedText(RESPONSE, 240)),
+    reason: nullable(choice(RESPONSE, ['missing', 'permission_denied', 'unavailable', 'invalid_marker'])),
+    label: nullable(boundedText(RESPONSE, 240)),
     recovery: optional(parseWorkspaceRecoverySnapshot),
     companyWorkspaceState: optional(choice('workspace proposal state', ['pending', 'approved', 'rejected'])),
     companyWorkspaceId: optional(sharedWorkspaceId),
@@ -73,7 +73,7 @@ const readResult = strictRecord(
     /** The folder that the command linked. */
     workspaceHandleId: optional(parseHandle),
     recipients: optional(listOf('recipients', 50, labelled('recipient'))),
-    nextCursor: optional(nullOr(sharedWorkspaceId)),
+    nextCursor: optional(nullable(sharedWorkspaceId)),
     invitation: optional(parseInvitation),
     workspaces: listOf(RESPONSE, MOST_WORKSPACES, parseEntry),
   },

@@ -1,6 +1,7 @@
 import { assertUuid } from '../../contracts/cloud/local-data.ts';
 import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { LIBRARY_COMPONENT_TYPES } from '../../contracts/work-items/library.ts';
 import { assertCursor } from '../scope/checks.ts';
 import { payloadField, productRecordColumns, productRecordJoin } from './fragments.ts';
 import { assertProductPage, descendingPage, productRows } from './reads.ts';
@@ -24,7 +25,7 @@ export interface LibraryShareQuery {
   readonly limit: number;
 }
 
-const COMPONENT_TYPES = new Set(['skill', 'task_template', 'workflow_template']);
+const COMPONENT_TYPES = new Set<string>(LIBRARY_COMPONENT_TYPES);
 const MOST_SHARES = 101;
 
 const field = (name: string) => payloadField('r.payload_json', name);

@@ -1,6 +1,7 @@
 import { assertOpaqueId, assertUuid } from '../../contracts/cloud/local-data.ts';
 import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { DATABASE_TASK_STATUSES } from '../../contracts/work-items/records.ts';
 import { CacheInvariantError } from '../scope/errors.ts';
 import type { SqliteParameters } from '../sqlite/connection.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
@@ -44,18 +45,6 @@ export interface WorkflowBatchQuery {
 }
 
 const MOST_COUNTED_WORKFLOWS = 100;
-const TASK_STATUSES = [
-  'waiting',
-  'sharing',
-  'not_started',
-  'in_progress',
-  'needs_review',
-  'needs_input',
-  'error',
-  'blocked',
-  'completed',
-  'cancelled',
-];
 
 const BATCH_INDEXES = new Map([
   ['tasks', 'cache_tasks_workflow'],
@@ -132,7 +121,7 @@ export function workflowTaskCounts(
     {
       storageId: active.storageId,
       organizationId: scope.organizationId,
-      statuses: JSON.stringify(TASK_STATUSES),
+      statuses: JSON.stringify(DATABASE_TASK_STATUSES),
       ids: JSON.stringify([...new Set(workflowIds)]),
     },
   );

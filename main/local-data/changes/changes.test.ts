@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { CacheCollection, CacheRecord, FeedEntry, FeedPage } from '../../cloud/cache-protocol.ts';
+import type { CacheRecord, FeedEntry, FeedPage } from '../../cloud/cache-protocol.ts';
+import type { CacheCollection } from '../../contracts/cloud/collections.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { cacheRemovalKey } from '../schema/removal-key.ts';
 import { CacheFixture, record, scope } from '../testing/cache-fixture.ts';

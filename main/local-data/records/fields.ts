@@ -1,52 +1,45 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
-import { isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../../contracts/values/records.ts';
+import { fieldKit, nullish } from '../../contracts/values/field-kit.ts';
+import type { Field } from '../../contracts/values/record-reader.ts';
+import type { PlainRecord } from '../../contracts/values/records.ts';
 import { isDateOrTime } from '../../contracts/values/times.ts';
 
 // Read one field of a stored cloud row each. A row of another form is refused, never half read.
 
-export function jsonRecord(value: unknown, label: string): PlainRecord {
-  return isPlainRecord(value) ? value : malformed(`${label} data`);
-}
+const kit = fieldKit((label) => malformedError(`${label} data`));
 
-export function requiredString(row: PlainRecord, key: string, label: string): string {
-  return nullableString(row, key, label) || malformed(`${label} data`);
-}
-
-export function nullableString(row: PlainRecord, key: string, label: string): string | null {
-  const value = row[key] ?? null;
-  return value === null || typeof value === 'string' ? value : malformed(`${label} data`);
-}
-
-export function requiredNumber(row: PlainRecord, key: string, label: string): number {
-  const value = row[key];
-  return isWholeNumberWithin(value, 0, Infinity) ? value : malformed(`${label} data`);
-}
+export const jsonRecord = kit.object;
+export const storedText = kit.form('not empty', (text) => text !== '');
+export const storedTextOrNull = nullish(kit.string);
+export const storedNumber: Field<number> = kit.integer;
 
 /** As text, in the form in which the backend wrote it. */
-export function requiredTimestamp(row: PlainRecord, key: string, label: string): string {
-  return nullableTimestamp(row, key, label) ?? malformed(`${label} data`);
+export function storedTimeOrNull(value: unknown, label: string): string | null {
+  const text = storedTextOrNull(value, label);
+  return text === null || isDateOrTime(text) ? text : malformed(label);
 }
 
-export function nullableTimestamp(row: PlainRecord, key: string, label: string): string | null {
-  const value = nullableString(row, key, label);
-  return value === null || isDateOrTime(value) ? value : malformed(label);
-}
+const ofRow =
+  <Value>(read: Field<Value>) =>
+  (row: PlainRecord, key: string, label: string): Value =>
+    read(row[key], label);
 
-export function booleanValue(value: unknown, label: string): boolean {
-  if (typeof value !== 'boolean') throw new TypeError(`${label} must be boolean`);
-  return value;
-}
+export const requiredString = ofRow(storedText);
+export const nullableString = ofRow(storedTextOrNull);
+export const requiredNumber = ofRow(storedNumber);
+export const nullableTimestamp = ofRow(storedTimeOrNull);
+export const requiredTimestamp = ofRow(
+  (value, label) => storedTimeOrNull(value, label) ?? malformed(`${label} data`),
+);
 
-export function enumValue<Value extends string>(
-  value: unknown,
-  values: readonly Value[],
-  label: string,
-): Value {
-  const known = values.find((candidate) => candidate === value);
-  if (known === undefined) throw new TypeError(`${label} is invalid`);
-  return known;
-}
+// These two are plain failures, not product errors.
+export const booleanValue = fieldKit((label) => new TypeError(`${label} must be boolean`)).boolean;
+export const enumValue = fieldKit((label) => new TypeError(`${label} is invalid`)).choice;
 
 export function malformed(what: string): never {
-  throw new ProductBoundaryError('unavailable', `${what} is malformed.`);
+  throw malformedError(what);
+}
+
+function malformedError(what: string): ProductBoundaryError {
+  return new ProductBoundaryError('unavailable', `${what} is malformed.`);
 }

@@ -1,193 +1,116 @@
-import type { JsonValue } from '../../contracts/values/json.ts';
 import { AGGREGATE_CACHE_LIMIT } from '../../contracts/product/limits.ts';
+import { named, nullish } from '../../contracts/values/field-kit.ts';
+import type { JsonValue } from '../../contracts/values/json.ts';
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
-import { TASK_RUN_STATUSES } from '../../contracts/work-items/task-constants.ts';
+import { BRANCH_KINDS } from '../../contracts/work-items/library.ts';
+import { EXECUTION_TYPES } from '../../contracts/work-items/records.ts';
 import {
-  ACCESS_ROLES,
-  EXECUTION_TYPES,
-  TASK_ASSIGNMENT_STATUSES,
-} from '../../contracts/work-items/records.ts';
+  column,
+  libraryBranchColumns,
+  libraryShareMapper,
+  rowMapper,
+  taskColumns,
+  workflowColumns,
+  workflowMembershipMapper,
+  type LibraryBranch,
+  type LibraryShare,
+  type RowKit,
+  type TaskRecord,
+  type WorkflowMembership,
+  type WorkflowRecord,
+} from '../../repositories/records.ts';
 import type { CacheRecordView } from '../cache/records.ts';
 import {
   booleanValue,
   enumValue,
   jsonRecord,
   malformed,
-  nullableString,
-  nullableTimestamp,
-  requiredNumber,
   requiredString,
+  storedNumber,
+  storedText,
+  storedTextOrNull,
+  storedTimeOrNull,
 } from './fields.ts';
 
 export const PROJECT_ID_PATTERN = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
-
-const TASK_STATUSES = [
-  'waiting',
-  'needs_input',
-  'error',
-  'blocked',
-  'cancelled',
-  'completed',
-  'in_progress',
-  'needs_review',
-  'not_started',
-] as const;
-const PRIORITIES = ['critical', 'high', 'low', 'medium', 'very_low'] as const;
-const COMPONENT_TYPES = ['skill', 'task_template', 'workflow_template'] as const;
-const BRANCH_KINDS = ['built_in', 'personal', 'standard', 'workflow_scoped'] as const;
-const SHARE_STATUSES = ['accepted', 'expired', 'ignored', 'pending', 'revoked'] as const;
 
 type JsonObject = Readonly<Record<string, JsonValue>>;
 
 /** What a mapper needs of a stored record. A local change on it never reaches a product record. */
 export type StoredRecord = Pick<CacheRecordView, 'id' | 'payload'>;
 
-export type CachedWorkflow = ReturnType<typeof workflowFromCache>;
-export function workflowFromCache({ payload }: StoredRecord) {
-  const row = jsonRecord(payload, 'workflow');
-  const text = (key: string) => requiredString(row, key, 'workflow');
+/** Refusals name the record, except those of an enumeration, which name the column. */
+function storedRow(label: string, owner = label): RowKit {
+  const text = named(label, storedText);
+  const textOrNull = named(label, storedTextOrNull);
+  const columnName = (from: string) =>
+    /^(?:status|role)$/.test(from) ? `${owner} ${from}` : from.replaceAll('_', ' ');
   return {
-    ...projectOf(row, 'workflow'),
-    id: text('id'),
-    organizationId: text('organization_id'),
-    title: text('title'),
-    description: nullableString(row, 'description', 'workflow') ?? '',
-    revision: requiredNumber(row, 'revision', 'workflow'),
-    graphRevision: requiredNumber(row, 'graph_revision', 'workflow'),
-    completedAt: nullableTimestamp(row, 'completed_at', 'workflow'),
-    completedBy: nullableString(row, 'completed_by', 'workflow'),
-    archivedAt: nullableTimestamp(row, 'archived_at', 'workflow'),
-    archivedBy: nullableString(row, 'archived_by', 'workflow'),
-    sourceLineage: null,
-    createdAt: text('created_at'),
-    updatedAt: text('updated_at'),
+    text,
+    textOrNull,
+    textOrAbsent: textOrNull,
+    textOrEmpty: (value) => textOrNull(value) ?? '',
+    time: text,
+    timeOrNull: named(label, storedTimeOrNull),
+    revision: named(label, storedNumber),
+    revisionOrNull: named(label, nullish(storedNumber)),
+    hash: text,
+    hashOrNull: textOrNull,
+    oneOf: (choices) => (value, from) =>
+      choices.find((choice) => choice === value) ?? enumValue(value, choices, columnName(from)),
   };
 }
 
-export type CachedWorkflowMembership = ReturnType<typeof workflowMembershipFromCache>;
-export function workflowMembershipFromCache({ payload }: StoredRecord) {
-  const row = jsonRecord(payload, 'workflow membership');
-  return {
-    workflowId: requiredString(row, 'workflow_id', 'workflow membership'),
-    userId: requiredString(row, 'user_id', 'workflow membership'),
-    role: enumValue(row['role'], ACCESS_ROLES, 'workflow role'),
-  };
-}
+const mapWorkflow = rowMapper({ ...workflowColumns(storedRow('workflow')), sourceLineage: () => null });
+const mapMembership = workflowMembershipMapper(storedRow('workflow membership', 'workflow'));
+const mapShare = libraryShareMapper(storedRow('share'));
+const mapBranch = rowMapper({
+  ...libraryBranchColumns(storedRow('library branch')),
+  branchKind: (value) => enumValue(value, BRANCH_KINDS, 'branch kind'),
+});
 
-export type CachedTask = ReturnType<typeof taskFromCache>;
-export function taskFromCache({ payload }: StoredRecord) {
+// Beside the common columns, those that a stored row may lack or hold in an older form.
+const mapTask = rowMapper({
+  inputConnections,
+  position: column('canvas_position', position),
+  ...taskColumns(storedRow('task')),
+  archivedAt: named('task archive date', storedTimeOrNull),
+  skippedAt: named('task skip date', storedTimeOrNull),
+  agentConfiguration: nullish((value) => jsonRecord(value, 'task agent configuration') as JsonObject),
+  executionType: (value) => enumValue(value === 'human' ? 'user' : value, EXECUTION_TYPES, 'execution type'),
+  outcomeKey: nullish((value) => enumValue(value, ['completed'], 'task outcome')),
+  resultData: (value) => (isPlainRecord(value) ? (value as JsonObject) : null),
+  feedbackRequired: (value) => value !== false,
+  reviewScore: named('task', nullish(storedNumber)),
+  runId: textOnly,
+  sharingRecipientId: textOnly,
+  sharingSenderId: textOnly,
+  executionError: textOnly,
+  retryAt: textOnly,
+  retryReason: textOnly,
+  sourceLineage: () => null,
+});
+
+export function taskFromCache({ payload }: StoredRecord): TaskRecord {
   const row = jsonRecord(payload, 'task');
-  const text = (key: string) => requiredString(row, key, 'task');
-  const textOrNull = (key: string) => nullableString(row, key, 'task');
-  const { status, execution_type: executionType } = row;
-  return {
-    inputConnections: inputConnections(row['input_connections']),
-    position: position(row['canvas_position'] ?? null),
-    ...projectOf(row, 'task'),
-    archivedAt: nullableTimestamp(row, 'archived_at', 'task archive date'),
-    agentConfiguration: agentConfiguration(row['agent_configuration'] ?? null),
-    id: text('id'),
-    organizationId: text('organization_id'),
-    workflowId: textOrNull('workflow_id'),
-    assignmentStatus: enumValue(
-      row['assignment_status'] ?? (status === 'sharing' ? 'pending' : 'assigned'),
-      TASK_ASSIGNMENT_STATUSES,
-      'assignment status',
-    ),
-    runId: textOnly(row['run_id']),
-    runStatus: enumOrNull(row['run_status'], TASK_RUN_STATUSES, 'run status'),
-    sharingRecipientId: textOnly(row['sharing_recipient_id']),
-    sharingSenderId: textOnly(row['sharing_sender_id']),
-    supersededByTaskId: textOrNull('superseded_by_task_id'),
-    rerunFromStateId: textOrNull('rerun_from_state_id'),
-    skippedAt: nullableTimestamp(row, 'skipped_at', 'task skip date'),
-    skipReason: textOrNull('skip_reason'),
-    ownerId: text('owner_id'),
-    reviewerId: textOrNull('reviewer_id'),
-    title: text('title'),
-    description: textOrNull('description') ?? '',
-    instructions: textOrNull('instructions') ?? '',
-    priority: enumValue(row['priority'], PRIORITIES, 'priority'),
-    executionType: enumValue(
-      executionType === 'human' ? 'user' : executionType,
-      EXECUTION_TYPES,
-      'execution type',
-    ),
-    status: enumValue(status === 'sharing' ? 'not_started' : status, TASK_STATUSES, 'task status'),
-    outcomeKey: enumOrNull(row['outcome_key'], ['completed'], 'task outcome'),
-    executionError: textOnly(row['execution_error']),
-    intendedLaunchAt: textOrNull('intended_launch_at'),
-    retryAt: textOnly(row['retry_at']),
-    retryReason: textOnly(row['retry_reason']),
-    scheduledFor: textOrNull('scheduled_for'),
-    dueOn: textOrNull('due_on'),
-    resultText: textOrNull('result_text'),
-    resultData: isPlainRecord(row['result_data']) ? (row['result_data'] as JsonObject) : null,
-    outputHash: textOrNull('output_hash'),
-    feedbackRequired: typeof row['feedback_required'] === 'boolean' ? row['feedback_required'] : true,
-    reviewScore: numberOrNull(row, 'review_score', 'task'),
-    reviewComment: textOrNull('review_comment'),
-    reviewedBy: textOrNull('reviewed_by'),
-    reviewedAt: textOrNull('reviewed_at'),
-    reviewedOutputHash: textOrNull('reviewed_output_hash'),
-    sourceLineage: null,
-    sourceTemplateFamilyId: textOrNull('source_lineage_root_id'),
-    revision: requiredNumber(row, 'revision', 'task'),
-    createdAt: text('created_at'),
-    updatedAt: text('updated_at'),
-  };
+  return Object.assign(mapTask(row), projectOf(row, 'task'));
 }
 
-export type CachedLibraryBranch = ReturnType<typeof libraryBranchFromCache>;
-export function libraryBranchFromCache({ payload }: StoredRecord) {
-  const row = jsonRecord(payload, 'library branch');
-  const text = (key: string) => requiredString(row, key, 'library branch');
-  const textOrNull = (key: string) => nullableString(row, key, 'library branch');
-  return {
-    id: text('id'),
-    organizationId: textOrNull('organization_id'),
-    lineageRootId: text('lineage_root_id'),
-    parentBranchId: textOrNull('parent_branch_id'),
-    parentRevisionAtFork: numberOrNull(row, 'parent_revision_at_fork', 'library branch'),
-    parentContentHashAtFork: textOrNull('parent_content_hash_at_fork'),
-    componentType: enumValue(row['component_type'], COMPONENT_TYPES, 'component type'),
-    branchKind: enumValue(row['branch_kind'], BRANCH_KINDS, 'branch kind'),
-    ownerUserId: textOrNull('owner_user_id'),
-    ownerOrganizationId: textOrNull('owner_organization_id'),
-    containerBranchId: textOrNull('container_branch_id'),
-    containerNodeId: textOrNull('container_node_id'),
-    revision: requiredNumber(row, 'revision', 'library branch'),
-    contentHash: text('content_hash'),
-    standardizedBy: textOrNull('standardized_by'),
-    standardizedAt: textOrNull('standardized_at'),
-    deletedAt: textOrNull('deleted_at'),
-    createdAt: text('created_at'),
-    updatedAt: text('updated_at'),
-  };
+export function workflowFromCache({ payload }: StoredRecord): WorkflowRecord {
+  const row = jsonRecord(payload, 'workflow');
+  return Object.assign(mapWorkflow(row), projectOf(row, 'workflow'));
 }
 
-export type CachedLibraryShare = ReturnType<typeof libraryShareFromCache>;
-export function libraryShareFromCache({ payload }: StoredRecord) {
-  const row = jsonRecord(payload, 'library share');
-  const text = (key: string) => requiredString(row, key, 'share');
-  const timeOrNull = (key: string) => nullableTimestamp(row, key, 'share');
-  return {
-    id: text('id'),
-    organizationId: text('organization_id'),
-    branchId: text('branch_id'),
-    copiedBranchId: nullableString(row, 'copied_branch_id', 'share'),
-    sharedTitle: nullableString(row, 'shared_title', 'share'),
-    sharedComponentType: enumOrNull(row['shared_component_type'], COMPONENT_TYPES, 'shared component type'),
-    sharedByUserId: text('shared_by_user_id'),
-    recipientUserId: text('recipient_user_id'),
-    status: enumValue(row['status'], SHARE_STATUSES, 'share status'),
-    revision: requiredNumber(row, 'revision', 'share'),
-    createdAt: text('created_at'),
-    acceptedAt: timeOrNull('accepted_at'),
-    ignoredAt: timeOrNull('ignored_at'),
-    revokedAt: timeOrNull('revoked_at'),
-    expiresAt: timeOrNull('expires_at'),
-  };
+export function workflowMembershipFromCache({ payload }: StoredRecord): WorkflowMembership {
+  return mapMembership(jsonRecord(payload, 'workflow membership'));
+}
+
+export function libraryBranchFromCache({ payload }: StoredRecord): LibraryBranch {
+  return mapBranch(jsonRecord(payload, 'library branch'));
+}
+
+export function libraryShareFromCache({ payload }: StoredRecord): LibraryShare {
+  return mapShare(jsonRecord(payload, 'library share'));
 }
 
 /** Empty for a row outside any project. */
@@ -212,7 +135,7 @@ function inputConnections(value: unknown) {
   });
 }
 
-function position(value: unknown): { readonly x: number; readonly y: number } | null {
+function position(value: unknown = null): { readonly x: number; readonly y: number } | null {
   if (value === null) return null;
   const { x, y } = jsonRecord(value, 'task position');
   return Number.isFinite(x) && Number.isFinite(y)
@@ -220,22 +143,6 @@ function position(value: unknown): { readonly x: number; readonly y: number } | 
     : malformed('Task position');
 }
 
-function agentConfiguration(value: unknown): JsonObject | null {
-  return value === null ? null : (jsonRecord(value, 'task agent configuration') as JsonObject);
-}
-
 function textOnly(value: unknown): string | null {
   return typeof value === 'string' ? value : null;
-}
-
-function numberOrNull(row: PlainRecord, key: string, label: string): number | null {
-  return (row[key] ?? null) === null ? null : requiredNumber(row, key, label);
-}
-
-function enumOrNull<Value extends string>(
-  value: unknown,
-  values: readonly Value[],
-  label: string,
-): Value | null {
-  return value === null || value === undefined ? null : enumValue(value, values, label);
 }

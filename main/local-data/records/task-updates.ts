@@ -1,8 +1,9 @@
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { TaskRecord } from '../../repositories/records.ts';
 import { systemClock, timestamp, type Clock } from '../../support/clock.ts';
 import type { DeviceStateCodec } from '../device/state-store.ts';
 import type { DesktopLocalDataRuntime } from '../runtime/runtime.ts';
-import { taskFromCache, type CachedTask } from './mappers.ts';
+import { taskFromCache } from './mappers.ts';
 
 const attemptCodec: DeviceStateCodec<true> = {
   schemaVersion: 1,
@@ -33,7 +34,7 @@ export function taskUpdateLocalState(
       codec: attemptCodec,
     }) as const;
   return {
-    freshTask(taskId: string): CachedTask | null {
+    freshTask(taskId: string): TaskRecord | null {
       const { cache, scope } = currentAccess();
       if (localData.snapshot.phase !== 'fresh') return null;
       const record = cache.getRecord(scope, 'tasks', taskId);

@@ -1,11 +1,11 @@
 import { RemoteCacheFeedCursorExpiredError } from '../../cloud/cache-protocol.ts';
 import type {
-  CacheCollection,
   FeedFingerprints,
   FeedHead,
   FeedPosition,
   KnownFeedPosition,
 } from '../../cloud/cache-protocol.ts';
+import type { CacheCollection } from '../../contracts/cloud/collections.ts';
 import { isCacheScopeMarker } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
-import type { CacheCollection, KnownFeedPosition } from '../../cloud/cache-protocol.ts';
+import type { KnownFeedPosition } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
+import type { CacheCollection } from '../../contracts/cloud/collections.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { CacheFixture } from '../testing/cache-fixture.ts';
 import { ModelCloud } from '../testing/model-cloud.ts';

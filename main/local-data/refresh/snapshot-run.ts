@@ -1,11 +1,11 @@
 import type {
-  CacheCollection,
   DiffPage,
   DiffPageInput,
   RevisionManifest,
   SnapshotPage,
   SnapshotPageInput,
 } from '../../cloud/cache-protocol.ts';
+import type { CacheCollection } from '../../contracts/cloud/collections.ts';
 import { assertOpaqueId, scopesEqual } from '../../contracts/cloud/local-data.ts';
 import type { CacheCursor } from '../../contracts/cloud/local-data.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';

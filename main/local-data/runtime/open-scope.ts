@@ -34,6 +34,7 @@ const NAMESPACE_LIMITS: ReadonlyMap<string, JsonLimits> = new Map([
   ['local-search-checkpoints', limits(790_528, 20_000)],
   ['harness-pending-questions', limits(33_554_432, 5_000)],
   ['harness-session-ui', limits(12_582_912, 5_000)],
+  ['harness-prompt-snapshots', limits(12_582_912, 5_000)],
   ['desktop-member-preferences', limits(8_388_608, 25_000)],
 ]);
 

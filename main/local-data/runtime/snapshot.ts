@@ -1,5 +1,7 @@
+import type { LocalCollection } from '../../contracts/cloud/collections.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { CacheChangeSummary } from '../../contracts/product-api/system/cache-changes.ts';
+import { reportListenerFailure } from '../../contracts/values/listeners.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import type { ProjectionManifest } from '../projection/manifest.ts';
@@ -38,9 +40,6 @@ interface PhaseChange {
   readonly errorCode?: NonNullable<LocalDataSnapshot['errorCode']>;
   readonly refreshRetry?: RefreshRetry;
 }
-
-/** Collections that only this device changes. */
-type LocalCollection = 'local_automations' | 'local_people' | 'local_library_usage';
 
 type Listener = (snapshot: LocalDataSnapshot) => void;
 
@@ -136,8 +135,8 @@ export class SnapshotPublisher {
     for (const { call } of Array.from(this.#listeners)) {
       try {
         call(this.#current);
-      } catch {
-        // The listener's own fault.
+      } catch (error) {
+        reportListenerFailure(error);
       }
     }
   }

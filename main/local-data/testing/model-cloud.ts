@@ -6,7 +6,6 @@ import {
   RemoteCacheFeedCursorExpiredError,
 } from '../../cloud/cache-protocol.ts';
 import type {
-  CacheCollection,
   CacheReceipt,
   CacheRecord,
   DiffPage,
@@ -25,6 +24,7 @@ import type {
   SnapshotPageInput,
 } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
+import type { CacheCollection } from '../../contracts/cloud/collections.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { compareCacheCursors } from '../../contracts/cloud/local-data.ts';
 import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { jsonSize } from '../../contracts/values/text.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { firstVersionCodec, organizationRecord, readableRecord } from '../context/device-records.ts';
+import { firstVersionCodec, organizationRecord, readableRecord } from '../../local-data/device-records.ts';
 
 const MAX_NOTIFICATION_IDS = 5000;
 /** What this device stores as one record. */

@@ -5,14 +5,13 @@ import { AUTH_REQUIRED, PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product
 import type { CommitReceipt, ProductResult } from '../../contracts/product/result.ts';
 import type { OrganizationMembership } from '../../contracts/work-items/records.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import { isSameMember, type DesktopSessionSnapshot } from '../../cloud/session.ts';
+import { awaitDesktopSessionValidation, isSameMember, type DesktopSessionSnapshot, type ValidatedSession } from '../../cloud/session.ts';
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import { mirrorProjectEntry, type ProjectEntry } from '../../local-data/records.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { nameBasedUuid } from '../../support/digest.ts';
 import { PeopleDisplay, type ProfilesPort } from '../people/people.ts';
 import { CachedPages } from '../reads/cached-pages.ts';
-import { awaitDesktopSessionValidation, type ValidatedSession } from '../session-validation.ts';
 import { activeAccess, activeScope } from './active-scope.ts';
 import type { CommitTargets, LocalDataAccess, ProductLocalData } from './local-data.ts';
 import { operationState, withOperationState } from './operation-state.ts';

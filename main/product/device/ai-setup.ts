@@ -3,7 +3,7 @@ import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts'
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { AuthState } from '../../contracts/product-api/auth/state.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { firstVersionCodec } from '../context/device-records.ts';
+import { firstVersionCodec } from '../../local-data/device-records.ts';
 
 const CHECK_MILLISECONDS = 15_000;
 const completeCodec = firstVersionCodec(z.literal(true), 'Unsupported AI onboarding schema');

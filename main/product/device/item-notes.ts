@@ -9,7 +9,7 @@ import {
 import type { MemberOnboardingScope } from '../../contracts/product-api/member/scope.ts';
 import type { DeviceStateCodec } from '../../local-data/device-state.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { organizationRecord, readableRecord } from '../context/device-records.ts';
+import { organizationRecord, readableRecord } from '../../local-data/device-records.ts';
 import { recordsOf } from './member-records.ts';
 
 interface ItemNote {

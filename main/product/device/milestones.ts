@@ -9,7 +9,7 @@ import {
 } from '../../contracts/product-api/member/scope.ts';
 import type { DeviceStateCodec, SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { organizationRecord, readableRecord } from '../context/device-records.ts';
+import { organizationRecord, readableRecord } from '../../local-data/device-records.ts';
 import { recordsOf } from './member-records.ts';
 
 /** Something that a member goes through once in each organization. */

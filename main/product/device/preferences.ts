@@ -12,7 +12,7 @@ import {
 } from '../../contracts/product-api/member/preferences.ts';
 import type { MemberOnboardingScope } from '../../contracts/product-api/member/scope.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { readableRecord } from '../context/device-records.ts';
+import { readableRecord } from '../../local-data/device-records.ts';
 import { recordsOf } from './member-records.ts';
 
 /** How a member has arranged the window. Some of it follows the member, some the device. */

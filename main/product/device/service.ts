@@ -6,7 +6,7 @@ import type { ProductUiCapabilities } from '../../contracts/product-api/system/c
 import type { RuntimeHealth } from '../../contracts/product-api/system/runtime-health.ts';
 import type { UpdaterView } from '../../contracts/product-api/system/updater.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { organizationRecord } from '../context/device-records.ts';
+import { organizationRecord } from '../../local-data/device-records.ts';
 import { defaultSettings, settingsCodec } from './settings-codec.ts';
 
 export interface RuntimeHealthSource {

@@ -1,11 +1,12 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { CLOUD_PAGE_LIMIT } from '../../contracts/product/limits.ts';
-import type { ComponentType, LibraryBranch, LibraryRepository } from '../../repositories/library.ts';
+import type { LibraryComponentType } from '../../contracts/work-items/library.ts';
+import type { LibraryBranch, LibraryRepository } from '../../repositories/library.ts';
 
 const MOST_PAGES = 5;
 
 interface CatalogueSource<Detail> {
-  readonly componentType: ComponentType;
+  readonly componentType: LibraryComponentType;
   /** Begins the sentence that a contradictory answer is refused with. */
   readonly label: string;
   /** Whether the item is offered. It may refuse the whole catalogue instead. */

@@ -6,10 +6,11 @@ import {
   type LibrarySkillMetadata,
 } from '../../contracts/product-api/library/branches.ts';
 import { templateConnectorIds } from '../../contracts/product-api/templates/connectors.ts';
+import type { LibraryComponentType } from '../../contracts/work-items/library.ts';
 import { jsonRecord, nullableString, requiredString } from '../../local-data/records.ts';
-import type { ComponentType, LibraryRepository } from '../../repositories/library.ts';
+import type { LibraryRepository } from '../../repositories/library.ts';
+import type { LibraryBranch } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
-import type { ProductLibraryBranch } from '../reads/product-reads.ts';
 import { libraryAccessUnavailable } from './readable-branch.ts';
 
 const MOST_BRANCHES = 100;
@@ -40,7 +41,7 @@ export async function loadLibraryDetails(
   context: CloudProductContext,
   cloud: LibraryRepository,
   { organizationId }: ActiveMember,
-  branches: readonly ProductLibraryBranch[],
+  branches: readonly LibraryBranch[],
 ): Promise<LibraryDetails> {
   if (branches.length > MOST_BRANCHES) {
     throw new ProductBoundaryError('unavailable', 'Library page is too large.');
@@ -54,7 +55,7 @@ export async function loadLibraryDetails(
 function savedDetails(
   { pages }: CloudProductContext,
   organizationId: string,
-  branches: readonly ProductLibraryBranch[],
+  branches: readonly LibraryBranch[],
 ): LibraryDetails {
   const details = new Map<string, LibraryDetail>();
   for (const [componentType, collection, titleColumn] of COLLECTIONS) {
@@ -81,16 +82,16 @@ function savedDetails(
 async function cloudDetails(
   cloud: LibraryRepository,
   organizationId: string,
-  branches: readonly ProductLibraryBranch[],
+  branches: readonly LibraryBranch[],
 ): Promise<LibraryDetails> {
   const present = branches.filter(({ deletedAt }) => deletedAt === null);
   const details = new Map<string, LibraryDetail>();
   const read = async <
     Row extends { readonly libraryBranchId: string; readonly organizationId: string | null },
   >(
-    componentType: ComponentType,
+    componentType: LibraryComponentType,
     load: (ids: readonly string[]) => Promise<readonly Row[]>,
-    detailOf: (row: Row, branch: ProductLibraryBranch) => LibraryDetail,
+    detailOf: (row: Row, branch: LibraryBranch) => LibraryDetail,
   ) => {
     const own = new Map(ofType(present, componentType).map((branch) => [branch.id, branch]));
     if (own.size === 0) return;
@@ -148,7 +149,7 @@ async function cloudDetails(
 
 /** The icon of what the items on a template's board are. */
 function templateEntityIcon(
-  componentType: ComponentType,
+  componentType: LibraryComponentType,
   definition: unknown,
 ): { readonly entityIcon?: WorkflowEntityIcon } {
   if (componentType !== 'workflow_template') return {};
@@ -160,11 +161,11 @@ function templateEntityIcon(
   return entityIcon ? { entityIcon } : {};
 }
 
-function ofType(branches: readonly ProductLibraryBranch[], componentType: ComponentType) {
+function ofType(branches: readonly LibraryBranch[], componentType: LibraryComponentType) {
   return branches.filter((branch) => branch.componentType === componentType);
 }
 
-function isMaterializable(branch: ProductLibraryBranch, revision: unknown, contentHash: unknown): boolean {
+function isMaterializable(branch: LibraryBranch, revision: unknown, contentHash: unknown): boolean {
   return (
     branch.componentType !== 'skill' &&
     branch.branchKind !== 'workflow_scoped' &&

@@ -1,11 +1,11 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
-import type { ProductLibraryBranch } from '../reads/product-reads.ts';
+import type { LibraryBranch } from '../../repositories/records.ts';
 
 /** Answers the item if the member's organization may use it; what is gone, foreign or something else is refused alike. */
-export function readableBranch<Branch extends ProductLibraryBranch>(
+export function readableBranch<Branch extends LibraryBranch>(
   branch: Branch | null,
   organizationId: string,
-  componentType: ProductLibraryBranch['componentType'],
+  componentType: LibraryBranch['componentType'],
 ): Branch {
   if (
     branch?.componentType === componentType &&
@@ -18,10 +18,10 @@ export function readableBranch<Branch extends ProductLibraryBranch>(
 }
 
 /** For what a task is made or loaded from: of the items that belong to no organization, only the built-in ones are. */
-export function assertReadableDefinitionBranch<Branch extends ProductLibraryBranch>(
+export function assertReadableDefinitionBranch<Branch extends LibraryBranch>(
   branch: Branch | null,
   organizationId: string,
-  componentType: ProductLibraryBranch['componentType'],
+  componentType: LibraryBranch['componentType'],
 ): asserts branch is Branch {
   const { organizationId: owner, branchKind } = readableBranch(branch, organizationId, componentType);
   if (owner === null && branchKind !== 'built_in') throw libraryAccessUnavailable();

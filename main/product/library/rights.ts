@@ -1,8 +1,8 @@
 import { canDeleteLibraryBranch, canEditLibraryBranch } from '../../contracts/work-items/library.ts';
 import { canPerformProjectAction } from '../../contracts/work-items/project-permissions.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
+import type { LibraryBranch } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
-import type { ProductLibraryBranch } from '../reads/product-reads.ts';
 
 const RULES = { edit: canEditLibraryBranch, delete: canDeleteLibraryBranch };
 const COLLECTIONS = { task_template: 'task_templates', workflow_template: 'workflow_templates' } as const;
@@ -18,9 +18,9 @@ export class LibraryRights {
   /** `branches` holds what the item lies in. The project is looked up unless it is known. */
   may(
     action: keyof typeof RULES,
-    branch: ProductLibraryBranch,
+    branch: LibraryBranch,
     { userId, membership }: ActiveMember,
-    branches: ReadonlyMap<string, ProductLibraryBranch>,
+    branches: ReadonlyMap<string, LibraryBranch>,
     projectId?: string | null,
   ): boolean {
     const actor = { actorUserId: userId, organizationMembership: membership };
@@ -28,7 +28,7 @@ export class LibraryRights {
   }
 
   /** Null when no shared project has a say in it. */
-  #managedInProject(branch: ProductLibraryBranch, known?: string | null): boolean | null {
+  #managedInProject(branch: LibraryBranch, known?: string | null): boolean | null {
     if (branch.branchKind !== 'personal' || branch.componentType === 'skill') return null;
     const projectId = known === undefined ? this.#projectOf(branch.id, branch.componentType) : known;
     const project = projectId === null ? null : this.#context.knownProject(projectId);

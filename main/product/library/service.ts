@@ -6,11 +6,13 @@ import type { LibraryCommand, LibraryMutationValue } from '../../contracts/produ
 import type { LibrarySharesPage, LibraryShareView } from '../../contracts/product-api/library/shares.ts';
 import type { LocalSkillDiscovery } from '../../contracts/product-api/library/skill-discovery.ts';
 import type { CursorPageRequest, Page } from '../../contracts/product-api/primitives/index.ts';
+import type { LibraryComponentType } from '../../contracts/work-items/library.ts';
 import { libraryBranchFromCache } from '../../local-data/records.ts';
-import type { ComponentType, LibraryRepository } from '../../repositories/library.ts';
+import type { LibraryRepository } from '../../repositories/library.ts';
+import type { LibraryBranch } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { decodeCachedProductCursor, encodeCachedProductCursor } from '../reads/cursors.ts';
-import type { CloudProductReads, ProductLibraryBranch } from '../reads/product-reads.ts';
+import type { CloudProductReads } from '../reads/product-reads.ts';
 import { LibraryCommands } from './commands.ts';
 import { libraryAccessUnavailable } from './readable-branch.ts';
 import { LibraryShares, type ShareDirection } from './shares.ts';
@@ -60,7 +62,10 @@ export class CloudLibraryService {
     });
   }
 
-  listLibrary(page: CursorPageRequest, componentType?: ComponentType): Promise<ProductResult<LibraryPage>> {
+  listLibrary(
+    page: CursorPageRequest,
+    componentType?: LibraryComponentType,
+  ): Promise<ProductResult<LibraryPage>> {
     return this.#context.runCachedRead(async () => {
       const active = await this.#context.active();
       const generation = this.#generation();
@@ -119,8 +124,8 @@ export class CloudLibraryService {
   async #branches(
     { organizationId }: ActiveMember,
     { cursor, limit }: CursorPageRequest,
-    componentType: ComponentType | null,
-  ): Promise<Page<ProductLibraryBranch>> {
+    componentType: LibraryComponentType | null,
+  ): Promise<Page<LibraryBranch>> {
     if (!this.#context.cachedRead()) {
       return this.#options.cloud.listBranches(organizationId, componentType, { after: cursor, limit });
     }
@@ -134,10 +139,7 @@ export class CloudLibraryService {
   }
 
   /** However many cards there are, they cost the same few reads. */
-  async #cards(
-    active: ActiveMember,
-    page: readonly ProductLibraryBranch[],
-  ): Promise<readonly LibraryBranchView[]> {
+  async #cards(active: ActiveMember, page: readonly LibraryBranch[]): Promise<readonly LibraryBranchView[]> {
     const ids = page.map(({ id }) => id);
     const owners = page.map(({ ownerUserId }) => ownerUserId).filter((id) => id !== null);
     const foreign = page.filter(

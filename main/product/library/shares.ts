@@ -3,8 +3,9 @@ import type { LibrarySharesPage, LibraryShareView } from '../../contracts/produc
 import type { CursorPageRequest, Page } from '../../contracts/product-api/primitives/index.ts';
 import { libraryShareFromCache } from '../../local-data/records.ts';
 import type { LibraryRepository, WorkflowSharePreview } from '../../repositories/library.ts';
+import type { LibraryShare } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
-import type { CloudLibraryViewMapper, ProductLibraryShare } from './views.ts';
+import type { CloudLibraryViewMapper } from './views.ts';
 
 export type ShareDirection = 'received' | 'sent';
 
@@ -38,7 +39,7 @@ export class LibraryShares {
     const found = new Set<string>();
     let cursor: string | null = null;
     while (found.size < sought.size) {
-      const { items, nextCursor }: Page<ProductLibraryShare> = await this.#read(active, 'received', {
+      const { items, nextCursor }: Page<LibraryShare> = await this.#read(active, 'received', {
         cursor,
         limit: CLOUD_PAGE_LIMIT,
       });
@@ -55,7 +56,7 @@ export class LibraryShares {
     { organizationId, userId }: ActiveMember,
     direction: ShareDirection,
     page: CursorPageRequest,
-  ): Promise<Page<ProductLibraryShare>> {
+  ): Promise<Page<LibraryShare>> {
     const { context, cloud } = this.#options;
     if (!context.cachedRead()) {
       const { cursor: after, limit } = page;
@@ -66,9 +67,7 @@ export class LibraryShares {
   }
 
   /** What the member already has of the workflows that wait for their answer. */
-  async #previews(
-    shares: readonly ProductLibraryShare[],
-  ): Promise<ReadonlyMap<string, WorkflowSharePreview>> {
+  async #previews(shares: readonly LibraryShare[]): Promise<ReadonlyMap<string, WorkflowSharePreview>> {
     const { context, cloud } = this.#options;
     const pending = shares.filter(
       ({ status, sharedComponentType }) =>

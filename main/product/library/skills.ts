@@ -3,8 +3,9 @@ import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import type { LibraryBranchView } from '../../contracts/product-api/library/branches.ts';
 import type { CreateLibraryItem, LibraryCommand } from '../../contracts/product-api/library/commands.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
+import type { LibraryBranch } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
-import type { CloudProductReads, ProductLibraryBranch } from '../reads/product-reads.ts';
+import type { CloudProductReads } from '../reads/product-reads.ts';
 import { readableBranch } from './readable-branch.ts';
 import { LibraryRights } from './rights.ts';
 import type { PrepareSkillPublication, SkillEditor, SkillImporter } from './skill-packages.ts';
@@ -25,8 +26,8 @@ interface SkillCommandOptions {
 }
 
 interface OpenSkill {
-  readonly branch: ProductLibraryBranch;
-  readonly branches: ReadonlyMap<string, ProductLibraryBranch>;
+  readonly branch: LibraryBranch;
+  readonly branches: ReadonlyMap<string, LibraryBranch>;
   readonly active: ActiveMember;
   readonly editor: SkillEditor;
 }
@@ -103,7 +104,7 @@ export class SkillCommands {
     return views.branch(branch, active, { branches: new Map([[branch.id, branch]]), usages });
   }
 
-  async #committed(branchId: string, { organizationId }: ActiveMember): Promise<ProductLibraryBranch> {
+  async #committed(branchId: string, { organizationId }: ActiveMember): Promise<LibraryBranch> {
     const { context, cloud } = this.#options;
     await context.refreshAfterMutation({ resource: 'library', id: branchId });
     const branch = await cloud.loadBranch(organizationId, branchId);
@@ -118,6 +119,6 @@ export class SkillCommands {
   }
 }
 
-function versionOf({ id, revision, contentHash }: ProductLibraryBranch, { scope }: ActiveMember) {
+function versionOf({ id, revision, contentHash }: LibraryBranch, { scope }: ActiveMember) {
   return { scope, branchId: id, expectedBranchRevision: revision, expectedBranchContentHash: contentHash };
 }

@@ -2,11 +2,11 @@ import { isCloudTransportUnavailable } from '../../cloud/errors.ts';
 import type { LibraryBranchView } from '../../contracts/product-api/library/branches.ts';
 import type { LibraryShareView } from '../../contracts/product-api/library/shares.ts';
 import type { PersonView } from '../../contracts/product-api/people/people.ts';
-import type { CachedLibraryShare } from '../../local-data/records.ts';
 import type { LibraryRepository, LibraryShare } from '../../repositories/library.ts';
+import type { LibraryBranch } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson, unavailablePerson } from '../people/display-person.ts';
-import type { CloudProductReads, ProductLibraryBranch } from '../reads/product-reads.ts';
+import type { CloudProductReads } from '../reads/product-reads.ts';
 import { loadLibraryDetails, type LibraryDetail, type LibraryDetails } from './details.ts';
 import { LibraryRights } from './rights.ts';
 import type { SkillPackageView } from './skill-packages.ts';
@@ -14,8 +14,6 @@ import type { LibraryUsageDisplay } from './usage-display.ts';
 
 /** Whose the items are that every organization has. */
 const PRODUCT_NAME = 'Ostrel';
-
-export type ProductLibraryShare = LibraryShare | CachedLibraryShare;
 
 interface LibraryViewOptions {
   readonly context: CloudProductContext;
@@ -26,7 +24,7 @@ interface LibraryViewOptions {
 
 interface BranchSurroundings {
   /** What the item lies in, or the page that it is on. */
-  readonly branches: ReadonlyMap<string, ProductLibraryBranch>;
+  readonly branches: ReadonlyMap<string, LibraryBranch>;
   readonly usages?: number | null;
   /** The owners by name, as far as they are known already. */
   readonly people?: ReadonlyMap<string, PersonView>;
@@ -46,13 +44,13 @@ export class CloudLibraryViewMapper {
     this.#rights = new LibraryRights(options.context);
   }
 
-  details(active: ActiveMember, branches: readonly ProductLibraryBranch[]): Promise<LibraryDetails> {
+  details(active: ActiveMember, branches: readonly LibraryBranch[]): Promise<LibraryDetails> {
     const { context, cloud } = this.#options;
     return loadLibraryDetails(context, cloud, active, branches);
   }
 
   async branch(
-    branch: ProductLibraryBranch,
+    branch: LibraryBranch,
     active: ActiveMember,
     { branches, people, usages = null, receivedShare = false, details }: BranchSurroundings,
   ): Promise<LibraryBranchView> {
@@ -84,7 +82,7 @@ export class CloudLibraryViewMapper {
 
   /** A skill with the files of its package. */
   async editableSkill(
-    branch: ProductLibraryBranch,
+    branch: LibraryBranch,
     active: ActiveMember,
     branches: BranchSurroundings['branches'],
     { files, diagnostics }: SkillPackageView,
@@ -108,7 +106,7 @@ export class CloudLibraryViewMapper {
     return counts.get(branchId) ?? null;
   }
 
-  async shares(active: ActiveMember, shares: readonly ProductLibraryShare[]): Promise<LibraryShareView[]> {
+  async shares(active: ActiveMember, shares: readonly LibraryShare[]): Promise<LibraryShareView[]> {
     const { userId, organizationId, userName } = active;
     const ids = shares.flatMap(({ sharedByUserId, recipientUserId }) => [sharedByUserId, recipientUserId]);
     const others = ids.filter((id) => id !== userId);
@@ -138,7 +136,7 @@ export class CloudLibraryViewMapper {
   }
 
   /** As it is called now, or as it was shared while the member cannot see it. */
-  async #sharedItem(branchId: string, { sharedTitle, sharedComponentType }: ProductLibraryShare) {
+  async #sharedItem(branchId: string, { sharedTitle, sharedComponentType }: LibraryShare) {
     const { reads } = this.#options;
     const branch = await reads.libraryBranch(branchId).catch((error: unknown) => {
       if (isCloudTransportUnavailable(error)) return null;
@@ -151,7 +149,7 @@ export class CloudLibraryViewMapper {
   }
 
   async #ownerName(
-    { ownerUserId, ownerOrganizationId }: ProductLibraryBranch,
+    { ownerUserId, ownerOrganizationId }: LibraryBranch,
     active: ActiveMember,
     people: BranchSurroundings['people'],
   ): Promise<string> {
@@ -164,7 +162,7 @@ export class CloudLibraryViewMapper {
   }
 
   #allowedActions(
-    branch: ProductLibraryBranch,
+    branch: LibraryBranch,
     active: ActiveMember,
     branches: BranchSurroundings['branches'],
     detail: LibraryDetail | undefined,

@@ -6,7 +6,7 @@ import type { DesktopSessionController } from '../../cloud/session.ts';
 import type { PersonView } from '../../contracts/product-api/people/people.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import { activeAccess } from '../context/active-scope.ts';
-import { firstVersionCodec, organizationRecord } from '../context/device-records.ts';
+import { firstVersionCodec, organizationRecord } from '../../local-data/device-records.ts';
 import type { LocalDataAccess, ProductLocalData } from '../context/local-data.ts';
 import { displayPerson, unavailablePerson } from './display-person.ts';
 

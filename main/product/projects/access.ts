@@ -4,7 +4,7 @@ import type { ProjectCounts } from '../../local-data/cache.ts';
 import { mirrorProjectEntry, readMirrorProjects, type ProjectEntry } from '../../local-data/records.ts';
 import type { ProjectCommandResult, ProjectsRepository } from '../../repositories/projects.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
-import { taskExecutionDevice } from '../device/execution-device.ts';
+import { taskExecutionDevice } from '../../local-data/execution-device.ts';
 import type { ProjectFolders } from './folders.ts';
 import { foldersUnavailable, projectGone } from './refusals.ts';
 import {

@@ -12,7 +12,7 @@ import type {
 import type { TaskAgentResources } from '../../contracts/product-api/library/agent-resources.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import type { ProductLocalData } from '../context/local-data.ts';
-import { taskExecutionDevice } from '../device/execution-device.ts';
+import { taskExecutionDevice } from '../../local-data/execution-device.ts';
 
 type AgentWorkspace = NonNullable<TaskAgentResources['workspaces']>[number];
 

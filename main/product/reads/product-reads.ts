@@ -9,28 +9,17 @@ import {
   taskFromCache,
   workflowFromCache,
   workflowMembershipFromCache,
-  type CachedLibraryBranch,
-  type CachedTask,
-  type CachedWorkflow,
-  type CachedWorkflowMembership,
 } from '../../local-data/records.ts';
 import type { LibraryBranch, LibraryRepository } from '../../repositories/library.ts';
 import type { CloudProductMcpRepository, WorkflowAggregate } from '../../repositories/product-tools.ts';
 import type { TaskRecord, WorkflowMembership, WorkflowRecord } from '../../repositories/records.ts';
 import type { CloudProductContext } from '../context/context.ts';
 
-/** A task as the cloud or the local copy gives it. */
-export type ProductTask = TaskRecord | CachedTask;
-export type ProductWorkflow = WorkflowRecord | CachedWorkflow;
-export type ProductWorkflowMembership = WorkflowMembership | CachedWorkflowMembership;
-
 export interface ProductWorkflowAggregate {
-  readonly workflow: ProductWorkflow;
-  readonly tasks: readonly ProductTask[];
-  readonly memberships: readonly ProductWorkflowMembership[];
+  readonly workflow: WorkflowRecord;
+  readonly tasks: readonly TaskRecord[];
+  readonly memberships: readonly WorkflowMembership[];
 }
-
-export type ProductLibraryBranch = LibraryBranch | CachedLibraryBranch;
 
 interface ProductReadsCloud {
   readonly productMcp: Pick<CloudProductMcpRepository, 'loadWorkflowAggregate'>;
@@ -82,16 +71,16 @@ export class CloudProductReads {
     });
   }
 
-  async workflow(workflowId: string): Promise<ProductWorkflow | null> {
-    return this.read<ProductWorkflow | null>(
+  async workflow(workflowId: string): Promise<WorkflowRecord | null> {
+    return this.read<WorkflowRecord | null>(
       `workflow:${workflowId}`,
       async () => (await this.#aggregate(workflowId))?.workflow ?? null,
       () => this.#savedWorkflow(workflowId),
     );
   }
 
-  async workflowMembership(workflowId: string, userId: string): Promise<ProductWorkflowMembership | null> {
-    return this.read<ProductWorkflowMembership | null>(
+  async workflowMembership(workflowId: string, userId: string): Promise<WorkflowMembership | null> {
+    return this.read<WorkflowMembership | null>(
       `membership:${workflowId}:${userId}`,
       async () =>
         (await this.#aggregate(workflowId))?.memberships.find((member) => member.userId === userId) ?? null,
@@ -104,8 +93,8 @@ export class CloudProductReads {
     );
   }
 
-  async tasksForWorkflow(workflowId: string): Promise<readonly ProductTask[]> {
-    return this.read<readonly ProductTask[]>(
+  async tasksForWorkflow(workflowId: string): Promise<readonly TaskRecord[]> {
+    return this.read<readonly TaskRecord[]>(
       `tasks:${workflowId}`,
       async () => (await this.#aggregate(workflowId))?.tasks ?? [],
       () =>
@@ -114,8 +103,8 @@ export class CloudProductReads {
     );
   }
 
-  async workflowMemberships(workflowId: string): Promise<readonly ProductWorkflowMembership[]> {
-    return this.read<readonly ProductWorkflowMembership[]>(
+  async workflowMemberships(workflowId: string): Promise<readonly WorkflowMembership[]> {
+    return this.read<readonly WorkflowMembership[]>(
       `memberships:${workflowId}`,
       async () => (await this.#aggregate(workflowId))?.memberships ?? [],
       () => this.#savedWorkflow(workflowId) && this.#savedMemberships(workflowId),
@@ -142,11 +131,11 @@ export class CloudProductReads {
   }
 
   /** The tasks whose results feed this one, as far as they can be seen. */
-  async upstreamTasks(task: ProductTask): Promise<readonly ProductTask[]> {
+  async upstreamTasks(task: TaskRecord): Promise<readonly TaskRecord[]> {
     const { workflowId, inputConnections } = task;
     if (workflowId === null || inputConnections.length === 0) return [];
     const ids = [...new Set(inputConnections.map(({ fromTaskId }) => fromTaskId))];
-    return this.read<readonly ProductTask[]>(
+    return this.read<readonly TaskRecord[]>(
       `upstream:${task.id}`,
       async () => (await this.#aggregate(workflowId))?.tasks.filter(({ id }) => ids.includes(id)) ?? [],
       () => this.#savedWorkflow(workflowId) && this.#savedUpstream(workflowId, ids),
@@ -169,8 +158,8 @@ export class CloudProductReads {
     });
   }
 
-  async libraryBranch(branchId: string): Promise<ProductLibraryBranch | null> {
-    return this.read<ProductLibraryBranch | null>(
+  async libraryBranch(branchId: string): Promise<LibraryBranch | null> {
+    return this.read<LibraryBranch | null>(
       `branch:${branchId}`,
       (organizationId) => this.#cloud.library.loadBranch(organizationId, branchId),
       () => {
@@ -181,7 +170,7 @@ export class CloudProductReads {
   }
 
   /** A branch and everything that it lies in, from the inside out. */
-  async libraryBranches(root: ProductLibraryBranch): Promise<ReadonlyMap<string, ProductLibraryBranch>> {
+  async libraryBranches(root: LibraryBranch): Promise<ReadonlyMap<string, LibraryBranch>> {
     const branches = new Map([[root.id, root]]);
     let next = root.containerBranchId;
     while (next !== null && !branches.has(next)) {
@@ -194,7 +183,7 @@ export class CloudProductReads {
   }
 
   /** What a Library item is called. */
-  async libraryContent(branch: ProductLibraryBranch): Promise<LibraryContent> {
+  async libraryContent(branch: LibraryBranch): Promise<LibraryContent> {
     return this.read(
       `content:${branch.id}`,
       async (organizationId) => {
@@ -222,20 +211,20 @@ export class CloudProductReads {
     );
   }
 
-  #savedWorkflow(workflowId: string): CachedWorkflow | undefined {
+  #savedWorkflow(workflowId: string): WorkflowRecord | undefined {
     const record = this.#record('workflows', workflowId);
     return record ? workflowFromCache(record) : undefined;
   }
 
-  #savedMemberships(workflowId: string): readonly CachedWorkflowMembership[] {
+  #savedMemberships(workflowId: string): readonly WorkflowMembership[] {
     return this.#context.pages
       .cacheWorkflowRecords('workflow_members', workflowId)
       .map(workflowMembershipFromCache);
   }
 
-  #savedUpstream(workflowId: string, ids: readonly string[]): readonly CachedTask[] {
+  #savedUpstream(workflowId: string, ids: readonly string[]): readonly TaskRecord[] {
     const { cache, scope } = this.#context.readableLocalAccess();
-    const tasks: CachedTask[] = [];
+    const tasks: TaskRecord[] = [];
     for (let start = 0; start < ids.length; start += CACHE_RECORD_BATCH_MAX_IDS) {
       const batch = ids.slice(start, start + CACHE_RECORD_BATCH_MAX_IDS);
       const records = cache.recordsByIds({ scope, collection: 'tasks', ids: batch });
@@ -244,7 +233,7 @@ export class CloudProductReads {
     return tasks.filter((task) => task.workflowId === workflowId);
   }
 
-  #savedContent({ id, componentType }: ProductLibraryBranch): LibraryContent {
+  #savedContent({ id, componentType }: LibraryBranch): LibraryContent {
     if (componentType === 'skill') {
       const record = this.#record('skills', id);
       if (!record) return UNAVAILABLE_SKILL;

@@ -3,10 +3,10 @@ import { planManualTaskCompletion, planTaskCancellation } from '../../contracts/
 import { canPerformTaskAction, type TaskAction } from '../../contracts/work-items/permissions.ts';
 import type { Actor } from '../../contracts/work-items/records.ts';
 import type { TaskAction as ShownAction } from '../../contracts/product-api/primitives/index.ts';
-import type { ProductTask, ProductWorkflow } from '../reads/product-reads.ts';
+import type { TaskRecord, WorkflowRecord } from '../../repositories/records.ts';
 
 interface ActionFacts {
-  readonly workflow: ProductWorkflow | null;
+  readonly workflow: WorkflowRecord | null;
   /** A board runs its tasks again by itself. */
   readonly isBoard: boolean;
   readonly dependenciesSatisfied: boolean;
@@ -16,7 +16,7 @@ interface ActionFacts {
 }
 
 /** What the member may do with a task now. The backend checks each command again. */
-export function allowedActions(task: ProductTask, facts: ActionFacts, actor: Actor): Set<ShownAction> {
+export function allowedActions(task: TaskRecord, facts: ActionFacts, actor: Actor): Set<ShownAction> {
   const may = (action: TaskAction) => canPerformTaskAction(task, facts.workflow, actor, action);
   const isOwner = task.ownerId === actor.actorUserId;
   const isPending = task.assignmentStatus === 'pending';
@@ -67,7 +67,7 @@ export function allowedActions(task: ProductTask, facts: ActionFacts, actor: Act
 }
 
 /** The agent waits for its owner, who may as well be content with what it did. */
-function endsAgentTurn(task: ProductTask, isOwner: boolean, may: (action: TaskAction) => boolean): boolean {
+function endsAgentTurn(task: TaskRecord, isOwner: boolean, may: (action: TaskAction) => boolean): boolean {
   return (
     isOwner &&
     task.executionType !== 'user' &&
@@ -78,6 +78,6 @@ function endsAgentTurn(task: ProductTask, isOwner: boolean, may: (action: TaskAc
   );
 }
 
-function isWaitingToStart({ status }: ProductTask): boolean {
+function isWaitingToStart({ status }: TaskRecord): boolean {
   return status === 'not_started' || status === 'blocked';
 }

@@ -8,10 +8,10 @@ import type {
   CollaborationRepository,
   TaskListQuery as CloudTaskQuery,
 } from '../../repositories/collaboration.ts';
-import { isTaskStatus } from '../../repositories/records.ts';
+import { isTaskStatus, type TaskRecord } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { encodeCursorText } from '../reads/cursors.ts';
-import type { CloudProductReads, ProductTask } from '../reads/product-reads.ts';
+import type { CloudProductReads } from '../reads/product-reads.ts';
 import { isPlacedList, taskMatchesQuery, taskRecordQuery, type TaskRead } from './matching.ts';
 import { decodeTaskPageCursor, encodeTaskPageCursor, type TaskPageCursor } from './page-cursor.ts';
 import type { ManualPlacement, TaskPlacements } from './placements.ts';
@@ -24,12 +24,12 @@ interface TaskListsOptions {
 }
 
 interface RecordPage {
-  readonly tasks: readonly ProductTask[];
+  readonly tasks: readonly TaskRecord[];
   readonly next: TaskCursor | null;
 }
 
 export interface TaskPage {
-  readonly items: readonly ProductTask[];
+  readonly items: readonly TaskRecord[];
   readonly nextCursor: string | null;
 }
 
@@ -41,7 +41,7 @@ export class TaskLists {
     this.#options = options;
   }
 
-  async loadTask(taskId: string, { organizationId }: ActiveMember): Promise<ProductTask | null> {
+  async loadTask(taskId: string, { organizationId }: ActiveMember): Promise<TaskRecord | null> {
     const { context, cloud } = this.#options;
     if (context.cachedRead()) return this.#savedTask(taskId);
     try {
@@ -61,7 +61,7 @@ export class TaskLists {
     return !task || task.archivedAt !== null || task.status === 'completed' || task.status === 'cancelled';
   }
 
-  today(query: TaskListQuery, { userId }: ActiveMember): readonly ProductTask[] {
+  today(query: TaskListQuery, { userId }: ActiveMember): readonly TaskRecord[] {
     const { dueThrough, projectId } = query;
     if (dueThrough === undefined) throw new ProductBoundaryError('unavailable', 'Today date is missing.');
     const { cache, scope } = this.#options.context.readableLocalAccess();
@@ -134,7 +134,7 @@ export class TaskLists {
     return after;
   }
 
-  #matches(task: ProductTask, query: TaskListQuery, { userId }: ActiveMember): Promise<boolean> {
+  #matches(task: TaskRecord, query: TaskListQuery, { userId }: ActiveMember): Promise<boolean> {
     return taskMatchesQuery(task, query, userId, (id) => this.#options.reads.workflow(id));
   }
 
@@ -160,7 +160,7 @@ export class TaskLists {
     return { tasks, next: hasMore && last ? positionOf(last, query) : null };
   }
 
-  #savedTask(taskId: string): ProductTask | null {
+  #savedTask(taskId: string): TaskRecord | null {
     const { cache, scope } = this.#options.context.readableLocalAccess();
     const record = cache.getRecord(scope, 'tasks', taskId);
     return record && taskFromCache(record);
@@ -168,7 +168,7 @@ export class TaskLists {
 }
 
 class PageInProgress {
-  readonly items: ProductTask[] = [];
+  readonly items: TaskRecord[] = [];
   readonly #limit: number;
 
   constructor(limit: number) {
@@ -189,13 +189,13 @@ class PageInProgress {
 }
 
 /** As the member left it, also when the cloud has not confirmed the change yet. */
-function shownTask(record: CacheRecordView): ProductTask {
+function shownTask(record: CacheRecordView): TaskRecord {
   const { id, optimistic, updatedAt } = record;
   const payload = optimistic?.state === 'pending' ? optimistic.payload : record.payload;
   return { ...taskFromCache({ id, payload }), updatedAt };
 }
 
-function positionOf(task: ProductTask, query: TaskListQuery): TaskCursor {
+function positionOf(task: TaskRecord, query: TaskListQuery): TaskCursor {
   return { id: task.id, value: isPlacedList(query) ? task.dueOn : task.updatedAt };
 }
 

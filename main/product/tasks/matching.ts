@@ -1,6 +1,6 @@
 import type { TaskListQuery } from '../../contracts/product-api/tasks/queries.ts';
 import type { TaskCursor, TaskQuery } from '../../local-data/cache.ts';
-import type { ProductTask, ProductWorkflow } from '../reads/product-reads.ts';
+import type { TaskRecord, WorkflowRecord } from '../../repositories/records.ts';
 import {
   ACTIVE_TASK_STATUSES,
   isTaskInCancelledView,
@@ -72,10 +72,10 @@ function recordStatuses(query: TaskListQuery): readonly string[] | undefined {
 
 /** The same for a task at hand. The workflow is looked at last, since it may have to be loaded. */
 export async function taskMatchesQuery(
-  task: ProductTask,
+  task: TaskRecord,
   query: TaskListQuery,
   userId: string,
-  loadWorkflow: (workflowId: string) => Promise<ProductWorkflow | null>,
+  loadWorkflow: (workflowId: string) => Promise<WorkflowRecord | null>,
 ): Promise<boolean> {
   if (!matchesList(task, query, userId) || !matchesFilters(task, query)) return false;
   const search = query.filters.workflowSearch.trim().toLowerCase();
@@ -89,7 +89,7 @@ export async function taskMatchesQuery(
   return (workflow?.title ?? '').toLowerCase().includes(search);
 }
 
-function matchesList(task: ProductTask, query: TaskListQuery, userId: string): boolean {
+function matchesList(task: TaskRecord, query: TaskListQuery, userId: string): boolean {
   const archived = task.archivedAt !== null;
   const owned = task.ownerId === userId;
   const reviewed = task.reviewerId === userId;
@@ -122,7 +122,7 @@ function matchesList(task: ProductTask, query: TaskListQuery, userId: string): b
   }
 }
 
-function matchesAlert(task: ProductTask, kind: TaskListQuery['alertKind'], userId: string): boolean {
+function matchesAlert(task: TaskRecord, kind: TaskListQuery['alertKind'], userId: string): boolean {
   const { status, priority } = task;
   const owned = task.ownerId === userId;
   const reviewed = task.reviewerId === userId;
@@ -150,24 +150,18 @@ function matchesAlert(task: ProductTask, kind: TaskListQuery['alertKind'], userI
   }
 }
 
-function matchesFilters(task: ProductTask, query: TaskListQuery): boolean {
+function matchesFilters(task: TaskRecord, query: TaskListQuery): boolean {
   const { filters, projectId, templateFamilyIds } = query;
   const { priority, taskStatus, due } = filters;
   const shown = taskLaunchPending(task) ? 'not_started' : publicTaskStatus(task.status);
   const text = `${task.title}\n${task.description}\n${task.instructions}`;
   return (
     (!projectId || task.projectId === projectId) &&
-    (!templateFamilyIds || templateFamilyIds.includes(templateFamilyOf(task) ?? '')) &&
+    (!templateFamilyIds || templateFamilyIds.includes(task.sourceTemplateFamilyId ?? '')) &&
     (!query.standaloneOnly || task.workflowId === null) &&
     (priority === null || task.priority === priority) &&
     (taskStatus === null || shown === taskStatus) &&
     (due.kind === 'any' || task.dueOn === (due.kind === 'none' ? null : due.date)) &&
     text.toLowerCase().includes(query.search.trim().toLowerCase())
   );
-}
-
-/** The template, in whatever version, that the task was made from. */
-export function templateFamilyOf(task: ProductTask): string | null {
-  const family = 'sourceTemplateFamilyId' in task ? task.sourceTemplateFamilyId : null;
-  return family ?? task.sourceLineage?.lineageRootId ?? null;
 }

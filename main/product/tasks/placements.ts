@@ -5,7 +5,7 @@ import type { TaskPlacement } from '../../contracts/product-api/primitives/index
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { CloudProductContext } from '../context/context.ts';
-import { firstVersionCodec, organizationRecord, readableRecord } from '../context/device-records.ts';
+import { firstVersionCodec, organizationRecord, readableRecord } from '../../local-data/device-records.ts';
 
 export const MAX_TASK_PLACEMENTS = 200;
 const NAMESPACE = 'task-placement';

@@ -15,7 +15,7 @@ import type { CollaborationRepository } from '../../repositories/collaboration.t
 import type { TaskRecord } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { unavailablePerson } from '../people/display-person.ts';
-import type { CloudProductReads, ProductTask } from '../reads/product-reads.ts';
+import type { CloudProductReads } from '../reads/product-reads.ts';
 import { TaskCommands, type CommentAttachmentUpload, type TaskCommandsOptions } from './commands.ts';
 import { mapComment } from './comments.ts';
 import { TaskLists, foreignTask } from './lists.ts';
@@ -211,7 +211,7 @@ export class CloudTaskService {
     return active;
   }
 
-  #own<Task extends ProductTask>(task: Task, taskId: string, { organizationId }: ActiveMember): Task {
+  #own<Task extends TaskRecord>(task: Task, taskId: string, { organizationId }: ActiveMember): Task {
     if (task.id === taskId && task.organizationId === organizationId) return task;
     throw foreignTask();
   }

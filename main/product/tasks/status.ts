@@ -1,8 +1,8 @@
 import { cutWhole } from '../../contracts/values/text.ts';
 import type { TaskStatus } from '../../contracts/product-api/primitives/index.ts';
-import type { ProductTask } from '../reads/product-reads.ts';
+import type { TaskRecord } from '../../repositories/records.ts';
 
-type StatusEvidence = Pick<ProductTask, 'status' | 'runStatus' | 'executionError'>;
+type StatusEvidence = Pick<TaskRecord, 'status' | 'runStatus' | 'executionError'>;
 
 const LONGEST_SKIP_REASON = 500;
 
@@ -18,12 +18,12 @@ export const ACTIVE_TASK_STATUSES = [
 ] as const;
 
 /** Members see one status for everything that waits for a person. */
-export function publicTaskStatus(status: ProductTask['status']): TaskStatus {
+export function publicTaskStatus(status: TaskRecord['status']): TaskStatus {
   return status === 'needs_input' || status === 'needs_review' ? 'needs_attention' : status;
 }
 
 /** What a task that needs attention waits for. */
-export function attentionKindOf({ status }: Pick<ProductTask, 'status'>): 'review' | 'input' | null {
+export function attentionKindOf({ status }: Pick<TaskRecord, 'status'>): 'review' | 'input' | null {
   return status === 'needs_review' ? 'review' : status === 'needs_input' ? 'input' : null;
 }
 
@@ -32,7 +32,7 @@ export function taskSkipView({
   status,
   skippedAt,
   skipReason,
-}: Pick<ProductTask, 'status' | 'skippedAt' | 'skipReason'>): {
+}: Pick<TaskRecord, 'status' | 'skippedAt' | 'skipReason'>): {
   readonly skippedAt?: string;
   readonly skipReason?: string;
 } {

@@ -5,17 +5,12 @@ import type { Actor } from '../../contracts/work-items/records.ts';
 import type { PersonView } from '../../contracts/product-api/people/people.ts';
 import type { TaskDependency, TaskView } from '../../contracts/product-api/tasks/views.ts';
 import type { CollaborationRepository, TaskDefinitionSaveResult } from '../../repositories/collaboration.ts';
+import type { TaskRecord, WorkflowRecord, WorkflowMembership } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson, unavailablePerson } from '../people/display-person.ts';
-import type {
-  CloudProductReads,
-  ProductTask,
-  ProductWorkflow,
-  ProductWorkflowMembership,
-} from '../reads/product-reads.ts';
+import type { CloudProductReads } from '../reads/product-reads.ts';
 import { allowedActions } from './actions.ts';
 import { projectTaskAgentConfiguration } from './agent-configuration.ts';
-import { templateFamilyOf } from './matching.ts';
 import type { TaskPlacements } from './placements.ts';
 import { attentionKindOf, publicTaskStatus, taskSkipView } from './status.ts';
 
@@ -31,10 +26,10 @@ type People = ReadonlyMap<string, PersonView>;
 
 /** What a view says of a task beyond the task itself. A save answers all of it, else it is read. */
 interface Surroundings {
-  readonly workflow: ProductWorkflow | null;
-  readonly membership: ProductWorkflowMembership | null;
-  readonly dependencies: readonly (Pick<ProductTask, 'id' | 'title' | 'status' | 'outcomeKey'> &
-    Partial<Pick<ProductTask, 'runStatus' | 'executionError'>>)[];
+  readonly workflow: WorkflowRecord | null;
+  readonly membership: WorkflowMembership | null;
+  readonly dependencies: readonly (Pick<TaskRecord, 'id' | 'title' | 'status' | 'outcomeKey'> &
+    Partial<Pick<TaskRecord, 'runStatus' | 'executionError'>>)[];
   readonly dependenciesSatisfied: boolean;
   readonly canDirectReopen: boolean;
   readonly canCascadeReopen: boolean;
@@ -48,7 +43,7 @@ export class TaskViews {
     this.#options = options;
   }
 
-  async mapTasks(tasks: readonly ProductTask[], active: ActiveMember): Promise<TaskView[]> {
+  async mapTasks(tasks: readonly TaskRecord[], active: ActiveMember): Promise<TaskView[]> {
     const { people: directory } = this.#options.context;
     const people = await directory.loadPeople(active.organizationId, tasks.flatMap(peopleOf));
     return Promise.all(
@@ -56,7 +51,7 @@ export class TaskViews {
     );
   }
 
-  async mapTask(task: ProductTask, active: ActiveMember): Promise<TaskView> {
+  async mapTask(task: TaskRecord, active: ActiveMember): Promise<TaskView> {
     const [view] = await this.mapTasks([task], active);
     return view as TaskView;
   }
@@ -68,7 +63,7 @@ export class TaskViews {
   }
 
   /** Who judges the member's rights on a task. */
-  async actorOf(task: ProductTask, active: ActiveMember): Promise<Actor> {
+  async actorOf(task: TaskRecord, active: ActiveMember): Promise<Actor> {
     const { reads } = this.#options;
     const { workflowId } = task;
     return this.#actor(
@@ -79,9 +74,9 @@ export class TaskViews {
   }
 
   #actor(
-    { workflowId, projectId }: ProductTask,
+    { workflowId, projectId }: TaskRecord,
     { userId, membership }: ActiveMember,
-    workflowMembership: ProductWorkflowMembership | null,
+    workflowMembership: WorkflowMembership | null,
   ): Actor {
     const isInProject = workflowId === null && projectId !== undefined;
     return {
@@ -92,7 +87,7 @@ export class TaskViews {
     };
   }
 
-  async #surroundings(task: ProductTask, { userId }: ActiveMember): Promise<Surroundings> {
+  async #surroundings(task: TaskRecord, { userId }: ActiveMember): Promise<Surroundings> {
     const { reads } = this.#options;
     const { workflowId } = task;
     const workflow = workflowId === null ? null : await reads.workflow(workflowId);
@@ -108,7 +103,7 @@ export class TaskViews {
     };
   }
 
-  async #reopening(task: ProductTask) {
+  async #reopening(task: TaskRecord) {
     const { workflowId, status } = task;
     const { reads } = this.#options;
     const isPlain = workflowId === null || !reads.boardWorkflow(workflowId);
@@ -124,7 +119,7 @@ export class TaskViews {
   }
 
   async #view(
-    task: ProductTask,
+    task: TaskRecord,
     active: ActiveMember,
     people: People,
     surroundings: Surroundings,
@@ -138,7 +133,7 @@ export class TaskViews {
     const actor = this.#actor(task, active, membership);
     const review = currentTaskReview(task);
     const retryLimit = taskRetryLimit(task.agentConfiguration);
-    const templateFamilyId = templateFamilyOf(task);
+    const templateFamilyId = task.sourceTemplateFamilyId;
     const byId = new Map(dependencies.map((dependency) => [dependency.id, dependency]));
     return {
       id: task.id,
@@ -193,21 +188,21 @@ export class TaskViews {
   }
 
   /** Only the owner's own agents tell, and only where the cloud is asked anyway. A task is shown without its count, too. */
-  async #retryRemaining(task: ProductTask, { userId, organizationId }: ActiveMember): Promise<number | null> {
+  async #retryRemaining(task: TaskRecord, { userId, organizationId }: ActiveMember): Promise<number | null> {
     const { context, cloud } = this.#options;
     if (context.cachedRead() || task.ownerId !== userId || task.executionType === 'user') return null;
     return cloud.loadTaskRetryRemaining(organizationId, task.id).catch(() => null);
   }
 }
 
-function peopleOf(task: ProductTask): readonly string[] {
+function peopleOf(task: TaskRecord): readonly string[] {
   const { ownerId, reviewerId, sharingRecipientId, sharingSenderId } = task;
   const reviewedBy = currentTaskReview(task)?.reviewedBy ?? null;
   return [ownerId, reviewerId, reviewedBy, sharingRecipientId, sharingSenderId].filter((id) => id !== null);
 }
 
 function dependencyView(
-  { fromTaskId, required }: ProductTask['inputConnections'][number],
+  { fromTaskId, required }: TaskRecord['inputConnections'][number],
   tasks: ReadonlyMap<string, Surroundings['dependencies'][number]>,
 ): TaskDependency {
   const source = tasks.get(fromTaskId);

@@ -17,10 +17,10 @@ import type { CacheRecordView } from '../../local-data/cache.ts';
 import { outsideWorkflow, unlessMissing } from '../../local-data/mirrored-workflows.ts';
 import { taskFromCache, workflowFromCache, workflowMembershipFromCache } from '../../local-data/records.ts';
 import type { CollaborationRepository, WorkflowListTask } from '../../repositories/collaboration.ts';
+import type { TaskRecord, WorkflowRecord, WorkflowMembership } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { unavailablePerson } from '../people/display-person.ts';
 import { decodeCachedProductCursor, encodeCachedProductCursor } from '../reads/cursors.ts';
-import type { ProductTask, ProductWorkflow, ProductWorkflowMembership } from '../reads/product-reads.ts';
 import { publicTaskStatus } from '../tasks/status.ts';
 import { mirroredItemTitle } from './item-title.ts';
 import { actorOf, workflowActions } from './views.ts';
@@ -37,7 +37,7 @@ type ListRow = Pick<
 >;
 
 interface ListedTasks {
-  readonly tasks: readonly (WorkflowListTask | ProductTask)[];
+  readonly tasks: readonly (WorkflowListTask | TaskRecord)[];
   /** Of the saved data that they were read from. */
   readonly generation?: string;
 }
@@ -214,7 +214,7 @@ export class WorkflowLists {
   }
 }
 
-function listItem(workflow: ProductWorkflow, actor: Actor, row: ListRow): WorkflowListItem {
+function listItem(workflow: WorkflowRecord, actor: Actor, row: ListRow): WorkflowListItem {
   return {
     ...(workflow.projectId !== undefined && { projectId: workflow.projectId }),
     ...row,
@@ -228,7 +228,7 @@ function listItem(workflow: ProductWorkflow, actor: Actor, row: ListRow): Workfl
   };
 }
 
-function byRole(left: ProductWorkflowMembership, right: ProductWorkflowMembership): number {
+function byRole(left: WorkflowMembership, right: WorkflowMembership): number {
   return (
     ROLE_ORDER.indexOf(left.role) - ROLE_ORDER.indexOf(right.role) || left.userId.localeCompare(right.userId)
   );

@@ -15,8 +15,9 @@ import {
   unlessMissing,
 } from '../../local-data/mirrored-workflows.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
+import type { WorkflowRecord } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
-import type { CloudProductReads, ProductWorkflow, ProductWorkflowAggregate } from '../reads/product-reads.ts';
+import type { CloudProductReads, ProductWorkflowAggregate } from '../reads/product-reads.ts';
 import { mirroredBoardNodeStates, mirroredWorkflowAggregate } from './aggregate.ts';
 import { WorkflowLists, type WorkflowLifecycle } from './lists.ts';
 import { actorOf, mapWorkflow } from './views.ts';
@@ -162,7 +163,7 @@ export class CloudWorkflowService {
     );
   }
 
-  async #committedView({ id, revision }: ProductWorkflow, active: ActiveMember): Promise<WorkflowView> {
+  async #committedView({ id, revision }: WorkflowRecord, active: ActiveMember): Promise<WorkflowView> {
     const saved = await this.#mirroredView(id, active, revision);
     if (saved) return saved;
     const workflow = await this.#reads.workflow(id);
@@ -173,7 +174,7 @@ export class CloudWorkflowService {
     return this.#view(await this.#surroundings(workflow), active);
   }
 
-  async #surroundings(workflow: ProductWorkflow): Promise<ProductWorkflowAggregate> {
+  async #surroundings(workflow: WorkflowRecord): Promise<ProductWorkflowAggregate> {
     return {
       workflow,
       tasks: await this.#reads.tasksForWorkflow(workflow.id),
@@ -211,7 +212,7 @@ export class CloudWorkflowService {
     return unlessMissing(() => mirroredWorkflowStore(this.#context.readableLocalAccess()));
   }
 
-  #own<Workflow extends ProductWorkflow>(
+  #own<Workflow extends WorkflowRecord>(
     workflow: Workflow | null,
     { organizationId }: ActiveMember,
   ): Workflow {

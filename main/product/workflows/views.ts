@@ -15,10 +15,10 @@ import type { PersonView } from '../../contracts/product-api/people/people.ts';
 import type { WorkflowAction } from '../../contracts/product-api/primitives/index.ts';
 import type { WorkflowNode } from '../../contracts/product-api/workflows/graph.ts';
 import type { WorkflowView } from '../../contracts/product-api/workflows/views.ts';
+import type { TaskRecord, WorkflowMembership } from '../../repositories/records.ts';
 import type { ActiveMember } from '../context/context.ts';
 import type { PeopleDisplay } from '../people/people.ts';
 import { unavailablePerson } from '../people/display-person.ts';
-import type { ProductTask, ProductWorkflowMembership } from '../reads/product-reads.ts';
 import { attentionKindOf, publicTaskStatus, taskSkipView } from '../tasks/status.ts';
 import type { WorkflowContent } from './aggregate.ts';
 
@@ -38,7 +38,7 @@ const ACTIONS: readonly (readonly [RuleAction, WorkflowAction])[] = [
 /** Whom the work-item rules judge. */
 export function actorOf(
   { userId, membership }: ActiveMember,
-  workflowMembership: ProductWorkflowMembership | null,
+  workflowMembership: WorkflowMembership | null,
 ): Actor {
   return { actorUserId: userId, organizationMembership: membership, workflowMembership };
 }
@@ -78,7 +78,7 @@ export async function mapWorkflow(
     if (BOARD_CLOSED_STATES.includes(boardNodeStates?.get(id))) closed.add(id);
   }
   const byId = taskMap(current);
-  const isReady = (task: ProductTask) =>
+  const isReady = (task: TaskRecord) =>
     boardNodeStates === null
       ? requiredDependenciesSatisfied(task, byId)
       : BOARD_PATH_STATES.includes(boardNodeStates.get(task.id));
@@ -107,7 +107,7 @@ export async function mapWorkflow(
   };
 }
 
-function nodeView(task: ProductTask, person: (id: string) => PersonView, ready: boolean): WorkflowNode {
+function nodeView(task: TaskRecord, person: (id: string) => PersonView, ready: boolean): WorkflowNode {
   const { status } = task;
   const isOver = status === 'completed' || !isCurrentTask(task);
   const handoff = taskHandoff(task);

@@ -3,6 +3,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import { isUuid, UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import type { TaskStatus } from '../../contracts/work-items/records.ts';
 import { mapTask, type TaskRecord } from '../mappers/task.ts';
 import {
   mapWorkflow,
@@ -17,7 +18,6 @@ import {
   taskDatabaseStatusSchema,
   workflowMembershipRowSchema,
   workflowRowSchema,
-  type ShownTaskStatus,
 } from '../shared/row-schemas.ts';
 import { asJsonObject, invalidRow } from '../shared/row-values.ts';
 
@@ -73,7 +73,7 @@ export interface TaskDefinitionSaveResult extends Omit<
   readonly dependencies: readonly {
     readonly id: string;
     readonly title: string;
-    readonly status: ShownTaskStatus;
+    readonly status: TaskStatus;
     readonly outcomeKey: 'completed' | null;
   }[];
 }

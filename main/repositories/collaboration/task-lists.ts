@@ -1,6 +1,7 @@
 import type { CloudTransport, SelectFilter, SelectOrder } from '../../cloud/transport.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import type { TaskPriority, DatabaseTaskStatus } from '../../contracts/work-items/records.ts';
 import { mapTask, type TaskRecord } from '../mappers/task.ts';
 import { TASK_COLUMNS } from '../shared/columns.ts';
 import {
@@ -15,7 +16,7 @@ import {
 } from '../shared/paging.ts';
 import { equals } from '../shared/reads.ts';
 import { invalidArgument } from '../shared/replies.ts';
-import { isTaskStatus, type DatabaseTaskStatus, type Priority } from '../shared/row-schemas.ts';
+import { isTaskStatus } from '../shared/row-schemas.ts';
 import { asText } from '../shared/row-values.ts';
 
 const MOST_TEMPLATE_FAMILIES = 20;
@@ -32,7 +33,7 @@ export interface TaskListQuery {
   readonly workflowId?: string | null | undefined;
   readonly ownerId?: string | null | undefined;
   readonly reviewerId?: string | null | undefined;
-  readonly priority?: Priority | undefined;
+  readonly priority?: TaskPriority | undefined;
   readonly projectId?: string | undefined;
   /** The lineage roots of the templates that the tasks came from. */
   readonly sourceTemplateFamilyIds?: readonly string[] | undefined;

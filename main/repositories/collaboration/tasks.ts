@@ -5,7 +5,12 @@ import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { MAX_TASK_RETRY_LIMIT } from '../../contracts/work-items/task-constants.ts';
 import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
-import type { ExecutionType, InputConnection } from '../../contracts/work-items/records.ts';
+import type {
+  ExecutionType,
+  InputConnection,
+  TaskPriority,
+  DatabaseTaskStatus,
+} from '../../contracts/work-items/records.ts';
 import {
   mapTask,
   toDatabaseExecutionType,
@@ -16,7 +21,6 @@ import {
 import { TASK_COLUMNS } from '../shared/columns.ts';
 import { equals, readOne } from '../shared/reads.ts';
 import { asRow, checkedReply, invalidArgument } from '../shared/replies.ts';
-import type { DatabaseTaskStatus, Priority } from '../shared/row-schemas.ts';
 import { asOptionalJsonObject, type JsonObject } from '../shared/row-values.ts';
 
 /** What every command on a task names. Sending the same key again answers the stored outcome. */
@@ -61,7 +65,7 @@ export interface NewTask {
   readonly executionType: ExecutionType;
   readonly ownerId: string;
   readonly reviewerId: string | null;
-  readonly priority: Priority;
+  readonly priority: TaskPriority;
   readonly scheduledFor: string | null;
   readonly dueOn: string | null;
   readonly position?: TaskPosition;
@@ -96,7 +100,7 @@ export interface TaskPatch {
   readonly executionType?: ExecutionType;
   readonly instructions?: string | null;
   readonly outputHash?: string | null;
-  readonly priority?: Priority | null;
+  readonly priority?: TaskPriority | null;
   readonly resultData?: JsonObject | null;
   readonly resultText?: string | null;
   readonly reviewerId?: string | null;

@@ -3,11 +3,11 @@ import type { CloudTransport } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { OpaqueIdSchema } from '../../contracts/values/text-forms.ts';
 import { DateOnlySchema, isDateOrTime } from '../../contracts/values/times.ts';
-import { EXECUTION_TYPES } from '../../contracts/work-items/records.ts';
+import { EXECUTION_TYPES, TASK_PRIORITIES } from '../../contracts/work-items/records.ts';
 import { toDatabaseExecutionType } from '../mappers/task.ts';
 import type { WorkflowRecord } from '../mappers/workflow.ts';
 import { checkedReply, invalidArgument } from '../shared/replies.ts';
-import { positiveRevision, PRIORITIES } from '../shared/row-schemas.ts';
+import { positiveRevision } from '../shared/row-schemas.ts';
 import { asJsonObject, invalidRow } from '../shared/row-values.ts';
 import {
   CommandResultSchema,
@@ -33,7 +33,7 @@ const GraphNodeSchema = z
     executionType: z.enum(EXECUTION_TYPES),
     ownerId: UuidSchema,
     reviewerId: UuidSchema.nullable(),
-    priority: z.enum(PRIORITIES),
+    priority: z.enum(TASK_PRIORITIES),
     scheduledFor: z.string().refine(isDateOrTime).nullable(),
     dueOn: DateOnlySchema.nullable(),
     position: z.object({ x: coordinate, y: coordinate }),

@@ -9,7 +9,12 @@ import {
   workflowUnifiedWorkspace,
   type WorkspaceSelection,
 } from '../../contracts/work-items/execution-preferences.ts';
-import { ACCESS_ROLES, type AccessRole } from '../../contracts/work-items/records.ts';
+import {
+  ACCESS_ROLES,
+  DATABASE_EXECUTION_TYPES,
+  TASK_PRIORITIES,
+  type AccessRole,
+} from '../../contracts/work-items/records.ts';
 import { mapExecutionType } from '../mappers/task.ts';
 import {
   mapWorkflow,
@@ -28,9 +33,7 @@ import {
 } from '../shared/paging.ts';
 import { asRow, asRows, checkedReply } from '../shared/replies.ts';
 import {
-  EXECUTION_TYPES,
   positiveRevision,
-  PRIORITIES,
   shownStatus,
   taskDatabaseStatusSchema,
   uuidOrNull,
@@ -204,8 +207,8 @@ const ListedTasksSchema = z.object({
         status: taskDatabaseStatusSchema,
         run_status: z.enum(TASK_RUN_STATUSES).nullish(),
         execution_error: z.string().max(96).nullish(),
-        execution_type: z.enum(EXECUTION_TYPES),
-        priority: z.enum(PRIORITIES),
+        execution_type: z.enum(DATABASE_EXECUTION_TYPES),
+        priority: z.enum(TASK_PRIORITIES),
         owner_id: UuidSchema,
         due_on: DateOnlySchema.nullable(),
       }),

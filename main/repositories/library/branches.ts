@@ -2,10 +2,10 @@ import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import { isUuid, UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import type { LibraryComponentType } from '../../contracts/work-items/library.ts';
 import {
   mapAchievement,
   mapLibraryBranch,
-  type ComponentType,
   type LibraryBranch,
   type UserAchievement,
 } from '../mappers/library.ts';
@@ -41,7 +41,7 @@ export function loadBranch(
 export function listBranches(
   transport: CloudTransport,
   organizationId: string,
-  componentType: ComponentType | null,
+  componentType: LibraryComponentType | null,
   page: PageRequest,
   signal?: AbortSignal,
 ): Promise<Page<LibraryBranch>> {

@@ -3,12 +3,8 @@ import type { CloudTransport } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { ContentHashSchema } from '../../contracts/values/text-forms.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
-import {
-  COMPONENT_TYPES,
-  mapLibraryBranch,
-  type ComponentType,
-  type LibraryBranch,
-} from '../mappers/library.ts';
+import { LIBRARY_COMPONENT_TYPES, type LibraryComponentType } from '../../contracts/work-items/library.ts';
+import { mapLibraryBranch, type LibraryBranch } from '../mappers/library.ts';
 import { checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';
@@ -43,7 +39,7 @@ const branchSchema = z.object({
   parent_branch_id: uuidOrNull,
   parent_revision_at_fork: positiveRevision.nullable(),
   parent_content_hash_at_fork: ContentHashSchema.nullable(),
-  component_type: z.enum(COMPONENT_TYPES),
+  component_type: z.enum(LIBRARY_COMPONENT_TYPES),
   branch_kind: z.enum(['standard', 'personal', 'built_in']),
   owner_user_id: uuidOrNull,
   owner_organization_id: uuidOrNull,
@@ -96,7 +92,7 @@ export interface CataloguePage {
 export async function browseAdminLibrary(
   transport: CloudTransport,
   organizationId: string,
-  componentType: ComponentType,
+  componentType: LibraryComponentType,
   filter: CatalogueFilter,
   page: { readonly limit: number; readonly after?: string | null | undefined },
   signal?: AbortSignal,

@@ -3,13 +3,15 @@ import type { CloudTransport } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { ContentHashSchema } from '../../contracts/values/text-forms.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
-import { STANDARD_REPLACEMENT_AFFECTED_GROUP_ID_LIMIT as MOST_LISTED } from '../../contracts/work-items/library.ts';
-import { COMPONENT_TYPES } from '../mappers/library.ts';
+import {
+  LIBRARY_COMPONENT_TYPES,
+  STANDARD_REPLACEMENT_AFFECTED_GROUP_ID_LIMIT as MOST_LISTED,
+} from '../../contracts/work-items/library.ts';
 import { hasDuplicates } from '../shared/argument-checks.ts';
 import { checkedReply } from '../shared/replies.ts';
 import { positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
 
-const componentType = z.enum(COMPONENT_TYPES);
+const componentType = z.enum(LIBRARY_COMPONENT_TYPES);
 
 /** Long lists come cut to their first hundred, with the whole count beside them. */
 function isListed(total: number, listed: number, truncated: boolean): boolean {

@@ -1,7 +1,7 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import type { ExecutionType } from '../../contracts/work-items/records.ts';
+import type { ExecutionType, TaskPriority } from '../../contracts/work-items/records.ts';
 import {
   mapLibraryBranch,
   mapTaskTemplate,
@@ -14,7 +14,6 @@ import { toDatabaseExecutionType } from '../mappers/task.ts';
 import { checkedProjectId } from '../shared/argument-checks.ts';
 import { BRANCH_COLUMNS, TASK_TEMPLATE_COLUMNS, WORKFLOW_TEMPLATE_COLUMNS } from '../shared/columns.ts';
 import { asRow } from '../shared/replies.ts';
-import type { Priority } from '../shared/row-schemas.ts';
 import { invalidRow, type JsonObject } from '../shared/row-values.ts';
 import { loadBranch } from './branches.ts';
 import { organizationAndGlobal, readDetail, readDetails } from './detail-reads.ts';
@@ -130,7 +129,7 @@ export interface TaskTemplateContent {
   readonly description: string;
   readonly instructions: string;
   readonly executionType: ExecutionType;
-  readonly priority: Priority;
+  readonly priority: TaskPriority;
   readonly agentConfiguration: JsonObject | null;
   readonly guideStorageReference: JsonObject | null;
 }

@@ -1,5 +1,6 @@
+import { named } from '../../contracts/values/field-kit.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { column, labelled, rowMapper, wholeRow } from '../shared/row-mapper.ts';
+import { column, rowMapper, wholeRow } from '../shared/row-mapper.ts';
 import {
   asJsonObject,
   asNumberOrNull,
@@ -83,8 +84,8 @@ export const mapMcpServer = rowMapper({
   activeDefinitionHash: asOptionalHash,
   activeManifestHash: asOptionalHash,
   activeRevision: asNumberOrNull,
-  activeSourceDefinition: labelled(asOptionalJsonObject, 'MCP active source definition'),
-  activeToolManifest: labelled(asOptionalJsonObject, 'MCP active tool manifest'),
+  activeSourceDefinition: named('MCP active source definition', asOptionalJsonObject),
+  activeToolManifest: named('MCP active tool manifest', asOptionalJsonObject),
   archivedAt: asOptionalTimestamp,
   archivedBy: asTextOrNull,
   createdAt: asTimestamp,
@@ -92,15 +93,15 @@ export const mapMcpServer = rowMapper({
   draftDefinitionHash: asOptionalHash,
   draftManifestHash: asOptionalHash,
   draftRevision: asNumberOrNull,
-  draftSourceDefinition: labelled(asOptionalJsonObject, 'MCP draft source definition'),
-  draftToolManifest: labelled(asOptionalJsonObject, 'MCP draft tool manifest'),
+  draftSourceDefinition: named('MCP draft source definition', asOptionalJsonObject),
+  draftToolManifest: named('MCP draft tool manifest', asOptionalJsonObject),
   /** "local" for a connector that runs on the members' computers. */
   executionLocation: asText,
   gatewayRouteId: asTextOrNull,
   id: asText,
   organizationId: asTextOrNull,
   revision: asRevision,
-  riskMetadata: labelled(asJsonObject, 'MCP risk metadata'),
+  riskMetadata: named('MCP risk metadata', asJsonObject),
   serverKey: asText,
   sourceKind: asText,
   status: asText,

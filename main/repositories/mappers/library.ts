@@ -1,83 +1,86 @@
-import { labelled, rowMapper } from '../shared/row-mapper.ts';
-import { PRIORITIES } from '../shared/row-schemas.ts';
+import { named, nullish } from '../../contracts/values/field-kit.ts';
+import { LIBRARY_COMPONENT_TYPES } from '../../contracts/work-items/library.ts';
+import { TASK_PRIORITIES } from '../../contracts/work-items/records.ts';
+import { rowMapper } from '../shared/row-mapper.ts';
 import {
   asHash,
   asJsonObject,
-  asOptionalHash,
   asOptionalJsonObject,
-  asOptionalTimestamp,
   asRevision,
   asText,
   asTextOrNull,
   asTimestamp,
   emptyForNull,
   oneOf,
-  orAbsent,
-  orNull,
 } from '../shared/row-values.ts';
+import { CLOUD_ROW, type RowKit } from './row-kit.ts';
 import { mapExecutionType } from './task.ts';
 
-export const COMPONENT_TYPES = ['skill', 'task_template', 'workflow_template'] as const;
-export type ComponentType = (typeof COMPONENT_TYPES)[number];
-
-const componentType = oneOf(COMPONENT_TYPES);
+const SHARE_STATUSES = ['pending', 'accepted', 'ignored', 'revoked', 'expired'] as const;
 
 export type LibraryBranch = ReturnType<typeof mapLibraryBranch>;
-export const mapLibraryBranch = rowMapper({
-  branchKind: asText,
-  componentType,
-  containerBranchId: asTextOrNull,
-  containerNodeId: asTextOrNull,
-  contentHash: asHash,
-  createdAt: asTimestamp,
-  deletedAt: asOptionalTimestamp,
-  id: asText,
-  lineageRootId: asText,
-  organizationId: asTextOrNull,
-  ownerOrganizationId: asTextOrNull,
-  ownerUserId: asTextOrNull,
-  parentBranchId: asTextOrNull,
-  parentContentHashAtFork: asOptionalHash,
-  parentRevisionAtFork: orNull(asRevision),
-  revision: asRevision,
-  standardizedAt: asOptionalTimestamp,
-  standardizedBy: asTextOrNull,
-  updatedAt: asTimestamp,
-});
+export const mapLibraryBranch = rowMapper({ ...libraryBranchColumns(CLOUD_ROW), branchKind: asText });
+
+export function libraryBranchColumns({ text, textOrNull, time, timeOrNull, ...kit }: RowKit) {
+  return {
+    componentType: kit.oneOf(LIBRARY_COMPONENT_TYPES),
+    containerBranchId: textOrNull,
+    containerNodeId: textOrNull,
+    contentHash: kit.hash,
+    createdAt: time,
+    deletedAt: timeOrNull,
+    id: text,
+    lineageRootId: text,
+    organizationId: textOrNull,
+    ownerOrganizationId: textOrNull,
+    ownerUserId: textOrNull,
+    parentBranchId: textOrNull,
+    parentContentHashAtFork: kit.hashOrNull,
+    parentRevisionAtFork: kit.revisionOrNull,
+    revision: kit.revision,
+    standardizedAt: timeOrNull,
+    standardizedBy: textOrNull,
+    updatedAt: time,
+  };
+}
 
 export type LibraryShare = ReturnType<typeof mapLibraryShare>;
-export const mapLibraryShare = rowMapper({
-  sharedTitle: orAbsent(asText),
-  sharedComponentType: orAbsent(componentType),
-  copiedBranchId: orAbsent(asText),
-  acceptedAt: asOptionalTimestamp,
-  branchId: asText,
-  createdAt: asTimestamp,
-  expiresAt: asOptionalTimestamp,
-  id: asText,
-  ignoredAt: asOptionalTimestamp,
-  organizationId: asText,
-  recipientUserId: asText,
-  revision: asRevision,
-  revokedAt: asOptionalTimestamp,
-  sharedByUserId: asText,
-  status: oneOf(['pending', 'accepted', 'ignored', 'revoked', 'expired']),
-});
+export const mapLibraryShare = libraryShareMapper(CLOUD_ROW);
+
+export function libraryShareMapper({ text, textOrAbsent, time, timeOrNull, ...kit }: RowKit) {
+  return rowMapper({
+    sharedTitle: textOrAbsent,
+    sharedComponentType: nullish(kit.oneOf(LIBRARY_COMPONENT_TYPES)),
+    copiedBranchId: textOrAbsent,
+    acceptedAt: timeOrNull,
+    branchId: text,
+    createdAt: time,
+    expiresAt: timeOrNull,
+    id: text,
+    ignoredAt: timeOrNull,
+    organizationId: text,
+    recipientUserId: text,
+    revision: kit.revision,
+    revokedAt: timeOrNull,
+    sharedByUserId: text,
+    status: kit.oneOf(SHARE_STATUSES),
+  });
+}
 
 export type TaskTemplate = ReturnType<typeof mapTaskTemplate>;
 export const mapTaskTemplate = rowMapper({
-  agentConfiguration: labelled(asOptionalJsonObject, 'Task template agent configuration'),
+  agentConfiguration: named('Task template agent configuration', asOptionalJsonObject),
   contentHash: asHash,
   createdAt: asTimestamp,
   description: emptyForNull,
   executionType: mapExecutionType,
-  guideStorageReference: labelled(asOptionalJsonObject, 'Task template guide storage reference'),
+  guideStorageReference: named('Task template guide storage reference', asOptionalJsonObject),
   id: asText,
   instructions: emptyForNull,
   libraryBranchId: asText,
   organizationId: asTextOrNull,
   ownerId: asTextOrNull,
-  priority: oneOf(PRIORITIES),
+  priority: oneOf(TASK_PRIORITIES),
   revision: asRevision,
   title: asText,
   updatedAt: asTimestamp,
@@ -87,7 +90,7 @@ export type WorkflowTemplate = ReturnType<typeof mapWorkflowTemplate>;
 export const mapWorkflowTemplate = rowMapper({
   contentHash: asHash,
   createdAt: asTimestamp,
-  definition: labelled(asJsonObject, 'Workflow template definition'),
+  definition: named('Workflow template definition', asJsonObject),
   description: emptyForNull,
   id: asText,
   libraryBranchId: asText,
@@ -100,14 +103,14 @@ export const mapWorkflowTemplate = rowMapper({
 
 export type LibrarySkill = ReturnType<typeof mapSkill>;
 export const mapSkill = rowMapper({
-  compatibility: labelled(asJsonObject, 'Skill compatibility'),
+  compatibility: named('Skill compatibility', asJsonObject),
   createdAt: asTimestamp,
   description: asText,
   displayName: asText,
   libraryBranchId: asText,
   organizationId: asTextOrNull,
   packageHash: asHash,
-  packageManifest: labelled(asJsonObject, 'Skill package manifest'),
+  packageManifest: named('Skill package manifest', asJsonObject),
   slug: asText,
   status: asText,
   storageObjectPath: asText,
@@ -118,7 +121,7 @@ export type UserAchievement = ReturnType<typeof mapAchievement>;
 export const mapAchievement = rowMapper({
   achievementKey: asText,
   organizationId: asText,
-  sourceEvent: labelled(asOptionalJsonObject, 'Achievement source event'),
+  sourceEvent: named('Achievement source event', asOptionalJsonObject),
   unlockedAt: asTimestamp,
   userId: asText,
 });

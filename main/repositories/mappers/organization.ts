@@ -1,3 +1,4 @@
+import { nullable, nullish } from '../../contracts/values/field-kit.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { column, rowMapper } from '../shared/row-mapper.ts';
 import {
@@ -8,11 +9,9 @@ import {
   asTextList,
   asTextOrNull,
   asTimestamp,
-  orAbsent,
-  orNull,
 } from '../shared/row-values.ts';
 
-const sinceMilestones = orAbsent(asTimestamp);
+const sinceMilestones = nullish(asTimestamp);
 
 export type ProfileRecord = ReturnType<typeof mapProfile>;
 export const mapProfile = rowMapper({
@@ -28,8 +27,8 @@ export type OrganizationRecord = ReturnType<typeof mapOrganization>;
 export const mapOrganization = rowMapper({
   capabilityRevocationEpoch: asNumber,
   createdAt: asTimestamp,
-  creatorEmailDomain: orAbsent(asText),
-  websiteDomain: orAbsent(asText),
+  creatorEmailDomain: nullish(asText),
+  websiteDomain: nullish(asText),
   id: asText,
   name: asText,
   policyEpoch: column('managed_policy_epoch', asNumber),
@@ -76,7 +75,7 @@ const mapInviteColumns = rowMapper({
   jobTitle: asTextOrNull,
   managerUserId: asTextOrNull,
   organizationId: asText,
-  policyGroupIds: orNull(asTextList),
+  policyGroupIds: nullable(asTextList),
   role: asText,
   status: asText,
   teamLabel: asTextOrNull,

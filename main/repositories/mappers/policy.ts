@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { WeeklyQuotaRulesSchema } from '../../contracts/usage/quota.ts';
+import { named } from '../../contracts/values/field-kit.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { labelled, rowMapper, wholeRow } from '../shared/row-mapper.ts';
+import { rowMapper, wholeRow } from '../shared/row-mapper.ts';
 import { checkedReply } from '../shared/replies.ts';
 import {
   asHash,
@@ -78,7 +79,7 @@ export const mapManagedPolicy = rowMapper({
   createdAt: asTimestamp,
   id: asText,
   organizationId: asText,
-  payload: labelled(asJsonValue, 'Managed policy payload'),
+  payload: named('Managed policy payload', asJsonValue),
   revision: asRevision,
   schemaVersion: asNumber,
   status: asText,
@@ -87,7 +88,7 @@ export const mapManagedPolicy = rowMapper({
 
 export type ManagedConfiguration = ReturnType<typeof mapManagedConfiguration>;
 export const mapManagedConfiguration = rowMapper({
-  effectiveConfig: labelled(asJsonObject, 'Managed effective configuration'),
+  effectiveConfig: named('Managed effective configuration', asJsonObject),
   id: asText,
   organizationId: asText,
   revision: asRevision,

@@ -1,40 +1,38 @@
+import { named, nullish } from '../../contracts/values/field-kit.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { TASK_RUN_STATUSES } from '../../contracts/work-items/task-constants.ts';
 import {
+  DATABASE_EXECUTION_TYPES,
+  DATABASE_TASK_STATUSES,
   TASK_ASSIGNMENT_STATUSES,
+  TASK_PRIORITIES,
+  type DatabaseExecutionType,
   type ExecutionType,
   type InputConnection,
   type OutcomeKey,
-  type TaskAssignmentStatus,
 } from '../../contracts/work-items/records.ts';
-import { column, labelled, rowMapper, wholeRow } from '../shared/row-mapper.ts';
-import { EXECUTION_TYPES, PRIORITIES, shownStatus, TASK_STATUSES } from '../shared/row-schemas.ts';
+import { column, rowMapper, wholeRow } from '../shared/row-mapper.ts';
+import { shownStatus } from '../shared/row-schemas.ts';
 import {
   asBoolean,
   asHash,
   asJsonObject,
-  asOptionalHash,
   asOptionalJsonObject,
-  asOptionalTimestamp,
   asReviewScore,
   asRevision,
   asText,
   asTextOrNull,
   asTimestamp,
-  emptyForNull,
   invalidRow,
   oneOf,
-  orAbsent,
   projectOf,
   requiredValue,
 } from '../shared/row-values.ts';
+import { CLOUD_ROW, type RowKit } from './row-kit.ts';
 
-type DatabaseExecutionType = (typeof EXECUTION_TYPES)[number];
-
-const databaseExecutionType = oneOf(EXECUTION_TYPES);
-const databaseStatus = oneOf(TASK_STATUSES);
-const textOrAbsent = orAbsent(asText);
-const timeOrAbsent = orAbsent(asTimestamp);
+const databaseExecutionType = oneOf(DATABASE_EXECUTION_TYPES);
+const textOrAbsent = nullish(asText);
+const timeOrAbsent = nullish(asTimestamp);
 
 export function mapExecutionType(value: unknown, from: string): ExecutionType {
   const type = databaseExecutionType(value, from);
@@ -122,64 +120,84 @@ export function mapTaskSource(row: PlainRecord) {
   };
 }
 
-function assignmentStatus(row: PlainRecord): TaskAssignmentStatus {
-  const status = row['assignment_status'] ?? (row['status'] === 'sharing' ? 'pending' : 'assigned');
-  return oneOf(TASK_ASSIGNMENT_STATUSES)(status, 'assignment_status');
-}
-
 function asOutcomeKey(value: unknown): 'completed' | null {
   if (value === null || value === 'completed') return value;
   return invalidRow('Task row contains an unsupported outcome key.');
 }
 
+/** The columns of a task that every source reads by its own kit. */
+export function taskColumns({
+  text,
+  textOrNull,
+  textOrAbsent,
+  textOrEmpty,
+  time,
+  timeOrNull,
+  ...kit
+}: RowKit) {
+  const status = kit.oneOf(DATABASE_TASK_STATUSES);
+  const assignmentStatus = kit.oneOf(TASK_ASSIGNMENT_STATUSES);
+  return {
+    id: text,
+    organizationId: text,
+    workflowId: textOrNull,
+    ownerId: text,
+    reviewerId: textOrNull,
+    title: text,
+    description: textOrEmpty,
+    instructions: textOrEmpty,
+    guideConfigured: column('guide_storage_reference', (value) => value !== null && value !== undefined),
+    priority: kit.oneOf(TASK_PRIORITIES),
+    status: (value: unknown, from: string) => shownStatus(status(value, from)),
+    assignmentStatus: wholeRow((row) =>
+      assignmentStatus(
+        row['assignment_status'] ?? (row['status'] === 'sharing' ? 'pending' : 'assigned'),
+        'assignment_status',
+      ),
+    ),
+    runStatus: nullish(kit.oneOf(TASK_RUN_STATUSES)),
+    dueOn: textOrNull,
+    scheduledFor: timeOrNull,
+    intendedLaunchAt: nullish(time),
+    resultText: textOrNull,
+    outputHash: kit.hashOrNull,
+    reviewComment: textOrNull,
+    reviewedAt: timeOrNull,
+    reviewedBy: textOrNull,
+    reviewedOutputHash: kit.hashOrNull,
+    supersededByTaskId: textOrAbsent,
+    rerunFromStateId: textOrAbsent,
+    skipReason: textOrAbsent,
+    /** The template, in whatever version, that the task was made from. */
+    sourceTemplateFamilyId: column('source_lineage_root_id', textOrAbsent),
+    revision: kit.revision,
+    createdAt: time,
+    updatedAt: time,
+  };
+}
+
 const mapTaskColumns = rowMapper({
+  ...taskColumns(CLOUD_ROW),
   archivedAt: timeOrAbsent,
-  agentConfiguration: labelled(asOptionalJsonObject, 'Task agent configuration'),
-  guideConfigured: column('guide_storage_reference', (value) => value !== null && value !== undefined),
-  createdAt: asTimestamp,
-  description: emptyForNull,
-  dueOn: asTextOrNull,
+  agentConfiguration: named('Task agent configuration', asOptionalJsonObject),
   executionType: mapExecutionType,
-  id: asText,
   inputConnections: mapTaskConnections,
-  instructions: emptyForNull,
-  organizationId: asText,
   outcomeKey: asOutcomeKey,
-  outputHash: asOptionalHash,
-  ownerId: asText,
   sharingRecipientId: textOrAbsent,
   sharingSenderId: textOrAbsent,
-  position: column('canvas_position', mapTaskPosition),
-  priority: oneOf(PRIORITIES),
-  resultData: labelled(asOptionalJsonObject, 'Task result data'),
-  resultText: asTextOrNull,
-  reviewComment: asTextOrNull,
-  reviewedAt: asOptionalTimestamp,
-  reviewedBy: asTextOrNull,
-  reviewedOutputHash: asOptionalHash,
-  reviewerId: asTextOrNull,
+  position: column<TaskPosition | null>('canvas_position', mapTaskPosition),
+  resultData: named('Task result data', asOptionalJsonObject),
   reviewScore: asReviewScore,
   feedbackRequired: asBoolean,
-  revision: asRevision,
   retryAt: timeOrAbsent,
   retryReason: textOrAbsent,
-  scheduledFor: asOptionalTimestamp,
   sourceLineage: wholeRow(mapTaskSource),
-  status: (value, from) => shownStatus(databaseStatus(value, from)),
-  assignmentStatus: wholeRow(assignmentStatus),
   runId: textOrAbsent,
-  runStatus: orAbsent(oneOf(TASK_RUN_STATUSES)),
   executionError: textOrAbsent,
-  intendedLaunchAt: timeOrAbsent,
-  title: asText,
-  updatedAt: asTimestamp,
-  workflowId: asTextOrNull,
-  supersededByTaskId: textOrAbsent,
-  rerunFromStateId: textOrAbsent,
   skippedAt: timeOrAbsent,
-  skipReason: textOrAbsent,
 });
 
+/** A task, from the cloud or from the local copy. Only the cloud tells `sourceLineage`. */
 export interface TaskRecord extends ReturnType<typeof mapTaskColumns> {
   readonly projectId?: string;
 }

@@ -1,5 +1,6 @@
+import { named, nullable } from '../../contracts/values/field-kit.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { labelled, rowMapper } from '../shared/row-mapper.ts';
+import { rowMapper } from '../shared/row-mapper.ts';
 import {
   asHash,
   asJsonObject,
@@ -13,7 +14,6 @@ import {
   asTimestamp,
   invalidRow,
   optionalDecimal,
-  orNull,
 } from '../shared/row-values.ts';
 
 const auditColumns = rowMapper({
@@ -23,8 +23,8 @@ const auditColumns = rowMapper({
   beforeHash: asOptionalHash,
   createdAt: asTimestamp,
   decision: asTextOrNull,
-  effectivePolicyGroupIds: orNull(asTextList),
-  eventMetadata: labelled(asJsonObject, 'Audit event metadata'),
+  effectivePolicyGroupIds: nullable(asTextList),
+  eventMetadata: named('Audit event metadata', asJsonObject),
   eventType: asText,
   id: asText,
   latencyMs: asNumberOrNull,
@@ -54,7 +54,7 @@ const callColumns = rowMapper({
   completedAt: asTimestamp,
   costSource: asTextOrNull,
   createdAt: asTimestamp,
-  effectivePolicyGroupIds: orNull(asTextList),
+  effectivePolicyGroupIds: nullable(asTextList),
   estimatedCostUsd: optionalDecimal,
   finalCostUsd: optionalDecimal,
   id: asText,
@@ -111,7 +111,7 @@ export const mapBugReport = rowMapper({
   classificationCode: asTextOrNull,
   createdAt: asTimestamp,
   description: asText,
-  diagnosticMetadata: labelled(asJsonObject, 'Bug diagnostic metadata'),
+  diagnosticMetadata: named('Bug diagnostic metadata', asJsonObject),
   evidenceReferences: mapEvidence,
   id: asText,
   organizationId: asText,

@@ -1,16 +1,8 @@
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { ACCESS_ROLES } from '../../contracts/work-items/records.ts';
 import { rowMapper, wholeRow } from '../shared/row-mapper.ts';
-import {
-  asOptionalTimestamp,
-  asRevision,
-  asText,
-  asTextOrNull,
-  asTimestamp,
-  emptyForNull,
-  oneOf,
-  projectOf,
-} from '../shared/row-values.ts';
+import { projectOf } from '../shared/row-values.ts';
+import { CLOUD_ROW, type RowKit } from './row-kit.ts';
 import { mapSource } from './task.ts';
 
 function workflowSource(row: PlainRecord) {
@@ -20,20 +12,26 @@ function workflowSource(row: PlainRecord) {
   return { ...lineage, sourceRevision };
 }
 
+export function workflowColumns({ text, textOrNull, textOrEmpty, time, timeOrNull, revision }: RowKit) {
+  return {
+    archivedAt: timeOrNull,
+    archivedBy: textOrNull,
+    completedAt: timeOrNull,
+    completedBy: textOrNull,
+    createdAt: time,
+    description: textOrEmpty,
+    graphRevision: revision,
+    id: text,
+    organizationId: text,
+    revision,
+    title: text,
+    updatedAt: time,
+  };
+}
+
 const mapWorkflowColumns = rowMapper({
-  archivedAt: asOptionalTimestamp,
-  archivedBy: asTextOrNull,
-  completedAt: asOptionalTimestamp,
-  completedBy: asTextOrNull,
-  createdAt: asTimestamp,
-  description: emptyForNull,
-  graphRevision: asRevision,
-  id: asText,
-  organizationId: asText,
-  revision: asRevision,
+  ...workflowColumns(CLOUD_ROW),
   sourceLineage: wholeRow(workflowSource),
-  title: asText,
-  updatedAt: asTimestamp,
 });
 
 export interface WorkflowRecord extends ReturnType<typeof mapWorkflowColumns> {
@@ -45,8 +43,8 @@ export function mapWorkflow(row: PlainRecord): WorkflowRecord {
 }
 
 export type WorkflowMembership = ReturnType<typeof mapWorkflowMembership>;
-export const mapWorkflowMembership = rowMapper({
-  role: oneOf(ACCESS_ROLES),
-  userId: asText,
-  workflowId: asText,
-});
+export const mapWorkflowMembership = workflowMembershipMapper(CLOUD_ROW);
+
+export function workflowMembershipMapper({ text, oneOf }: RowKit) {
+  return rowMapper({ role: oneOf(ACCESS_ROLES), userId: text, workflowId: text });
+}

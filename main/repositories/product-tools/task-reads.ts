@@ -4,6 +4,7 @@ import { TaskOperationReceiptSchema, TaskToolContextSchema } from '../../contrac
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { jsonSize } from '../../contracts/values/text.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
+import { DATABASE_TASK_STATUSES, type DatabaseTaskStatus } from '../../contracts/work-items/records.ts';
 import { listTaskComments as listComments } from '../collaboration/comments.ts';
 import type { TaskComment } from '../mappers/task.ts';
 import { loadProfiles } from '../organizations/members.ts';
@@ -11,7 +12,7 @@ import { checkedProjectId } from '../shared/argument-checks.ts';
 import { cursorFrom, decodeCursor, encodeCursor, type Page } from '../shared/paging.ts';
 import { invalidArgument } from '../shared/replies.ts';
 import { rowMapper } from '../shared/row-mapper.ts';
-import { shownStatus, TASK_STATUSES, type DatabaseTaskStatus } from '../shared/row-schemas.ts';
+import { shownStatus } from '../shared/row-schemas.ts';
 import { asRevision, asText, asTextOrNull, asTimestamp, invalidRow, oneOf } from '../shared/row-values.ts';
 import { equals } from '../shared/reads.ts';
 
@@ -38,7 +39,7 @@ export interface TaskSearchFilters {
   readonly query?: string | undefined;
 }
 
-const status = oneOf(TASK_STATUSES);
+const status = oneOf(DATABASE_TASK_STATUSES);
 
 export type ListedTask = ReturnType<typeof mapListedTask>;
 const mapListedTask = rowMapper({

@@ -3,11 +3,12 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import type { DatabaseTaskStatus } from '../../contracts/work-items/records.ts';
 import { loadTask } from '../collaboration/tasks.ts';
 import { mapTask, type TaskRecord } from '../mappers/task.ts';
 import { checkedProjectId } from '../shared/argument-checks.ts';
 import { checkedReply } from '../shared/replies.ts';
-import { positiveRevision, taskRowSchema, type DatabaseTaskStatus } from '../shared/row-schemas.ts';
+import { positiveRevision, taskRowSchema } from '../shared/row-schemas.ts';
 import { asJsonObject, invalidRow } from '../shared/row-values.ts';
 
 const CommandResultSchema = z.strictObject({

@@ -1,11 +1,12 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { named } from '../../contracts/values/field-kit.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { absoluteUrl, ContentHashSchema } from '../../contracts/values/text-forms.ts';
 import { OAUTH_CLIENT_COLUMNS } from '../shared/columns.ts';
 import { edgeOperation } from '../shared/edge-operations.ts';
 import { readPage, type Page, type PageRequest } from '../shared/paging.ts';
-import { column, labelled, rowMapper } from '../shared/row-mapper.ts';
+import { column, rowMapper } from '../shared/row-mapper.ts';
 import { jsonObject, positiveRevision } from '../shared/row-schemas.ts';
 import {
   asJsonObject,
@@ -193,7 +194,7 @@ const mapOAuthClient = rowMapper({
   issuer: asText,
   organizationId: asText,
   redirectUris: asTextList,
-  registrationMetadata: labelled(asJsonObject, 'OAuth client registration metadata'),
+  registrationMetadata: named('OAuth client registration metadata', asJsonObject),
   revision: asRevision,
   registrationMode: (value) =>
     REGISTRATION_MODES.find((mode) => mode === value) ??

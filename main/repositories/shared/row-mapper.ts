@@ -28,14 +28,6 @@ export function wholeRow<Value>(readRow: (row: PlainRecord) => Value): WholeRow<
   return { readRow };
 }
 
-/** For readers whose failures name what they read with words of their own. */
-export function labelled<Value>(
-  read: (value: unknown, label: string) => Value,
-  label: string,
-): ColumnReader<Value> {
-  return (value) => read(value, label);
-}
-
 /**
  * Makes the function from a row to its record. Each field names the reader of its column, which has the
  * field's name in snake case. The record's type follows from the readers.

@@ -3,36 +3,24 @@ import { InputConnectionIdSchema, UuidSchema } from '../../contracts/values/iden
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { TASK_RUN_STATUSES } from '../../contracts/work-items/task-constants.ts';
 import { DateOnlySchema } from '../../contracts/values/times.ts';
-import { ACCESS_ROLES, TASK_ASSIGNMENT_STATUSES } from '../../contracts/work-items/records.ts';
+import {
+  ACCESS_ROLES,
+  DATABASE_EXECUTION_TYPES,
+  DATABASE_TASK_STATUSES,
+  TASK_ASSIGNMENT_STATUSES,
+  TASK_PRIORITIES,
+  type DatabaseTaskStatus,
+  type TaskStatus,
+} from '../../contracts/work-items/records.ts';
 import type { JsonObject } from './row-values.ts';
 
-/** As the database counts them. "sharing", on its way to another member, is shown as not started. */
-export const TASK_STATUSES = [
-  'waiting',
-  'sharing',
-  'blocked',
-  'not_started',
-  'in_progress',
-  'needs_input',
-  'needs_review',
-  'completed',
-  'cancelled',
-  'error',
-] as const;
-export type DatabaseTaskStatus = (typeof TASK_STATUSES)[number];
-export type ShownTaskStatus = Exclude<DatabaseTaskStatus, 'sharing'>;
-
-export const EXECUTION_TYPES = ['human', 'agent', 'agent_review'] as const;
-export const PRIORITIES = ['critical', 'high', 'medium', 'low', 'very_low'] as const;
-export type Priority = (typeof PRIORITIES)[number];
-
-export const taskDatabaseStatusSchema = z.enum(TASK_STATUSES);
+export const taskDatabaseStatusSchema = z.enum(DATABASE_TASK_STATUSES);
 
 export function isTaskStatus(value: unknown): value is DatabaseTaskStatus {
-  return TASK_STATUSES.includes(value as DatabaseTaskStatus);
+  return DATABASE_TASK_STATUSES.includes(value as DatabaseTaskStatus);
 }
 
-export function shownStatus(status: DatabaseTaskStatus): ShownTaskStatus {
+export function shownStatus(status: DatabaseTaskStatus): TaskStatus {
   return status === 'sharing' ? 'not_started' : status;
 }
 
@@ -80,8 +68,8 @@ export const taskRowSchema = z.object({
   title: z.string().min(1).max(512),
   description: textOrNull,
   instructions: textOrNull,
-  execution_type: z.enum(EXECUTION_TYPES),
-  priority: z.enum(PRIORITIES),
+  execution_type: z.enum(DATABASE_EXECUTION_TYPES),
+  priority: z.enum(TASK_PRIORITIES),
   status: taskDatabaseStatusSchema,
   revision: positiveRevision,
   input_connections: inputConnections,

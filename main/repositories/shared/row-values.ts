@@ -1,6 +1,6 @@
+import { fieldKit, named, nullable } from '../../contracts/values/field-kit.ts';
 import { isJsonValue, type JsonValue } from '../../contracts/values/json.ts';
 import { isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../../contracts/values/records.ts';
-import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { isUuidShaped } from '../../contracts/values/uuid-shape.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 
@@ -15,53 +15,24 @@ export function requiredValue<Value>(value: Value | null | undefined, message: s
   return value ?? invalidRow(message);
 }
 
-function malformed(column: string): never {
-  return invalidRow(`Cloud row contains an invalid ${column}.`);
-}
+const kit = fieldKit(
+  (column) => new CloudSupabaseError('unavailable', `Cloud row contains an invalid ${column}.`),
+);
 
-export function asText(value: unknown, column: string): string {
-  return typeof value === 'string' ? value : malformed(column);
-}
-
-export function asBoolean(value: unknown, column: string): boolean {
-  return typeof value === 'boolean' ? value : malformed(column);
-}
-
-export function asNumber(value: unknown, column: string): number {
-  return typeof value === 'number' ? value : malformed(column);
-}
+export const { boolean: asBoolean, number: asNumber, oneOf, string: asText } = kit;
+export const asTextOrNull = nullable(asText);
+export const asNumberOrNull = nullable(asNumber);
 
 export function asRevision(value: unknown, column: string): number {
-  return isPositiveInteger(value) ? value : malformed(column);
+  return kit.integer(value, column, 1);
 }
 
 export function asTextList(value: unknown, column: string): readonly string[] {
-  return Array.isArray(value) && value.every((entry) => typeof entry === 'string')
-    ? value
-    : malformed(column);
+  return kit.list(value, asText, Infinity, column);
 }
 
 export function emptyForNull(value: unknown, column: string): string {
-  return value === null ? '' : asText(value, column);
-}
-
-export function oneOf<const Choice extends string>(choices: readonly Choice[]) {
-  return (value: unknown, column: string): Choice =>
-    choices.includes(value as Choice) ? (value as Choice) : malformed(column);
-}
-
-type Reader<Value> = (value: unknown, column: string) => Value;
-
-export function orNull<Value>(read: Reader<Value>): Reader<Value | null> {
-  return (value, column) => (value === null ? null : read(value, column));
-}
-
-export const asTextOrNull = orNull(asText);
-export const asNumberOrNull = orNull(asNumber);
-
-/** For columns that older backends do not have. */
-export function orAbsent<Value>(read: Reader<Value>): Reader<Value | null> {
-  return (value, column) => (value === null || value === undefined ? null : read(value, column));
+  return asTextOrNull(value, column) ?? '';
 }
 
 const INSTANT = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}:\d{2}(?:\.\d+)?(?:Z|[+-]\d{2}(?::?\d{2})?)$/;
@@ -85,9 +56,7 @@ function invalidTimestamp(): never {
   return invalidRow('Cloud row contains an invalid timestamp.');
 }
 
-export function asOptionalTimestamp(value: unknown): string | null {
-  return value === null ? null : asTimestamp(value);
-}
+export const asOptionalTimestamp = nullable(asTimestamp);
 
 export function asJsonValue(value: unknown, label: string): JsonValue {
   return isJsonValue(value) ? value : invalidRow(`${label} is not valid JSON.`);
@@ -98,18 +67,9 @@ export function asJsonObject(value: unknown, label: string): JsonObject {
   return isPlainRecord(json) ? (json as JsonObject) : invalidRow(`${label} must be a JSON object.`);
 }
 
-export function asOptionalJsonObject(value: unknown, label: string): JsonObject | null {
-  return value === null ? null : asJsonObject(value, label);
-}
-
-export function asHash(value: unknown): string {
-  if (typeof value === 'string' && SHA256_HEX_PATTERN.test(value)) return value;
-  return invalidRow('Cloud row contains an invalid content hash.');
-}
-
-export function asOptionalHash(value: unknown): string | null {
-  return value === null ? null : asHash(value);
-}
+export const asOptionalJsonObject = nullable(asJsonObject);
+export const asHash = named('content hash', kit.digest);
+export const asOptionalHash = nullable(asHash);
 
 export function asReviewScore(value: unknown): number | null {
   if (value === null || isWholeNumberWithin(value, 1, 5)) return value;

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { isPlainRecord } from '../../contracts/values/records.ts';
-import { COMPONENT_TYPES } from '../mappers/library.ts';
+import { BRANCH_KINDS, LIBRARY_COMPONENT_TYPES } from '../../contracts/work-items/library.ts';
 import { hasDuplicates } from '../shared/argument-checks.ts';
 import { timestamp } from '../shared/edge-operations.ts';
 import { wholeCount } from '../shared/row-schemas.ts';
@@ -103,7 +103,7 @@ const summaries = reportObject('Usage summaries', {
   }),
   library: entries(
     reportObject('Library summary', {
-      componentType: z.enum(COMPONENT_TYPES),
+      componentType: z.enum(LIBRARY_COMPONENT_TYPES),
       branchesUsed: wholeCount,
       eventCount: wholeCount,
       completions: wholeCount,
@@ -113,7 +113,7 @@ const summaries = reportObject('Usage summaries', {
     }),
   ).refine(
     (library) =>
-      library.length === COMPONENT_TYPES.length &&
+      library.length === LIBRARY_COMPONENT_TYPES.length &&
       !hasDuplicates(library.map(({ componentType }) => componentType)),
     'library summaries',
   ),
@@ -141,9 +141,9 @@ const component = reportObject('Usage report library component', {
   activeInstances: wholeCount,
   activePeople: wholeCount,
   averageReviewScore: decimal.nullable(),
-  branchKind: z.enum(['built_in', 'personal', 'standard', 'workflow_scoped']),
+  branchKind: z.enum(BRANCH_KINDS),
   completions: wholeCount,
-  componentType: z.enum(COMPONENT_TYPES),
+  componentType: z.enum(LIBRARY_COMPONENT_TYPES),
   eventCount: wholeCount,
   instantiations: wholeCount,
   libraryBranchId: identifier,
@@ -154,7 +154,7 @@ const component = reportObject('Usage report library component', {
 });
 const components = entries(component);
 
-const componentsOf = (type: (typeof COMPONENT_TYPES)[number]) =>
+const componentsOf = (type: (typeof LIBRARY_COMPONENT_TYPES)[number]) =>
   components.refine(
     (list) => list.every(({ componentType }) => componentType === type),
     'library component type',
@@ -164,7 +164,7 @@ const libraryByType = reportObject('Usage report libraryByType', {
   skill: componentsOf('skill'),
   task_template: componentsOf('task_template'),
   workflow_template: componentsOf('workflow_template'),
-}).transform((library) => COMPONENT_TYPES.flatMap((type) => library[type]));
+}).transform((library) => LIBRARY_COMPONENT_TYPES.flatMap((type) => library[type]));
 
 const overview = reportObject('Usage report overview', {
   tasks: reportObject('Usage report tasks', {

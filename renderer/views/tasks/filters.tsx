@@ -1,9 +1,9 @@
 import { ListFilter, X } from 'lucide-react';
+import { TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Menu, MenuItem, MenuSection } from '../../parts/menu.tsx';
 import type { Narrowing, Scope } from './scopes.ts';
-import { PRIORITIES } from './task.ts';
 import css from './tasks.module.css';
 
 interface FiltersProps {
@@ -45,7 +45,7 @@ export function FilterMenu({ scope, narrowing, onChange }: FiltersProps) {
         ))}
       </MenuSection>
       <MenuSection label={t('tasks.priority')}>
-        {PRIORITIES.map((value) => (
+        {TASK_PRIORITIES.map((value) => (
           <MenuItem
             key={value}
             chosen={priority === value}

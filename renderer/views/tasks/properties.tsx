@@ -1,6 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { TASK_EXECUTIONS } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import type { EligibleTaskMemberView } from '../../../main/contracts/product-api/people/people.ts';
+import { TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
 import { settle } from '../../data/outcome.ts';
@@ -17,7 +18,7 @@ import { ChangeNote } from './change-note.tsx';
 import { fieldOf, type Changes, type TaskChanges, type TaskField, type TaskFields } from './changes.ts';
 import { faultText } from './commands.ts';
 import css from './panel.module.css';
-import { PRIORITIES, isOverdue, may, type Task } from './task.ts';
+import { isOverdue, may, type Task } from './task.ts';
 
 interface PropertiesProps {
   readonly task: Task;
@@ -165,7 +166,7 @@ export function PrioritySelect({ look, value, onChange }: PrioritySelectProps) {
       {...(look && { look })}
       label={t('tasks.priority')}
       value={value}
-      options={PRIORITIES.map((priority) => ({
+      options={TASK_PRIORITIES.map((priority) => ({
         value: priority,
         label: t(`tasks.priorities.${priority}`),
         icon: <PriorityIcon priority={priority} />,

@@ -5,9 +5,6 @@ import type { StatusGroup } from '../../parts/status.tsx';
 export type Task = ValueOf<'tasks.load'>;
 type TaskAction = Task['allowedActions'][number];
 
-/** From what comes first to what comes last. */
-export const PRIORITIES = ['critical', 'high', 'medium', 'low', 'very_low'] as const;
-
 export function may(task: Task, action: TaskAction): boolean {
   return task.allowedActions.includes(action);
 }

@@ -1,5 +1,6 @@
 import { Cloud, Plus, ScrollText, X } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
+import { EXECUTION_TYPES } from '../../../main/contracts/work-items/records.ts';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
@@ -18,8 +19,6 @@ import {
 import type { TaskContent } from './content.ts';
 import { InstructionsField } from './instructions-field.tsx';
 import css from './templates.module.css';
-
-const EXECUTIONS = ['user', 'agent', 'agent_review'] as const satisfies readonly TaskContent['execution'][];
 
 interface TaskFormProps {
   readonly value: TaskContent;
@@ -86,7 +85,7 @@ const DoneBy = memo(function DoneBy({
         <Switcher
           label={t('tasks.doneBy')}
           value={execution}
-          options={EXECUTIONS.map((option) => ({
+          options={EXECUTION_TYPES.map((option) => ({
             value: option,
             label: t(`templates.executions.${option}`),
           }))}

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { DATABASE_EXECUTION_TYPES, TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
 import type { Context } from '../procedures/procedure.ts';
 import { uuid } from '../procedures/procedure.ts';
 import { refuse } from '../http/errors.ts';
@@ -31,8 +32,8 @@ const step = z.strictObject({
   default_owner_id: uuid.nullish(),
   description: z.string().max(32_768).nullish(),
   instructions: z.string().max(131_072).nullish(),
-  execution_type: z.enum(['human', 'agent', 'agent_review']),
-  priority: z.enum(['critical', 'high', 'medium', 'low', 'very_low']),
+  execution_type: z.enum(DATABASE_EXECUTION_TYPES),
+  priority: z.enum(TASK_PRIORITIES),
   agent_configuration: jsonObject.nullish(),
   guide_storage_reference: jsonObject.nullish(),
   task_branch: pin.nullable(),

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { DATABASE_EXECUTION_TYPES } from '../../../main/contracts/work-items/records.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember, command, procedure, uuid } from '../procedures/procedure.ts';
 import { descriptionText, instructionsText, priority } from '../procedures/task-definition.ts';
@@ -27,7 +28,7 @@ const jsonObject = z.record(z.string(), z.json()).nullable();
 const taskContent = {
   template_agent_configuration: jsonObject,
   template_description: descriptionText,
-  template_execution_type: z.enum(['human', 'agent', 'agent_review']),
+  template_execution_type: z.enum(DATABASE_EXECUTION_TYPES),
   template_guide_storage_reference: jsonObject,
   template_instructions: instructionsText,
   template_priority: priority,

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { EXECUTION_TYPES, TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
 import { refuse } from '../http/errors.ts';
 import type { RowOf, TaskRow } from '../store/collections.ts';
 import type { NewRow } from '../store/rows.ts';
@@ -11,7 +12,7 @@ import { waysToReopen } from './task-reopening.ts';
 export const titleText = z.string().trim().min(1).max(512);
 export const descriptionText = z.string().max(32_768);
 export const instructionsText = z.string().max(131_072);
-export const priority = z.enum(['critical', 'high', 'medium', 'low', 'very_low']);
+export const priority = z.enum(TASK_PRIORITIES);
 export const dueDate = z.iso.date().nullable();
 export const moment = z.iso
   .datetime({ offset: true })
@@ -23,7 +24,7 @@ const patch = z.strictObject({
   title: titleText.exactOptional(),
   description: descriptionText.exactOptional(),
   instructions: instructionsText.exactOptional(),
-  execution: z.enum(['user', 'agent', 'agent_review']).exactOptional(),
+  execution: z.enum(EXECUTION_TYPES).exactOptional(),
   priority: priority.exactOptional(),
   dueOn: dueDate.exactOptional(),
   scheduledFor: moment.exactOptional(),

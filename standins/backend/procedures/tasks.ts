@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { DATABASE_EXECUTION_TYPES } from '../../../main/contracts/work-items/records.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import { spendWakeUps, wakeUpsLeft } from '../runs/runs.ts';
@@ -64,7 +65,7 @@ export const TASK_PROCEDURES = {
       task_agent_configuration: jsonObject,
       task_description: descriptionText,
       task_due_on: dueDate,
-      task_execution_type: z.enum(['human', 'agent', 'agent_review']),
+      task_execution_type: z.enum(DATABASE_EXECUTION_TYPES),
       task_instructions: instructionsText,
       task_output_hash: outputHash.nullable(),
       task_priority: priority,

@@ -1,3 +1,4 @@
+import type { TaskPriority, DatabaseExecutionType } from '../../../main/contracts/work-items/records.ts';
 import { AUTOMATION_COLUMNS } from './automation-columns.ts';
 import { POLICY_GROUP_COLUMNS } from './policy-group-columns.ts';
 
@@ -18,8 +19,8 @@ export type TaskStatus =
   | 'completed'
   | 'cancelled'
   | 'error';
-export type ExecutionType = 'human' | 'agent' | 'agent_review';
-export type Priority = 'critical' | 'high' | 'medium' | 'low' | 'very_low';
+export type ExecutionType = DatabaseExecutionType;
+export type Priority = TaskPriority;
 export type Role = 'manager' | 'editor' | 'collaborator' | 'viewer';
 export type OrganizationRole = 'owner' | 'administrator' | 'member';
 export type NodeState = 'pending' | 'ready' | 'done' | 'inactive' | 'skipped';

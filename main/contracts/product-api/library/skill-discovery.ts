@@ -1,4 +1,5 @@
-import { boundedText, flag, invalid, listOf, nullOr, strictRecord } from '../../values/strict-records.ts';
+import { nullable } from '../../values/field-kit.ts';
+import { boundedText, flag, invalid, listOf, strictRecord } from '../../values/strict-records.ts';
 import { hasRepeats } from '../primitives/index.ts';
 
 /** The search draws these ids itself. */
@@ -20,7 +21,7 @@ const readDiscovery = strictRecord('local skill metadata', {
       description: printable(1024),
       location: printable(1024),
       /** Why the skill cannot be imported. */
-      problem: nullOr(printable(2048)),
+      problem: nullable(printable(2048)),
     }),
   ),
   /** The search stopped at one of its limits. */

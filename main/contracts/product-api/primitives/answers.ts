@@ -1,8 +1,7 @@
-import { named, oneOf } from './fields.ts';
+import { named } from './fields.ts';
 import { list } from './lists.ts';
-import { parseBoolean } from './numbers.ts';
 import { record } from './records.ts';
-import { ProductContractError, parseId } from './refusal.ts';
+import { oneOf, parseBoolean, parseId, ProductContractError } from './refusal.ts';
 import { text } from './text.ts';
 
 /** The serializer of an operation whose value is the same on both sides. */

@@ -1,3 +1,12 @@
+export { LIBRARY_COMPONENT_TYPES, type LibraryComponentType } from '../../work-items/library.ts';
+export {
+  EXECUTION_TYPES as TASK_EXECUTIONS,
+  TASK_PRIORITIES,
+  type ExecutionType as TaskExecution,
+  type TaskPriority,
+} from '../../work-items/records.ts';
+
+/** As the window shows them: one status stands for all that waits for a person. */
 export const TASK_STATUSES = [
   'error',
   'blocked',
@@ -9,12 +18,6 @@ export const TASK_STATUSES = [
   'not_started',
 ] as const;
 export type TaskStatus = (typeof TASK_STATUSES)[number];
-
-export const TASK_EXECUTIONS = ['agent', 'agent_review', 'user'] as const;
-export type TaskExecution = (typeof TASK_EXECUTIONS)[number];
-
-export const TASK_PRIORITIES = ['critical', 'high', 'low', 'medium', 'very_low'] as const;
-export type TaskPriority = (typeof TASK_PRIORITIES)[number];
 
 /** Where a task stands in a member's own list. */
 export const TASK_PLACEMENTS = ['automatic', 'deprioritized', 'priority'] as const;
@@ -55,9 +58,6 @@ export const WORKFLOW_ACTIONS = [
   'restore',
 ] as const;
 export type WorkflowAction = (typeof WORKFLOW_ACTIONS)[number];
-
-export const LIBRARY_COMPONENT_TYPES = ['skill', 'task_template', 'workflow_template'] as const;
-export type LibraryComponentType = (typeof LIBRARY_COMPONENT_TYPES)[number];
 
 export const LIBRARY_ACTIONS = [
   'delete',

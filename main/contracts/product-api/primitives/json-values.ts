@@ -1,3 +1,4 @@
+import type { JsonValue } from '../../values/json.ts';
 import type { PlainRecord } from '../../values/records.ts';
 import { fitsJsonText } from '../../ipc/json-size.ts';
 import { asRecord } from './records.ts';
@@ -11,13 +12,7 @@ const MOST_ENTRIES = 2000;
 const LONGEST_KEY = 256;
 const FORBIDDEN_KEYS: ReadonlySet<string> = new Set(['__proto__', 'constructor', 'prototype']);
 
-export type JsonValue =
-  | null
-  | boolean
-  | number
-  | string
-  | readonly JsonValue[]
-  | { readonly [key: string]: JsonValue };
+export type { JsonValue };
 export type JsonObject = { readonly [key: string]: JsonValue };
 
 /** Tested before any field is read, so that an oversized value costs no more than its measure. */

@@ -1,11 +1,5 @@
-import { isWholeNumberWithin } from '../../values/records.ts';
 import type { Field } from '../../values/record-reader.ts';
-import { ProductContractError } from './refusal.ts';
-
-export function integer(value: unknown, label: string, minimum: number, maximum: number): number {
-  if (!isWholeNumberWithin(value, minimum, maximum)) throw new ProductContractError(`${label} is invalid`);
-  return value;
-}
+import { integer, ProductContractError } from './refusal.ts';
 
 export function finiteNumber(value: unknown, label: string, minimum: number, maximum: number): number {
   if (typeof value !== 'number' || !(value >= minimum && value <= maximum) || !Number.isFinite(value)) {
@@ -25,9 +19,4 @@ export function parseRevision(value: unknown): number {
 
 export function parsePositiveRevision(value: unknown): number {
   return integer(value, 'revision', 1, Number.MAX_SAFE_INTEGER);
-}
-
-export function parseBoolean(value: unknown, label: string): boolean {
-  if (typeof value !== 'boolean') throw new ProductContractError(`${label} is invalid`);
-  return value;
 }

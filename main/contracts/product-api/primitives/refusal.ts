@@ -1,4 +1,5 @@
-import { sharedFields, type Contract } from '../../values/record-reader.ts';
+import { channelFields } from '../../values/channel-fields.ts';
+import type { Contract } from '../../values/record-reader.ts';
 import { isOptionalProductField } from './optional-fields.ts';
 
 /** Raised at the first value that breaks the product contract. Its message is for the log, never for the window. */
@@ -6,6 +7,17 @@ export class ProductContractError extends Error {
   override readonly name = 'ProductContractError';
 }
 
-export const product: Contract = { Refusal: ProductContractError, mayLack: isOptionalProductField };
+export const product: Contract = {
+  refusal: (message) => new ProductContractError(message),
+  mayLack: isOptionalProductField,
+};
 
-export const { parseEnum, parseId, possiblyEmptyString } = sharedFields(product);
+export const {
+  boolean: parseBoolean,
+  choice: parseEnum,
+  digest: parseContentHash,
+  integer,
+  oneOf,
+  parseId,
+  possiblyEmptyString,
+} = channelFields(product);

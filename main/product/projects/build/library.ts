@@ -11,6 +11,7 @@ import { isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../../../c
 import { cutWhole } from '../../../contracts/values/text.ts';
 import { taskRetryLimit } from '../../../contracts/work-items/execution-preferences.ts';
 import { templateConnectorIds } from '../../../contracts/product-api/templates/connectors.ts';
+import { DATABASE_EXECUTION_TYPES } from '../../../contracts/work-items/records.ts';
 import { CACHE_RECORD_BATCH_MAX_IDS } from '../../../local-data/cache.ts';
 import type { LocalDataAccess } from '../../context/local-data.ts';
 
@@ -19,7 +20,6 @@ const TEMPLATE_PAGES = 100;
 const LONGEST_TITLE = 240;
 const MOST_CONNECTORS = 50;
 const LISTED_BRANCH_KINDS: readonly unknown[] = ['built_in', 'personal', 'standard'];
-const EXECUTION_TYPES = ['human', 'agent', 'agent_review'] as const;
 
 type Access = Pick<LocalDataAccess, 'scope' | 'cache'>;
 
@@ -157,7 +157,7 @@ function versionOf(row: PlainRecord, branch: Branch): WorkflowVersion | null {
 
 function taskOf(row: PlainRecord, { id, familyId }: Branch): BuildTask | null {
   const { title, agent_configuration: configuration } = row;
-  const execution = EXECUTION_TYPES.find((type) => type === row['execution_type']);
+  const execution = DATABASE_EXECUTION_TYPES.find((type) => type === row['execution_type']);
   if (typeof title !== 'string' || !execution) return null;
   return {
     familyId,

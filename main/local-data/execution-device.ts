@@ -1,15 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import type { LocalDataAccess } from '../context/local-data.ts';
-import { firstVersionCodec, organizationRecord } from '../context/device-records.ts';
+import { firstVersionCodec, organizationRecord, type DeviceAccess } from './device-records.ts';
 
 const deviceCodec = firstVersionCodec(z.uuid(), 'Unsupported execution device');
 
 /** What this device is called in the records of an organization. Made at the first use, and kept. */
-export function taskExecutionDevice(
-  { scope, deviceState }: Pick<LocalDataAccess, 'scope' | 'deviceState'>,
-  now: string,
-): string {
+export function taskExecutionDevice({ scope, deviceState }: DeviceAccess, now: string): string {
   const record = organizationRecord(scope, 'task-agent-launches', 'device', deviceCodec);
   const known = deviceState.get(record)?.value;
   if (known !== undefined) return known;

@@ -1,8 +1,6 @@
-import {
-  DesktopSessionControllerError,
-  isSameMember,
-  type DesktopSessionController,
-} from '../cloud/session.ts';
+import type { DesktopSessionController } from '../session.ts';
+import { DesktopSessionControllerError } from './session-errors.ts';
+import { isSameMember } from './member.ts';
 
 export type ValidatedSession = Pick<
   DesktopSessionController,
