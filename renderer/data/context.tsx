@@ -11,8 +11,9 @@ import {
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
 import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
 import type { RuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
+import type { ReadingName } from './live.ts';
 import { settle } from './outcome.ts';
-import { Readings, type Reading, type ReadingName, type ValueOf } from './readings.ts';
+import { Readings, type Reading, type ValueOf } from './readings.ts';
 
 interface Runtime {
   readonly desktop: DesktopApi;
@@ -45,7 +46,7 @@ export function RuntimeProvider({
     const end = desktop.onRuntimeChanged((next) => {
       setHealth(next);
       if (next.cache === 'fresh') setFreshAt(next.cacheUpdatedAt);
-      if (next.cacheChanges) readings.refresh(next.cacheChanges);
+      readings.follow(next);
     });
     void settle(desktop.product['system.loadRuntime']({})).then((outcome) => {
       if (outcome.ok) setHealth((current) => current ?? outcome.value);

@@ -2,8 +2,9 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
 import { useRuntime } from './context.tsx';
+import type { ReadingName } from './live.ts';
 import type { Fault } from './outcome.ts';
-import type { ReadingName, Readings, ValueOf } from './readings.ts';
+import type { Readings, ValueOf } from './readings.ts';
 
 /** How lists of one kind are read page by page. A query is plain data. */
 export interface PageSource<Name extends ReadingName, Query, Item> {

@@ -1,16 +1,13 @@
+import { LOCAL_COLLECTIONS } from '../../main/contracts/cloud/collections.ts';
 import type { ProductOperationName } from '../../main/contracts/product-api/operations/index.ts';
 import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
-import type { CacheChangeSummary } from '../../main/contracts/product-api/system/cache-changes.ts';
 import type { ProductAnswer } from '../../bridge/product-client.ts';
 import type { ProductMethods } from '../../bridge/desktop-api.ts';
-import type { ProductResult } from '../../main/contracts/product/result.ts';
-import { mayShow } from './live.ts';
+import type { RuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
+import { mayShow, type Changes, type ReadingName } from './live.ts';
 import { settle, type Fault } from './outcome.ts';
 
-export type ReadingName = {
-  [Name in ProductOperationName]: ProductAnswer<Name> extends ProductResult<unknown> ? Name : never;
-}[ProductOperationName];
-export type ValueOf<Name extends ReadingName> =
+export type ValueOf<Name extends ProductOperationName> =
   Extract<ProductAnswer<Name>, { readonly ok: true }> extends { readonly value: infer Value } ? Value : never;
 
 export interface Reading<Value> {
@@ -37,6 +34,7 @@ const MOST_UNWATCHED = 100;
 export class Readings {
   readonly #methods: ProductMethods;
   readonly #entries = new Map<string, Entry>();
+  #health: RuntimeHealth | undefined;
 
   constructor(methods: ProductMethods) {
     this.#methods = methods;
@@ -86,8 +84,23 @@ export class Readings {
     this.#show(entry, { value, fault: null, loading: false });
   }
 
-  /** Without a summary everything that is watched is read again. */
-  refresh(changes?: CacheChangeSummary): void {
+  /** Reads again what has gone stale since the last report. Reports repeat their summary until there is a new one. */
+  follow(health: RuntimeHealth): void {
+    const { cacheChanges: summary, cacheCollectionRevisions: revisions } = health;
+    const before = this.#health;
+    this.#health = health;
+    const isRepeated = summary?.sequence !== undefined && summary.sequence === before?.cacheChanges?.sequence;
+    const notices = LOCAL_COLLECTIONS.filter(
+      (name) => revisions && (revisions[name] ?? 0) !== (before?.cacheCollectionRevisions?.[name] ?? 0),
+    );
+    this.refresh({
+      ...(!isRepeated && summary?.collections),
+      ...Object.fromEntries(notices.map((name) => [name, { complete: false, records: [] }])),
+    });
+  }
+
+  /** Without changes everything that is watched is read again. */
+  refresh(changes?: Changes): void {
     for (const entry of this.#entries.values()) {
       if (changes && !mayShow(changes, entry.name, entry.payload)) continue;
       if (entry.listeners.size > 0) void this.#read(entry);

@@ -1,0 +1,70 @@
+import { expect, test, vi } from 'vitest';
+import type { ProductMethods } from '../../bridge/desktop-api.ts';
+import type { RuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
+import { Readings } from './readings.ts';
+
+const TASK = { taskId: 't1' };
+
+/** A watched task whose reads are answered by hand. */
+function setUp() {
+  const answers: ((title: string) => Promise<void>)[] = [];
+  const load = vi.fn(() => {
+    const { promise, resolve } = Promise.withResolvers<unknown>();
+    answers.push(async (title) => {
+      resolve({ schemaVersion: 1, ok: true, value: { ok: true, value: { title } } });
+      await new Promise((settled) => setTimeout(settled));
+    });
+    return promise;
+  });
+  const readings = new Readings({ 'tasks.load': load } as never as ProductMethods);
+  const stop = readings.watch('tasks.load', TASK, () => undefined);
+  const title = () => readings.get('tasks.load', TASK).value?.title;
+  return { answers, load, readings, stop, title };
+}
+
+test('a late answer replaces neither a later one nor what a command answered', async () => {
+  const { answers, readings, title } = setUp();
+  readings.refresh();
+  await answers[1]?.('second');
+  await answers[0]?.('first');
+  expect(title()).toBe('second');
+
+  readings.refresh();
+  readings.put('tasks.load', TASK, { title: 'saved' } as never);
+  await answers[2]?.('before the save');
+  expect(title()).toBe('saved');
+});
+
+test.each(['shown', 'left'])(
+  'nothing that was %s outlasts the account, nor an answer on its way',
+  async (how) => {
+    const { answers, readings, stop, title } = setUp();
+    await answers[0]?.("Mara's");
+    readings.refresh();
+    if (how === 'left') stop();
+    readings.clear();
+    expect(title()).toBeUndefined();
+    await answers[1]?.("Mara's, late");
+    expect(title()).toBeUndefined();
+    await answers[2]?.("Jonas's");
+    expect(title()).toBe(how === 'shown' ? "Jonas's" : undefined);
+  },
+);
+
+const changed = (sequence: number, id: string) => ({
+  cacheChanges: { sequence, collections: { tasks: { complete: true, records: [{ id }] } } },
+});
+const noticed = (name: string, revision: number) => ({ cacheCollectionRevisions: { [name]: revision } });
+
+test.each<[string, number, readonly object[]]>([
+  ['a change of the task', 1, [changed(1, 't1')]],
+  ['a change of another task', 0, [changed(1, 't2')]],
+  ['a change that later reports repeat', 1, [changed(1, 't1'), changed(1, 't1')]],
+  ['a new name', 1, [noticed('local_people', 0), noticed('local_people', 1), noticed('local_people', 1)]],
+  ["an automation's task", 1, [noticed('local_automations', 1)]],
+  ['new usage counts', 0, [noticed('local_library_usage', 1)]],
+])('%s reads a task %i more times', (_name, reads, reports) => {
+  const { load, readings } = setUp();
+  for (const report of reports) readings.follow(report as RuntimeHealth);
+  expect(load).toHaveBeenCalledTimes(1 + reads);
+});
