@@ -88,11 +88,12 @@ export interface ErrorReply {
 
 /** Turns a refused reply into the one cloud error. `payload` is the error body, or an empty record when it was unreadable. */
 export function mapCloudError(
-  status: number,
+  httpStatus: number,
   payload: Readonly<Record<string, unknown>>,
   fallback: string,
   reply: ErrorReply = {},
 ): CloudSupabaseError {
+  const status = refusalStatus(httpStatus, payload);
   const { code: backendCode, error_code: errorCode, details, message } = payload;
   const databaseCode = typeof backendCode === 'string' ? backendCode : null;
   const code =
@@ -107,6 +108,12 @@ export function mapCloudError(
     providerCode: typeof errorCode === 'string' ? errorCode : databaseCode,
     ...(databaseCode === null ? {} : { cause: { name: 'PostgrestError', code: databaseCode } }),
   });
+}
+
+/** The hosted storage refuses with 400 whatever the reason, and names the real status in its body. */
+export function refusalStatus(httpStatus: number, { statusCode }: Readonly<Record<string, unknown>>): number {
+  const real = typeof statusCode === 'string' || typeof statusCode === 'number' ? String(statusCode) : '';
+  return httpStatus === 400 && /^[45]\d\d$/.test(real) ? Number(real) : httpStatus;
 }
 
 /** A backend message as one bounded line. Otherwise it stays as it is, since refusals are told apart by it. */

@@ -125,6 +125,23 @@ test('an access token that the backend counts as expired is renewed, not signed 
   expect(auth.refreshSession).toHaveBeenCalledTimes(1);
 });
 
+const badToken = new CloudSupabaseError('permission_denied', 'x', { status: 403, providerCode: 'bad_jwt' });
+const spentToken = new CloudSupabaseError('failed_precondition', 'x', {
+  providerCode: 'refresh_token_not_found',
+});
+
+test.each([
+  ['goes on at once', 1, null, 'authenticated'],
+  ['signs out when that is refused', 1, spentToken, 'signed_out'],
+  ['keeps the session when the new token is refused too', 2, null, 'failed'],
+])('a token refused before its date gets one refresh, and %s', async (_name, refusals, refusal, phase) => {
+  const { auth, controller } = sessionFixture({ minutesLeft: 60 });
+  for (let count = 0; count < refusals; count += 1) auth.getUser.mockRejectedValueOnce(badToken);
+  if (refusal) auth.refreshSession.mockRejectedValueOnce(refusal);
+  expect((await controller.restore()).snapshot.phase).toBe(phase);
+  expect(auth.refreshSession).toHaveBeenCalledTimes(1);
+});
+
 test('an outage leaves the member signed in, and the calls of their action wait for its end', async () => {
   const { auth, controller, recovery, time } = sessionFixture({ minutesLeft: 60 });
   await controller.restore();

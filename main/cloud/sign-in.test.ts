@@ -161,7 +161,8 @@ const passwordTokens = { ...tokens, token_type: 'bearer', user };
 test.each([
   [{}, 610],
   [{ expires_in: undefined }, 3610],
-  [{ expires_at: 99 }, 99],
+  [{ expires_at: 99 }, 610],
+  [{ expires_at: 99, expires_in: undefined }, 99],
 ])('a token reply with %j expires at %d', async (changed, expiresAt) => {
   const { auth, server } = await authRepository(json({ ...passwordTokens, ...changed }));
   expect(await auth.signInWithPassword('a@b.example', 'pw')).toMatchObject({ expiresAt, user });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { CloudSupabaseError } from './errors.ts';
 import { ACME, BOLT, sessionFixture } from './testing/session-fixture.ts';
 import { renewingFetch } from './token-renewal.ts';
 import { FetchCloudTransport } from './transport.ts';
@@ -35,6 +36,20 @@ test('a refusal that outlives the renewal reaches the caller', async () => {
   const { backend, transport } = await signedIn(() => false);
   await expect(transport.rpc('save', {})).rejects.toMatchObject({ code: 'unauthenticated' });
   expect(backend).toHaveBeenCalledTimes(2);
+});
+
+test('an outage during the renewal is told as an outage, not as an ended sign-in', async () => {
+  const { auth, controller, recovery, time, transport } = await signedIn(() => false);
+  auth.refreshSession.mockRejectedValue(
+    new CloudSupabaseError('unavailable', 'down', { requestNotSent: true }),
+  );
+  const call = recovery
+    .withInteractiveAuthRecovery(() => transport.rpc('save', {}))
+    .catch((error: unknown) => error);
+  await vi.waitFor(() => expect(auth.refreshSession).toHaveBeenCalled());
+  await time.advance(30_000);
+  expect(await call).toMatchObject({ code: 'unavailable', retryable: true });
+  expect(controller.snapshot.phase).toBe('authenticated');
 });
 
 test('a command is never sent again for another organization than it was meant for', async () => {

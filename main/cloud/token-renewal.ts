@@ -1,4 +1,5 @@
 import type { HttpFetch } from '../support/response-body.ts';
+import { CloudSupabaseError } from './errors.ts';
 import type { DesktopSessionController } from './session.ts';
 
 const DATA_ROUTE = '/rest/v1/';
@@ -17,7 +18,12 @@ export function renewingFetch(
     const renew = token === undefined ? null : session().renewalOf(token);
     const response = await fetcher(url, init);
     if (response.status !== 401 || !headers || !renew) return response;
-    const renewed = await renew(init.signal ?? undefined).catch(() => null);
+    const renewed = await renew(init.signal ?? undefined).catch((error: unknown) => {
+      // A renewal that could not reach the cloud says nothing against the sign-in.
+      if (!(error instanceof CloudSupabaseError && error.retryable)) return null;
+      void response.body?.cancel().catch(() => undefined);
+      throw error;
+    });
     init.signal?.throwIfAborted();
     if (renewed === null) return response;
     void response.body?.cancel().catch(() => undefined);

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { assertUnprivilegedSupabaseCredential } from '../cloud/edge.ts';
 import { CloudSupabaseError, mapCloudError } from '../cloud/errors.ts';
 import type { AccessTokenSource } from '../cloud/transport.ts';
+import { EmailSchema } from '../contracts/values/email.ts';
 import { UuidSchema } from '../contracts/values/identifiers.ts';
 import { isPlainRecord } from '../contracts/values/records.ts';
 import { parseSecretJson } from '../support/secret-json.ts';
@@ -31,7 +32,7 @@ const DetailsSchema = z.object({
   }),
   redirect_uri: z.string().min(1).max(2048),
   scope: z.string().max(2048),
-  user: z.object({ email: z.email().nullish(), id: UuidSchema }),
+  user: z.object({ email: EmailSchema.nullish(), id: UuidSchema }),
 });
 
 /** Either somewhere to go on, or a request that waits for the member's consent. */

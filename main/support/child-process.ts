@@ -68,30 +68,42 @@ export class SupervisedProcess {
     return this.#stopped;
   }
 
-  async #stop(): Promise<void> {
-    this.#signalTree('SIGTERM');
-    await settlesWithin(this.exited, this.#stopGraceMs);
-    // Also after a timely exit: what the program started may ignore the request.
-    this.#signalTree('SIGKILL');
-    await settlesWithin(this.exited, FORCED_STOP_MS);
+  /** Resolves when the whole tree was told to end, not when it has. Rejects when Windows could not kill it. */
+  async terminate(force: boolean): Promise<void> {
+    const { pid } = this.child;
+    if (pid === undefined) return;
+    if (!HAS_PROCESS_GROUPS) return this.#terminateOnWindows(pid, force);
+    try {
+      process.kill(-pid, force ? 'SIGKILL' : 'SIGTERM');
+    } catch {
+      // Nothing is left of the group.
+    }
   }
 
-  #signalTree(signal: 'SIGTERM' | 'SIGKILL'): void {
-    const { pid, exitCode } = this.child;
-    if (pid === undefined) return;
-    if (HAS_PROCESS_GROUPS) {
-      try {
-        process.kill(-pid, signal);
-      } catch {
-        // Nothing is left of the group.
-      }
-    } else if (exitCode === null) {
-      const taskkill = path.join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', 'taskkill.exe');
-      const words = ['/PID', String(pid), '/T', ...(signal === 'SIGKILL' ? ['/F'] : [])];
-      spawn(taskkill, words, { stdio: 'ignore', windowsHide: true }).on('error', () =>
-        this.child.kill(signal),
-      );
-    }
+  async #stop(): Promise<void> {
+    await settlesWithin(
+      this.terminate(false).then(() => this.exited),
+      this.#stopGraceMs,
+    );
+    // Also after a timely exit: what the program started may ignore the request.
+    await settlesWithin(
+      this.terminate(true).then(() => this.exited),
+      FORCED_STOP_MS,
+    );
+  }
+
+  async #terminateOnWindows(pid: number, force: boolean): Promise<void> {
+    const hasExited = () => this.child.exitCode !== null || this.child.signalCode !== null;
+    if (hasExited()) return;
+    const taskkill = path.join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+    const words = ['/PID', String(pid), '/T', ...(force ? ['/F'] : [])];
+    const [status] = await once(spawn(taskkill, words, { stdio: 'ignore', windowsHide: true }), 'exit').catch(
+      () => [null],
+    );
+    if (status === 0 || hasExited()) return;
+    // A program without a window cannot be asked politely.
+    if (!force) return this.#terminateOnWindows(pid, true);
+    if (this.child.kill()) throw new Error(`Windows process-tree cleanup failed (taskkill=${status})`);
   }
 }
 

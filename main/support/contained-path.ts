@@ -7,3 +7,8 @@ export function isInside(folder: string, target: string, rules: PathRules = path
   const way = rules.relative(folder, target);
   return way !== '' && way !== '..' && !way.startsWith(`..${rules.sep}`) && !rules.isAbsolute(way);
 }
+
+/** True when `target` is `folder` itself or lies below it. */
+export function isWithin(folder: string, target: string, rules: PathRules = path): boolean {
+  return rules.relative(folder, target) === '' || isInside(folder, target, rules);
+}

@@ -1,19 +1,23 @@
-import { cutWhole } from '../contracts/values/text.ts';
+import { cutUtf8, utf8Size } from '../contracts/values/text.ts';
 
-const LONGEST_SUGGESTION = 240;
+/** File systems count bytes, 255 at most; the rest is room for a number that makes the name unused. */
+const MAX_NAME_BYTES = 240;
+
+/** Beside what paths reserve, the marks that turn text round and so disguise a file's ending. */
+const UNSAFE_CHARACTERS = /[<>:"/\\|?*\p{Cc}\p{Bidi_Control}]/gu;
 
 /** Some systems give these names to devices, whatever extension follows. */
 const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\..*)?$/i;
 
-function isDeviceName(name: string): boolean {
+export function isDeviceName(name: string): boolean {
   return DEVICE_NAME.test(name);
 }
 
 /** A name from outside as one that every file system takes and none reads as a path. */
 export function suggestedFileName(name: string): string {
-  const cleaned = cutWhole(name.replace(/[<>:"/\\|?*\p{Cc}]/gu, '_'), LONGEST_SUGGESTION).replace(
-    /[. ]+$/,
-    '',
-  );
+  const safe = name.replace(UNSAFE_CHARACTERS, '_').replace(/[. ]+$/, '');
+  const [ending = ''] = /(?<=.)\.[^. ]{1,16}$/u.exec(safe) ?? [];
+  const stem = cutUtf8(safe.slice(0, safe.length - ending.length), MAX_NAME_BYTES - utf8Size(ending));
+  const cleaned = (stem + ending).replace(/[. ]+$/, '');
   return cleaned === '' || isDeviceName(cleaned) ? `attachment-${cleaned || 'download'}` : cleaned;
 }

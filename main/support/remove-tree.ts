@@ -1,4 +1,8 @@
-import { lstat, rm } from 'node:fs/promises';
+import { chmod, lstat, readdir, rm } from 'node:fs/promises';
+import path from 'node:path';
+import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from './private-file.ts';
+
+const MAX_UNSEAL_DEPTH = 8;
 
 /** Removes a folder with everything in it, whatever its names. Links are removed and never followed. */
 export async function removeTree(folder: string): Promise<void> {
@@ -8,4 +12,19 @@ export async function removeTree(folder: string): Promise<void> {
   });
   if (entry === null) return;
   await rm(folder, { recursive: entry.isDirectory(), force: true, maxRetries: 3 });
+}
+
+/** Removes a tree whose modes forbid that. A virus scanner may hold a file for a moment, hence the retries. */
+export async function removeSealedTree(file: string): Promise<void> {
+  await unseal(file, 0).catch(() => undefined);
+  await rm(file, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+}
+
+async function unseal(file: string, depth: number): Promise<void> {
+  const entry = await lstat(file);
+  if (entry.isFile()) await chmod(file, PRIVATE_FILE_MODE);
+  if (!entry.isDirectory()) return;
+  await chmod(file, PRIVATE_FOLDER_MODE);
+  if (depth >= MAX_UNSEAL_DEPTH) return;
+  await Promise.allSettled((await readdir(file)).map((name) => unseal(path.join(file, name), depth + 1)));
 }

@@ -17,7 +17,7 @@ export interface OperationContext {
 
 const operations = new AsyncLocalStorage<OperationContext>();
 
-function withOperationContext<Result>(context: OperationContext, run: () => Result): Result {
+export function withOperationContext<Result>(context: OperationContext, run: () => Result): Result {
   return operations.run(context, run);
 }
 

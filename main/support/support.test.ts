@@ -4,6 +4,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { isInside } from './contained-path.ts';
 import { nameBasedUuid } from './digest.ts';
+import { suggestedFileName } from './file-names.ts';
 import { replacePrivateFile } from './private-file.ts';
 import { removeTree } from './remove-tree.ts';
 import { SerialQueue, shareInFlight } from './serial-queue.ts';
@@ -75,4 +76,14 @@ test('queued tasks keep their order across failures, and a shared run starts ane
   const shared = shareInFlight(async () => (runs += 1));
   expect(await Promise.all([shared(), shared()])).toEqual([1, 1]);
   expect(await shared()).toBe(2);
+});
+
+test.each([
+  ['a long name in Chinese', `${'报'.repeat(200)}.pdf`, `${'报'.repeat(78)}.pdf`],
+  ['a long Latin one', `${'a'.repeat(300)}.xlsx`, `${'a'.repeat(235)}.xlsx`],
+  ['an ending that is disguised', 'invoice\u202Efdp.exe', 'invoice_fdp.exe'],
+  ['a path', '../.env. ', '.._.env'],
+  ['a device', 'CON.txt', 'attachment-CON.txt'],
+])('%s becomes a file name that keeps its ending', (_name, given, expected) => {
+  expect(suggestedFileName(given)).toBe(expected);
 });

@@ -55,9 +55,11 @@ interface HostPortsOptions {
 export function createHostPorts(options: HostPortsOptions): HostHalf {
   const environment = process.env;
   const facts = readApplicationFacts(APPLICATION);
-  const development = new DevelopmentPort(
-    !facts.packaged || environment['OSTREL_PACKAGED_STARTUP_SMOKE'] === '1',
-  );
+  // A smoke run on the member's own data must not be open to control.
+  const isDisposableSmoke =
+    environment['OSTREL_PACKAGED_STARTUP_SMOKE'] === '1' &&
+    environment['OSTREL_PACKAGED_STARTUP_SMOKE_USER_DATA_PATH'] !== undefined;
+  const development = new DevelopmentPort(!facts.packaged || isDisposableSmoke);
   const life = new Life();
   quitWhenTold(life);
   const links = new Links();

@@ -1,6 +1,6 @@
 import { lstat, mkdtemp, open, readdir, rename } from 'node:fs/promises';
 import path from 'node:path';
-import { encodeObjectPath, normalizeBaseUrl } from '../../cloud/http.ts';
+import { encodeObjectPath, normalizeBaseUrl, readRefusalStatus } from '../../cloud/http.ts';
 import {
   validateInput,
   type CommentAttachmentSelection,
@@ -160,7 +160,7 @@ export class CloudTaskCommentDownloadService {
     });
     try {
       await access.assertMember();
-      validateResponse(response, attachment.byteSize);
+      await validateResponse(response, attachment.byteSize);
       return response;
     } catch (error) {
       await cancel(response);
@@ -185,8 +185,10 @@ function signedAttachmentUrl(address: string, origin: string, objectKey: string)
   throw unavailable('Attachment download URL is invalid.');
 }
 
-function validateResponse({ status, redirected, headers }: Response, byteSize: number): void {
-  if (status !== 200 || redirected) {
+async function validateResponse(response: Response, byteSize: number): Promise<void> {
+  const { redirected, headers } = response;
+  if (response.status !== 200 || redirected) {
+    const status = await readRefusalStatus(response);
     const code = status === 401 ? 'unauthenticated' : status === 403 ? 'permission_denied' : 'unavailable';
     throw new CloudSupabaseError(code, 'Attachment download was rejected.', { status });
   }

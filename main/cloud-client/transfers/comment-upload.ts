@@ -1,5 +1,10 @@
 import { fileURLToPath } from 'node:url';
-import { base64Json, encodeObjectPath, readBoundedResponseText } from '../../cloud/http.ts';
+import {
+  base64Json,
+  encodeObjectPath,
+  readBoundedResponseText,
+  readRefusalStatus,
+} from '../../cloud/http.ts';
 import { MemberCalls, type AuthorizedCalls } from '../../cloud/transport.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import { OpaqueAttachmentHandleIdSchema } from '../../contracts/harness/identifiers.ts';
@@ -209,11 +214,11 @@ async function upload(
       },
       body: ReadableStream.from(content()),
     });
-    await readBoundedResponseText(response, LARGEST_REPLY);
     if (!response.ok) {
-      const { status } = response;
+      const status = await readRefusalStatus(response);
       throw new CloudSupabaseError(codeOf(status), 'Task attachment upload was rejected.', { status });
     }
+    await readBoundedResponseText(response, LARGEST_REPLY);
   } catch (cause) {
     signal?.throwIfAborted();
     if (fault) throw fault;

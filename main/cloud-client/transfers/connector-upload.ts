@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { encodeObjectPath, readBoundedResponseText } from '../../cloud/http.ts';
+import { encodeObjectPath, readBoundedResponseText, readRefusalStatus } from '../../cloud/http.ts';
 import type { MemberCalls, MemberCall } from '../../cloud/transport.ts';
 import type { ConnectorOutgoingFileReference } from '../../contracts/agents/connector-files.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
@@ -233,7 +233,11 @@ export class SupabaseConnectorOutgoingFileTransfer {
   }
 
   /** Asks for a token each time: a long upload outlives many. The reply comes with its body read and dropped. */
-  async #request(call: MemberCall, timeoutMs: number, signal: AbortSignal): Promise<Response> {
+  async #request(
+    call: MemberCall,
+    timeoutMs: number,
+    signal: AbortSignal,
+  ): Promise<Pick<Response, 'ok' | 'status' | 'headers'>> {
     const calls = await this.#calls.authorize(signal).catch((cause: unknown) => {
       signal.throwIfAborted();
       throw new TransientUploadError('session', { cause });
@@ -242,6 +246,8 @@ export class SupabaseConnectorOutgoingFileTransfer {
     const deadline = deadlineSignal(timeoutMs, [signal], this.#options.scheduler);
     try {
       const response = await calls.fetchWithKey({ ...call, signal: deadline });
+      if (!response.ok)
+        return { ok: false, status: await readRefusalStatus(response), headers: response.headers };
       await readBoundedResponseText(response, LARGEST_REPLY).catch((cause: unknown) => {
         throw new TransientUploadError('response', { cause });
       });

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { EmailSchema } from '../../contracts/values/email.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { CloudSupabaseError } from '../errors.ts';
@@ -8,7 +9,7 @@ import { sessionExpiry, type AuthPort, type AuthUser, type CloudAuthSession } fr
 const UserReplySchema = z.object({
   id: UuidSchema,
   identities: z.array(z.unknown()).optional(),
-  email: z.email().nullish(),
+  email: EmailSchema.nullish(),
 });
 
 const TokenReplySchema = z.object({

@@ -37,10 +37,12 @@ export interface InteractiveSignInPort {
 
 const DEFAULT_LIFETIME_SECONDS = 3600;
 
-/** The expiry of a token reply, which may name the time, the lifetime, both or neither. */
+/** By this computer's clock wherever the reply gives a lifetime: the server's own time says nothing if ours is wrong. */
 export function sessionExpiry(
   reply: { readonly expires_at?: number | undefined; readonly expires_in?: number | undefined },
   clock: Clock,
 ): number {
-  return reply.expires_at ?? Math.floor(clock() / 1000) + (reply.expires_in ?? DEFAULT_LIFETIME_SECONDS);
+  const now = Math.floor(clock() / 1000);
+  if (reply.expires_in !== undefined) return now + reply.expires_in;
+  return reply.expires_at ?? now + DEFAULT_LIFETIME_SECONDS;
 }

@@ -1,7 +1,7 @@
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
 import { readBodyChunks } from '../../support/response-body.ts';
 import { parseSecretJson } from '../../support/secret-json.ts';
-import { CloudSupabaseError } from '../errors.ts';
+import { CloudSupabaseError, refusalStatus } from '../errors.ts';
 
 const MAX_CLOUD_RESPONSE_BYTES = 32 * 1024 * 1024;
 const MAX_CLOUD_RESPONSE_CHUNKS = 8192;
@@ -86,6 +86,11 @@ export async function parseErrorPayload(response: Response): Promise<PlainRecord
   } catch {
     return {};
   }
+}
+
+/** Uses up the body of a refused reply. */
+export async function readRefusalStatus(response: Response): Promise<number> {
+  return refusalStatus(response.status, await parseErrorPayload(response));
 }
 
 /** The JSON value of a successful reply; null when it has no body. */

@@ -1,11 +1,9 @@
-import type { DesktopSessionController } from '../session.ts';
+import { isSameMember, type MemberSession } from './member.ts';
 import { DesktopSessionControllerError } from './session-errors.ts';
-import { isSameMember } from './member.ts';
 
-export type ValidatedSession = Pick<
-  DesktopSessionController,
-  'snapshot' | 'subscribe' | 'waitForAccessToken'
->;
+export interface ValidatedSession extends MemberSession {
+  waitForAccessToken(signal?: AbortSignal): Promise<string | null>;
+}
 
 /** Waits until the backend has confirmed the sign-in, and fails when it could not or when another member is signed in by then. */
 export async function awaitDesktopSessionValidation(

@@ -81,16 +81,28 @@ export async function validateSession(
   }
   try {
     if (persist || core.member.needsPersistence) await persistSession(core, signal);
-    if (core.isNearExpiry()) await renewTokens(core, core.member.session, signal);
-    const user = await confirmUser(core, signal);
-    const access = await usingToken(core, signal, () =>
-      loadOrganizationAccess(core.options.organizations, user, signal),
-    );
-    assertUnexpired(core);
+    const { accessToken } = core.member.session;
+    const access = await loadAccess(core, signal).catch((error: unknown) => {
+      // One refresh settles whether the token was only too old; a refusal of that refresh signs out.
+      const mayRenew = isBadToken((error as Error).cause) && core.member.session?.accessToken === accessToken;
+      if (!mayRenew) throw error;
+      return loadAccess(core, signal);
+    });
     return await adoptAccess(core, access, signal);
   } catch (error) {
     return failValidation(core, error, signal, retain);
   }
+}
+
+async function loadAccess(core: SessionCore, signal: AbortSignal): Promise<MemberAccess> {
+  const { session } = core.member;
+  if (session && core.isNearExpiry()) await renewTokens(core, session, signal);
+  const user = await confirmUser(core, signal);
+  const access = await usingToken(core, signal, () =>
+    loadOrganizationAccess(core.options.organizations, user, signal),
+  );
+  assertUnexpired(core);
+  return access;
 }
 
 async function persistSession(core: SessionCore, signal: AbortSignal): Promise<void> {
@@ -151,11 +163,17 @@ function tellsExpiredToken(error: unknown, expired: boolean): boolean {
   const { code, providerCode } = error;
   return (
     providerCode === 'jwt_expired' ||
+    isBadToken(error) ||
     (expired &&
       (code === 'unauthenticated' || code === 'permission_denied') &&
       providerCode !== 'session_not_found' &&
       providerCode !== 'user_not_found')
   );
+}
+
+/** How the hosted sign-in and data services refuse an expired token. */
+function isBadToken(error: unknown): boolean {
+  return error instanceof CloudSupabaseError && /^(?:bad_jwt|PGRST30[13])$/.test(error.providerCode ?? '');
 }
 
 /** Takes over what was loaded and keeps the selected organization only if the member may still enter it. */
@@ -201,7 +219,6 @@ const INVALID_SESSION_CODES: readonly unknown[] = [
   'session_not_found',
   'refresh_token_not_found',
   'refresh_token_already_used',
-  'bad_jwt',
 ];
 
 function isInvalidSessionError(error: unknown): boolean {

@@ -1,5 +1,5 @@
 import { DESKTOP_LOCALES, type DesktopLocale } from '../desktop/locales.ts';
-import { trimmedEmail } from './email.ts';
+import { trimmedEmail } from '../values/email.ts';
 import { DesktopContractError, desktopRequest, parseEnum } from './fields.ts';
 
 export const WINDOW_CHROME_APPEARANCES = ['light', 'dark'] as const;

@@ -24,10 +24,10 @@ export class NativeChatContractError extends Error {
 /** Raised by whoever carries out a request of a chat. */
 export class DesktopChatProductActionError extends Error {
   override readonly name = 'DesktopChatProductActionError';
-  readonly code: 'invalid_request' | 'unavailable';
+  readonly code: 'invalid_request' | 'permission_denied' | 'not_authenticated' | 'unavailable';
 
   constructor(code: DesktopChatProductActionError['code'], options?: ErrorOptions) {
-    super(`The chat action failed: ${code}`, options);
+    super('The native chat action is unavailable.', options);
     this.code = code;
   }
 }

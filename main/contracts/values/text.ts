@@ -36,6 +36,23 @@ export function jsonSize(value: unknown): number {
   }
 }
 
+/**
+ * The form in which a search and what it looks through are compared. Lower case alone will not do: it ends a Greek word
+ * with another sigma than it has within, and turns "İ" into two characters.
+ */
+export function foldCase(text: string): string {
+  return text.toLowerCase().replaceAll('ς', 'σ').replaceAll('i\u0307', 'i');
+}
+
+export function includesFolded(text: string, search: string): boolean {
+  return foldCase(text).includes(foldCase(search));
+}
+
+/** The longest start of a text that takes at most `maxBytes` in UTF-8, in whole characters. */
+export function cutUtf8(text: string, maxBytes: number): string {
+  return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(maxBytes)).read);
+}
+
 /** Orders by UTF-16 units: the one order that every process, database and locale agrees on. */
 export function compareCodeUnits(left: string, right: string): number {
   return left < right ? -1 : left > right ? 1 : 0;
@@ -43,4 +60,16 @@ export function compareCodeUnits(left: string, right: string): number {
 
 function isLowSurrogate(unit: number): boolean {
   return unit >= 0xdc00 && unit <= 0xdfff;
+}
+
+/** The longest beginning of whole characters that fits into so many UTF-8 bytes. */
+export function truncateUtf8(text: string, maxBytes: number): string {
+  let end = 0;
+  let room = maxBytes;
+  for (const character of text) {
+    room -= utf8Size(character);
+    if (room < 0) break;
+    end += character.length;
+  }
+  return text.slice(0, end);
 }

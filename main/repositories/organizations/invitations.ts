@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { EmailSchema } from '../../contracts/values/email.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
@@ -53,7 +54,7 @@ const InvitationViewSchema = z.discriminatedUnion('status', [
     inviteId: UuidSchema,
     organizationId: UuidSchema,
     organizationName: z.string(),
-    email: z.email(),
+    email: EmailSchema,
     displayName: z.string().nullable(),
     expiresAt: z.string(),
     accountReady: z.boolean(),

@@ -197,8 +197,8 @@ export function retryTaskIn(
 export interface TaskRunCompletion {
   readonly taskId: string;
   readonly launchId: string;
-  /** The next step that a deciding task chose. */
-  readonly outputId?: string | undefined;
+  /** The next step that a deciding task chose. Any other task ignores whatever stands here. */
+  readonly outputId?: unknown;
   readonly handoff?: { readonly summary: string | null; readonly files: readonly string[] } | undefined;
   readonly idempotencyKey: string;
 }

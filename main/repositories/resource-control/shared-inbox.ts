@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { EmailSchema } from '../../contracts/values/email.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { JsonValueSchema } from '../../contracts/values/json.ts';
 import { absoluteUrl } from '../../contracts/values/text-forms.ts';
@@ -32,7 +33,7 @@ const sharedInboxCommandSchema = z.discriminatedUnion('operation', [
     provider,
     kind: z.enum(['mailbox', 'group']).exactOptional(),
     name: z.string().trim().min(1).max(160),
-    address: z.email().max(254),
+    address: EmailSchema.max(254),
     idempotencyKey: UuidSchema,
   }),
   z.strictObject({ operation: z.literal('connect'), ...change, mode, secret: JsonValueSchema }),
@@ -71,7 +72,7 @@ const sharedInboxResultSchema = z.strictObject({
         name: z.string(),
         provider,
         kind: z.literal('group').exactOptional(),
-        address: z.email(),
+        address: EmailSchema,
         revision: positiveRevision,
         publishedRevision: positiveRevision.nullable(),
         draftAuthorizationId: uuidOrNull,

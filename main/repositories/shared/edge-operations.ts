@@ -59,7 +59,7 @@ export const timestamp = z
     try {
       return asTimestamp(text);
     } catch {
-      context.addIssue({ code: 'custom', message: 'Expected a date and time.' });
+      context.addIssue({ code: 'invalid_format', format: 'datetime', message: 'Expected a date and time.' });
       return z.NEVER;
     }
   });

@@ -38,14 +38,8 @@ export const refuse = {
   positionGone: () => data(410, 'PT410', 'feed_position_gone'),
   anonymous: () => data(401, 'PGRST302', 'Anonymous access is disabled'),
   unknownKey: () => new Refusal(401, { message: 'Invalid API key' }),
-  tokenInvalid: () =>
-    new Refusal(401, { code: 'PGRST301', error_code: 'bad_jwt', message: 'The access token is not valid' }),
-  tokenExpired: () =>
-    new Refusal(401, {
-      code: 'PGRST303',
-      error_code: 'jwt_expired',
-      message: 'The access token has expired',
-    }),
+  tokenInvalid: () => data(401, 'PGRST301', 'The access token is not valid'),
+  tokenExpired: () => data(401, 'PGRST303', 'JWT expired'),
 };
 
 /** A refusal of the authentication service. */

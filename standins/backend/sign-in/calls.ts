@@ -129,7 +129,10 @@ function exchange({ codes, sessions, clientId }: SignInServices, call: Call): Re
 function signedIn({ sessions }: SignInServices, call: Call) {
   const bearer = bearerOf(call);
   if (bearer === undefined) throw refuseSignIn(401, 'no_authorization', 'This needs a signed-in member.');
-  return sessions.verify(bearer);
+  return sessions.verify(
+    bearer,
+    refuseSignIn(403, 'bad_jwt', 'invalid JWT: the token is malformed or expired'),
+  );
 }
 
 const CALLS: Readonly<Record<string, (services: SignInServices, call: Call) => Reply | Promise<Reply>>> = {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { secretsMatch } from '../../../main/support/digest.ts';
 import { type Clock, timestamp } from '../clock.ts';
-import { refuse, refuseSignIn } from '../http/errors.ts';
+import { refuse, refuseSignIn, type Refusal } from '../http/errors.ts';
 import type { Database } from '../store/database.ts';
 import type { Account, Accounts } from './accounts.ts';
 import type { TokenSigner } from './tokens.ts';
@@ -83,12 +83,12 @@ export class Sessions {
     throw refuseSignIn(400, 'refresh_token_already_used', 'Invalid Refresh Token: Already Used');
   }
 
-  /** The account and session behind an access token, or a refusal. */
-  verify(accessToken: string): { readonly account: Account; readonly sessionId: string } {
+  /** The account and session behind an access token, or a refusal; each service has its own words for a bad token. */
+  verify(accessToken: string, badToken?: Refusal): { readonly account: Account; readonly sessionId: string } {
     const claims = this.#signer.claims(accessToken);
     if (claims?.['role'] === 'anon') throw refuse.anonymous();
-    if (!claims || typeof claims['sub'] !== 'string') throw refuse.tokenInvalid();
-    if (Number(claims['exp']) * 1000 <= this.#clock.now()) throw refuse.tokenExpired();
+    if (!claims || typeof claims['sub'] !== 'string') throw badToken ?? refuse.tokenInvalid();
+    if (Number(claims['exp']) * 1000 <= this.#clock.now()) throw badToken ?? refuse.tokenExpired();
     const session = this.#find(String(claims['session_id']));
     const account = this.#accounts.byId(claims['sub']);
     if (!account || !session || session.ended_at !== null) {

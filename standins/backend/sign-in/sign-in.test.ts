@@ -151,12 +151,10 @@ test('an expired access token says so, and the publishable key alone reads nothi
   const desktop = await Desktop.signedIn(backend, 'elif');
   await control.change({ change: 'shift_clock', milliseconds: 3_600_000 });
   const expired = await desktop.call('GET', '/rest/v1/profiles?select=user_id');
+  const user = await desktop.call('GET', '/auth/v1/user');
   await control.change({ change: 'shift_clock', milliseconds: -3_600_000 });
-  expect([expired.status, expired.body.error_code, expired.body.code]).toEqual([
-    401,
-    'jwt_expired',
-    'PGRST303',
-  ]);
+  expect([expired.status, expired.body.error_code, expired.body.code]).toEqual([401, undefined, 'PGRST303']);
+  expect([user.status, user.body.error_code]).toEqual([403, 'bad_jwt']);
   const anonymous = await new Desktop(backend).call('GET', '/rest/v1/profiles?select=user_id');
   expect([anonymous.status, anonymous.body.code]).toEqual([401, 'PGRST302']);
 });

@@ -46,6 +46,16 @@ export class StorageCalls {
 
   answer(call: Call): Reply {
     const route = call.path.slice(STORAGE_PATH.length);
+    try {
+      return this.#answer(call, route);
+    } catch (error) {
+      // As the hosted storage does; only uploads in pieces follow a protocol with statuses of its own.
+      if (!(error instanceof Refusal) || route.startsWith(RESUMABLE)) throw error;
+      throw new Refusal(400, { ...error.body, statusCode: String(error.status) });
+    }
+  }
+
+  #answer(call: Call, route: string): Reply {
     const signed = /^object\/sign\/(.+)$/.exec(route);
     // The address is all that its reader has.
     if (signed && call.method === 'GET') return this.#download(call, placeOf(signed[1]));

@@ -37,14 +37,21 @@ function put(member: Desktop, { attachment, upload_user_metadata: metadata }: an
   });
 }
 
+/** As with the hosted storage, the real status of a refusal stands in its body. */
+async function refusal(sent: Promise<Response>): Promise<string> {
+  const response = await sent;
+  expect(response.status).toBe(400);
+  return ((await response.json()) as { statusCode: string }).statusCode;
+}
+
 test('a place takes only its own file, from who reserved it, and once', async () => {
   const place = await reserve('hello');
   const tomas = await Desktop.signedIn(backend, 'tomas');
-  expect((await put(tomas, place, 'hello')).status).toBe(403);
-  expect((await put(mara, place, 'hullo')).status).toBe(400);
-  expect((await put(mara, { ...place, upload_user_metadata: {} }, 'hello')).status).toBe(400);
+  expect(await refusal(put(tomas, place, 'hello'))).toBe('403');
+  expect(await refusal(put(mara, place, 'hullo'))).toBe('400');
+  expect(await refusal(put(mara, { ...place, upload_user_metadata: {} }, 'hello'))).toBe('400');
   expect((await put(mara, place, 'hello')).status).toBe(200);
-  expect((await put(mara, place, 'hello')).status).toBe(409);
+  expect(await refusal(put(mara, place, 'hello'))).toBe('409');
 });
 
 test('a comment sent again with its files uploaded anew is the same comment', async () => {
