@@ -1,4 +1,8 @@
 /** Where an account's and an organization's data lies on this device. */
 export { localAccountStorageKey, localDataScopeKey, localOrganizationStorageKey } from './scope/keys.ts';
-export { cacheDatabaseName, prepareOrganizationCacheLocation } from './scope/folders.ts';
+export {
+  cacheDatabaseName,
+  organizationDirectories,
+  prepareOrganizationCacheLocation,
+} from './scope/folders.ts';
 export type { OrganizationCacheLocation, ScopeLocation } from './scope/folders.ts';

@@ -9,6 +9,7 @@ import { recordView } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
 import { activeStorage } from './store.ts';
 import type { CacheStore } from './store.ts';
+import { FOLD_CASE } from './text-search.ts';
 
 /** Which cards of a board a query takes; what is left out does not matter. */
 interface CardFilter {
@@ -77,8 +78,8 @@ const BOARD = `r.generation_id = @storageId AND r.collection = 'workflow_cards'
 const taskField = (name: string) => payloadField('t.payload_json', name);
 
 const FILTERS = {
-  query: `(instr(lower(COALESCE(${cardField('title')}, '')), lower(@query)) > 0
-    OR instr(lower(COALESCE(r.payload_json -> '$.entity_data', '')), lower(@query)) > 0)`,
+  query: `(instr(${FOLD_CASE}(COALESCE(${cardField('title')}, '')), ${FOLD_CASE}(@query)) > 0
+    OR instr(${FOLD_CASE}(COALESCE(r.payload_json -> '$.entity_data', '')), ${FOLD_CASE}(@query)) > 0)`,
   projectId: `EXISTS (
     SELECT 1 FROM cache_records AS w WHERE w.generation_id = r.generation_id AND w.collection = 'workflows'
       AND w.record_id = ${cardField('workflow_id')}

@@ -7,7 +7,7 @@ const other = '99999999-9999-4999-8999-999999999999';
 const organization_id = scope.organizationId;
 
 const TASKS: Readonly<Record<string, object>> = {
-  mine: { due_on: '2026-01-03', description: 'Straße' },
+  mine: { due_on: '2026-01-03', description: 'Straße', title: 'SİPARİŞ ΚΟΣΜΟΣ' },
   soon: { due_on: '2026-01-02', status: 'in_progress', owner_id: other, reviewer_id: me },
   someday: { title: 'Über uns', workflow_id: 'open' },
   closed: { due_on: '2026-01-01', workflow_id: 'archived', priority: 'low' },
@@ -63,6 +63,9 @@ test.each<[string, Partial<TaskQuery>, readonly string[]]>([
   ['on a date', { due: { kind: 'on', date: '2026-01-02' } }, ['soon']],
   ['of a priority, without others', { priority: 'low', excludedIds: ['closed'] }, []],
   ['with accented capitals', { search: ' über ' }, ['someday']],
+  ['with a dotted capital I', { search: 'SİPARİŞ' }, ['mine']],
+  ['with plain letters for it', { search: 'sipar' }, ['mine']],
+  ['with a sigma at the end', { search: 'ΚΟΣ' }, ['mine']],
   ['with plain text', { search: 'TASK', statuses: ['waiting'] }, ['waiting']],
   ['with a sign that patterns know', { search: '%' }, []],
   ['of a named workflow', { workflowSearch: 'été' }, ['someday']],

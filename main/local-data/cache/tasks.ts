@@ -1,5 +1,6 @@
 import { assertCanonicalTimestamp, assertOpaqueId, assertUuid } from '../../contracts/cloud/local-data.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { foldCase } from '../../contracts/values/text.ts';
 import { isRealDate } from '../../contracts/values/times.ts';
 import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';
 import {
@@ -14,6 +15,7 @@ import { OPEN_TASKS_INDEX, STORED_PAYLOAD, openTask, taskPayload } from './open-
 import { assertProductPage, productRows } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
 import type { CacheStore } from './store.ts';
+import { FOLD_CASE, foldFunction } from './text-search.ts';
 
 /** The last task of a page: its due date in the "due" order, its time of change in the "updated" order. */
 export interface TaskCursor {
@@ -33,6 +35,8 @@ export interface TaskQuery {
   readonly orArchived?: boolean;
   readonly openWorkflowsOnly?: boolean;
   readonly withoutWorkflow?: boolean;
+  /** Only tasks with a time to start. */
+  readonly scheduledOnly?: boolean;
   readonly sourceTemplateFamilyIds?: readonly string[];
   readonly statuses?: readonly string[];
   readonly priority?: string;
@@ -59,20 +63,33 @@ export interface TodayTaskQuery {
 
 const TODAY_LIMIT = 5;
 const TODAY_STATUSES = `'not_started', 'in_progress', 'needs_review', 'needs_input', 'error', 'waiting', 'sharing'`;
-const LOWER_CASE = 'ostrel_lower_case';
 
 const NO_DUE_DATE = '~';
 const OWNER_INDEX = 'cache_tasks_owner_workflow';
+const REVIEWER_INDEX = 'cache_tasks_reviewer';
+const PRIMARY_KEY_INDEX = 'sqlite_autoindex_cache_records_1';
 const ARCHIVED_INDEX = 'cache_tasks_archived';
 
-/** Prepares a database for the queries below; both steps find their work done when it was open before. */
+/** Prepares a database for the queries below; the steps find their work done when it was open before. */
 export function prepareTaskQueries(connection: SqliteConnection): void {
-  connection.defineTextFunction(LOWER_CASE, (text) => text.toLowerCase());
+  connection.defineTextFunction(FOLD_CASE, foldCase);
   connection.exec(`CREATE INDEX IF NOT EXISTS ${OPEN_TASKS_INDEX}
     ON cache_records(generation_id, ${dueOrder('payload_json')}, record_id)
     WHERE collection = 'tasks' AND ${openTask('payload_json')}`);
   connection.exec(`CREATE INDEX IF NOT EXISTS ${ARCHIVED_INDEX} ON cache_records(generation_id, updated_at, record_id)
     WHERE collection = 'tasks' AND ${archivedTask('payload_json')}`);
+  const reviewer = payloadField('payload_json', 'reviewer_id');
+  connection.exec(`CREATE INDEX IF NOT EXISTS ${REVIEWER_INDEX} ON cache_records(generation_id, ${reviewer})
+    WHERE collection = 'tasks' AND ${reviewer} IS NOT NULL`);
+}
+
+/** The tasks that the member owns or reviews, found without reading anybody else's. */
+function involvedTaskIds(): string {
+  const field = (name: string) => payloadField('payload_json', name);
+  const from = (index: string) =>
+    `SELECT record_id FROM cache_records INDEXED BY ${index} WHERE generation_id = @generationId AND collection = 'tasks'`;
+  return `${from(OWNER_INDEX)} AND ${field('deleted_at')} IS NULL AND ${field('owner_id')} = @involvedId
+    UNION ${from(REVIEWER_INDEX)} AND ${field('reviewer_id')} = @involvedId`;
 }
 
 /** Looked for rarely, and then among everything that there ever was. */
@@ -88,6 +105,7 @@ export function listTaskRecords(store: CacheStore, query: TaskQuery): TaskRecord
     plainTextFilter(payload, query),
     ...taskFilters(payload, query),
     index === OPEN_TASKS_INDEX ? { sql: openTask(payload) } : null,
+    index === PRIMARY_KEY_INDEX ? { sql: `r.record_id IN (${involvedTaskIds()})` } : null,
     index === ARCHIVED_INDEX ? { sql: archivedTask(payload) } : null,
     ...searchFilters(payload, query),
     query.order === 'due' ? afterDue(payload, query.after) : afterUpdated(query.after),
@@ -144,8 +162,9 @@ function taskIndex(query: TaskQuery): string | undefined {
   if (query.archived && query.orArchived !== true) return ARCHIVED_INDEX;
   const closed = query.statuses?.some((status) => status === 'completed' || status === 'cancelled') ?? true;
   const open = !query.archived && query.orArchived !== true && !closed;
-  // In the order of change the newest tasks of everybody would be read until enough of the member's were found.
-  return open && (query.order === 'due' || query.involvedId !== undefined) ? OPEN_TASKS_INDEX : undefined;
+  // In any order the tasks of everybody would be read until enough of the member's were found.
+  if (query.involvedId !== undefined) return PRIMARY_KEY_INDEX;
+  return open && query.order === 'due' ? OPEN_TASKS_INDEX : undefined;
 }
 
 /** A task of the organization that is neither deleted nor replaced by a later one. */
@@ -173,6 +192,9 @@ function taskFilters(payload: string, query: TaskQuery): readonly (Filter | null
       : { sql: `${field('project_id')} = @projectId`, parameters: { projectId: projectId.toLowerCase() } },
     query.openWorkflowsOnly === true ? { sql: openWorkflowTaskPredicate(payload) } : null,
     query.withoutWorkflow === true ? { sql: `${field('workflow_id')} IS NULL` } : null,
+    query.scheduledOnly === true
+      ? { sql: `COALESCE(${field('scheduled_for')}, ${field('intended_launch_at')}) IS NOT NULL` }
+      : null,
     query.sourceTemplateFamilyIds === undefined
       ? null
       : {
@@ -209,11 +231,7 @@ function lifecycleFilter(payload: string, { archived, orArchived, statuses }: Ta
  * the longest part that JSON and both ways to lower case leave alone can be looked for so.
  */
 function plainTextFilter(payload: string, { search }: TaskQuery): Filter | null {
-  const parts =
-    search
-      .trim()
-      .toLowerCase()
-      .match(/[ !#-[\]-~]+/g) ?? [];
+  const parts = foldCase(search.trim()).match(/[ !#-[\]-hjl-~]+/g) ?? [];
   const [plainText] = parts.toSorted((left, right) => right.length - left.length);
   return plainText === undefined
     ? null
@@ -221,8 +239,8 @@ function plainTextFilter(payload: string, { search }: TaskQuery): Filter | null 
 }
 
 function searchFilters(payload: string, query: TaskQuery): readonly (Filter | null)[] {
-  const search = query.search.trim().toLowerCase();
-  const workflowSearch = query.workflowSearch.trim().toLowerCase();
+  const search = foldCase(query.search.trim());
+  const workflowSearch = foldCase(query.workflowSearch.trim());
   const text = ['title', 'description', 'instructions']
     .map((name) => `COALESCE(${payloadField(payload, name)}, '')`)
     .join(' || char(10) || ');
@@ -230,7 +248,7 @@ function searchFilters(payload: string, query: TaskQuery): readonly (Filter | nu
   return [
     search === ''
       ? null
-      : { sql: `instr(${lowerCase(search)}(${text}), @search) > 0`, parameters: { search } },
+      : { sql: `instr(${foldFunction(search)}(${text}), @search) > 0`, parameters: { search } },
     workflowSearch === ''
       ? null
       : {
@@ -238,16 +256,12 @@ function searchFilters(payload: string, query: TaskQuery): readonly (Filter | nu
             SELECT 1 FROM cache_records AS named
             WHERE named.generation_id = r.generation_id AND named.collection = 'workflows'
               AND named.record_id = ${workflowId} AND named.organization_id = @organizationId
-              AND instr(${lowerCase(workflowSearch)}(
+              AND instr(${foldFunction(workflowSearch)}(
                 COALESCE(${payloadField('named.payload_json', 'title')}, '')), @workflowSearch) > 0
           ) END`,
           parameters: { workflowSearch },
         },
   ];
-}
-
-function lowerCase(search: string): string {
-  return /^[\x00-\x7f]*$/.test(search) ? 'lower' : LOWER_CASE;
 }
 
 /** Tasks without a due date come last: no date reaches their place. */

@@ -1,7 +1,9 @@
 import { compareKeys } from '../../support/canonical-json.ts';
+import { projectionLogicalUri } from '../../contracts/agents/data-broker.ts';
 import { assertNamespace, assertOpaqueId } from '../../contracts/cloud/local-data.ts';
 import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { truncateUtf8 } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { AuthoritativeRecord, CacheRecordPage } from '../cache/records.ts';
 import type { AuthoritativePageRequest } from '../cache/reads.ts';
@@ -57,10 +59,6 @@ const MAXIMUM_COLLECTIONS = 64;
 const MAXIMUM_DOCUMENT_BYTES = 1_048_576;
 const TRUNCATED = '\n\n[document truncated by the local projection boundary]\n';
 
-export function projectionLogicalUri(objectType: string, id: string, revision: number): string {
-  return `ostrel://${objectType}/${encodeURIComponent(id)}@revision-${revision}`;
-}
-
 /** Makes the text that agents read. One too long for its bound is cut: refused, it would fail every search. */
 export function createProjectionDocument(
   source: ProjectionDocumentSource,
@@ -68,7 +66,8 @@ export function createProjectionDocument(
 ): ProjectionDocument {
   const { id, objectType, organizationId, revision } = source;
   const logicalUri = projectionLogicalUri(objectType, id, revision);
-  const content = cutToBytes(documentText(source), maximumBytes);
+  // ripgrep takes a NUL for the end of a line, and every later match would name the wrong line.
+  const content = cutToBytes(documentText(source).replaceAll('\0', ''), maximumBytes);
   return {
     logicalUri,
     objectType,
@@ -159,10 +158,6 @@ function oneLine(text: string): string {
 }
 
 function cutToBytes(text: string, maximumBytes: number): string {
-  const bytes = Buffer.from(text);
-  if (bytes.length <= maximumBytes) return text;
-  let end = Math.max(0, maximumBytes - Buffer.byteLength(TRUNCATED));
-  // A continuation byte at the cut belongs to a character that would stay incomplete.
-  while (end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end -= 1;
-  return `${bytes.toString('utf8', 0, end)}${TRUNCATED}`;
+  if (Buffer.byteLength(text) <= maximumBytes) return text;
+  return truncateUtf8(text, Math.max(0, maximumBytes - TRUNCATED.length)) + TRUNCATED;
 }

@@ -12,7 +12,7 @@ import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import { localDataScopeKey } from '../scope/keys.ts';
-import { projectionLogicalUri } from './documents.ts';
+import { projectionLogicalUri } from '../../contracts/agents/data-broker.ts';
 import type { ProjectionEntry } from './documents.ts';
 
 const PROJECTION_MANIFEST_SCHEMA_VERSION = 1;

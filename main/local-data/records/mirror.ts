@@ -94,7 +94,9 @@ export function timestampMicros(value: unknown, label: string): number {
   const match = typeof value === 'string' ? TIMESTAMP.exec(value) : null;
   const [, date, time, fraction = '', sign, hours = '0', minutes = '0'] = match ?? [];
   const offset = (sign === '-' ? -1 : 1) * (Number(hours) * 60 + Number(minutes));
-  const milliseconds = Date.parse(`${date}T${time}Z`) - offset * 60_000;
+  // A part out of its range, such as a leap second, carries over.
+  const [year = NaN, month = NaN, ...rest] = `${date}-${time}`.split(/[-:]/).map(Number);
+  const milliseconds = Date.UTC(year, month - 1, ...rest) - offset * 60_000;
   if (!Number.isFinite(milliseconds)) throw new MirrorMiss(`${label} is not a timestamp`);
   return milliseconds * 1000 + Number(fraction.padEnd(6, '0').slice(0, 6));
 }

@@ -238,11 +238,10 @@ export class DesktopLocalDataRuntime {
     const generation = access.cache.activeGeneration(scope);
     if (generation === null) return null;
     const saved = { phase: 'stale', scope, generation } as const;
-    const derived = projections.derived(scope, generation);
-    const snapshot = publisher.transition({ ...saved, projection: derived });
-    if (derived !== null) return snapshot;
+    publisher.transition(saved);
     try {
-      const projection = await projections.publish(access, generation, closing);
+      const projection =
+        projections.derived(scope, generation) ?? (await projections.publish(access, generation, closing));
       return publisher.transition({ ...saved, projection });
     } catch (error) {
       report('projection', error);

@@ -1,3 +1,4 @@
+import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
 import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
@@ -59,10 +60,11 @@ export async function flushPlanUsageOutbox(
 interface Outbox<Event> {
   nextBatch(scope: LocalDataScope): QueuedBatch<Event> | null;
   markAttempt(scope: LocalDataScope, runtimeEventIds: readonly string[], attemptedAt: string): void;
+  withdrawAttempt(scope: LocalDataScope, runtimeEventIds: readonly string[]): void;
   pendingCount(scope: LocalDataScope): number;
 }
 
-/** Delivers one batch. One that fails stays queued, with its attempt counted. */
+/** Delivers one batch. One that fails stays queued, and only a refusal counts against its events. */
 async function flushBatch<Event>(
   outbox: Outbox<Event>,
   scope: LocalDataScope,
@@ -74,6 +76,15 @@ async function flushBatch<Event>(
   const batch = outbox.nextBatch(scope);
   if (batch === null) return { attempted: 0, delivered: 0, pending: outbox.pendingCount(scope) };
   outbox.markAttempt(scope, batch.runtimeEventIds, attemptedAt);
-  const delivered = await send(batch);
+  const delivered = await send(batch).catch((error: unknown) => {
+    if (signal?.aborted || isOutage(error)) outbox.withdrawAttempt(scope, batch.runtimeEventIds);
+    throw error;
+  });
   return { attempted: batch.events.length, delivered, pending: outbox.pendingCount(scope) };
+}
+
+/** A plain 500 may be the events' fault; no reply, a gateway's failure, a rate limit or an ended sign-in is not. */
+function isOutage(error: unknown): boolean {
+  if (!(error instanceof CloudSupabaseError)) return false;
+  return error.code === 'unauthenticated' || (error.retryable && error.status !== 500);
 }

@@ -72,6 +72,15 @@ export class EventQueue<Event> {
     ).changes;
   }
 
+  /** For an attempt that never reached the backend's judgement. */
+  withdrawAttempt(scope: LocalDataScope, ids: readonly string[]): void {
+    this.#connection.run(
+      `UPDATE ${this.#table} SET attempt_count = attempt_count - 1
+       WHERE ${OF_SCOPE} AND attempt_count > 0 AND runtime_event_id IN (SELECT value FROM json_each(@ids))`,
+      { ...scope, ids: JSON.stringify(ids) },
+    );
+  }
+
   /** Whatever the case of the letters in which the backend names them. */
   remove(scope: LocalDataScope, ids: readonly string[]): number {
     return this.#connection.run(

@@ -55,6 +55,10 @@ export class SqliteLibraryUsageOutbox {
     });
   }
 
+  withdrawAttempt(scope: LocalDataScope, runtimeEventIds: readonly string[]): void {
+    this.#queue.withdrawAttempt(scope, runtimeEventIds);
+  }
+
   markAttempt(scope: LocalDataScope, runtimeEventIds: readonly string[], attemptedAt: string): void {
     this.#connection.transaction(() => {
       if (this.#queue.markAttempt(scope, runtimeEventIds, attemptedAt) === runtimeEventIds.length) return;

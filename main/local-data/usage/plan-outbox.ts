@@ -40,6 +40,10 @@ export class SqlitePlanUsageOutbox {
     return this.#queue.nextBatch(scope, { events: PLAN_USAGE_BATCH_MAX_EVENTS });
   }
 
+  withdrawAttempt(scope: LocalDataScope, runtimeEventIds: readonly string[]): void {
+    this.#queue.withdrawAttempt(scope, runtimeEventIds);
+  }
+
   markAttempt(scope: LocalDataScope, runtimeEventIds: readonly string[], attemptedAt: string): void {
     this.#queue.markAttempt(scope, runtimeEventIds, attemptedAt);
   }

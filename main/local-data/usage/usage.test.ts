@@ -3,6 +3,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { ForeignSchemaError } from '../schema/runner.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
 import { now, scope } from '../testing/cache-fixture.ts';
@@ -63,6 +64,21 @@ test('usage waits on the device until the backend has all of it', async () => {
   await offline.close();
   const outboxes = await start();
   expect(await outboxes.flush()).toEqual({ attempted: 250, delivered: 250, pending: 0 });
+});
+
+test('however long an outage lasts, the events still go together afterwards', async () => {
+  const { start, services, batches } = backend();
+  const down = () => Promise.reject(new CloudSupabaseError('unavailable', 'no network'));
+  const offline = await UsageOutboxes.open(
+    { ...services, libraryUsageDelivery: { ingestLibraryUsageEvents: down } },
+    scope,
+    folder,
+  );
+  offline.enqueueLibraryUsage([1, 2, 3].map(() => libraryUse(scope, randomUUID())));
+  for (let attempt = 0; attempt < 5; attempt += 1) await offline.deliver();
+  await offline.close();
+  await (await start()).deliver();
+  expect(batches.map(({ length }) => length)).toEqual([3]);
 });
 
 test('one event that is refused or unreadable holds up no other', async () => {

@@ -1,5 +1,6 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
+import { includesFolded } from '../../contracts/values/text.ts';
 import { canPerformWorkflowAction } from '../../contracts/work-items/permissions.ts';
 import type { DirectoryPage, PeoplePage } from '../../contracts/product-api/people/people.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
@@ -68,7 +69,7 @@ export class CloudDirectoryService {
       const { items, nextCursor } = await this.#workflows.listWorkflows(organizationId, 'active', page);
       const found: { id: string; label: string }[] = [];
       for (const workflow of items) {
-        if (!workflow.title.toLocaleLowerCase().includes(search.toLocaleLowerCase())) continue;
+        if (!includesFolded(workflow.title, search)) continue;
         const membership = await this.#reads.workflowMembership(workflow.id, userId);
         if (canPerformWorkflowAction(workflow, actorOf(active, membership), 'update_structure')) {
           found.push({ id: workflow.id, label: workflow.title });

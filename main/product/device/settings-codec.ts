@@ -72,7 +72,9 @@ export const settingsCodec: DeviceStateCodec<DeviceSettingsView> = {
       ([name]) => (ADDED_IN[name as keyof DeviceSettingsView] ?? 1) > version,
     );
     if (later.some(([name]) => Object.hasOwn(stored, name))) throw new TypeError('Unexpected key');
-    return withNewDefaults(parseDeviceSettingsView({ ...stored, ...Object.fromEntries(later) }), version);
+    // Version 9 admitted the field before anything followed it.
+    const fixed = { ...Object.fromEntries(later), ...(version === 9 && { inlineUi: true }) };
+    return withNewDefaults(parseDeviceSettingsView({ ...stored, ...fixed }), version);
   },
 };
 
@@ -81,8 +83,6 @@ function withNewDefaults(settings: DeviceSettingsView, version: number): DeviceS
   const { sidebarWidth, meetings } = settings;
   return {
     ...settings,
-    // Version 9 stored the field before anything followed it.
-    inlineUi: version === 9 || settings.inlineUi,
     sidebarWidth: version === 7 && sidebarWidth === SIDEBAR_MIN_WIDTH ? SIDEBAR_DEFAULT_WIDTH : sidebarWidth,
     meetings:
       version === 13 && meetings.reminderMinutes === 2

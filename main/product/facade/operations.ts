@@ -6,7 +6,7 @@ import type { ProductServices } from './services.ts';
 export function productOperations(services: ProductServices) {
   const { context, session, signIn, aiSetup, device, preferences, itemNotes } = services;
   const { directory, activity, mailAndMeetings, tasks, taskAttachments, agentResources } = services;
-  const { taskExecution, workspaces } = services;
+  const { taskExecution, workspaces, chats } = services;
   const { workflows, workflowHistory, boards, projects, library, templates } = services;
   const onboarding = new MemberOnboardingService(context);
   const news = (release: string) => new MemberOnboardingService(context, whatsNewRelease(release));
@@ -40,6 +40,10 @@ export function productOperations(services: ProductServices) {
     saveMemberPreference: (scope, change) => preferences.save(scope, change),
     loadItemNotes: (scope, ids) => itemNotes.load(scope, ids),
     saveItemNote: (scope, id, text) => itemNotes.save(scope, id, text),
+
+    loadChatCatalog: () => chats.loadChatCatalog(),
+    listPendingApprovals: (sessionId) => chats.listPendingApprovals(sessionId),
+    describeApproval: (request) => chats.describeApproval(request),
 
     listDirectory: (query) => directory.listDirectory(query),
     searchPeople: (query, signal) => directory.searchPeople(query, signal),

@@ -17,6 +17,7 @@ import { CloudWorkflowBoardService } from '../boards/service.ts';
 import { CloudProductContext } from '../context/context.ts';
 import type { ProductLocalData } from '../context/local-data.ts';
 import { AiSetup, type AiSetupCheck } from '../device/ai-setup.ts';
+import { MemberChatsService, type ChatFacts } from '../device/chats.ts';
 import { ItemNotesService } from '../device/item-notes.ts';
 import { MemberPreferencesService } from '../device/preferences.ts';
 import {
@@ -65,6 +66,7 @@ export interface ProductApplicationOptions {
   readonly runtime: RuntimeHealthSource;
   readonly updater?: ProductUpdater | undefined;
   readonly aiSetup?: AiSetupCheck | undefined;
+  readonly chats: ChatFacts;
   readonly taskCommentAttachments?: CommentAttachmentUpload | undefined;
   readonly mailCalendar?: MailAndMeetingsOptions['mailCalendar'];
   readonly meetings?: MailAndMeetingsOptions['meetings'];
@@ -131,6 +133,7 @@ export function createProductServices(options: ProductApplicationOptions) {
       updater: options.updater ?? null,
       importsSkills: options.skills !== undefined,
     }),
+    chats: new MemberChatsService(context, options.chats),
     preferences: new MemberPreferencesService(context),
     itemNotes: new ItemNotesService(context),
     directory: new CloudDirectoryService({ context, organizations, workflows: collaboration, reads }),

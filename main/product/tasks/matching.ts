@@ -1,4 +1,5 @@
 import type { TaskListQuery } from '../../contracts/product-api/tasks/queries.ts';
+import { foldCase, includesFolded } from '../../contracts/values/text.ts';
 import type { TaskCursor, TaskQuery } from '../../local-data/cache.ts';
 import type { TaskRecord, WorkflowRecord } from '../../repositories/records.ts';
 import {
@@ -42,6 +43,7 @@ export function taskRecordQuery(
     ...(status === 'cancelled_or_archived' ? { orArchived: true } : {}),
     ...(isPlacedList(query) ? { openWorkflowsOnly: true } : {}),
     ...(templateFamilyIds ? { sourceTemplateFamilyIds: templateFamilyIds } : {}),
+    ...(status === 'scheduled' ? { scheduledOnly: true } : {}),
     ...(query.standaloneOnly ? { withoutWorkflow: true } : {}),
     ...(query.mine || concernsMember(query) ? { involvedId: userId } : {}),
     ...(statuses ? { statuses } : {}),
@@ -54,18 +56,21 @@ function concernsMember({ status }: TaskListQuery): boolean {
   return status === 'alerts' || status === 'scheduled';
 }
 
+/** A task that is offered to a colleague is still its owner's, and shows as not started. */
+const NOT_STARTED = ['not_started', 'sharing'];
+
 function recordStatuses(query: TaskListQuery): readonly string[] | undefined {
   const { taskStatus } = query.filters;
   if (taskStatus === 'needs_attention') return ['needs_input', 'needs_review'];
-  if (taskStatus === 'not_started') return ['not_started', 'in_progress'];
+  if (taskStatus === 'not_started') return [...NOT_STARTED, 'in_progress'];
   if (taskStatus !== null) return [taskStatus];
   if (query.status === 'completed') return ['completed'];
   // Of the tasks in error only those that are over belong there; each is looked at again.
   if (query.status === 'cancelled' || query.status === 'cancelled_or_archived') return ['cancelled', 'error'];
-  if (query.status === 'scheduled') return ['not_started', 'blocked'];
+  if (query.status === 'scheduled') return [...NOT_STARTED, 'blocked'];
   if (query.status === 'alerts') {
     const waiting = ['needs_input', 'needs_review', 'error'];
-    return query.alertKind === 'needs_me' ? waiting : [...waiting, 'not_started', 'in_progress'];
+    return query.alertKind === 'needs_me' ? waiting : [...waiting, ...NOT_STARTED, 'in_progress'];
   }
   return isPlacedList(query) ? ACTIVE_TASK_STATUSES : undefined;
 }
@@ -78,7 +83,7 @@ export async function taskMatchesQuery(
   loadWorkflow: (workflowId: string) => Promise<WorkflowRecord | null>,
 ): Promise<boolean> {
   if (!matchesList(task, query, userId) || !matchesFilters(task, query)) return false;
-  const search = query.filters.workflowSearch.trim().toLowerCase();
+  const search = foldCase(query.filters.workflowSearch.trim());
   if (task.workflowId === null) return 'no workflow'.includes(search);
   const needsOpen = isPlacedList(query);
   const needsPresent = needsOpen || query.status === 'scheduled' || query.alertKind === 'needs_me';
@@ -86,7 +91,7 @@ export async function taskMatchesQuery(
   const workflow = await loadWorkflow(task.workflowId);
   if (needsPresent && (!workflow || workflow.archivedAt !== null)) return false;
   if (needsOpen && workflow?.completedAt !== null) return false;
-  return (workflow?.title ?? '').toLowerCase().includes(search);
+  return includesFolded(workflow?.title ?? '', search);
 }
 
 function matchesList(task: TaskRecord, query: TaskListQuery, userId: string): boolean {
@@ -162,6 +167,6 @@ function matchesFilters(task: TaskRecord, query: TaskListQuery): boolean {
     (priority === null || task.priority === priority) &&
     (taskStatus === null || shown === taskStatus) &&
     (due.kind === 'any' || task.dueOn === (due.kind === 'none' ? null : due.date)) &&
-    text.toLowerCase().includes(query.search.trim().toLowerCase())
+    includesFolded(text, query.search.trim())
   );
 }

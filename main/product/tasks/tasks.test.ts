@@ -79,7 +79,7 @@ const rows = {
       execution_type: 'agent',
     }),
     taskRow(11, { workflow_id: testId(91) }),
-    taskRow(12, { status: 'not_started', priority: 'critical', scheduled_for: '2026-06-01T08:00:00Z' }),
+    taskRow(12, { status: 'sharing', priority: 'critical', scheduled_for: '2026-06-01T08:00:00Z' }),
     taskRow(13, { status: 'needs_input', execution_type: 'agent' }),
   ],
 };

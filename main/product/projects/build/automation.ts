@@ -1,30 +1,7 @@
 import type { BuildAutomation, BuildTask } from '../../../contracts/boards/build-overview.ts';
-import type { AutomationCheckState } from '../../../contracts/automations/check.ts';
 import { cutWhole } from '../../../contracts/values/text.ts';
 import type { ProjectAutomation } from '../../../repositories/projects.ts';
 import { canonical } from './library.ts';
-
-/** The member's own automation with the check as it stands, of which the list holds only the beginning. */
-export function withAutomationCheck(
-  automation: ProjectAutomation,
-  state: AutomationCheckState | undefined,
-): ProjectAutomation {
-  if (!state) return automation;
-  const { mode, onFailure, startFrom, lookbackDays, tools } = state.check;
-  return {
-    ...automation,
-    check: {
-      mode,
-      onFailure,
-      startFrom,
-      lookbackDays,
-      tools: tools.map(({ name }) => name),
-      consecutiveFailures: state.consecutiveFailures,
-      lastOutcome: state.lastRun?.outcome ?? null,
-      lastRunAt: state.lastRun?.nominalAt ?? null,
-    },
-  };
-}
 
 export function buildAutomation(
   automation: ProjectAutomation,

@@ -1,3 +1,4 @@
+import { withAutomationCheck } from '../../../contracts/automations/check.ts';
 import {
   BUILD_LIST_MAX,
   BuildOverviewSchema,
@@ -11,7 +12,7 @@ import { MAX_PROJECT_AUTOMATIONS } from '../../../contracts/product-api/projects
 import { readMirrorProjects } from '../../../local-data/records.ts';
 import type { ProjectAutomation } from '../../../repositories/projects.ts';
 import { projectGone } from '../refusals.ts';
-import { buildAutomation, withAutomationCheck } from './automation.ts';
+import { buildAutomation } from './automation.ts';
 import { cachedTasks, canonical, shownVersion, workflowFamilies, type WorkflowVersion } from './library.ts';
 import { buildWorkflow, type BuildPlace } from './workflow.ts';
 
