@@ -16,7 +16,7 @@ const REQUESTS = process.env['OSTREL_TRIALS'] === 'full' ? 10_000 : 1_000;
 const AT_ONCE = 12;
 /** How much faster clocks and waits go. */
 const HASTE = 30;
-/** The backend's clock is ahead: tokens run out soon after the desktop renews them, and while it fails to do so. */
+/** Tokens run out soon after the desktop renews them, and while it fails to do so. The backend's clock is ahead. */
 const TOKEN_SECONDS = 110;
 const AHEAD_MS = 240_000;
 
@@ -48,11 +48,16 @@ function replaceClocks(): { hurry(): void } {
 }
 
 /** What the storm left in the backend, in order. */
-async function readTexts(witness: Desktop, table: string, column: string): Promise<readonly string[]> {
+async function readTexts(
+  witness: Desktop,
+  table: string,
+  column: string,
+  filter = {},
+): Promise<readonly string[]> {
   const texts: string[] = [];
   for (;;) {
     const range = `(${column}.gt.${texts.at(-1) ?? 'Storm '},${column}.lt.Storm:)`;
-    const rows = await witness.rows(table, { select: column, and: range, order: `${column}.asc` });
+    const rows = await witness.rows(table, { ...filter, select: column, and: range, order: `${column}.asc` });
     texts.push(...rows.map((row) => row[column]));
     if (rows.length === 0) return texts;
   }
@@ -83,8 +88,8 @@ test(
         const result = await mara.ask('tasks.execute', { command }, commandId);
         if (result.ok) return result.value;
         if (result.issue === 'saved') return result.commit;
-        expect(['offline', 'auth_expired']).toContain(result.issue);
-        // A token may run out on its way. That is no reason to sign anybody out.
+        // A token may run out on its way. That is no reason to tell the member of an ended sign-in.
+        expect(result).toMatchObject({ issue: 'offline', retryable: true });
         expect(await mara.ask('auth.loadState', {})).not.toEqual({ kind: 'signed_out' });
         await wait(50);
       }
@@ -105,6 +110,7 @@ test(
     expect(await mara.ask('auth.loadState', {})).toMatchObject({ account: { userName: 'Mara Lindqvist' } });
     const witness = await Desktop.signedIn(backend, 'mara');
     expect(await readTexts(witness, 'tasks', 'title')).toEqual(titles);
+    expect(await readTexts(witness, 'tasks', 'title', { status: 'eq.completed' })).toEqual(titles);
     expect(await readTexts(witness, 'task_comments', 'body')).toEqual(titles);
   },
 );

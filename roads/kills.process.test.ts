@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate, setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { FileDesktopLocalePreferenceStore } from '../main/shell/member/locale-preference.ts';
 import { FileDesktopWindowStateStore } from '../main/shell/window/placement.ts';
@@ -12,6 +12,7 @@ import { Desktop } from './testing/desktop.ts';
 const FULL = process.env['OSTREL_TRIALS'] === 'full';
 /** In each life the page, the browser and the runtime are killed, in the trials also the start that follows. */
 const LIVES = FULL ? 13 : 1;
+const WATCHED_CHOICES = 100;
 const SCREEN = [{ x: 0, y: 0, width: 1920, height: 1080 }];
 
 const someTime = (most: number) => wait(Math.random() * most);
@@ -36,6 +37,19 @@ async function readFiles({ dataFolder }: Desktop) {
   };
 }
 
+/** What a file holds at any moment is what a kill at that moment would leave, and reading is far cheaper than killing. */
+async function watchChoices({ dataFolder }: Desktop): Promise<void> {
+  const file = path.join(dataFolder, 'private', 'locale-preference-v1.json');
+  await expect.poll(() => existsSync(file), { timeout: 20_000 }).toBe(true);
+  for (let changes = 0, last = ''; changes < WATCHED_CHOICES; await setImmediate()) {
+    const text = readFileSync(file, 'utf8');
+    if (text === last) continue;
+    expect(() => JSON.parse(text), 'the preference file').not.toThrow();
+    last = text;
+    changes += 1;
+  }
+}
+
 /** The browser that shows the product is the runtime's only child that has the protocol's pipe. */
 function browserOf(runtime: number): number {
   const children = readFileSync(`/proc/${runtime}/task/${runtime}/children`, 'utf8').trim().split(' ');
@@ -47,7 +61,7 @@ function browserOf(runtime: number): number {
 }
 
 test(
-  'whatever is killed at whatever moment, files stay readable and the window comes back',
+  'whatever is killed at whatever moment, files stay readable, and the window comes back with its member',
   { timeout: LIVES * 180_000 },
   async () => {
     const mara = await Desktop.create();
@@ -56,7 +70,12 @@ test(
     const ask = (command: string) => askInstance(mara.dataFolder, { command });
     for (let life = 0; life < LIVES; life += 1) {
       await mara.start();
+      if (life === 0) {
+        await mara.signInWithPassword('mara');
+        await mara.chooseOrganization();
+      }
       await page.evaluate(KEEP_CHOOSING);
+      await watchChoices(mara);
       await someTime(1_000);
       page.send('Page.crash').catch(() => {});
       await page.find('main');
@@ -83,5 +102,6 @@ test(
       await readFiles(mara);
     }
     await mara.start();
+    await page.find('navigation', 'Navigation');
   },
 );

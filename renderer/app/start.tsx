@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
 import { resolveLocale } from '../../main/contracts/desktop/locales.ts';
@@ -21,6 +22,7 @@ export async function start(): Promise<void> {
     browserLocales: navigator.languages,
   });
   const texts = createTexts(locale, await loadCatalogue(locale));
-  createRoot(root).render(<App desktop={ostrelDesktop} reports={reports} texts={texts} />);
-  requestAnimationFrame(() => ostrelDesktop.rendererMounted());
+  // Not on an animation frame: a hidden window gets none, and its reload would count as failed.
+  flushSync(() => createRoot(root).render(<App desktop={ostrelDesktop} reports={reports} texts={texts} />));
+  ostrelDesktop.rendererMounted();
 }

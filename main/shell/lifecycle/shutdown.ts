@@ -65,11 +65,12 @@ export function endFailedStart({
   record,
   requestShutdown,
 }: Pick<ShutdownOptions, 'state' | 'startup' | 'record'> & { readonly requestShutdown: RequestShutdown }) {
-  return (error: unknown): void => {
+  return async (error: unknown): Promise<void> => {
     if (state.shutdownStarted) return;
     const code = 'desktop-startup-failed';
     record({ level: 'error', component: 'startup', code, attributes: diagnosticErrorDetails(error) });
     startup.fail(code);
+    await state.startDiagnosticUpload?.();
     requestShutdown('startup-failed', 1);
   };
 }

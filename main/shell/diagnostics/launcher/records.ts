@@ -139,8 +139,13 @@ export function launcherDiagnostic(record: LauncherRecord): DiagnosticRequest {
 }
 
 function describeFile(file: string): string {
-  const facts = statSync(file, { throwIfNoEntry: false });
-  return facts ? `${facts.ino}:${facts.size}:${facts.mtimeMs}` : '-';
+  try {
+    const { ino, size, mtimeMs } = statSync(file);
+    return `${ino}:${size}:${mtimeMs}`;
+  } catch {
+    // Missing or unreadable, which must not hide the other file.
+    return '-';
+  }
 }
 
 /** The complete lines at the end of a file. Others write it, so it is opened with care and never read whole. */

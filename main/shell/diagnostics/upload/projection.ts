@@ -3,7 +3,7 @@ import {
   DIAGNOSTIC_UPLOAD_ATTRIBUTES,
   type DesktopDiagnosticEvent,
 } from '../../../contracts/diagnostics/upload-report.ts';
-import type { DiagnosticEvent } from '../../../contracts/diagnostics/events.ts';
+import type { DiagnosticEvent, DiagnosticAttributes } from '../../../contracts/diagnostics/events.ts';
 import { sha256 } from '../../../support/digest.ts';
 
 const ATTRIBUTES = Object.entries(DIAGNOSTIC_UPLOAD_ATTRIBUTES);
@@ -17,7 +17,8 @@ const FINGERPRINTED = [
 
 /** What may leave the computer of a recorded event. Throws when the event itself does not fit. */
 export function projectDiagnosticEvent(event: DiagnosticEvent): DesktopDiagnosticEvent {
-  const { attributes = {}, recordedAt: occurredAt, level, component, code } = event;
+  const { recordedAt: occurredAt, level, component, code } = event;
+  const attributes = withFramesAsLocations(event.attributes ?? {});
   const allowed = ATTRIBUTES.filter(
     ([name, form]) => Object.hasOwn(attributes, name) && form.safeParse(attributes[name]).success,
   );
@@ -28,6 +29,16 @@ export function projectDiagnosticEvent(event: DiagnosticEvent): DesktopDiagnosti
     code,
     attributes: Object.fromEntries(allowed.map(([name]) => [name, attributes[name]])),
   });
+}
+
+/** The page names a frame's bundle by its hash alone; the backend takes only locations with a file ending. */
+function withFramesAsLocations(attributes: DiagnosticAttributes): DiagnosticAttributes {
+  return Object.fromEntries(
+    Object.entries(attributes).map(([name, value]) => [
+      name,
+      /^frame\d$/.test(name) && typeof value === 'string' ? value.replace(/^([\w-]{8}):/, '$1.js:') : value,
+    ]),
+  );
 }
 
 export function fingerprintOf({ attributes, code, component }: DesktopDiagnosticEvent): string {

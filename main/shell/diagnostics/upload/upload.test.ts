@@ -6,7 +6,9 @@ import type { DiagnosticAttributes, DiagnosticLevel } from '../../../contracts/d
 import type { DesktopDiagnosticReport } from '../../../contracts/diagnostics/upload-report.ts';
 import { Desktop } from '../../../../standins/backend/testing/desktop.ts';
 import { startBackend } from '../../../../standins/backend/main.ts';
+import { createRendererErrorRecorder } from '../../../ipc/intake/renderer-errors.ts';
 import { DiagnosticRecorder } from '../recorder.ts';
+import { fingerprintOf, projectDiagnosticEvent } from './projection.ts';
 import { DiagnosticQueueFile, type DiagnosticScope } from './queue-file.ts';
 import { createDiagnosticUploadTransport, type SendDiagnosticReports } from './transport.ts';
 import { DesktopDiagnosticUploader } from './uploader.ts';
@@ -222,4 +224,16 @@ test('the backend takes the reports of a member, and nobody else brings them', a
   } finally {
     await backend.close();
   }
+});
+
+test("the page's errors leave with their frames, and two of them count as two", () => {
+  const recorder = new DiagnosticRecorder({ capacity: 10 });
+  const report = createRendererErrorRecorder((request) => void recorder.record(request), '1.0.0');
+  for (const line of [1, 2]) {
+    const frames = [{ bundle: 'Ab3_-x9Z', line, column: 7 }];
+    report({ kind: 'uncaught', surface: 'app', errorName: 'TypeError', frames });
+  }
+  const events = recorder.snapshot().map(projectDiagnosticEvent);
+  expect(events.map(({ attributes }) => attributes.frame0)).toEqual(['Ab3_-x9Z.js:1:7', 'Ab3_-x9Z.js:2:7']);
+  expect(new Set(events.map(fingerprintOf)).size).toBe(2);
 });
