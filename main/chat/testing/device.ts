@@ -1,0 +1,41 @@
+import { onTestFinished } from 'vitest';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { HarnessSessionBindingSchema } from '../../contracts/harness/bindings.ts';
+import { DeviceStateHarnessSessionBindingStore } from '../../harness-state/bindings.ts';
+import type { DeviceAccess } from '../../local-data/device-records.ts';
+import { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';
+import { SqliteConnection } from '../../local-data/sqlite.ts';
+
+export const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+export const scope: LocalDataScope = { accountId: uuid(1), organizationId: uuid(2) };
+
+/** Real device state and chat bindings, in memory. */
+export function openDevice() {
+  const connection = SqliteConnection.open(':memory:');
+  onTestFinished(() => connection.close());
+  applyLocalDataMigrations(connection);
+  const access = { scope, deviceState: new SqliteDeviceStateRepository(connection, 1_000_000) };
+  const localData: { access: DeviceAccess | null } = { access };
+  const bindings = new DeviceStateHarnessSessionBindingStore(localData);
+  const bind = (sessionId: string, fields: Record<string, unknown> = {}) =>
+    bindings.save(
+      HarnessSessionBindingSchema.parse({
+        sessionId,
+        organizationId: scope.organizationId,
+        taskId: null,
+        workspaceHandleId: null,
+        parentSessionId: null,
+        title: 'A chat',
+        state: 'idle',
+        lifecycle: 'active',
+        revertedMessageId: null,
+        createdAt: '2026-03-01T12:00:00.000Z',
+        updatedAt: '2026-03-01T12:00:00.000Z',
+        lastUsedAt: null,
+        archivedAt: null,
+        ...fields,
+      }),
+    );
+  return { access, localData, bindings, bind };
+}

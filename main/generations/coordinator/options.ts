@@ -1,0 +1,78 @@
+import type { DesktopChatCapabilities, UsageLookup } from '../../chat/capabilities.ts';
+import type { ValidatedSession } from '../../cloud/session.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import type { AgentDataTool, DesktopAgentDataRuntime } from '../../data-broker/runtime.ts';
+import type { DesktopOpenCodeRuntime } from '../../engine/runtime.ts';
+import type { ManagedDesktopHarnessCatalog, ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
+import type { DesktopLocalDataRuntime } from '../../local-data/runtime.ts';
+import type { Clock } from '../../support/clock.ts';
+import type { Scheduler } from '../../support/deadline.ts';
+import type { DesktopGatewayCapabilityClient } from '../gateway/capability-client.ts';
+import type { DesktopGatewayConfiguration } from '../gateway/configuration.ts';
+import type { ProductionDesktopProductMcpGenerationFactory } from '../product-session.ts';
+import type { DesktopUsageQuotas } from '../quotas.ts';
+
+export interface CoordinatorOptions {
+  readonly session: ValidatedSession;
+  readonly localData: Pick<DesktopLocalDataRuntime, 'access' | 'snapshot' | 'subscribe'>;
+  readonly runtime: Pick<
+    DesktopOpenCodeRuntime,
+    | 'activate'
+    | 'computerUseAccess'
+    | 'deactivate'
+    | 'generation'
+    | 'isReadyForScope'
+    | 'modelCatalogRevision'
+    | 'preparePython'
+    | 'reportCompositionFailure'
+    | 'rotate'
+    | 'snapshot'
+    | 'startComputerUse'
+    | 'startLocal'
+    | 'subscribeStatus'
+  >;
+  readonly catalog: ManagedDesktopHarnessCatalog;
+  readonly agentData: Pick<
+    DesktopAgentDataRuntime,
+    'closeSession' | 'openSession' | 'refreshSession' | 'renewSession'
+  >;
+  readonly agentDataTool: AgentDataTool;
+  readonly trustedPluginPath: string;
+  readonly gatewayClient: Pick<DesktopGatewayCapabilityClient, 'issuePair'>;
+  readonly gatewayConfiguration: DesktopGatewayConfiguration;
+  readonly quotas: DesktopUsageQuotas;
+  readonly productTools: Pick<ProductionDesktopProductMcpGenerationFactory, 'open' | 'resolver'>;
+  readonly approvedWorkspaceRoots: (organizationId: string) => Promise<readonly string[]>;
+  readonly chatCapabilities: Pick<DesktopChatCapabilities, 'assertBoundSession' | 'handle'>;
+  readonly chatTask: UsageLookup;
+  readonly usageChatProject: UsageLookup;
+  readonly searchRequest: (scope: LocalDataScope, request: unknown, signal: AbortSignal) => Promise<unknown>;
+  /** Without one of these two, the engine gets no such route and its plugin no such tools. */
+  readonly mediaRequest?: (
+    scope: LocalDataScope,
+    catalog: ResolvedHarnessCatalog,
+    request: unknown,
+    signal: AbortSignal,
+    onProgress?: () => void,
+  ) => Promise<unknown>;
+  readonly templateRequest?: (
+    scope: LocalDataScope,
+    catalog: ResolvedHarnessCatalog,
+    request: unknown,
+    signal: AbortSignal,
+  ) => Promise<unknown>;
+  readonly record: RecordDiagnostic;
+  readonly now?: Clock;
+  readonly monotonic?: Clock;
+  readonly scheduler?: Scheduler;
+}
+
+/** The options with their defaults, as every piece of the coordinator gets them. */
+export interface GenerationServices extends CoordinatorOptions {
+  readonly now: Clock;
+  readonly monotonic: Clock;
+  readonly scheduler: Scheduler;
+  /** Aborts when the coordinator shuts down. */
+  readonly lifetime: AbortSignal;
+}

@@ -1,0 +1,55 @@
+import { CapabilityFailure } from '../../contracts/agents/failures.ts';
+import { CapabilityRequestSchema, type CapabilityRequest } from '../../governance/bridge.ts';
+import { runConnectorRequest } from './connector-calls.ts';
+import { prepareProductCall, prepareTaskCompletion } from './product-calls.ts';
+import type { RequestContext } from './relay-options.ts';
+
+/** Answers one request of the engine's plugin. What concerns only a chat goes on to the chat capabilities. */
+export async function answerCapabilityRequest(
+  context: RequestContext,
+  raw: unknown,
+  signal: AbortSignal,
+): Promise<unknown> {
+  const { services, scope, authority, activity } = context;
+  const { runtime, chatCapabilities } = services;
+  const request = CapabilityRequestSchema.parse(raw);
+  authority.assertCurrent(signal);
+  switch (request.action) {
+    case 'python.prepare':
+      await runtime.preparePython(signal);
+      return { prepared: true };
+    case 'computer.start':
+      return runtime.startComputerUse(signal);
+    case 'computer.access':
+      return { accessibility: runtime.computerUseAccess() };
+    case 'browser.execute':
+      throw new Error('Browser is unavailable.');
+    case 'script.run':
+      throw new CapabilityFailure('unavailable');
+    case 'skills.author':
+      throw new CapabilityFailure('capability_not_loaded');
+    case 'product.prepare':
+      return prepareProductCall(context, request, signal);
+    case 'task.completion.context':
+      return prepareTaskCompletion(context, request, signal);
+    case 'operation.diagnostics':
+      await chatCapabilities.assertBoundSession(scope, request.sessionId);
+      await authority.recent(signal);
+      return { authorized: true };
+    case 'connector.authenticate':
+    case 'connector.execute':
+      return activity.hold(() => runConnectorRequest(context, request, signal));
+    default:
+      return chatCapabilities.handle(scope, await catalogFor(context, request, signal), request, signal);
+  }
+}
+
+function catalogFor({ authority }: RequestContext, request: CapabilityRequest, signal: AbortSignal) {
+  if (request.action === 'context') return authority.contextCatalog(signal);
+  // A waiting approval and a running search grant nothing new, and must outlive a short outage.
+  const continues =
+    request.action.startsWith('approval.') ||
+    request.action === 'local_search.progress' ||
+    (request.action === 'local_search.checkpoint' && request.checkpoint !== undefined);
+  return continues ? authority.lastRunningCatalog : authority.executionCatalog(signal);
+}
