@@ -42,6 +42,8 @@ export type HostArchitecture = 'arm64' | 'x64';
 export interface HostPort {
   readonly system: HostSystem;
   readonly architecture: HostArchitecture;
+  /** What native programs must be built for: the real system, also where another is claimed. */
+  readonly native: { readonly system: string; readonly architecture: string };
   /** The system's product version; missing parts count as 0. */
   readonly version: string;
   readonly release: string;
@@ -330,8 +332,36 @@ export interface Question {
   readonly owner?: AppWindow;
 }
 
+interface FileDialogOptions<Property> {
+  readonly title?: string;
+  readonly buttonLabel?: string;
+  readonly message?: string;
+  /** A name alone is suggested in the folder that the system chooses. */
+  readonly defaultPath?: string;
+  /** Extensions without their dot; "*" admits every file. */
+  readonly filters?: readonly { readonly name: string; readonly extensions: readonly string[] }[];
+  readonly properties: readonly (Property | 'createDirectory' | 'dontAddToRecent')[];
+}
+
+export type OpenDialogOptions = FileDialogOptions<'openFile' | 'openDirectory' | 'multiSelections'>;
+export type SaveDialogOptions = FileDialogOptions<'showOverwriteConfirmation'>;
+
+export interface OpenDialogResult {
+  readonly canceled: boolean;
+  readonly filePaths: readonly string[];
+}
+
+export interface SaveDialogResult {
+  readonly canceled: boolean;
+  /** Empty when canceled. */
+  readonly filePath: string;
+}
+
 export interface DialogsPort {
   ask(question: Question): Promise<number>;
+  /** The system's own dialogs. The signal closes one that is still open, and the call rejects. */
+  open(owner: AppWindow, options: OpenDialogOptions, signal: AbortSignal): Promise<OpenDialogResult>;
+  save(owner: AppWindow, options: SaveDialogOptions, signal: AbortSignal): Promise<SaveDialogResult>;
 }
 
 export interface NoticesPort {

@@ -1,3 +1,4 @@
 /** Files that members attach, from the moment they choose them. */
-export { DesktopChatProductActions, type ChatProductActionsOptions } from './attachments/chat-actions.ts';
-export { ChatAttachmentStaging, type ChatAttachmentStagingOptions } from './attachments/staging.ts';
+export { DesktopChatProductActions } from './attachments/chat-actions.ts';
+export { DesktopNativeResourcePicker } from './attachments/picker.ts';
+export { ChatAttachmentStaging } from './attachments/staging.ts';

@@ -1,7 +1,7 @@
 /** Local files and folders, known to everybody else by handles only. */
-export {
-  HarnessOpaqueResourceRegistry,
-  type InputAttachmentFile,
-  type PublicAttachment,
-} from './resources/registry.ts';
+export { DurableChatAttachmentStore } from './durable/store.ts';
+export type { InputAttachmentFile } from './resources/attachment-handles.ts';
+export { HarnessWorkspaceCatalogueError } from './resources/catalogue-entries.ts';
+export { DeviceStateHarnessWorkspaceCatalogue } from './resources/catalogue.ts';
 export { HarnessResourceRegistryError } from './resources/registry-error.ts';
+export { HarnessOpaqueResourceRegistry } from './resources/registry.ts';

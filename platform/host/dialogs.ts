@@ -35,7 +35,7 @@ const WAIT_FOR_ANSWER = `new Promise((resolve) => {
 })`;
 
 /** Message boxes as small windows of the layer. A scripted answer presses the same buttons that a member would. */
-export function createDialogs(options: DialogsOptions): DialogsPort {
+export function createDialogs(options: DialogsOptions): Pick<DialogsPort, 'ask'> {
   const open = new Map<Question, (button: string) => Promise<unknown>>();
   const pages = new Map<string, string>();
   let asked = 0;

@@ -6,6 +6,7 @@ import { createActions } from './actions.ts';
 import { createCrashes } from './crashes.ts';
 import { DevelopmentPort } from './development-port.ts';
 import { createDialogs } from './dialogs.ts';
+import { createFileDialogs } from './file-dialogs.ts';
 import { quitWhenTold } from './endings.ts';
 import { Instance } from './instance.ts';
 import { Life } from './life.ts';
@@ -59,6 +60,7 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
   const isDisposableSmoke =
     environment['OSTREL_PACKAGED_STARTUP_SMOKE'] === '1' &&
     environment['OSTREL_PACKAGED_STARTUP_SMOKE_USER_DATA_PATH'] !== undefined;
+  const places = findPlaces(APPLICATION, facts.packaged, environment);
   const development = new DevelopmentPort(!facts.packaged || isDisposableSmoke);
   const life = new Life();
   quitWhenTold(life);
@@ -91,7 +93,7 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
         shellVersion: options.shellVersion,
         scriptedLanguages: () => languages,
       }),
-      places: findPlaces(APPLICATION, facts.packaged, environment),
+      places,
       life,
       links,
       instance: new Instance({ life, answerOther: (request) => development.run(request) }),
@@ -101,7 +103,10 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
         allowed: !facts.packaged || process.platform === 'linux',
       }),
       notices,
-      dialogs: createDialogs({ windows, sessions, development }),
+      dialogs: {
+        ...createDialogs({ windows, sessions, development }),
+        ...createFileDialogs({ startFolder: places.home, development }),
+      },
       actions: createActions({ browser, links, notices, windows: () => windows().all(), development }),
       crashes: createCrashes(options.browserDumps),
       power: createPower(development),

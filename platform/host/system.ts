@@ -71,6 +71,7 @@ export function createHost(options: HostOptions): HostPort {
   const claim = claimSystem(facts.packaged, environment);
   return {
     ...claim,
+    native: { system: process.platform, architecture: process.arch },
     // Names the real system where another is claimed, so that no report about a fault misleads.
     release: process.platform === claim.system ? release() : `${process.platform}-${release()}`,
     packaged: facts.packaged,

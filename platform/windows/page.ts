@@ -1,3 +1,4 @@
+import { sleep } from '../../main/support/wait.ts';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
@@ -50,6 +51,8 @@ class PageFrame implements Frame {
 }
 
 /** The browser's words for the end of a renderer, in those of the port. */
+const MAX_RELOAD_ATTEMPTS = 50;
+const RELOAD_RETRY_MS = 100;
 const GONE_REASONS: Readonly<Record<string, string>> = {
   abnormal: 'abnormal-exit',
   'failed to launch': 'launch-failed',
@@ -248,7 +251,19 @@ export class ViewPage implements SessionPage {
     const late = await installed;
     this.#installed = true;
     // The first document can get ahead of its scripts. It is loaded again before anyone hears that it is there.
-    if (late || this.address !== '') target.session.post('Page.reload');
+    if (late || this.address !== '') void this.#reloadFirstDocument(target.session);
+  }
+
+  /** The browser refuses a reload while it is still committing the document, and without one the window never shows. */
+  async #reloadFirstDocument(session: ProtocolSession): Promise<void> {
+    for (let attempt = 0; attempt < MAX_RELOAD_ATTEMPTS && !this.destroyed; attempt += 1) {
+      try {
+        await session.send('Page.reload');
+        return;
+      } catch {
+        await sleep(RELOAD_RETRY_MS);
+      }
+    }
   }
 
   #watchDocuments({ id, session }: PageTarget): void {

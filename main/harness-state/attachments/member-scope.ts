@@ -1,23 +1,66 @@
-import type { DesktopSessionController, DesktopSessionSnapshot } from '../../cloud/session.ts';
+import { signedInScope, type DesktopSessionSnapshot, type MemberSession } from '../../cloud/session.ts';
 import { DesktopChatProductActionError } from '../../contracts/ipc/native-chat.ts';
 
-export type MemberSession = Pick<DesktopSessionController, 'snapshot' | 'subscribe'>;
+/** Follows who is signed in where. A member who leaves and comes back counts as another one. */
+export class MemberWatch {
+  readonly #session: MemberSession;
+  readonly #unsubscribe: () => void;
+  #identity: string | null;
+  #epoch = 0;
+  #isDisposed = false;
 
-/** Who works where. Null while nobody does. */
-export function sessionIdentity({
-  phase,
-  user,
-  selectedOrganizationId,
-}: DesktopSessionSnapshot): string | null {
-  const isSignedIn = phase === 'authenticated' || phase === 'refreshing';
-  return isSignedIn && user && selectedOrganizationId !== null
-    ? `${user.id}:${selectedOrganizationId}`
-    : null;
+  constructor(session: MemberSession, onChange?: () => void) {
+    this.#session = session;
+    this.#identity = identityOf(session.snapshot);
+    this.#unsubscribe = session.subscribe((snapshot) => {
+      const identity = identityOf(snapshot);
+      if (identity === this.#identity) return;
+      this.#identity = identity;
+      this.#epoch += 1;
+      onChange?.();
+    });
+  }
+
+  /** Refuses unless the member works in the organization, and returns the check that they still do. */
+  begin(organizationId?: string): () => void {
+    const selected = signedInScope(this.#session.snapshot)?.organizationId;
+    if (selected === undefined && !this.#isDisposed)
+      throw new DesktopChatProductActionError('not_authenticated');
+    const check = this.beginSignedIn();
+    if ((organizationId ?? selected) !== selected)
+      throw new DesktopChatProductActionError('permission_denied');
+    return check;
+  }
+
+  /** For what a member may do before they have an organization. */
+  beginSignedIn(): () => void {
+    const epoch = this.#epoch;
+    const check = () => {
+      if (this.#isDisposed) throw new DesktopChatProductActionError('unavailable');
+      if (this.#identity === null) throw new DesktopChatProductActionError('not_authenticated');
+      if (this.#epoch !== epoch) throw new DesktopChatProductActionError('permission_denied');
+    };
+    check();
+    return check;
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    this.#unsubscribe();
+  }
 }
 
-/** The identity of a member who may act in the organization. */
-export function assertScope({ snapshot }: MemberSession, organizationId: string): string {
-  const identity = sessionIdentity(snapshot);
-  if (identity !== null && snapshot.selectedOrganizationId === organizationId) return identity;
-  throw new DesktopChatProductActionError('unavailable');
+function identityOf({ phase, user, selectedOrganizationId }: DesktopSessionSnapshot): string | null {
+  const isSignedIn = phase === 'authenticated' || phase === 'refreshing';
+  return isSignedIn && user ? `${user.id}:${selectedOrganizationId}` : null;
+}
+
+/** Whatever went wrong below, a caller sees one of the action's own codes. */
+export async function asChatAction<Value>(action: () => Promise<Value>): Promise<Value> {
+  try {
+    return await action();
+  } catch (cause) {
+    if (cause instanceof DesktopChatProductActionError) throw cause;
+    throw new DesktopChatProductActionError('unavailable', { cause });
+  }
 }

@@ -1,48 +1,50 @@
 import { randomUUID } from 'node:crypto';
 import { mkdtemp, open, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
+import type { MemberSession } from '../../cloud/session.ts';
+import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import { elapsedMilliseconds, recordPerformance } from '../../contracts/diagnostics/performance.ts';
+import type { OpaqueAttachmentHandleId } from '../../contracts/harness/identifiers.ts';
+import type { PublicAttachment } from '../../contracts/harness/private-records.ts';
+import { DesktopChatProductActionError, type NativeChatUpload } from '../../contracts/ipc/native-chat.ts';
 import { chatAttachmentByteLimit, MAX_CHAT_ATTACHMENT_BYTES } from '../../contracts/media/types.ts';
-import {
-  DesktopChatProductActionError,
-  type NativeChatRequest,
-  type NativeChatUpload,
-} from '../../contracts/ipc/native-chat.ts';
+import { monotonicClock } from '../../support/clock.ts';
 import { ensurePrivateFolder, PRIVATE_FILE_MODE } from '../../support/private-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { assertSafeStorageRoot } from '../../support/storage-path.ts';
-import type { PublicAttachment } from '../resources/registry.ts';
-import type { DesktopChatProductActions } from './chat-actions.ts';
-import { assertScope, sessionIdentity, type MemberSession } from './member-scope.ts';
+import type { DesktopChatProductActions, RequestOf } from './chat-actions.ts';
+import { asChatAction, MemberWatch } from './member-scope.ts';
+import { roundedMegabytes } from './timing.ts';
 
-const MOST_PENDING = 20;
-const MOST_UPLOADS = 10_000;
-const MOST_BYTES = 2 * MAX_CHAT_ATTACHMENT_BYTES;
-const FOLDER_PREFIX = 'ostrel-chat-staging-';
+const MAX_PENDING_UPLOADS = 20;
+const MAX_UPLOADS = 10_000;
+const MAX_RESERVED_BYTES = 2 * MAX_CHAT_ATTACHMENT_BYTES;
+export const STAGING_FOLDER_PREFIX = 'ostrel-chat-staging-';
 
-type RequestOf<Kind extends NativeChatRequest['kind']> = Omit<
-  Extract<NativeChatRequest, { kind: Kind }>,
-  'kind'
->;
+type Stage = 'preparems' | 'executionms' | 'registerms';
 
 interface Upload extends RequestOf<'begin'> {
   readonly id: string;
   readonly pageId: number;
-  readonly identity: string;
+  readonly assertSameMember: () => void;
   received: number;
   folder?: string;
   file?: FileHandle;
   /** Once all bytes are here and the file has its handle. */
-  attachmentHandleId?: string;
+  attachmentHandleId?: OpaqueAttachmentHandleId;
   stopped: boolean;
   /** The step under way; it never fails. */
   step: Promise<unknown> | null;
+  /** Null once the outcome is recorded. */
+  timing: (Record<Stage, number> & { readonly startedAt: number }) | null;
 }
 
-export interface ChatAttachmentStagingOptions {
+interface ChatAttachmentStagingOptions {
   /** Absolute; holds a folder for each file while it is needed. */
   readonly directory: string;
   readonly session: MemberSession;
-  readonly actions: Pick<DesktopChatProductActions, 'ingestDiskAttachments' | 'releaseAttachments'>;
+  readonly actions: Pick<DesktopChatProductActions, 'registerFiles' | 'releaseAttachments'>;
+  readonly record: RecordDiagnostic;
 }
 
 const refusal = (code: DesktopChatProductActionError['code']) => new DesktopChatProductActionError(code);
@@ -51,48 +53,42 @@ const refusal = (code: DesktopChatProductActionError['code']) => new DesktopChat
 export class ChatAttachmentStaging {
   readonly #options: ChatAttachmentStagingOptions;
   readonly #uploads = new Map<string, Upload>();
-  readonly #unsubscribe: () => void;
+  readonly #member: MemberWatch;
   /** Settled once the files of an earlier run are gone, whose handles went with it. */
   readonly #swept: Promise<unknown>;
-  #identity: string | null;
-  #isDisposed = false;
 
   constructor(options: ChatAttachmentStagingOptions) {
     assertSafeStorageRoot(options.directory);
-    const { directory, session } = options;
     this.#options = options;
-    this.#swept = removeTree(directory).catch(() => undefined);
-    this.#identity = sessionIdentity(session.snapshot);
-    this.#unsubscribe = session.subscribe((snapshot) => {
-      const identity = sessionIdentity(snapshot);
-      if (identity === this.#identity) return;
-      this.#identity = identity;
-      void this.#discardAll().catch(() => undefined);
-    });
+    this.#swept = removeTree(options.directory).catch(() => undefined);
+    this.#member = new MemberWatch(options.session, () => void this.#discardAll().catch(() => undefined));
   }
 
   async begin(pageId: number, request: RequestOf<'begin'>): Promise<NativeChatUpload> {
     const { organizationId, displayName, mimeType, byteSize } = request;
-    const identity = this.#assertLive(organizationId);
+    const assertSameMember = this.#member.begin(organizationId);
     const uploads = [...this.#uploads.values()];
     const reserved = uploads.reduce((sum, upload) => sum + upload.byteSize, 0);
     if (
+      displayName.trim() === '' ||
       byteSize > chatAttachmentByteLimit(mimeType, displayName) ||
-      uploads.filter(isPending).length >= MOST_PENDING ||
-      uploads.length >= MOST_UPLOADS ||
-      reserved + byteSize > MOST_BYTES
+      uploads.filter(isPending).length >= MAX_PENDING_UPLOADS ||
+      uploads.length >= MAX_UPLOADS ||
+      reserved + byteSize > MAX_RESERVED_BYTES
     ) {
       throw refusal('invalid_request');
     }
     const id = randomUUID();
     const file = { organizationId, displayName, mimeType, byteSize };
-    const upload: Upload = { ...file, id, pageId, identity, received: 0, stopped: false, step: null };
+    const timing = { startedAt: monotonicClock(), preparems: 0, executionms: 0, registerms: 0 };
+    const progress = { received: 0, stopped: false, step: null, timing };
+    const upload: Upload = { ...file, ...progress, id, pageId, assertSameMember };
     this.#uploads.set(id, upload);
-    return this.#step(upload, async () => {
+    return this.#step(upload, 'preparems', async () => {
       const { directory } = this.#options;
       await this.#swept;
       await ensurePrivateFolder(directory);
-      upload.folder = await mkdtemp(path.join(directory, FOLDER_PREFIX));
+      upload.folder = await mkdtemp(path.join(directory, STAGING_FOLDER_PREFIX));
       upload.file = await open(path.join(upload.folder, 'attachment'), 'wx', PRIVATE_FILE_MODE);
       return { uploadId: id };
     });
@@ -100,7 +96,7 @@ export class ChatAttachmentStaging {
 
   async write(pageId: number, { offset, bytes, ...request }: RequestOf<'write'>): Promise<void> {
     const upload = this.#pending(pageId, request);
-    await this.#step(upload, async () => {
+    await this.#step(upload, 'executionms', async () => {
       const { file, received, byteSize } = upload;
       if (!file || offset !== received || offset + bytes.byteLength > byteSize) {
         throw refusal('invalid_request');
@@ -112,19 +108,27 @@ export class ChatAttachmentStaging {
 
   async finish(pageId: number, request: RequestOf<'finish'>): Promise<readonly PublicAttachment[]> {
     const upload = this.#pending(pageId, request);
-    return this.#step(upload, async () => {
-      const { file, folder, received, organizationId, displayName, mimeType, byteSize } = upload;
+    const { organizationId, displayName, mimeType, byteSize } = upload;
+    const place = await this.#step(upload, 'executionms', async () => {
+      const { file, folder, received } = upload;
       if (!file || folder === undefined || received !== byteSize) throw refusal('invalid_request');
       await file.sync();
       await file.close();
       delete upload.file;
-      const place = path.join(folder, 'attachment');
-      const files = [{ path: place, displayName, mimeType, byteSize }];
-      const attachments = await this.#options.actions.ingestDiskAttachments({ organizationId, files });
-      const handle = attachments[0]?.attachmentHandleId;
-      if (handle !== undefined) upload.attachmentHandleId = handle;
-      return attachments;
+      return path.join(folder, 'attachment');
     });
+    const attachments = await this.#step(upload, 'registerms', async () => {
+      const files = [{ path: place, displayName, mimeType, byteSize }];
+      const registered = await this.#options.actions.registerFiles({ organizationId, files });
+      const attachmentHandleIds = registered.map(({ attachmentHandleId }) => attachmentHandleId);
+      // Its page went away meanwhile, so nobody would ever give the handle back.
+      if (upload.stopped)
+        await this.#options.actions.releaseAttachments({ organizationId, attachmentHandleIds });
+      else if (attachmentHandleIds[0]) upload.attachmentHandleId = attachmentHandleIds[0];
+      return registered;
+    });
+    this.#recordOutcome(upload, 'completed');
+    return attachments;
   }
 
   async cancel(pageId: number, request: RequestOf<'cancel'>): Promise<void> {
@@ -132,66 +136,65 @@ export class ChatAttachmentStaging {
   }
 
   /** Gives handles back, those of files from the disk too. What was staged for them goes with the last holder. */
-  async release(request: RequestOf<'release'>): Promise<void> {
-    this.#assertLive(request.organizationId);
-    const dropped = new Set(await this.#options.actions.releaseAttachments(request));
-    const staged = [...this.#uploads.values()].filter(({ attachmentHandleId: handle = '' }) =>
-      dropped.has(handle),
-    );
-    await Promise.all(staged.map((upload) => this.#discard(upload)));
+  release(request: RequestOf<'release'>): Promise<void> {
+    return asChatAction(async () => {
+      this.#member.begin(request.organizationId);
+      const dropped = await this.#options.actions.releaseAttachments(request);
+      await this.#discardAll(({ attachmentHandleId: handle = '' }) => dropped.includes(handle));
+    });
+  }
+
+  /** The handle stands for a durable copy now, so the staged bytes can go. */
+  releasePersisted(handle: string): Promise<void> {
+    return this.#discardAll(({ attachmentHandleId }) => attachmentHandleId === handle);
   }
 
   /** A page that is gone finishes nothing. What it has finished may still be needed. */
-  async cancelSender(pageId: number): Promise<void> {
-    const left = [...this.#uploads.values()].filter(
-      (upload) => upload.pageId === pageId && isPending(upload),
-    );
-    await Promise.all(left.map((upload) => this.#discard(upload)));
+  cancelSender(pageId: number): Promise<void> {
+    return this.#discardAll((upload) => upload.pageId === pageId && isPending(upload));
   }
 
-  async dispose(): Promise<void> {
-    this.#isDisposed = true;
-    this.#unsubscribe();
-    await this.#discardAll();
+  dispose(): Promise<void> {
+    this.#member.dispose();
+    return this.#discardAll();
   }
 
   /** One step of an upload at a time. A step that fails ends the upload. */
-  async #step<Value>(upload: Upload, run: () => Promise<Value>): Promise<Value> {
+  async #step<Value>(upload: Upload, stage: Stage, run: () => Promise<Value>): Promise<Value> {
     if (upload.step !== null) throw refusal('invalid_request');
-    const step = run();
+    const startedAt = monotonicClock();
+    const step = asChatAction(run);
     upload.step = step.catch(() => undefined);
     try {
       const value = await step;
-      if (upload.stopped || this.#assertLive(upload.organizationId) !== upload.identity) {
-        throw refusal('unavailable');
-      }
+      upload.assertSameMember();
+      if (upload.stopped) throw refusal('permission_denied');
+      if (upload.timing) upload.timing[stage] += monotonicClock() - startedAt;
       upload.step = null;
       return value;
     } catch (error) {
+      this.#recordOutcome(upload, 'failed');
       await this.#discard(upload);
       throw error;
     }
   }
 
   #pending(pageId: number, { organizationId, uploadId }: RequestOf<'finish'>): Upload {
-    this.#assertLive(organizationId);
+    this.#member.begin(organizationId);
     const upload = this.#uploads.get(uploadId);
-    if (upload?.pageId !== pageId || upload.organizationId !== organizationId) throw refusal('unavailable');
+    if (upload?.pageId !== pageId || upload.organizationId !== organizationId)
+      throw refusal('permission_denied');
     if (!isPending(upload)) throw refusal('invalid_request');
     return upload;
   }
 
-  #assertLive(organizationId: string): string {
-    if (this.#isDisposed) throw refusal('unavailable');
-    return assertScope(this.#options.session, organizationId);
-  }
-
-  async #discardAll(): Promise<void> {
-    await Promise.all([...this.#uploads.values()].map((upload) => this.#discard(upload)));
+  async #discardAll(applies: (upload: Upload) => boolean = () => true): Promise<void> {
+    await Promise.all([...this.#uploads.values()].filter(applies).map((upload) => this.#discard(upload)));
   }
 
   async #discard(upload: Upload): Promise<void> {
     upload.stopped = true;
+    this.#recordOutcome(upload, 'canceled');
     await upload.step;
     const { file, folder, id } = upload;
     delete upload.file;
@@ -199,6 +202,21 @@ export class ChatAttachmentStaging {
     // What cannot be removed now is found again at the next try.
     if (folder !== undefined) await removeTree(folder);
     this.#uploads.delete(id);
+  }
+
+  #recordOutcome(upload: Upload, reason: 'completed' | 'canceled' | 'failed'): void {
+    if (upload.timing === null) return;
+    const { startedAt, preparems, executionms, registerms } = upload.timing;
+    upload.timing = null;
+    const durationms = elapsedMilliseconds(startedAt, monotonicClock());
+    recordPerformance(this.#options, 'attachments.stage', durationms, {
+      reason,
+      durationms,
+      preparems: elapsedMilliseconds(0, preparems),
+      executionms: elapsedMilliseconds(0, executionms),
+      registerms: elapsedMilliseconds(0, registerms),
+      megabytes: roundedMegabytes(upload.byteSize),
+    });
   }
 }
 

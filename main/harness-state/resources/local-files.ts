@@ -1,54 +1,94 @@
+import type { BigIntStats } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { plainFileUrl } from '../../contracts/harness/private-records.ts';
+import { MIME_TYPE_PATTERN } from '../../contracts/ipc/fields.ts';
 import { mediaMimeForFile } from '../../contracts/media/types.ts';
+import { isUuid } from '../../contracts/values/identifiers.ts';
 import { HarnessResourceRegistryError } from './registry-error.ts';
 
-const LONGEST_PATH = 4096;
-const LONGEST_NAME = 255;
-const MIME_TYPE_PATTERN = /^[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]*\/[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]*$/;
+const MAX_PATH_LENGTH = 4096;
+const MAX_NAME_LENGTH = 255;
+const MAX_MIME_LENGTH = 128;
 
 export interface LocalFile {
   /** The file's real place, with every link on the way followed. */
   readonly canonicalPath: string;
+  /** 0 for a folder. */
   readonly byteSize: number;
-  /** Differs as soon as the file was replaced, resized or written to. */
   readonly fileIdentity: string;
+  readonly isFolder: boolean;
 }
 
 function invalid(cause?: unknown): HarnessResourceRegistryError {
   return new HarnessResourceRegistryError('invalid_resource', cause);
 }
 
-/** An absolute path without detours that names more than a whole drive. */
-export function safeNonRootAbsolutePath(place: string): string {
-  if (!path.isAbsolute(place) || place.includes('\0') || place.length > LONGEST_PATH) throw invalid();
+/** The path without detours, when it is absolute and names more than a whole drive. */
+export function acceptablePath(place: string): string | null {
+  if (!path.isAbsolute(place) || place.includes('\0') || place.length > MAX_PATH_LENGTH) return null;
   const resolved = path.resolve(place);
-  if (resolved === path.parse(resolved).root) throw invalid();
-  return resolved;
+  return resolved === path.parse(resolved).root ? null : resolved;
 }
 
-export async function inspectFile(place: string): Promise<LocalFile> {
+export function safeNonRootAbsolutePath(place: string): string {
+  const safe = acceptablePath(place);
+  if (safe === null) throw invalid();
+  return safe;
+}
+
+/** Differs as soon as the file was replaced, resized or written to. */
+export function fileIdentity({ dev, ino, size, mtimeNs }: BigIntStats): string {
+  return [dev, ino, size, mtimeNs].join(':');
+}
+
+export async function inspectPath(place: string, kind: 'file' | 'folder' | 'either'): Promise<LocalFile> {
   const safe = safeNonRootAbsolutePath(place);
   try {
     const canonicalPath = await realpath(safe);
     const facts = await stat(canonicalPath, { bigint: true });
-    if (!facts.isFile()) throw invalid();
+    const isFolder = facts.isDirectory();
+    if (isFolder ? kind === 'file' : kind === 'folder' || !facts.isFile()) throw invalid();
     if (facts.size > Number.MAX_SAFE_INTEGER) throw new HarnessResourceRegistryError('attachment_too_large');
-    const fileIdentity = [facts.dev, facts.ino, facts.size, facts.mtimeNs].join(':');
-    return { canonicalPath, byteSize: Number(facts.size), fileIdentity };
+    const byteSize = isFolder ? 0 : Number(facts.size);
+    return { canonicalPath, byteSize, fileIdentity: fileIdentity(facts), isFolder };
   } catch (error) {
     throw error instanceof HarnessResourceRegistryError ? error : invalid(error);
   }
 }
 
+export async function canonicalDirectory(place: string): Promise<string> {
+  return (await inspectPath(place, 'folder')).canonicalPath;
+}
+
+export async function canonicalFile(place: string): Promise<string> {
+  return (await inspectPath(place, 'file')).canonicalPath;
+}
+
+export function localFilePath(uri: string): string | null {
+  const url = plainFileUrl(uri);
+  try {
+    return url && fileURLToPath(url);
+  } catch {
+    return null;
+  }
+}
+
+/** An organization, account or general workspace id, in the lower case that folder names use. */
+export function parseId(id: string): string {
+  if (!isUuid(id)) throw invalid();
+  return id.toLowerCase();
+}
+
 export function parseDisplayName(name: string): string {
   const trimmed = name.trim();
-  if (trimmed === '' || trimmed.length > LONGEST_NAME || trimmed.includes('\0')) throw invalid();
+  if (trimmed === '' || trimmed.length > MAX_NAME_LENGTH || trimmed.includes('\0')) throw invalid();
   return trimmed;
 }
 
 /** The declared type, unless the file's name knows better. */
 export function parseMimeType(declared: string, displayName: string): string {
-  if (declared.length > 128 || !MIME_TYPE_PATTERN.test(declared)) throw invalid();
+  if (declared.length > MAX_MIME_LENGTH || !MIME_TYPE_PATTERN.test(declared)) throw invalid();
   return mediaMimeForFile(declared, displayName) ?? declared.toLowerCase();
 }

@@ -1,164 +1,175 @@
-import { randomUUID } from 'node:crypto';
-import path from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { isUuid } from '../../contracts/values/identifiers.ts';
-import { inspectFile, parseDisplayName, parseMimeType, type LocalFile } from './local-files.ts';
+import type { OpaqueWorkspaceHandleId } from '../../contracts/harness/identifiers.ts';
+import type {
+  PrivateAttachment,
+  PrivateLocation,
+  PublicAttachment,
+} from '../../contracts/harness/private-records.ts';
+import type { PreviewBundle } from '../durable/copies.ts';
+import type { DurableChatAttachmentStore } from '../durable/store.ts';
+import {
+  AttachmentHandles,
+  privateAttachment,
+  publicAttachment,
+  type AttachmentEntry,
+  type AttachmentHandle,
+  type AttachmentRelease,
+  type InputAttachmentFile,
+} from './attachment-handles.ts';
+import type { DeviceStateHarnessWorkspaceCatalogue } from './catalogue.ts';
+import { parseId } from './local-files.ts';
+import { resolveNamedFile, type NamedFile } from './output-files.ts';
+import {
+  editablePath,
+  externalPath,
+  htmlPreviewSource,
+  resolveMarkdownImage,
+  type HtmlPreviewSource,
+  type MarkdownImageRequest,
+} from './previews.ts';
 import { HarnessResourceRegistryError } from './registry-error.ts';
-
-const MAX_REGISTRY_ENTRIES = 10_000;
-const MOST_FILES = 20;
-
-export interface InputAttachmentFile {
-  readonly organizationId: string;
-  readonly path: string;
-  readonly mimeType: string;
-  readonly displayName?: string;
-}
-
-/** All that anybody outside this process learns of a file. */
-export interface PublicAttachment {
-  readonly attachmentHandleId: string;
-  readonly mimeType: string;
-  readonly displayName: string;
-  readonly byteSize: number;
-}
-
-interface AttachmentEntry extends PublicAttachment, LocalFile {
-  readonly accountId: string;
-  readonly organizationId: string;
-  readonly registrationKey: string;
-  referenceCount: number;
-}
+import type { AssertCurrent, ResourceSources } from './sources.ts';
+import {
+  WorkspaceFolders,
+  type GeneralWorkspaceRequest,
+  type WorkspaceRegistration,
+  type WorkspaceRequest,
+} from './workspace-folders.ts';
 
 interface ResourceRegistryOptions {
-  /** The account that works in the organization now. Fails when nobody does. */
-  readonly accountId: (organizationId: string) => string;
+  readonly defaultWorkspaceRoot: string;
+  readonly workspaceCatalogue: DeviceStateHarnessWorkspaceCatalogue;
+  readonly attachmentStore: DurableChatAttachmentStore;
+  /** Awaited once a handle stands for a durable copy, so that whoever staged its bytes can drop them. */
+  readonly onInputPersisted?: (attachmentHandleId: string) => Promise<void>;
+  /** Snapshots a page with what it refers to. Without it only the page itself is kept. */
+  readonly createPreviewBundle?: (
+    source: HtmlPreviewSource,
+    assertCurrent: AssertCurrent,
+  ) => Promise<PreviewBundle & { close(): Promise<void> }>;
+  readonly capacity?: number;
 }
 
-const refusal = (code: HarnessResourceRegistryError['code']) => new HarnessResourceRegistryError(code);
+interface PromptInput extends AttachmentHandle {
+  readonly sessionId?: string | undefined;
+  readonly assertCurrent?: AssertCurrent;
+  readonly skipPreviewBundle?: boolean;
+}
 
-/** Knows which local file stands behind which handle. A path never leaves this process. */
+/** The one map from opaque handles to local folders and files. A path never leaves this process. */
 export class HarnessOpaqueResourceRegistry {
-  readonly #accountId: ResourceRegistryOptions['accountId'];
-  readonly #attachments = new Map<string, AttachmentEntry>();
-  /** The handle under which a file was chosen last. */
-  readonly #inputHandles = new Map<string, string>();
+  readonly attachmentStore: DurableChatAttachmentStore;
+  readonly #options: ResourceRegistryOptions;
+  readonly #handles: AttachmentHandles;
+  readonly #folders: WorkspaceFolders;
+  readonly #sources: ResourceSources;
 
-  constructor({ accountId }: ResourceRegistryOptions) {
-    this.#accountId = accountId;
+  constructor(options: ResourceRegistryOptions) {
+    this.attachmentStore = options.attachmentStore;
+    this.#options = options;
+    this.#handles = new AttachmentHandles(options.attachmentStore, options.capacity);
+    this.#folders = new WorkspaceFolders(options.defaultWorkspaceRoot, options.workspaceCatalogue);
+    this.#sources = { handles: this.#handles, folders: this.#folders, store: options.attachmentStore };
   }
 
-  /** Gives handles to files that the member chose: to all of them, or to none. */
-  async registerInputAttachments(
-    files: readonly InputAttachmentFile[],
-  ): Promise<readonly PublicAttachment[]> {
-    if (files.length < 1 || files.length > MOST_FILES) throw refusal('invalid_resource');
-    const inspected = await Promise.all(files.map((file) => this.#inspect(file)));
-    if (new Set(inspected.map(({ registrationKey: key }) => key)).size !== inspected.length) {
-      throw refusal('invalid_resource');
-    }
-    if (this.#attachments.size + inspected.length > MAX_REGISTRY_ENTRIES) throw refusal('capacity_exceeded');
-    for (const { organizationId, accountId } of inspected) this.#assertAccount(organizationId, accountId);
-    return Object.freeze(
-      inspected.map((file) => {
-        const known = this.#attachments.get(this.#inputHandles.get(file.registrationKey) ?? '');
-        if (known && isSame(known, file)) {
-          known.referenceCount += 1;
-          return publicAttachment(known);
-        }
-        // A file that changed, or that is named otherwise, leaves whoever holds its old handle alone.
-        const attachmentHandleId = `attachment_${randomUUID().replaceAll('-', '')}`;
-        const entry = { ...file, attachmentHandleId, referenceCount: 1 };
-        this.#attachments.set(attachmentHandleId, entry);
-        this.#inputHandles.set(file.registrationKey, attachmentHandleId);
-        return publicAttachment(entry);
-      }),
-    );
+  registerWorkspace(request: WorkspaceRegistration): Promise<OpaqueWorkspaceHandleId> {
+    return this.#folders.register(request);
   }
 
-  /** Answers the handles that nobody holds any more. */
-  releaseInputAttachments({
-    organizationId,
-    attachmentHandleIds,
-  }: {
-    readonly organizationId: string;
-    readonly attachmentHandleIds: readonly string[];
-  }): readonly string[] {
-    const handles = new Set(attachmentHandleIds);
-    if (handles.size < 1 || handles.size > MOST_FILES || handles.size !== attachmentHandleIds.length) {
-      throw refusal('invalid_resource');
-    }
-    const entries = attachmentHandleIds.map((handle) => this.#entry(organizationId, handle));
-    return entries.flatMap((entry) => {
-      entry.referenceCount -= 1;
-      if (entry.referenceCount > 0) return [];
-      this.#forget(entry);
-      return [entry.attachmentHandleId];
-    });
+  resolveWorkspace(request: WorkspaceRequest): Promise<PrivateLocation> {
+    return this.#folders.resolve(request);
   }
 
-  /** The file behind a handle, if it is still the one that was chosen. */
-  async resolveInputAttachment({
-    organizationId,
-    attachmentHandleId,
-  }: {
-    readonly organizationId: string;
-    readonly attachmentHandleId: string;
-  }) {
-    const entry = this.#entry(organizationId, attachmentHandleId);
-    const now = await inspectFile(entry.canonicalPath);
-    this.#entry(organizationId, attachmentHandleId);
-    const { canonicalPath, fileIdentity, mimeType, displayName, byteSize } = entry;
-    if (now.canonicalPath !== canonicalPath || now.fileIdentity !== fileIdentity) {
-      throw refusal('invalid_resource');
-    }
-    return { uri: pathToFileURL(canonicalPath).href, mimeType, displayName, byteSize };
+  resolveGeneralWorkspace(request: GeneralWorkspaceRequest): Promise<PrivateLocation> {
+    return this.#folders.resolveGeneral(request);
   }
 
-  clearOrganization(organizationId: string): void {
-    for (const entry of this.#attachments.values()) {
-      if (entry.organizationId === organizationId.toLowerCase()) this.#forget(entry);
-    }
+  hasGeneralWorkspace(request: GeneralWorkspaceRequest): Promise<boolean> {
+    return this.#folders.hasGeneral(request);
   }
 
-  async #inspect(file: InputAttachmentFile) {
-    if (!isUuid(file.organizationId)) throw refusal('invalid_resource');
-    const organizationId = file.organizationId.toLowerCase();
-    const accountId = this.#accountId(organizationId);
-    const displayName = parseDisplayName(file.displayName ?? path.basename(file.path));
-    const mimeType = parseMimeType(file.mimeType, displayName);
-    const local = await inspectFile(file.path);
-    const registrationKey = `${organizationId}\0${local.canonicalPath}`;
-    return { ...local, accountId, organizationId, displayName, mimeType, registrationKey };
+  /** The folders that the next engine process may work in. */
+  approvedWorkspaceRoots(organizationId: string): Promise<readonly string[]> {
+    return this.#folders.approvedRoots(organizationId);
   }
 
-  #entry(organizationId: string, handle: string): AttachmentEntry {
-    const entry = this.#attachments.get(handle);
-    if (!entry) throw refusal('not_found');
-    if (entry.organizationId !== organizationId.toLowerCase()) throw refusal('permission_denied');
-    this.#assertAccount(entry.organizationId, entry.accountId);
-    return entry;
+  registerInputAttachments(files: readonly InputAttachmentFile[]): Promise<readonly PublicAttachment[]> {
+    return this.#handles.registerInputs(files);
   }
 
-  #assertAccount(organizationId: string, accountId: string): void {
-    if (this.#accountId(organizationId) !== accountId) throw refusal('permission_denied');
+  releaseInputAttachments(request: AttachmentRelease): readonly string[] {
+    return this.#handles.releaseInputs(request);
   }
 
-  #forget({ attachmentHandleId, registrationKey }: AttachmentEntry): void {
-    this.#attachments.delete(attachmentHandleId);
-    if (this.#inputHandles.get(registrationKey) === attachmentHandleId) {
-      this.#inputHandles.delete(registrationKey);
-    }
+  async resolveInputAttachment(handle: AttachmentHandle): Promise<PrivateAttachment> {
+    return privateAttachment(await this.#handles.resolve(handle, 'files'));
   }
-}
 
-const IDENTIFYING = ['accountId', 'fileIdentity', 'mimeType', 'displayName'] as const;
+  async resolvePreviewAttachment(handle: AttachmentHandle): Promise<PrivateAttachment> {
+    return privateAttachment(await this.#handles.resolve(handle, 'files-and-folders'));
+  }
 
-function isSame(known: AttachmentEntry, file: Pick<AttachmentEntry, (typeof IDENTIFYING)[number]>): boolean {
-  return IDENTIFYING.every((field) => known[field] === file[field]);
-}
+  async resolveOutputAttachment(file: NamedFile): Promise<PublicAttachment | null> {
+    const entry = await resolveNamedFile(this.#sources, file, 'agent-file-reference');
+    return entry && publicAttachment(entry);
+  }
 
-function publicAttachment(entry: AttachmentEntry): PublicAttachment {
-  const { attachmentHandleId, mimeType, displayName, byteSize } = entry;
-  return Object.freeze({ attachmentHandleId, mimeType, displayName, byteSize });
+  async resolveUserLinkedAttachment(file: NamedFile, check: AssertCurrent): Promise<PublicAttachment | null> {
+    const entry = await resolveNamedFile(this.#sources, file, 'local-file-link', check);
+    return entry && publicAttachment(entry);
+  }
+
+  async resolveHtmlPreviewSource(handle: AttachmentHandle): Promise<HtmlPreviewSource> {
+    return htmlPreviewSource(this.#sources, await this.#handles.resolve(handle, 'files'));
+  }
+
+  async resolveMarkdownImage(request: MarkdownImageRequest, check: AssertCurrent): Promise<PublicAttachment> {
+    return publicAttachment(await resolveMarkdownImage(this.#sources, request, check));
+  }
+
+  resolveExternalAttachmentPath(handle: AttachmentHandle): Promise<string> {
+    return externalPath(this.#sources, handle);
+  }
+
+  resolveEditableAttachmentPath(handle: AttachmentHandle): Promise<string | null> {
+    return editablePath(this.#sources, handle);
+  }
+
+  /** Copies a file for a chat. From then on the handle stands for the copy, across restarts too. */
+  async persistInputForPrompt(input: PromptInput): Promise<PrivateAttachment> {
+    const entry = await this.#handles.resolve(input, 'files');
+    const { sessionId } = input;
+    if (sessionId === undefined) throw new HarnessResourceRegistryError('invalid_resource');
+    const { organizationId } = entry;
+    const assertCurrent = () => {
+      input.assertCurrent?.();
+      this.#handles.registered(entry);
+      this.#handles.assertAccount(entry);
+    };
+    const previewBundle = input.skipPreviewBundle ? undefined : await this.#bundle(entry, assertCurrent);
+    const durable = await this.attachmentStore
+      .retain({ attachment: entry, organizationId, sessionId, assertCurrent, previewBundle })
+      .finally(() => previewBundle?.close());
+    const copy = this.#handles.restore(organizationId, durable);
+    await this.#options.onInputPersisted?.(copy.attachmentHandleId);
+    return privateAttachment(copy);
+  }
+
+  async deleteSessionAttachments(chat: { organizationId: string; sessionId: string }): Promise<void> {
+    for (const handle of await this.attachmentStore.deleteSession(chat)) this.#handles.forget(handle);
+  }
+
+  clearOrganization(organization: string): void {
+    const organizationId = parseId(organization);
+    this.#handles.clear(organizationId);
+    this.#folders.clear(organizationId);
+  }
+
+  async #bundle(entry: AttachmentEntry, assertCurrent: AssertCurrent) {
+    const { createPreviewBundle } = this.#options;
+    const isPage =
+      ['text/html', 'application/xhtml+xml'].includes(entry.mimeType) ||
+      /\.(?:html?|xhtml)$/i.test(entry.displayName);
+    if (!createPreviewBundle || !isPage || entry.origin === 'retained-attachment') return undefined;
+    return createPreviewBundle(await htmlPreviewSource(this.#sources, entry), assertCurrent);
+  }
 }

@@ -1,0 +1,3 @@
+/** The road from the window, and from the runtime's own services, to the harness of the running engine. */
+export { DesktopHarnessRecoveryController } from './client/recovery.ts';
+export { ProductWindowHarnessRelay } from './relay/relay.ts';

@@ -1,0 +1,90 @@
+import { ipcFailure, type IpcFailure } from '../../contracts/ipc/envelope.ts';
+import { harnessFailure, type RelayedHarnessCode } from '../../contracts/ipc/harness-failures.ts';
+
+export class ProductWindowHarnessRelayError extends Error {
+  override readonly name = 'ProductWindowHarnessRelayError';
+  readonly code: 'not-ready' | 'rate-limited';
+
+  constructor(code: ProductWindowHarnessRelayError['code']) {
+    super(`Main harness connection failed: ${code}`);
+    this.code = code;
+  }
+}
+
+export const NOT_SENT = ipcFailure('prompt-not-admitted', 'Your message was not sent. Please try again.');
+
+const RELAYED_CODES: readonly RelayedHarnessCode[] = [
+  'connector_not_ready',
+  'model_not_ready',
+  'engine_locked',
+  'plan_unavailable',
+  'plan_unsupported',
+  'cancel_failed',
+  'conflict',
+  'not_found',
+  'permission_denied',
+  'runtime_rotated',
+  'runtime_incompatible',
+  'invalid_boundary_data',
+];
+
+/** By the error's name and code, else by its name. The classes belong to many subsystems, some above this one. */
+const FAILURES: ReadonlyMap<string, IpcFailure> = new Map([
+  [
+    'QuotaUnavailableError',
+    ipcFailure('prompt-not-admitted', "Usage couldn't be checked. Refresh usage and try again."),
+  ],
+  [
+    'QuotaAdmissionError',
+    ipcFailure(
+      'prompt-not-admitted',
+      'The weekly usage limit has been reached. The note above the message box shows when it resets.',
+    ),
+  ],
+  [
+    'PrivateBootstrapContractError',
+    ipcFailure('invalid-response', 'The local harness bootstrap was invalid.'),
+  ],
+  ['ProjectChatError not_member', ipcFailure('not-authorized', "You're not a member of this project.")],
+  [
+    'ProjectChatError workspace_unavailable',
+    ipcFailure('not-found', "This project's workspace isn't linked on this desktop yet."),
+  ],
+  ['ProjectChatError project_folder_missing', harnessFailure('project_folder_missing')],
+  [
+    'ProjectChatError workspace_mismatch',
+    ipcFailure('invalid-request', "Project chats use the project's workspace."),
+  ],
+  ['ProjectChatError', ipcFailure('not-ready', 'Projects are still loading. Try again shortly.')],
+  ['DesktopPrivateHarnessApplicationError not_authorized', harnessFailure('permission_denied')],
+  [
+    'DesktopPrivateHarnessApplicationError not_ready',
+    ipcFailure('not-ready', 'The local AI harness is not ready.'),
+  ],
+  ['engine prompt_not_admitted', NOT_SENT],
+  [
+    'engine session_creation_pending',
+    ipcFailure('conflict', 'This chat is still being created. Please try again shortly.'),
+  ],
+  ...RELAYED_CODES.map((code) => [`engine ${code}`, harnessFailure(code)] as const),
+]);
+
+const ENGINE_ERRORS = ['OpenCodeHarnessError', 'OpenCodeTransportError'];
+
+function identify(error: unknown): { readonly kind: string; readonly key: string } {
+  const { name = '', code } = error instanceof Error ? (error as Error & { code?: unknown }) : {};
+  const kind = ENGINE_ERRORS.includes(name) ? 'engine' : name;
+  return { kind, key: `${kind} ${String(code)}` };
+}
+
+export function isRotation(error: unknown): boolean {
+  return identify(error).key === 'engine runtime_rotated';
+}
+
+/** No text of an error reaches the member, but for a product failure's own, which is written for them. */
+export function mapHarnessFailure(error: unknown): IpcFailure {
+  const { kind, key } = identify(error);
+  const cause = key === 'ProjectChatError workspace_unavailable' && (error as Error).cause;
+  if (cause instanceof Error) return ipcFailure('not-found', cause.message);
+  return FAILURES.get(key) ?? FAILURES.get(kind) ?? harnessFailure('harness_unavailable');
+}

@@ -1,0 +1,92 @@
+import type { ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
+import type { ProjectEntry } from '../../local-data/records.ts';
+import { ProjectChatSessions } from '../../projects/chats.ts';
+import { DesktopProjectWorkspaces, PrivateProjectFolders } from '../../projects/folders.ts';
+import { DesktopPrivateHarnessApplication } from '../application.ts';
+import type { PrivateApplicationOptions } from '../private/options.ts';
+import { ChatTemporaryFiles } from '../temporary-files.ts';
+import { ACME, uuid, type TestDevice } from './device.ts';
+
+export const [PRIVATE, SHARED, MODEL] = [uuid(10), uuid(11), uuid(12)];
+
+export function catalogWith(fields: object = {}): ResolvedHarnessCatalog {
+  return {
+    models: [{ id: MODEL, providerKey: 'gateway' }],
+    planModels: [],
+    skills: [],
+    mcpServers: [],
+    connectorServerIds: new Set(),
+    connectorBranding: new Map(),
+    effectiveConfiguration: { permissions: { mcpToolIds: [] } },
+    ...fields,
+  } as unknown as ResolvedHarnessCatalog;
+}
+
+/** The member's projects as the local copy lists them; clearing the map makes the list unreadable. */
+export function projectsOn(device: TestDevice) {
+  const entry = (id: string, kind: string, name: string) =>
+    [
+      id,
+      {
+        id,
+        kind,
+        name,
+        organizationId: ACME,
+        brief: '',
+        memoryEnabled: true,
+        role: 'editor',
+      } as ProjectEntry,
+    ] as const;
+  const entries = new Map([entry(PRIVATE, 'private', 'Private'), entry(SHARED, 'shared', 'Launch')]);
+  const directory = {
+    privateProjectId: () => (entries.has(PRIVATE) ? PRIVATE : null),
+    get: (id: string) => entries.get(id) ?? null,
+  };
+  const workflowFolders = new Set<string>();
+  const privateFolders = new PrivateProjectFolders({
+    home: device.path('home'),
+    localData: device,
+    catalogue: device.catalogue,
+    organizationName: () => 'Acme',
+  });
+  const folders = new DesktopProjectWorkspaces({
+    localData: device,
+    privateFolders,
+    projects: directory,
+    hasWorkflowFolder: async ({ workflowId }) => workflowFolders.has(workflowId),
+  });
+  return {
+    entries,
+    directory,
+    workflowFolders,
+    privateFolders,
+    folders,
+    chats: new ProjectChatSessions({ directory, folders }),
+  };
+}
+
+/** The real application over real stores. What lies above it does nothing, unless a test says otherwise. */
+export function applicationOn(device: TestDevice, options: Partial<PrivateApplicationOptions> = {}) {
+  const resources = device.registry();
+  const projects = projectsOn(device);
+  const application = new DesktopPrivateHarnessApplication({
+    localData: device,
+    catalog: { loadResolvedCatalog: async () => catalogWith() },
+    resources,
+    workspaceCatalogue: device.catalogue,
+    temporaryFiles: new ChatTemporaryFiles(device.path('temporary')),
+    runtime: {
+      ensureReady: async () => ({ disposition: 'ready', generation: 1 }),
+      loadExecutionCatalog: async () => catalogWith(),
+      recoverAfterGatewayRejection: async () => undefined,
+    },
+    projects: projects.chats,
+    chatCapabilities: { inherit: () => undefined, select: () => undefined, delete: () => undefined },
+    loadWorkspaceTask: async () => null,
+    resolveTaskWorkspace: (task) => projects.folders.privateTaskWorkspace(task),
+    projectFileLocation: async () => null,
+    inlineUiSetting: async () => false,
+    ...options,
+  });
+  return { application, resources, projects };
+}
