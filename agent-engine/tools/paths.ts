@@ -1,0 +1,50 @@
+// Paths are taken exactly as the tool policy reads them: against the working folder, with no "~" and no wildcards.
+import type { Stats } from 'node:fs';
+import { readlink, realpath, stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { ToolContext } from '../../main/contracts/engine/tool.ts';
+import { isInside } from '../../main/support/contained-path.ts';
+
+function isMissing(error: unknown): boolean {
+  const { code } = error as NodeJS.ErrnoException;
+  return code === 'ENOENT' || code === 'ENOTDIR';
+}
+
+export async function statOf(file: string): Promise<Stats | undefined> {
+  try {
+    return await stat(file);
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+/** Where the path leads, also when its end does not exist yet or is a link to nothing. */
+export async function realTarget(file: string): Promise<string> {
+  try {
+    return await realpath(file);
+  } catch (error) {
+    if (!isMissing(error) || path.dirname(file) === file) throw error;
+  }
+  const parent = await realTarget(path.dirname(file));
+  const link = await readlink(file).catch(() => undefined);
+  if (link === undefined) return path.join(parent, path.basename(file));
+  // Not normalised: a ".." in the link counts from where the links before it lead.
+  return realTarget(path.isAbsolute(link) ? link : `${parent}${path.sep}${link}`);
+}
+
+/** Asks before a tool leaves the working folder, or a folder that is always open to it. Returns the real path. */
+export async function requireReach(file: string, context: ToolContext, alsoOpen?: string): Promise<string> {
+  const real = await realTarget(file);
+  for (const folder of alsoOpen ? [context.directory, alsoOpen] : [context.directory]) {
+    const root = await realTarget(folder);
+    if (real === root || isInside(root, real)) return real;
+  }
+  const always = [path.join(path.dirname(real), '*')];
+  await context.ask({ permission: 'external_directory', patterns: [real], always, metadata: { path: real } });
+  return real;
+}
+
+export function shortPath(file: string, { directory }: ToolContext): string {
+  return isInside(directory, file) ? path.relative(directory, file) : file;
+}

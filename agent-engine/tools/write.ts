@@ -1,0 +1,142 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { z } from 'zod';
+import { tool, type ToolContext, type ToolDefinition } from '../../main/contracts/engine/tool.ts';
+import type { SerialQueue } from '../../main/support/serial-queue.ts';
+import { realTarget, requireReach, shortPath, statOf } from './paths.ts';
+import { applyHunks, parsePatch, replaceText, type FileChange } from './text-changes.ts';
+
+const filePath = z.string().min(1).describe('Absolute, or relative to the working folder');
+
+/** Calls of one answer run side by side; `changes` keeps two edits of a file from undoing each other. */
+export function writingTools(changes: SerialQueue): Record<string, ToolDefinition> {
+  async function change<Value>(
+    files: string[],
+    context: ToolContext,
+    work: () => Promise<Value>,
+  ): Promise<Value> {
+    for (const file of files) await requireReach(file, context);
+    await context.ask({ permission: 'edit', patterns: files, always: ['*'], metadata: { files } });
+    return changes.run(() => {
+      context.abort.throwIfAborted();
+      return work();
+    });
+  }
+
+  return {
+    write: tool({
+      description:
+        'Write a file, and create the folders above it. An existing file is replaced: read it first.',
+      args: { filePath, content: z.string().describe('The whole text of the file') },
+      async execute(args, context) {
+        const file = path.resolve(context.directory, args.filePath);
+        await change([file], context, () => writeText(file, args.content));
+        return { title: shortPath(file, context), output: `Wrote ${file}`, metadata: { filepath: file } };
+      },
+    }),
+
+    edit: tool({
+      description:
+        'Replace a piece of text in a file. oldString must match exactly, without the line numbers that read ' +
+        'shows, and only once unless replaceAll is set.',
+      args: {
+        filePath,
+        oldString: z.string().min(1).describe('The text to replace'),
+        newString: z.string().describe('What to put in its place'),
+        replaceAll: z.boolean().optional().describe('Replace every occurrence'),
+      },
+      async execute({ oldString, newString, replaceAll = false, ...args }, context) {
+        const file = path.resolve(context.directory, args.filePath);
+        await change([file], context, async () =>
+          writeText(file, replaceText(await readText(file), oldString, newString, replaceAll)),
+        );
+        return { title: shortPath(file, context), output: `Edited ${file}`, metadata: { filepath: file } };
+      },
+    }),
+
+    apply_patch: tool({
+      description: `Add, change, move and delete several files in one step. When a part does not fit, nothing is changed.
+*** Begin Patch
+*** Add File: new.txt
++every line begins with a plus
+*** Update File: old.txt
+*** Move to: optional-new-name.txt
+@@ optional line above the place
+ unchanged line
+-removed line
++added line
+*** Delete File: gone.txt
+*** End Patch`,
+      args: { patchText: z.string().min(1).describe('The whole patch') },
+      async execute({ patchText }, context) {
+        const patch = parsePatch(patchText);
+        const resolve = (name: string) => path.resolve(context.directory, name);
+        const names = patch.flatMap((entry) => [
+          entry.path,
+          ...(entry.kind === 'update' && entry.moveTo ? [entry.moveTo] : []),
+        ]);
+        const files = await change(names.map(resolve), context, async () => {
+          const outcome = await planPatch(patch, resolve);
+          // Deletions last: a move that fails half-way must not lose the file.
+          for (const [file, text] of outcome) if (text !== null) await writeText(file, text);
+          for (const [file, text] of outcome) if (text === null) await rm(file, { force: true });
+          return [...outcome].map(([file, text]) => ({
+            filePath: file,
+            type: text === null ? 'delete' : 'update',
+          }));
+        });
+        return {
+          title: files.map((file) => shortPath(file.filePath, context)).join(', '),
+          output: files
+            .map((file) => `${file.type === 'delete' ? 'Deleted' : 'Wrote'} ${file.filePath}`)
+            .join('\n'),
+          metadata: { files },
+        };
+      },
+    }),
+  };
+}
+
+/** The new text of every file that the patch touches; null for one that goes. */
+async function planPatch(patch: readonly FileChange[], resolve: (name: string) => string) {
+  const outcome = new Map<string, string | null>();
+  const exists = async (file: string) =>
+    outcome.has(file) ? outcome.get(file) !== null : Boolean(await statOf(file));
+  for (const entry of patch) {
+    const file = resolve(entry.path);
+    if (entry.kind === 'add') {
+      outcome.set(file, entry.lines.map((line) => `${line}\n`).join(''));
+      continue;
+    }
+    if (!(await exists(file))) throw new Error(`File not found: ${file}`);
+    if (entry.kind === 'delete') {
+      if ((await statOf(file))?.isDirectory()) throw new Error(`Not a regular file: ${file}`);
+      outcome.set(file, null);
+      continue;
+    }
+    const text = applyHunks(outcome.get(file) ?? (await readText(file)), entry.hunks);
+    const target = resolve(entry.moveTo ?? entry.path);
+    // Also catches another spelling of the same file, which the deletion would take along.
+    if (target !== file && (await exists(target))) throw new Error(`The new name is taken: ${target}`);
+    outcome.set(file, null).set(target, text);
+  }
+  return outcome;
+}
+
+async function readText(file: string): Promise<string> {
+  const found = await statOf(file);
+  if (!found?.isFile()) throw new Error(`${found ? 'Not a regular file' : 'File not found'}: ${file}`);
+  const bytes = await readFile(file);
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    throw new Error(`The file is not UTF-8 text, and editing would damage it: ${file}`);
+  }
+}
+
+async function writeText(file: string, text: string): Promise<void> {
+  const real = await realTarget(file);
+  if ((await statOf(real))?.isFile() === false) throw new Error(`Not a regular file: ${file}`);
+  await mkdir(path.dirname(real), { recursive: true });
+  await writeFile(real, text);
+}

@@ -1,0 +1,152 @@
+import type { LanguageModelV4StreamPart, SharedV4ProviderMetadata } from '@ai-sdk/provider';
+import type {
+  EngineAssistantMessage,
+  EnginePart,
+  EngineReasoningPart,
+  EngineTextPart,
+  EngineToolPart,
+} from '../../main/contracts/engine/parts.ts';
+import { sleep } from '../../main/support/wait.ts';
+import { createId } from '../identifiers.ts';
+import { retryDelay, toEngineError, TurnFailure } from '../models/failures.ts';
+import { costOf, countTokens } from '../models/usage.ts';
+import { endOpenPart, newPartOf, type Chat } from '../sessions/chat.ts';
+import { callModel, type ModelCall } from './model-call.ts';
+import type { Turn } from './turn.ts';
+
+export interface RequestedCall {
+  readonly part: EngineToolPart;
+  /** The arguments as the model wrote them. */
+  readonly json: string;
+}
+
+/**
+ * Streams the model's answer into the message, trying again where that may help, and returns the tool calls in it.
+ * None of them has run yet, so a repeated attempt repeats nothing.
+ */
+export async function streamAnswer(
+  turn: Turn,
+  info: EngineAssistantMessage,
+  call: ModelCall,
+): Promise<RequestedCall[]> {
+  const { chat, signal } = turn;
+  for (let attempt = 1; ; attempt += 1) {
+    const writer = new AnswerWriter(chat, info);
+    try {
+      const { finishReason, usage } = await callModel(turn, call, (piece) => writer.take(piece));
+      const calls = writer.finish();
+      info.tokens = countTokens(usage);
+      info.cost = costOf(call.connected.model, info.tokens);
+      if (finishReason.unified === 'content-filter') {
+        throw new TurnFailure('ContentFilterError', { message: 'The provider blocked the answer.' });
+      }
+      const reason = finishReason.unified === 'tool-calls' ? 'stop' : finishReason.unified;
+      info.finish = calls.length > 0 ? 'tool-calls' : reason;
+      return calls;
+    } catch (failure) {
+      const error = toEngineError(failure, signal);
+      const delay = retryDelay(error, attempt, Date.now());
+      if (delay === undefined) throw failure;
+      writer.discard();
+      const notice: EnginePart = { ...newPartOf(info), type: 'retry', attempt, error };
+      chat.savePart(notice);
+      turn.setStatus({ type: 'retry', attempt, next: Date.now() + delay });
+      await sleep(delay, signal);
+      chat.removePart(notice);
+      turn.setStatus({ type: 'busy' });
+    }
+  }
+}
+
+/** Turns the pieces of one attempt into parts. */
+class AnswerWriter {
+  readonly #chat: Chat;
+  readonly #info: EngineAssistantMessage;
+  readonly #parts: EnginePart[] = [];
+  readonly #open = new Map<string, EngineTextPart | EngineReasoningPart>();
+  readonly #announced = new Map<string, EngineToolPart>();
+  readonly #calls: RequestedCall[] = [];
+
+  constructor(chat: Chat, info: EngineAssistantMessage) {
+    this.#chat = chat;
+    this.#info = info;
+  }
+
+  take(piece: LanguageModelV4StreamPart): void {
+    switch (piece.type) {
+      case 'text-delta':
+        if (piece.delta) this.#chat.append(this.#text('text', piece.id), piece.delta);
+        break;
+      case 'reasoning-start':
+        this.#keepMetadata(piece);
+        break;
+      case 'reasoning-delta':
+        this.#keepMetadata(piece);
+        if (piece.delta) this.#chat.append(this.#text('reasoning', piece.id), piece.delta);
+        break;
+      case 'text-end':
+        this.#end(`text ${piece.id}`);
+        break;
+      case 'reasoning-end':
+        this.#keepMetadata(piece);
+        this.#end(`reasoning ${piece.id}`);
+        break;
+      case 'tool-input-start':
+        this.#announced.set(piece.id, this.#tool(piece.toolName));
+        break;
+      case 'tool-call': {
+        const part = this.#announced.get(piece.toolCallId) ?? this.#tool(piece.toolName);
+        this.#announced.delete(piece.toolCallId);
+        part.metadata = piece.providerMetadata;
+        this.#calls.push({ part, json: piece.input });
+        break;
+      }
+      default:
+    }
+  }
+
+  finish(): RequestedCall[] {
+    for (const key of this.#open.keys()) this.#end(key);
+    // A call that was announced but never completed is answered as an invalid one.
+    const calls = new Map(this.#calls.map((call) => [call.part, call]));
+    return this.#parts
+      .filter((part) => part.type === 'tool')
+      .map((part) => calls.get(part) ?? { part, json: '{' });
+  }
+
+  discard(): void {
+    for (const part of this.#parts) this.#chat.removePart(part);
+  }
+
+  /** Made with its first content, so that a message holds no empty parts. */
+  #text(type: 'text' | 'reasoning', id: string): EngineTextPart | EngineReasoningPart {
+    const key = `${type} ${id}`;
+    const part =
+      this.#open.get(key) ??
+      this.#add({ ...newPartOf(this.#info), type, text: '', time: { start: Date.now() } });
+    this.#open.set(key, part);
+    return part;
+  }
+
+  #keepMetadata({ id, providerMetadata }: { id: string; providerMetadata?: SharedV4ProviderMetadata }): void {
+    if (providerMetadata) this.#text('reasoning', id).metadata = providerMetadata;
+  }
+
+  #end(key: string): void {
+    const part = this.#open.get(key);
+    this.#open.delete(key);
+    if (part && endOpenPart(part, Date.now())) this.#chat.savePart(part);
+  }
+
+  /** Approvals and idempotency keys hang on the call id, so the model does not get to choose it. */
+  #tool(name: string): EngineToolPart {
+    const state = { status: 'pending', input: {} } as const;
+    return this.#add({ ...newPartOf(this.#info), type: 'tool', callID: createId('call'), tool: name, state });
+  }
+
+  #add<Part extends EnginePart>(part: Part): Part {
+    this.#parts.push(part);
+    this.#chat.savePart(part);
+    return part;
+  }
+}

@@ -1,0 +1,17 @@
+import type { PracticeCommand } from '../command.ts';
+import { CONVERSATION_COMMANDS } from './conversation.ts';
+import { DATA_COMMANDS } from './data.ts';
+import { FILE_COMMANDS } from './files.ts';
+import { PEOPLE_COMMANDS } from './people.ts';
+import { TASK_COMMANDS } from './tasks.ts';
+import { WORKFLOW_COMMANDS } from './workflows.ts';
+
+/** The first that matches is followed, so the file commands with their short words come last. */
+export const PRACTICE_COMMANDS: readonly PracticeCommand[] = [
+  ...CONVERSATION_COMMANDS,
+  ...DATA_COMMANDS,
+  ...TASK_COMMANDS,
+  ...WORKFLOW_COMMANDS,
+  ...PEOPLE_COMMANDS,
+  ...FILE_COMMANDS,
+];

@@ -1,0 +1,62 @@
+import { PRODUCT_TOOLS, type ProductMcpToolName } from '../../../main/contracts/agents/product-tools.ts';
+import { parseJson } from '../../../main/contracts/values/json.ts';
+import { fieldsOf, itemsOf, type PlainRecord } from '../../../main/contracts/values/records.ts';
+import type { PracticeCall, PracticeCommand } from './command.ts';
+
+/** Yields each call, is resumed with that call's `data`, and returns what the model says at the end. */
+export type Script = Generator<PracticeCall, string, PlainRecord>;
+
+export function product(name: ProductMcpToolName, input: PracticeCall['input'] = {}): PracticeCall {
+  return { tool: PRODUCT_TOOLS[name].runtimeName, input };
+}
+
+export function loadToolset(id: string): PracticeCall {
+  return { tool: 'load_capabilities', input: { ids: [`toolset:${id}`] } };
+}
+
+export const records = (value: unknown): PlainRecord[] => itemsOf(value).map(fieldsOf);
+
+export const unquote = (text: string) => text.trim().replace(/^["“](.*)["”]$/s, '$1');
+
+export function list(lines: readonly string[], none: string): string {
+  return lines.map((line) => `- ${line}`).join('\n') || none;
+}
+
+/** A command over the product's tools. It stops at the first call that is refused, and says why. */
+export function productCommand(
+  usage: string,
+  source: string,
+  script: (...words: string[]) => Script,
+): PracticeCommand {
+  const replay = (words: readonly string[], results: readonly string[]) => {
+    const run = script(...words);
+    const calls: PracticeCall[] = [];
+    let step = run.next();
+    while (!step.done) {
+      const result = results[calls.length];
+      calls.push(step.value);
+      if (result === undefined) return { calls, report: '' };
+      const answer = fieldsOf(parseJson(result.slice(Math.max(0, result.indexOf('{')))));
+      const succeeded = answer['ok'] === true || step.value.tool === 'load_capabilities';
+      if (!succeeded) return { calls, report: failureText(answer, result) };
+      step = run.next(fieldsOf(answer['data']));
+    }
+    return { calls, report: step.value };
+  };
+  return {
+    usage,
+    pattern: new RegExp(String.raw`^${source}[.?]?$`, 'is'),
+    calls: (words, results) => replay(words, results).calls,
+    report: (words, results) => replay(words, results).report,
+  };
+}
+
+function failureText(answer: PlainRecord, result: string): string {
+  const { message, details } = fieldsOf(answer['error']);
+  const { message: sentence, hint } = fieldsOf(details);
+  const why = [sentence, hint, records(answer['issues'])[0]?.['message'], message].find(
+    (text) => typeof text === 'string',
+  );
+  const unsure = ['unconfirmed', 'outcome_unknown'].includes(String(answer['outcome']));
+  return `${unsure ? 'I cannot tell whether that was saved.' : 'That did not work.'} ${why ?? result}`;
+}

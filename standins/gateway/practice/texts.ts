@@ -1,0 +1,49 @@
+// Answers that have a fixed form: titles, summaries, and the runtime's own questions.
+import { COMPACTION_SUMMARY_HEADINGS } from '../../../main/contracts/engine/plugin.ts';
+import { parseJson } from '../../../main/contracts/values/json.ts';
+import { fieldsOf, itemsOf } from '../../../main/contracts/values/records.ts';
+import { cutText } from '../../../main/contracts/values/text.ts';
+import type { ModelRequest } from '../exchange.ts';
+import { newestPrompt } from '../purpose.ts';
+
+const MAX_TITLE_LENGTH = 50;
+const MAX_LINE_LENGTH = 200;
+
+export function title(request: ModelRequest): string {
+  const [line] = newestPrompt(request).text.trim().split('\n');
+  const words = cutText(line || 'Practice chat', MAX_TITLE_LENGTH);
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+export function summary(request: ModelRequest): string {
+  const transcript = newestPrompt(request).text;
+  const found = (pattern: RegExp) => [
+    ...new Set([...transcript.matchAll(pattern)].map(([, text = '']) => cutText(text, MAX_LINE_LENGTH))),
+  ];
+  const asked = found(/^User: (.+)$/gm);
+  const sections = [
+    asked.slice(0, 1),
+    asked.slice(1).slice(-10),
+    found(/^Called (\S+) with/gm).map((tool) => `Used ${tool}`),
+    ['Wait for the next message.'],
+    found(/"filePath":"([^"]+)"/g).slice(-10),
+  ];
+  return COMPACTION_SUMMARY_HEADINGS.map((heading, index) =>
+    [heading, ...(sections[index]?.length ? sections[index] : ['None']).map((line) => `- ${line}`)].join(
+      '\n',
+    ),
+  ).join('\n\n');
+}
+
+/** Repeats what the card says, because the practice model understands no action. */
+function approvalText(action: string): string {
+  const { title: label, patterns } = fieldsOf(parseJson(action));
+  const [first] = itemsOf(patterns);
+  const named = [label, first].filter((part) => typeof part === 'string').join(': ');
+  return `Practice text, not an explanation. ${cutText(named || 'An action', MAX_LINE_LENGTH)}`;
+}
+
+export function oneShotText(request: ModelRequest): string {
+  const action = /<action>\n(.*)\n<\/action>$/.exec(newestPrompt(request).text)?.[1];
+  return action === undefined ? title(request) : approvalText(action);
+}

@@ -1,0 +1,76 @@
+// An answer on its way out: in a wire format, and between two quota snapshots when the caller asks for them.
+import type { UsageQuotaSnapshot } from '../../main/contracts/usage/quota.ts';
+import type { Answer, AnswerWriter, Ending, ModelRequest, Piece, Usage } from './exchange.ts';
+
+const CHARACTERS_PER_TOKEN = 4;
+const TOKENS_PER_FILE = 1_000;
+const MAX_FRAME_BYTES = 1_048_576;
+const DATA_FRAME = 0;
+const SNAPSHOT_FRAME = 1;
+
+const tokensIn = (value: unknown) => Math.ceil(JSON.stringify(value).length / CHARACTERS_PER_TOKEN);
+
+function estimateUsage({ system, entries, tools }: ModelRequest, blocks: readonly Piece[]): Usage {
+  const texts = entries.filter(({ kind }) => kind !== 'file');
+  return {
+    input: tokensIn([system, texts, tools]) + (entries.length - texts.length) * TOKENS_PER_FILE,
+    output: tokensIn(blocks.map((block) => (block.kind === 'call' ? block.input : block.text))),
+  };
+}
+
+/** `charge` is called once, also for an answer that breaks off or that nobody reads to its end. */
+export async function* writeAnswer(
+  request: ModelRequest,
+  answer: Answer,
+  writer: AnswerWriter,
+  charge: (usage: Usage) => void,
+): AsyncGenerator<string> {
+  const blocks: Piece[] = [];
+  const closeLast = () => blocks.slice(-1).flatMap((block) => writer.closeBlock(block, blocks.length - 1));
+  let ending: Ending | undefined;
+  try {
+    if (request.stream) yield writer.start().join('');
+    let next = await answer.next();
+    for (; !next.done; next = await answer.next()) {
+      const piece = next.value;
+      const last = blocks.at(-1);
+      const events: string[] = [];
+      if (piece.kind !== 'call' && last?.kind === piece.kind) {
+        blocks[blocks.length - 1] = { kind: piece.kind, text: last.text + piece.text };
+      } else {
+        events.push(...closeLast(), ...writer.openBlock(piece, blocks.length));
+        blocks.push(piece);
+      }
+      if (request.stream) yield [...events, ...writer.delta(piece, blocks.length - 1)].join('');
+    }
+    ending = {
+      reason: next.value?.reason ?? (blocks.some(({ kind }) => kind === 'call') ? 'tool-calls' : 'stop'),
+      usage: next.value?.usage ?? estimateUsage(request, blocks),
+    };
+  } finally {
+    charge(ending?.usage ?? estimateUsage(request, blocks));
+  }
+  yield request.stream
+    ? [...closeLast(), ...writer.end(blocks, ending)].join('')
+    : JSON.stringify(writer.whole(blocks, ending));
+}
+
+export async function* frameQuotaStream(
+  body: AsyncIterable<string>,
+  snapshot: () => UsageQuotaSnapshot,
+): AsyncGenerator<Buffer> {
+  yield frame(SNAPSHOT_FRAME, Buffer.from(JSON.stringify(snapshot())));
+  for await (const text of body) {
+    const bytes = Buffer.from(text);
+    for (let start = 0; start < bytes.length; start += MAX_FRAME_BYTES) {
+      yield frame(DATA_FRAME, bytes.subarray(start, start + MAX_FRAME_BYTES));
+    }
+  }
+  yield frame(SNAPSHOT_FRAME, Buffer.from(JSON.stringify(snapshot())));
+}
+
+function frame(kind: number, payload: Buffer): Buffer {
+  const header = Buffer.of(kind, 0, 0, 0, 0);
+  header.writeUInt32BE(payload.length, 1);
+  return Buffer.concat([header, payload]);
+}
