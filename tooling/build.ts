@@ -1,6 +1,7 @@
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { buildPageScripts, bundlePageScript } from '../platform/page-scripts.ts';
+import { buildArtifacts } from './artifacts.ts';
 import { CommandError } from './command.ts';
 import { fingerprint, replaceFolder } from './outputs.ts';
 import { ROOT } from './tool.ts';
@@ -28,6 +29,7 @@ const PUBLIC_CONFIGURATION = {
   SUPABASE_PUBLISHABLE_KEY: ['{"alg":"none"}', '{"role":"anon"}', 'unsigned']
     .map((part) => Buffer.from(part).toString('base64url'))
     .join('.'),
+  OSTREL_INFERENCE_GATEWAY_URL: 'https://gateway.invalid',
   OSTREL_DESKTOP_BUILD_FLAVOR: 'release',
 };
 
@@ -103,21 +105,34 @@ async function refresh(
   writeFileSync(stamp, now);
 }
 
-export async function buildDevelopment(): Promise<void> {
+/** Returns the files of the agents' programs, of which `OUTPUT` may hold older versions too. */
+export async function buildDevelopment(): Promise<readonly string[]> {
   mkdirSync(OUTPUT, { recursive: true });
   writeFileSync(path.join(OUTPUT, '.gitignore'), '*\n');
   if (!existsSync(path.join(ROOT, 'renderer/index.html'))) {
     throw new CommandError('renderer/index.html is missing: there is no page to build.');
   }
-  await Promise.all([
+  const [artifacts] = await Promise.all([
+    buildArtifacts(OUTPUT),
     refresh(path.join(OUTPUT, 'renderer'), PAGE_SOURCES, buildPage),
     refresh(path.join(OUTPUT, 'bridge'), PAGE_SOURCES, buildBridge),
   ]);
+  return artifacts;
 }
 
 export async function buildPacked(): Promise<void> {
-  await buildDevelopment();
-  await refresh(RESOURCES, [...PAGE_SOURCES, 'main', 'platform', 'build', 'package.json'], async (folder) => {
+  const artifacts = await buildDevelopment();
+  const sources = [
+    ...PAGE_SOURCES,
+    'main',
+    'agent-engine',
+    'platform',
+    'build',
+    'package.json',
+    'tooling/artifacts.ts',
+  ];
+  await refresh(RESOURCES, sources, async (folder) => {
+    for (const file of artifacts) cpSync(file, path.join(folder, path.relative(OUTPUT, file)));
     const application = path.join(folder, 'app');
     await buildMain(path.join(application, 'out/main'));
     for (const part of ['renderer', 'bridge']) {

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
 import { expect, test } from 'vitest';
-import { removeTree } from '../main/support/remove-tree.ts';
-import { buildPacked, PACKED_APPLICATION } from './build.ts';
+import { removeSealedTree } from '../main/support/remove-tree.ts';
+import { buildPacked, RESOURCES } from './build.ts';
 import { startPacked } from './packed-run.ts';
 
 const ORDINARY_USER = 47_110;
@@ -29,10 +29,10 @@ test('an ordinary user gets the window, with its pages in the sandbox', { timeou
   // A checkout may lie where only its owner can read.
   const home = mkdtempSync(path.join(tmpdir(), 'ostrel-user-'));
   try {
-    const application = path.join(home, 'app');
+    const application = path.join(home, 'resources', 'app');
     const node = path.join(home, 'node');
     const dataFolder = path.join(home, 'data');
-    cpSync(PACKED_APPLICATION, application, { recursive: true });
+    cpSync(RESOURCES, path.dirname(application), { recursive: true });
     copyFileSync(process.execPath, node);
     mkdirSync(dataFolder);
     for (const own of [home, dataFolder]) chownSync(own, uid, uid);
@@ -52,6 +52,6 @@ test('an ordinary user gets the window, with its pages in the sandbox', { timeou
     expect([...seen.values()]).toContain(true);
     expect([...seen.keys()].filter((commandLine) => commandLine.includes('--no-sandbox'))).toEqual([]);
   } finally {
-    await removeTree(home);
+    await removeSealedTree(home);
   }
 });

@@ -1,58 +1,63 @@
-import type { DesktopEnvironment, DesktopMode } from '../cloud/configuration.ts';
-import type { BrowserSignInPresentation } from '../cloud/sign-in.ts';
-import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
-import type { StartupSnapshot } from '../contracts/desktop/startup.ts';
+import type { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
 import type { DesktopLocalDataRefreshLifecycle } from '../local-data/runtime.ts';
 import { createProductApplication, type CloudDesktopProductApplication } from '../product/application.ts';
 import { DesktopRuntimeHealthAdapter } from '../product/runtime-health.ts';
-import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
+import { runEveryStep } from '../support/run-steps.ts';
+import { productPorts } from './agent-ports.ts';
 import { createDesktopCloudComposition, type CloudComposition } from './cloud.ts';
+import type { ApplicationContext, ProductionApplicationOptions } from './context.ts';
 import { createFileServices } from './files.ts';
+import { LateAgents } from './late-agents.ts';
 import { keepLocalDataFresh } from './local-data.ts';
+import { relayValue } from './relay-value.ts';
 
-export interface ProductionApplicationOptions {
-  readonly appVersion: string;
-  readonly platform: HostSystem;
-  readonly mode: DesktopMode;
-  readonly environment: DesktopEnvironment;
-  readonly userDataPath: string;
-  readonly downloadsPath: string;
-  readonly allowDevelopmentSignIn: boolean;
-  readonly desktopAuthCallbackUrl: string;
-  readonly browserSignInPresentation: BrowserSignInPresentation;
-  readonly secretCipher: SecretsPort;
-  /** Opens an address with the system's browser. */
-  readonly openExternalUrl: (address: string) => Promise<void>;
-  readonly startup: {
-    readonly snapshot: StartupSnapshot;
-    subscribe(listener: () => void): () => void;
-  };
-  readonly record: RecordDiagnostic;
-}
-
-/** Everything that belongs to the signed-in member, assembled once and stopped once. */
-export class ProductionDesktopApplication {
+/** Everything that belongs to the signed-in member, assembled once and stopped once. Only the order stands here. */
+export class ProductionDesktopApplication implements ApplicationContext {
+  readonly options: ProductionApplicationOptions;
+  readonly record: ApplicationContext['record'];
   readonly cloud: CloudComposition;
+  readonly engine: DesktopOpenCodeRuntime;
+  readonly files: ApplicationContext['files'];
+  readonly agents: LateAgents = new LateAgents(this);
   readonly product: CloudDesktopProductApplication;
   readonly productDataRefresh: DesktopLocalDataRefreshLifecycle;
-  readonly files: ReturnType<typeof createFileServices>;
   readonly #followSession: () => void;
   #shutdown: Promise<void> | undefined;
 
-  private constructor(
-    cloud: CloudComposition,
-    product: CloudDesktopProductApplication,
-    files: ProductionDesktopApplication['files'],
-    record: RecordDiagnostic,
-  ) {
+  private constructor(options: ProductionApplicationOptions, cloud: CloudComposition) {
+    const { appVersion, harnessRuntime: engine, platform, record, startup } = options;
+    const { localData, session } = cloud;
+    this.options = options;
+    this.record = record;
     this.cloud = cloud;
+    this.engine = engine;
+    const files = createFileServices(cloud, {
+      ...options,
+      loadSessionExport: async (sessionId) => {
+        const { harness } = await this.agents.load();
+        return relayValue(harness.relay, 'sessions.export', { schemaVersion: 1, sessionId });
+      },
+    });
     this.files = files;
+    const product = createProductApplication({
+      cloud: cloud.cloud,
+      localData,
+      session,
+      runtime: new DesktopRuntimeHealthAdapter({ appVersion, platform, engine, localData, session, startup }),
+      taskCommentAttachments: files.commentUpload,
+      taskCommentDownloads: files.commentDownloads,
+      workspaceCatalogue: files.workspaceCatalogue,
+      ...productPorts(this.agents),
+      // Absent: the task executor, skills, shared workspaces, mail, meetings and the updater.
+      onOperationDiagnostic: record,
+    });
     this.product = product;
-    this.productDataRefresh = keepLocalDataFresh(cloud.localData, record, () => product.recheckDisplayData());
-    // The local copy follows whoever is signed in.
-    this.#followSession = cloud.session.subscribe(() => void product.prepareLocalData());
-    void product.prepareLocalData();
+
     product.startDisplayChecks();
+    // The local copy follows whoever is signed in.
+    this.#followSession = session.subscribe(() => void product.prepareLocalData());
+    void product.prepareLocalData();
+    this.productDataRefresh = keepLocalDataFresh(localData, record, () => product.recheckDisplayData());
   }
 
   static async create(
@@ -60,22 +65,10 @@ export class ProductionDesktopApplication {
     signal: AbortSignal,
   ): Promise<ProductionDesktopApplication> {
     signal.throwIfAborted();
-    const { record, startup, appVersion, platform } = options;
     const cloud = createDesktopCloudComposition(options);
     try {
       await cloud.initialize(signal);
-      const { localData, session } = cloud;
-      const files = createFileServices(cloud, options);
-      const product = createProductApplication({
-        cloud: cloud.cloud,
-        localData,
-        session,
-        runtime: new DesktopRuntimeHealthAdapter({ appVersion, platform, localData, session, startup }),
-        taskCommentAttachments: files.commentUpload,
-        taskCommentDownloads: files.commentDownloads,
-        onOperationDiagnostic: record,
-      });
-      return new ProductionDesktopApplication(cloud, product, files, record);
+      return new ProductionDesktopApplication(options, cloud);
     } catch (error) {
       await cloud.shutdown().catch(() => undefined);
       throw error;
@@ -83,15 +76,14 @@ export class ProductionDesktopApplication {
   }
 
   shutdown(): Promise<void> {
-    this.#shutdown ??= this.#stop();
+    this.#shutdown ??= runEveryStep('Production desktop application shutdown failed.', [
+      () => this.productDataRefresh.stop(),
+      () => this.product.stopDisplayChecks(),
+      () => this.#followSession(),
+      () => this.agents.stop(),
+      () => this.files.dispose(),
+      () => this.cloud.shutdown(),
+    ]);
     return this.#shutdown;
-  }
-
-  async #stop(): Promise<void> {
-    this.#followSession();
-    this.productDataRefresh.stop();
-    this.product.stopDisplayChecks();
-    await this.files.dispose().catch(() => undefined);
-    await this.cloud.shutdown();
   }
 }

@@ -25,6 +25,7 @@ import {
 } from '../cloud/sign-in.ts';
 import { renewingFetch } from '../cloud/token-renewal.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
+import { createMirrorProjectDirectory, type MirrorProjectDirectory } from '../local-data/records.ts';
 import type { DesktopLocalDataRuntime } from '../local-data/runtime.ts';
 import { webApplicationOrigin } from '../product/web-origin.ts';
 import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
@@ -47,6 +48,8 @@ export interface CloudComposition {
   readonly cloud: CloudSupabaseClient;
   readonly configuration: DesktopCloudRuntimeConfiguration;
   readonly localData: DesktopLocalDataRuntime;
+  readonly projectDirectory: MirrorProjectDirectory;
+  readonly projectionRoot: string;
   readonly session: DesktopSessionController;
   readonly browserSignIn: BrowserAuthorizedDesktopSignIn | null;
   readonly recovery: InteractiveAuthRecovery;
@@ -77,13 +80,16 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
         attributes: { ...event },
       }),
   });
-  const localData = createLocalData(cloud, options);
+  const projectionRoot = path.join(options.userDataPath, 'agent-projection');
+  const localData = createLocalData(cloud, { ...options, projectionRoot });
   const browserSignIn = createBrowserSignIn(options, configuration, cloud, fetch);
   const session = createSession(options, { configuration, cloud, localData, browserSignIn, recovery, fetch });
   return {
     cloud,
     configuration,
     localData,
+    projectDirectory: createMirrorProjectDirectory(localData, session),
+    projectionRoot,
     session,
     browserSignIn,
     recovery,

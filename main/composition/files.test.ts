@@ -1,38 +1,48 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import { expect, test } from 'vitest';
-import type { DesktopSessionSnapshot } from '../cloud/session.ts';
-import { ListenerSet } from '../contracts/values/listeners.ts';
+import { ACME, MARA, TestDevice } from '../harness-state/testing/device.ts';
 import { createFileServices } from './files.ts';
+import { SystemBrowserOpenCodeProviderAuthorization } from './provider-authorization.ts';
+
+function filesOn(device: TestDevice, record: (event: object) => void = () => undefined) {
+  const configuration = { supabaseUrl: 'https://cloud.example', publishableKey: 'key' };
+  const cloud = { cloud: {}, configuration, session: device.session, localData: device };
+  const options = { userDataPath: device.folder, downloadsPath: device.folder, record };
+  return createFileServices(cloud as never, options as never);
+}
 
 test('the handles of chosen files end when their member signs out', async () => {
-  const folder = await mkdtemp(path.join(tmpdir(), 'files-'));
-  const organizationId = '0b8b5f3a-6d1c-4f0e-9a51-2f1de0a6c001';
-  const signedIn = { phase: 'authenticated', user: { id: 'mara' }, selectedOrganizationId: organizationId };
-  const signedOut = { phase: 'signed_out', user: null, selectedOrganizationId: null };
-  const listeners = new ListenerSet<DesktopSessionSnapshot>();
-  const session = {
-    snapshot: signedIn,
-    subscribe: (listener: (snapshot: DesktopSessionSnapshot) => void) => listeners.add(listener),
-  };
-  const configuration = { supabaseUrl: 'https://cloud.example', publishableKey: 'key' };
-  const { nativeChat, dispose } = createFileServices({ cloud: {}, configuration, session } as never, {
-    userDataPath: folder,
-    downloadsPath: folder,
-    openExternalUrl: async () => undefined,
-  });
-  const place = path.join(folder, 'plan.txt');
-  await writeFile(place, 'one');
-  const file = { path: place, displayName: 'plan.txt', mimeType: 'text/plain', byteSize: 3 };
-  const [chosen] = await nativeChat.actions.ingestDiskAttachments({ organizationId, files: [file] } as never);
-  for (const snapshot of [signedOut, signedIn]) {
-    session.snapshot = snapshot as typeof signedIn;
-    listeners.notify(snapshot as never);
-  }
-  const attachmentHandleIds = [chosen?.attachmentHandleId];
-  const released = nativeChat.actions.releaseAttachments({ organizationId, attachmentHandleIds } as never);
-  await expect(released).rejects.toMatchObject({ code: 'not_found' });
-  await dispose();
-  await rm(folder, { recursive: true });
+  const device = new TestDevice();
+  const files = filesOn(device);
+  const file = { organizationId: ACME, path: device.write('plan.txt'), mimeType: 'text/plain' };
+  const [chosen] = await files.resources.registerInputAttachments([file]);
+  const attachmentHandleId = chosen?.attachmentHandleId ?? '';
+  device.signIn(null);
+  device.signIn(MARA);
+  const resolved = files.resources.resolveInputAttachment({ organizationId: ACME, attachmentHandleId });
+  await expect(resolved).rejects.toMatchObject({ code: 'not_found' });
+  await files.dispose();
+});
+
+test('a record that cannot be read is logged once, however often it is passed over', async () => {
+  const device = new TestDevice();
+  const events: object[] = [];
+  const files = filesOn(device, (event) => events.push(event));
+  device.plant('harness-workspaces', 'later', 2, {});
+  await files.workspaceCatalogue.roots(ACME);
+  await files.workspaceCatalogue.roots(ACME);
+  expect(events).toMatchObject([{ code: 'record.unreadable' }]);
+});
+
+test('only the provider’s own sign-in page opens', async () => {
+  const opened: string[] = [];
+  const authorization = new SystemBrowserOpenCodeProviderAuthorization(async (url) => void opened.push(url));
+  const addresses = [
+    'https://auth.openai.com:443/oauth?a=1',
+    'https://auth.openai.com:8443/',
+    'http://auth.openai.com/',
+    'https://auth.openai.com.example.com/',
+    'https://me@auth.openai.com/',
+  ];
+  await Promise.allSettled(addresses.map((address) => authorization.openOpenAiAuthorizationUrl(address)));
+  expect(opened).toEqual(['https://auth.openai.com/oauth?a=1']);
 });

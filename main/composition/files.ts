@@ -1,38 +1,86 @@
-import { access, mkdir } from 'node:fs/promises';
 import path from 'node:path';
-import type { DesktopSessionController } from '../cloud/session.ts';
 import {
-  SupabaseCommentAttachmentTransfer,
   removeAbandonedDownloads,
+  SupabaseCommentAttachmentTransfer,
   type CommentDownloadOptions,
 } from '../cloud-client/transfers.ts';
-import { ChatAttachmentStaging, DesktopChatProductActions } from '../harness-state/attachments.ts';
-import { HarnessOpaqueResourceRegistry, HarnessResourceRegistryError } from '../harness-state/resources.ts';
+import { onMemberChange } from '../cloud/session.ts';
+import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
+import { BoundedSet } from '../contracts/values/recent-map.ts';
+import {
+  ChatAttachmentStaging,
+  DesktopChatProductActions,
+  DesktopNativeResourcePicker,
+} from '../harness-state/attachments.ts';
+import { DesktopNativeDialogController, type FileDialogs } from '../harness-state/dialogs.ts';
+import {
+  DeviceStateHarnessWorkspaceCatalogue,
+  DurableChatAttachmentStore,
+  HarnessOpaqueResourceRegistry,
+} from '../harness-state/resources.ts';
+import type { UnreadableRecordListener } from '../local-data/device-records.ts';
+import { webApplicationOrigin } from '../product/web-origin.ts';
 import type { CloudComposition } from './cloud.ts';
+
+const MAX_REPORTED_RECORDS = 1000;
 
 interface FileServicesOptions {
   readonly userDataPath: string;
   readonly downloadsPath: string;
+  readonly fileDialogs: FileDialogs;
   readonly openExternalUrl: (address: string) => Promise<void>;
+  /** The harness loads later than these services. */
+  readonly loadSessionExport: (sessionId: string) => Promise<unknown>;
+  readonly record: RecordDiagnostic;
 }
 
-/** Everything that brings a member's files into the runtime, up to the cloud and back. */
+/** Everything that brings a member's files and folders into the runtime, up to the cloud and back. */
 export function createFileServices(
-  { cloud, configuration, session }: Pick<CloudComposition, 'cloud' | 'configuration' | 'session'>,
-  { userDataPath, downloadsPath, openExternalUrl }: FileServicesOptions,
+  { cloud, configuration, localData, session }: CloudComposition,
+  options: FileServicesOptions,
 ) {
+  const { userDataPath, downloadsPath, record } = options;
   void removeAbandonedDownloads(downloadsPath);
-  const resources = new HarnessOpaqueResourceRegistry({ accountId: (id) => accountIn(session, id) });
-  const endClearing = clearWithScope(resources, session);
-  const actions = new DesktopChatProductActions({ session, resources, openExternalUrl });
+  const privateFolder = (name: string) => path.join(userDataPath, 'private', name);
+  const onUnreadable = unreadableRecordReporter(record);
+  const dialog = new DesktopNativeDialogController({ ...options.fileDialogs, record });
+  const workspaceCatalogue = new DeviceStateHarnessWorkspaceCatalogue(localData, { onUnreadable });
+  const resources: HarnessOpaqueResourceRegistry = new HarnessOpaqueResourceRegistry({
+    defaultWorkspaceRoot: path.join(userDataPath, 'workspaces', 'default'),
+    workspaceCatalogue,
+    attachmentStore: new DurableChatAttachmentStore(
+      privateFolder('chat-attachments'),
+      localData,
+      onUnreadable,
+    ),
+    onInputPersisted: (handle) => staging.releasePersisted(handle),
+    // Absent: `createPreviewBundle`, so of an attached page only the page itself is kept.
+  });
+  const actions = new DesktopChatProductActions({
+    ...options,
+    session,
+    resources,
+    dialog,
+    invitationWebOrigin: webApplicationOrigin(configuration.supabaseUrl),
+  });
   const staging = new ChatAttachmentStaging({
-    directory: path.join(userDataPath, 'private', 'chat-inputs'),
+    directory: privateFolder('chat-inputs'),
     session,
     actions,
+    record,
+  });
+  // Whoever leaves an organization, or signs out, takes the handles along.
+  const endClearing = onMemberChange(session, ({ selectedOrganizationId }) => {
+    if (selectedOrganizationId !== null) resources.clearOrganization(selectedOrganizationId);
   });
   return {
-    /** For the window's own channel. */
+    resources,
+    workspaceCatalogue,
+    onUnreadable,
+    nativeDialogs: dialog,
+    /** For the window's own channels. */
     nativeChat: { actions, staging },
+    resourcePicker: new DesktopNativeResourcePicker({ dialog, resources, session, record }),
     commentUpload: new SupabaseCommentAttachmentTransfer({
       ...configuration,
       getAccessToken: (signal) => session.waitForAccessToken(signal),
@@ -41,45 +89,44 @@ export function createFileServices(
     }),
     commentDownloads: {
       supabaseUrl: configuration.supabaseUrl,
-      dialog: { chooseDestination: ({ suggestedName }) => unusedPlace(downloadsPath, suggestedName) },
+      dialog: {
+        chooseDestination: ({ suggestedName }, signal) => chooseDestination(dialog, suggestedName, signal),
+      },
     } satisfies Omit<CommentDownloadOptions, 'context' | 'cloud'>,
-    dispose: () => {
+    async dispose(): Promise<void> {
+      dialog.dispose();
       endClearing();
-      return staging.dispose();
+      await staging.dispose().finally(() => actions.dispose());
     },
   };
 }
 
-/** Whoever leaves an organization, or signs out, takes the handles along. */
-function clearWithScope(
-  resources: HarnessOpaqueResourceRegistry,
-  session: DesktopSessionController,
-): () => void {
-  let { user, selectedOrganizationId } = session.snapshot;
-  return session.subscribe((snapshot) => {
-    const isSame =
-      snapshot.user?.id === user?.id && snapshot.selectedOrganizationId === selectedOrganizationId;
-    if (!isSame && selectedOrganizationId !== null) resources.clearOrganization(selectedOrganizationId);
-    ({ user, selectedOrganizationId } = snapshot);
+async function chooseDestination(
+  dialog: DesktopNativeDialogController,
+  defaultPath: string,
+  signal?: AbortSignal,
+) {
+  signal?.throwIfAborted();
+  const { canceled, filePath } = await dialog.showSaveDialog({
+    defaultPath,
+    filters: [{ name: dialog.text().allFiles, extensions: ['*'] }],
+    properties: ['showOverwriteConfirmation'],
   });
+  signal?.throwIfAborted();
+  return canceled ? null : filePath;
 }
 
-function accountIn({ snapshot }: Pick<DesktopSessionController, 'snapshot'>, organizationId: string): string {
-  const { user, selectedOrganizationId } = snapshot;
-  if (user && selectedOrganizationId?.toLowerCase() === organizationId) return user.id;
-  throw new HarnessResourceRegistryError('permission_denied');
-}
-
-/** The desktop layer has no save dialog: a file goes where browsers put it, beside others of its name. */
-async function unusedPlace(folder: string, name: string): Promise<string> {
-  await mkdir(folder, { recursive: true });
-  const { name: stem, ext } = path.parse(name);
-  for (let number = 1; ; number += 1) {
-    const place = path.join(folder, number === 1 ? name : `${stem} (${number})${ext}`);
-    const isTaken = await access(place).then(
-      () => true,
-      () => false,
-    );
-    if (!isTaken) return place;
-  }
+/** Listings pass over a record that this version cannot read. The log hears of each one once. */
+function unreadableRecordReporter(record: RecordDiagnostic): UnreadableRecordListener {
+  const reported = new BoundedSet<string>(MAX_REPORTED_RECORDS);
+  return ({ namespace, message }) => {
+    if (reported.has(message)) return;
+    reported.add(message);
+    record({
+      level: 'warning',
+      component: 'harness-state',
+      code: 'record.unreadable',
+      attributes: { namespace },
+    });
+  };
 }

@@ -11,16 +11,17 @@ import {
 
 interface LocalDataOptions {
   readonly userDataPath: string;
+  readonly projectionRoot: string;
   readonly record: RecordDiagnostic;
 }
 
 export function createLocalData(
   cloud: CloudSupabaseClient,
-  { userDataPath, record }: LocalDataOptions,
+  { userDataPath, projectionRoot, record }: LocalDataOptions,
 ): DesktopLocalDataRuntime {
   return new DesktopLocalDataRuntime({
     cacheRoot: path.join(userDataPath, 'collaborative-cache'),
-    projectionRoot: path.join(userDataPath, 'agent-projection'),
+    projectionRoot,
     remote: cacheRefreshSource(cloud, (from, to) =>
       emitOperationDiagnostic(record, {
         level: 'warning',

@@ -1,4 +1,4 @@
-// npm run build [-- packed]: the page and the bridge scripts, and for a packed build the main process with them.
+// npm run build [-- packed]: the page, the bridge scripts and the agents' programs, and for a packed build the main process with them.
 import { readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';

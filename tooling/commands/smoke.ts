@@ -3,15 +3,22 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
-import { removeTree } from '../../main/support/remove-tree.ts';
+import { removeSealedTree } from '../../main/support/remove-tree.ts';
 import { startDisplay } from '../../platform/testing/display.ts';
 import { buildPacked } from '../build.ts';
 import { CommandError, runCommand } from '../command.ts';
 import { startPacked } from '../packed-run.ts';
 
 const PATIENCE_MS = 120_000;
-const STAGES = ['shell-ready', 'tray-active', 'main-services-ready', 'desktop-ready', 'product-window-ready'];
-const WELL = /^OSTREL_PACKAGED_STARTUP_OK .*product-visible$/m;
+const STAGES = [
+  'shell-ready',
+  'tray-active',
+  'main-services-ready',
+  'desktop-ready',
+  'product-window-ready',
+  'harness-ready',
+];
+const WELL = /^OSTREL_PACKAGED_STARTUP_OK tray-active main-connection product-visible$/m;
 
 await runCommand(async () => {
   await buildPacked();
@@ -35,6 +42,6 @@ await runCommand(async () => {
     return 1;
   } finally {
     display?.stop();
-    await removeTree(folder);
+    await removeSealedTree(folder);
   }
 });

@@ -7,6 +7,13 @@ import { RELAUNCH_MESSAGE, RELAUNCHED } from '../../platform/host/life.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
 import { BackendFolderInUseError } from '../../standins/backend/folder-lock.ts';
 import { type Backend, DEVELOPMENT_PORTS, startBackend } from '../../standins/backend/main.ts';
+import { runtimeSettings } from '../../standins/backend/settings.ts';
+import {
+  readUpstream,
+  type Upstream,
+  UPSTREAM_VARIABLES,
+  UpstreamSettingsError,
+} from '../../standins/gateway/upstream.ts';
 import { buildDevelopment, MAIN_ENTRY, OUTPUT } from '../build.ts';
 import { CommandError, runCommand } from '../command.ts';
 import { assertDisplayAnswers } from '../display.ts';
@@ -25,26 +32,36 @@ function shown(file: string): string {
   return way.startsWith('..') ? file : way;
 }
 
+/** Takes the settings out of the environment: the model's key is for the gateway alone. */
+function takeUpstream(): Upstream | undefined {
+  try {
+    return readUpstream(process.env);
+  } catch (error) {
+    throw error instanceof UpstreamSettingsError ? new CommandError(error.message) : error;
+  } finally {
+    for (const name of UPSTREAM_VARIABLES) delete process.env[name];
+  }
+}
+
 /** The backend of a plain start keeps its address, so that links and sessions last; others take what is free. */
-async function startLocalBackend(): Promise<Backend> {
+async function startLocalBackend(upstream: Upstream | undefined): Promise<Backend> {
   const backend = await startBackend(
     TEST_DATA_FOLDER === undefined
-      ? { dataFolder: path.join(OUTPUT, 'backend'), ports: DEVELOPMENT_PORTS }
-      : { dataFolder: `${TEST_DATA_FOLDER}.backend` },
+      ? { dataFolder: path.join(OUTPUT, 'backend'), ports: DEVELOPMENT_PORTS, upstream }
+      : { dataFolder: `${TEST_DATA_FOLDER}.backend`, upstream },
   ).catch((error: unknown) => {
     throw error instanceof BackendFolderInUseError ? new CommandError(error.message) : error;
   });
   say(`The local backend answers at ${backend.origin}.`);
   say(`Sign in as ${backend.members.map(({ email }) => email).join(', ')}.`);
   say(`Their password stands in ${shown(backend.passwordFile ?? '')}.`);
+  say(
+    upstream
+      ? `Chats are answered by ${upstream.name} at ${new URL(upstream.url).origin}.`
+      : 'Chats are answered by a practice model; set OSTREL_MODEL_URL and OSTREL_MODEL_NAME for a real one.',
+  );
   return backend;
 }
-
-const settingsOf = (backend: Backend): NodeJS.ProcessEnv => ({
-  SUPABASE_URL: backend.origin,
-  SUPABASE_PUBLISHABLE_KEY: backend.publishableKey,
-  OSTREL_DESKTOP_OAUTH_CLIENT_ID: backend.clientId,
-});
 
 /** Runs the runtime, and the next one when it asks for that. It ends in good order when it is told to. */
 async function run(
@@ -91,19 +108,20 @@ async function drawWindow(child: ChildProcess): Promise<void> {
 }
 
 await runCommand(async (words, { beforeEnd }) => {
+  const upstream = takeUpstream();
   await assertDisplayAnswers(process.env);
   await buildDevelopment();
   const { env } = process;
   const runs = await ask({ command: 'life' }).then(Boolean, () => false);
   if (runs) say('Ostrel runs already and comes to the front.');
   const given = Boolean(env['SUPABASE_URL'] && env['SUPABASE_PUBLISHABLE_KEY']);
-  const backend = runs || given ? null : await startLocalBackend();
+  const backend = runs || given ? null : await startLocalBackend(upstream);
 
   say(`The log is written to ${shown(path.join(dataFolder(), 'logs'))}.`);
 
   let current: ChildProcess | null = null;
   const headless = !env['DISPLAY'] && !env['WAYLAND_DISPLAY'];
-  const ended = run(words, { ...env, ...(backend !== null && settingsOf(backend)) }, (child) => {
+  const ended = run(words, { ...env, ...(backend !== null && runtimeSettings(backend)) }, (child) => {
     if (current === null && headless && !runs) {
       say('There is no display: Ostrel runs without one.');
       void drawWindow(child);

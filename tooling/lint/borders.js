@@ -11,6 +11,7 @@ const PURE_PACKAGES = new Set(['zod']);
 /** The subsystems of main/ from the ground up: each imports only those before it. */
 const LAYERS = [
   'support',
+  'scripts',
   'cloud',
   'repositories',
   'cloud-client',

@@ -1,4 +1,5 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
 import type { LifePort } from '../../../platform/ports.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
 import type { MemberPreferences } from '../startup/prepare.ts';
@@ -7,6 +8,9 @@ import type { ProcessState } from '../startup/process-state.ts';
 import type { ShutdownCoordinator } from './shutdown-coordinator.ts';
 import type { SingleInstance } from './single-instance.ts';
 import type { ProductWindowOpenCoordinator } from './window-opening.ts';
+
+const EXECUTION_DRAIN_MS = 5_000;
+const ENGINE_STOP_MS = 5_000;
 
 interface ShutdownOptions {
   readonly life: Pick<LifePort, 'exit' | 'quit'>;
@@ -81,6 +85,7 @@ interface ShutdownTaskOptions {
   readonly preferences: MemberPreferences;
   readonly instance: SingleInstance;
   readonly opening: ProductWindowOpenCoordinator;
+  readonly record: RecordDiagnostic;
 }
 
 /** In the order in which they are registered; they run the other way round, so the last to be needed stops last. */
@@ -105,6 +110,12 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
   shutdown.register('desktop-ipc', () => closeIpc(state));
   shutdown.register('single-instance', () => instance.dispose());
   shutdown.register('product-window-open', () => opening.dispose());
+  shutdown.register('opencode-harness', async () => {
+    state.endEngineStatus?.();
+    state.endEngineStatus = null;
+    await state.engine?.stop(deadlineSignal(ENGINE_STOP_MS));
+    state.engine = null;
+  });
   shutdown.register('desktop-application', async () => {
     state.endRefreshSignals?.();
     state.endRefreshSignals = null;
@@ -114,8 +125,24 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
     await state.application?.shutdown();
     state.application = null;
   });
-  // First of all nothing new may begin.
-  shutdown.register('execution-drain', () => closeIpc(state));
+  shutdown.register('execution-drain', ({ reason }) => drainExecution(options, reason));
+}
+
+/** Nothing new may begin, and what agents are doing gets a moment to end. */
+async function drainExecution({ state, record }: ShutdownTaskOptions, reason: string): Promise<void> {
+  closeIpc(state);
+  if ((await state.application?.agents.drain(deadlineSignal(EXECUTION_DRAIN_MS))) !== false) return;
+  const { engine } = state;
+  record({
+    level: 'warning',
+    component: 'shutdown',
+    code: 'execution-drain-expired',
+    attributes: {
+      reason,
+      phase: engine?.snapshot.phase ?? 'unavailable',
+      generation: engine?.generation ?? null,
+    },
+  });
 }
 
 function closeIpc(state: ProcessState): void {

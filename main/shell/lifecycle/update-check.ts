@@ -5,7 +5,7 @@ const INSTALL = 1;
 
 interface UpdateCheckOptions {
   readonly updater: DesktopUpdater | null;
-  readonly dialogs: DialogsPort;
+  readonly dialogs: Pick<DialogsPort, 'ask'>;
   readonly notices: NoticesPort;
 }
 

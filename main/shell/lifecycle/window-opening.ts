@@ -2,7 +2,7 @@
 export class ProductWindowOpenCoordinator {
   readonly #openProductWindow: () => Promise<void>;
   readonly #onOpenError: () => void;
-  #opening = false;
+  #opening: Promise<void> | null = null;
   #ready = false;
   #requested = false;
   #disposed = false;
@@ -18,7 +18,7 @@ export class ProductWindowOpenCoordinator {
   /** A request during an opening is dropped: that opening brings the window forward already. */
   request(): void {
     if (this.#disposed || this.#opening) return;
-    if (this.#ready) void this.#open();
+    if (this.#ready) this.#open();
     else this.#requested = true;
   }
 
@@ -27,7 +27,12 @@ export class ProductWindowOpenCoordinator {
     this.#ready = true;
     if (!this.#requested) return;
     this.#requested = false;
-    void this.#open();
+    this.#open();
+  }
+
+  /** Resolves when the opening that runs now has ended, well or not. */
+  async settled(): Promise<void> {
+    await this.#opening;
   }
 
   dispose(): void {
@@ -35,14 +40,10 @@ export class ProductWindowOpenCoordinator {
     this.#requested = false;
   }
 
-  async #open(): Promise<void> {
-    this.#opening = true;
-    try {
-      await this.#openProductWindow();
-    } catch {
-      this.#onOpenError();
-    } finally {
-      this.#opening = false;
-    }
+  #open(): void {
+    const open = async () => this.#openProductWindow();
+    this.#opening = open()
+      .catch(() => this.#onOpenError())
+      .finally(() => (this.#opening = null));
   }
 }

@@ -1,5 +1,5 @@
 import { hasExactKeys, isPlainRecord } from '../../contracts/values/records.ts';
-import { trimmedEmail } from '../../contracts/ipc/email.ts';
+import { trimmedEmail } from '../../contracts/values/email.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 
 const MOST_BYTES = 2048;

@@ -1,3 +1,5 @@
+import type { FileDialogTexts } from '../../contracts/desktop/file-dialog-texts.ts';
+
 /** What the runtime says outside its window: in dialogs of the system, the tray and the update helper. */
 export interface NativeTexts {
   readonly updateHelper: Readonly<
@@ -18,27 +20,7 @@ export interface NativeTexts {
       string
     >
   >;
-  readonly fileDialogs: Readonly<
-    Record<
-      | 'allFiles'
-      | 'attachTitle'
-      | 'attachButton'
-      | 'workspaceTitle'
-      | 'workspaceButton'
-      | 'exportChatTitle'
-      | 'exportChatButton'
-      | 'findSkillsTitle'
-      | 'findSkillsButton'
-      | 'importSkillTitle'
-      | 'importSkillButton'
-      | 'skillPackageFilter'
-      | 'recoverWorkspaceTitle'
-      | 'sharedWorkspacesTitle'
-      | 'findSharedFolderTitle'
-      | 'findSharedFolderMessage',
-      string
-    >
-  >;
+  readonly fileDialogs: FileDialogTexts;
   /** Words between percent signs are replaced by what they name. */
   readonly meetings: {
     readonly tray: Readonly<Record<'recording' | 'paused' | 'levels' | 'pause' | 'resume' | 'stop', string>>;

@@ -13,9 +13,6 @@ import { DesktopDiagnosticUploader } from '../diagnostics/upload/uploader.ts';
 import { installHandoffDirectory, windowsInstallEntryPoint } from '../identity/installation.ts';
 import type { DesktopStart } from './start-context.ts';
 
-/** Long enough after the start that walking the data folder disturbs nobody. */
-const PROFILE_DELAY_MS = 60_000;
-
 type Session = ProductionDesktopApplication['cloud']['session'];
 
 /** Brings failures to those who can mend them. `since` is the first event that this was too late to hear. */
@@ -26,7 +23,7 @@ export function startBackgroundDiagnostics(
 ): void {
   const { diagnostics, settings, shutdown, state } = start;
   if (state.shutdownStarted) return;
-  measureProfileLater(start);
+  measureProfileOnceAgentsRun(start);
   const { SUPABASE_URL: supabaseUrl, SUPABASE_PUBLISHABLE_KEY: publicApiKey } = settings.environment;
   if (!supabaseUrl || !publicApiKey || settings.smoke) return;
 
@@ -115,7 +112,14 @@ function createPickup({ diagnostics, platform, settings, state }: DesktopStart, 
   };
 }
 
-function measureProfileLater({ diagnostics, platform, settings, startup }: DesktopStart): void {
+/** Walking the data folder before that would slow the engine's start. */
+function measureProfileOnceAgentsRun({
+  diagnostics,
+  platform,
+  settings,
+  startup,
+  state,
+}: DesktopStart): void {
   const { host, places } = platform;
   const snapshot = createStartupPerformanceSnapshot({
     record: (request) => void diagnostics.recorder.record(request),
@@ -129,7 +133,9 @@ function measureProfileLater({ diagnostics, platform, settings, startup }: Deskt
     version: host.applicationVersion,
     signal: startup.signal,
   });
-  setTimeout(() => snapshot.start(), PROFILE_DELAY_MS).unref();
+  state.engine?.subscribeStatus(({ executionPhase }) => {
+    if (executionPhase === 'ready') snapshot.start();
+  });
 }
 
 function privateFile({ userDataPath }: DesktopStart['settings'], name: string): string {

@@ -10,5 +10,6 @@ export async function openProductApplication(
   if (host.system === 'darwin') life.setDockMode('regular');
   await state.windowManager.open();
   state.windowManager.focus();
+  state.application?.files.nativeDialogs.restoreActiveDialog('product-window-open');
   if (host.system === 'darwin') life.bringForward();
 }

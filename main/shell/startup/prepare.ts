@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { chmodSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import {
@@ -38,6 +38,8 @@ export interface RunSettings {
   /** The public configuration of the build, in development the whole environment. */
   readonly environment: DesktopEnvironment;
   readonly userDataPath: string;
+  /** Where the member's project folders lie. A test or smoke run has one of its own. */
+  readonly homePath: string;
   /** Where the icons of connectors come from. */
   readonly faviconService: string;
 }
@@ -54,6 +56,14 @@ export function readRunSettings({ host, places }: Platform): RunSettings {
   const identity = readDesktopIdentity(configuration);
   const smokeDataPath = env['OSTREL_PACKAGED_STARTUP_SMOKE_USER_DATA_PATH'];
   const testDataPath = host.packaged ? undefined : env['OSTREL_DEVELOPMENT_TEST_USER_DATA_PATH'];
+  const userDataPath = resolveRuntimeUserDataPath({
+    appDataPath: places.applicationData,
+    directoryName: identity.userDataDirectoryName,
+    packaged: host.packaged,
+    packagedStartupSmoke: smoke,
+    ...(smokeDataPath !== undefined && { packagedStartupSmokeUserDataPath: smokeDataPath }),
+    ...(testDataPath !== undefined && { developmentTestUserDataPath: testDataPath }),
+  });
   return {
     mode,
     smoke,
@@ -62,14 +72,13 @@ export function readRunSettings({ host, places }: Platform): RunSettings {
     identity,
     environment: withDevelopmentSignIn(configuration, identity),
     faviconService: configuration['OSTREL_FAVICON_SERVICE_URL'] ?? FAVICON_SERVICE,
-    userDataPath: resolveRuntimeUserDataPath({
-      appDataPath: places.applicationData,
-      directoryName: identity.userDataDirectoryName,
-      packaged: host.packaged,
-      packagedStartupSmoke: smoke,
-      ...(smokeDataPath !== undefined && { packagedStartupSmokeUserDataPath: smokeDataPath }),
-      ...(testDataPath !== undefined && { developmentTestUserDataPath: testDataPath }),
-    }),
+    userDataPath,
+    homePath:
+      testDataPath !== undefined
+        ? `${userDataPath}.home`
+        : smoke
+          ? path.join(userDataPath, 'home')
+          : places.home,
   };
 }
 
@@ -89,6 +98,8 @@ function withDevelopmentSignIn(
 /** Everything that the shell must know before it is ready. */
 export function prepareShell({ life, sessions }: Platform, { identity, userDataPath }: RunSettings): void {
   mkdirSync(userDataPath, { recursive: true, mode: PRIVATE_FOLDER_MODE });
+  // A folder that exists keeps its mode, and whoever can enter it can drive the window.
+  chmodSync(userDataPath, PRIVATE_FOLDER_MODE);
   life.useDataFolder(userDataPath);
   life.useName(identity.safeStorageName);
   life.sandboxAllRenderers();

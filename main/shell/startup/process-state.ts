@@ -1,11 +1,11 @@
 import type { ProductionDesktopApplication } from '../../composition/application.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
+import type { DesktopOpenCodeRuntime } from '../../engine/runtime.ts';
 import type { LauncherRecordSource } from '../diagnostics/launcher/records.ts';
 import type { DesktopDiagnosticUploader } from '../diagnostics/upload/uploader.ts';
 import type { DesktopUpdater } from '../lifecycle/updater.ts';
 import type { PowerMonitorPresence } from '../member/presence.ts';
 import type { RuntimeDiagnosticsConsole } from '../support-window/console.ts';
-import type { EngineState, HarnessCoordinator } from '../support-window/engine.ts';
 import type { RuntimeTrayController } from '../tray/controller.ts';
 import type { RecordingAction } from '../tray/menu.ts';
 import type { PrimaryWindowManager } from '../window/manager.ts';
@@ -22,16 +22,18 @@ export class ProcessState {
   /** Made when it is first wanted. */
   diagnosticsConsole: RuntimeDiagnosticsConsole | null = null;
   uploader: DesktopDiagnosticUploader | null = null;
+  /** Starts the uploader once; it also queues the failures that it was too late to hear. */
+  startDiagnosticUpload: (() => Promise<void>) | null = null;
   launcherRecords: LauncherRecordSource | null = null;
   /** Nothing records meetings yet. */
   meetings: Readonly<Record<RecordingAction, () => Promise<unknown>>> | null = null;
-  /** Agents have no engine yet. */
-  engine: EngineState | null = null;
-  harnessCoordinator: HarnessCoordinator | null = null;
+  engine: DesktopOpenCodeRuntime | null = null;
+  hasStoredSession = false;
 
   /** Tells the support window that something it shows has changed. */
   readonly diagnosticsChanged = new ListenerSet<void>();
   endDiagnosticsNotices: (() => void) | null = null;
+  endEngineStatus: (() => void) | null = null;
   endUpdaterStatus: (() => void) | null = null;
   /** Ends what the product window's channels, the power events and the session notices hold. */
   closeIpc: (() => void) | null = null;

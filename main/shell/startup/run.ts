@@ -57,7 +57,7 @@ export function runDesktop(platform: Platform): void {
     registerRuntimeProtocolClient(platform, identity.protocolScheme, record);
   }
   installLifecycleHandlers({ life: platform.life, state, links, opening, record, requestShutdown });
-  registerShutdownTasks({ state, shutdown, preferences, instance, opening });
+  registerShutdownTasks({ state, shutdown, preferences, instance, opening, record });
   links.enqueueRuntimeUrls(process.argv);
 
   startDesktop({

@@ -1,4 +1,5 @@
 import process from 'node:process';
+import type { DesktopOpenCodeRuntime } from '../../engine/runtime.ts';
 import type { AppWindow } from '../../../platform/ports.ts';
 import { openProductApplication } from './open-window.ts';
 import type { DesktopStart } from './start-context.ts';
@@ -21,14 +22,28 @@ export function reportPackagedStartupStage(smoke: boolean, stage: string): void 
 }
 
 /** The packed build's own proof that it starts. No "OK" line is written unless all of it held. */
-export async function checkPackagedStartup(start: DesktopStart): Promise<void> {
+export async function checkPackagedStartup(
+  start: DesktopStart,
+  startAgents: () => Promise<void>,
+): Promise<void> {
   const { settings, state, requestShutdown } = start;
   if (!state.tray?.active) throw new Error('Packaged startup smoke found an inactive tray');
   if (settings.interactiveSmoke) await checkWindow(start);
-  // The agent engine is checked here, and named, once the runtime has one.
+  await startAgents();
+  if (!state.application?.agents.current || !(await becomesReady(state.application.engine))) {
+    throw new Error('Packaged startup smoke did not start the local OpenCode engine');
+  }
   const visibility = settings.interactiveSmoke ? 'product-visible' : 'product-hidden';
-  process.stdout.write(`OSTREL_PACKAGED_STARTUP_OK tray-active engine-absent ${visibility}\n`);
+  process.stdout.write(`OSTREL_PACKAGED_STARTUP_OK tray-active main-connection ${visibility}\n`);
   requestShutdown('app-quit', 0);
+}
+
+function becomesReady(engine: DesktopOpenCodeRuntime): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const unsubscribe = engine.subscribeStatus(({ phase }) => {
+    if (phase !== 'unconfigured' && phase !== 'starting') resolve(phase === 'ready');
+  });
+  return promise.finally(unsubscribe);
 }
 
 async function checkWindow(start: DesktopStart): Promise<void> {

@@ -1,22 +1,28 @@
 import path from 'node:path';
 import process from 'node:process';
-import {
-  ProductionDesktopApplication,
-  type ProductionApplicationOptions,
-} from '../../composition/application.ts';
+import { ProductionDesktopApplication } from '../../composition/application.ts';
 import { registerDesktopIpc } from '../../ipc/register.ts';
 import { resolveRendererTarget } from '../../ipc/renderer-target.ts';
+import { settlesWithin, sleep } from '../../support/wait.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
-import { presentDesktopSignInFallback } from '../lifecycle/sign-in-fallback.ts';
 import { createUnavailableUpdater } from '../lifecycle/updater.ts';
 import { PowerMonitorPresence } from '../member/presence.ts';
 import { installApplicationMenu } from '../tray/application-menu.ts';
 import { isBackgroundCommandLine } from '../lifecycle/single-instance.ts';
+import { applicationOptions } from './application-options.ts';
 import { createTray } from './create-tray.ts';
+import { followEngine } from './engine-status.ts';
+import { followPower } from './power-events.ts';
 import { createWindowManager } from './product-window.ts';
 import { checkPackagedStartup, reportPackagedStartupStage } from './smoke-checks.ts';
+import { startAgents } from './start-agents.ts';
 import type { DesktopStart } from './start-context.ts';
 import { createWindowServices } from './window-services.ts';
+
+/** For so long after the window has opened, the event loop belongs to the first screen's requests. */
+const FIRST_SCREEN_MS = 300;
+/** Agents work without a window, too. */
+const MAX_WINDOW_WAIT_MS = 10_000;
 
 /** Everything between the shell's first sign of life and a desktop that serves its member, in its order. */
 export async function startDesktop(start: DesktopStart): Promise<void> {
@@ -42,11 +48,18 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   stage('tray-active');
 
   state.presence = new PowerMonitorPresence(platform.power);
-  const starting = ProductionDesktopApplication.create(applicationOptions(start), startup.signal);
+  const options = applicationOptions(start);
+  const engine = options.harnessRuntime;
+  state.engine = engine;
+  state.endEngineStatus = followEngine(start, engine);
+  const starting = ProductionDesktopApplication.create(options, startup.signal);
   state.applicationStart = starting.catch(() => undefined);
   const application = await starting;
   state.application = application;
   const firstUnheard = recorder.supportHistory().totalEvents;
+  let uploading: Promise<void> | undefined;
+  state.startDiagnosticUpload = () =>
+    (uploading ??= loadBackgroundDiagnostics(start, application, firstUnheard));
   followApplication(start, application);
   stage('application-ready');
   stage(`session-${application.cloud.session.snapshot.phase}`);
@@ -60,11 +73,7 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   const services = createWindowServices(start, application);
   const windowManager = createWindowManager(start, target, services.preview);
   state.windowManager = windowManager;
-  const endResume = platform.power.on('resume', () => void application.productDataRefresh.request('resume'));
-  state.endRefreshSignals = () => {
-    endResume();
-    state.presence?.dispose();
-  };
+  state.endRefreshSignals = followPower(start, application);
   state.closeIpc = registerDesktopIpc({
     ...services,
     channels: platform.channels,
@@ -84,14 +93,17 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   void start.links.drainDesktopAuthCallbackUrls();
   state.diagnosticsChanged.notify();
   startup.markReady();
-  state.tray.setStatus('ready');
+  state.tray.setStatus(engine.snapshot.phase === 'degraded' ? 'degraded' : 'ready');
   recorder.record({ level: 'info', component: 'startup', code: 'desktop-ready' });
   stage('desktop-ready');
   state.activationReady = true;
   opening.markReady();
   if (openAtEnd) opening.request();
-  loadBackgroundDiagnostics(start, application, firstUnheard);
-  if (settings.smoke) await checkPackagedStartup(start);
+  void state.startDiagnosticUpload();
+  if (settings.smoke) return checkPackagedStartup(start, () => startAgents(start, application));
+  if (openAtEnd)
+    await settlesWithin(opening.settled(), MAX_WINDOW_WAIT_MS).then(() => sleep(FIRST_SCREEN_MS));
+  await startAgents(start, application);
 }
 
 /** The tray and the support window show how the application is. */
@@ -118,8 +130,8 @@ function loadBackgroundDiagnostics(
   start: DesktopStart,
   application: ProductionDesktopApplication,
   since: number,
-): void {
-  import('./background-diagnostics.ts')
+): Promise<void> {
+  return import('./background-diagnostics.ts')
     .then(({ startBackgroundDiagnostics }) => startBackgroundDiagnostics(start, application, since))
     .catch((error: unknown) => {
       start.diagnostics.recorder.record({
@@ -129,34 +141,6 @@ function loadBackgroundDiagnostics(
         attributes: diagnosticErrorDetails(error),
       });
     });
-}
-
-function applicationOptions({
-  platform,
-  settings,
-  diagnostics,
-  startup,
-}: DesktopStart): ProductionApplicationOptions {
-  const { actions, dialogs, host, places, secrets } = platform;
-  const { environment, identity, mode, userDataPath } = settings;
-  return {
-    appVersion: host.applicationVersion,
-    platform: host.system,
-    mode,
-    environment,
-    userDataPath,
-    downloadsPath: places.downloads,
-    allowDevelopmentSignIn: identity.buildFlavor === 'semilocal',
-    desktopAuthCallbackUrl: identity.authCallbackUrl,
-    browserSignInPresentation: {
-      openAuthorizationUrl: (address) => actions.openAddress(address),
-      presentFallbackLink: (address) => presentDesktopSignInFallback(dialogs, actions, address),
-    },
-    secretCipher: secrets,
-    openExternalUrl: (address) => actions.openAddress(address),
-    startup,
-    record: (request) => void diagnostics.recorder.record(request),
-  };
 }
 
 async function loadLocale({ preferences, diagnostics }: DesktopStart): Promise<void> {

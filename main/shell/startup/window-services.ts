@@ -1,4 +1,6 @@
+import { chatFilePorts, harnessPorts } from '../../composition/agent-ports.ts';
 import type { ProductionDesktopApplication } from '../../composition/application.ts';
+import { SystemBrowserOpenCodeProviderAuthorization } from '../../composition/provider-authorization.ts';
 import { LocalVoiceController } from '../../ipc/local-voice-controller.ts';
 import { ConnectorAuthenticationPrompts } from '../member/connector-prompts.ts';
 import { LocalConnectorCredentialPrompts } from '../member/credential-prompts.ts';
@@ -7,18 +9,20 @@ import { HtmlPreviewService } from '../window/preview-service.ts';
 import type { DesktopStart } from './start-context.ts';
 
 /** The shell's own services that the product window reaches over its channels. */
-export function createWindowServices(
-  { platform, startup }: DesktopStart,
-  { cloud: { session }, files }: ProductionDesktopApplication,
-) {
+export function createWindowServices(start: DesktopStart, application: ProductionDesktopApplication) {
+  const { platform, startup } = start;
+  const { agents, cloud, files, options } = application;
   const { actions, dialogs, host, permissions } = platform;
   // Nothing draws previews yet.
   const preview = new HtmlPreviewService(null);
-  closePreviewsOfOthers(preview, session, startup.signal);
+  closePreviewsOfOthers(preview, cloud.session, startup.signal);
   return {
     preview,
     dialogs,
-    nativeChat: files.nativeChat,
+    nativeChat: chatFilePorts(application, agents),
+    resourcePicker: files.resourcePicker,
+    providerAuthorization: new SystemBrowserOpenCodeProviderAuthorization(options.openExternalUrl),
+    harness: { ...harnessPorts(application, agents), restartEngine: () => restartEngine(start) },
     voice: new LocalVoiceController({
       shutdownSignal: startup.signal,
       prepare: () => Promise.reject(new Error('This build has no speech recognition.')),
@@ -28,11 +32,19 @@ export function createWindowServices(
       supportsSystemAudio: supportsSystemAudio(host.system, host.version),
       permissions,
       actions,
+      resetAgentPermissions: async () => (await agents.load()).harness.resetAgentPermissions(),
     }),
     // Connectors ask through these once there are any.
     connectorPrompts: new ConnectorAuthenticationPrompts(),
     localConnectorPrompts: new LocalConnectorCredentialPrompts(),
   };
+}
+
+/** As the support window does it, with the same conditions and records. */
+async function restartEngine(start: DesktopStart): Promise<void> {
+  const { runRuntimeDiagnosticsAction } = await import('../support-window/actions.ts');
+  const { ok, code } = await runRuntimeDiagnosticsAction(start, 'restart-opencode');
+  if (!ok) throw new Error(code);
 }
 
 type Session = ProductionDesktopApplication['cloud']['session'];

@@ -61,7 +61,8 @@ test('the engine starts anew only for a member whose data is there, and a failur
   const work = async () => {
     if (failure) throw failure;
   };
-  state.harnessCoordinator = { restart: work, reconcile: work };
+  const coordinator = { restart: work, reconcile: work };
+  Object.assign(state.application ?? {}, { agents: { load: async () => ({ coordinator }) } });
   expect(await restart()).toEqual(unavailable);
   Object.assign(localData, { phase: 'fresh', projection: {} });
   expect(await restart()).toEqual({ ok: false, code: 'opencode-restart-failed.engine-busy' });

@@ -27,13 +27,13 @@ export async function runRuntimeDiagnosticsAction(
     available: 'restartOpenCode' | 'retryRuntime',
     work: (coordinator: HarnessCoordinator) => Promise<unknown>,
   ) => {
-    const coordinator = state.harnessCoordinator;
-    if (!coordinator || !createCurrentRuntimeDiagnosticsSnapshot(start).actions[available]) {
+    const agents = state.application?.agents;
+    if (!agents || !createCurrentRuntimeDiagnosticsSnapshot(start).actions[available]) {
       return result(false, 'runtime-unavailable');
     }
     record(`${name}-started`);
     try {
-      await work(coordinator);
+      await work((await agents.load()).coordinator);
     } catch (error) {
       const { errorCode } = classifyDiagnosticError(error);
       record(`${name}-failed`, 'error', errorCode);

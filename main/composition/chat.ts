@@ -1,0 +1,131 @@
+import {
+  DesktopChatCapabilities,
+  DesktopLibraryUsageActivationRecorder,
+  type ChatCapabilityPorts,
+} from '../chat/capabilities.ts';
+import { ApprovalTextWriter, DesktopAdvisor, DesktopDecider, MemoryModelText } from '../chat/models.ts';
+import { projectApprovalFacts } from '../chat/projects.ts';
+import { DecisionGatewayClient } from '../cloud/edge.ts';
+import type { LocalDataScope } from '../contracts/cloud/local-data.ts';
+import { parsePendingApprovals } from '../contracts/product-api/chat/approvals.ts';
+import { fieldsOf } from '../contracts/values/records.ts';
+import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
+import { TEMPLATE_SKILL_BODY } from '../governance/prompts.ts';
+import { TEMPLATE_GUIDE_SKILL_NAME } from '../governance/records.ts';
+import type { HarnessRelay } from '../ipc/harness-services.ts';
+import { systemClock } from '../support/clock.ts';
+import { diagnosticFetch } from '../support/request-diagnostics.ts';
+import { createChatPosts, recentMessages } from './chat-posts.ts';
+import type { ApplicationContext } from './context.ts';
+import type { GatewayAccess } from './generations.ts';
+import type { ProjectServices } from './projects.ts';
+import { relayValue } from './relay-value.ts';
+
+/** As much of a chat as the model reads to explain an approval. */
+const APPROVAL_CONTEXT_MESSAGES = 30;
+
+interface ChatNeeds {
+  readonly gateway: GatewayAccess;
+  readonly catalog: ManagedDesktopHarnessCatalog;
+  readonly projects: ProjectServices;
+  /** The harness is built later, on these services. */
+  readonly relay: () => HarnessRelay;
+}
+
+export function createChat(context: ApplicationContext, needs: ChatNeeds) {
+  const { cloud, record } = context;
+  const { gateway, catalog, projects, relay } = needs;
+  const { bindings, chats } = projects;
+  const capabilities = new DesktopChatCapabilities({
+    localData: cloud.localData,
+    bindings,
+    usage: new DesktopLibraryUsageActivationRecorder({
+      writer: cloud.cloud.library,
+      chatProject: chats.chatUsageProject,
+      record,
+    }),
+    // Absent: Excel, computer use, and installed or built-in skills.
+    toolsets: new Map([
+      ['ostrel.automations', null],
+      ['ostrel.projects', null],
+      ['ostrel.templates', { name: TEMPLATE_GUIDE_SKILL_NAME, body: TEMPLATE_SKILL_BODY }],
+    ]),
+    builtinSkills: [],
+    isSkillDamaged: () => false,
+  });
+  const modelText = new MemoryModelText({
+    catalog: (scope, signal) => catalog.loadResolvedCatalog(scope, signal),
+    capability: async (organizationId, signal) =>
+      (await gateway.client.issuePair(organizationId, signal, { includeMcp: false })).llm.token,
+    gatewayUrl: gateway.configuration.llmBaseUrl,
+  });
+  const pendingApprovals = async (sessionId: string) => {
+    // The relay's value is itself a product result.
+    const { ok, value } = fieldsOf(await relayValue(relay(), 'approvals.list', { sessionId }));
+    if (ok !== true) throw new Error('The pending approvals are unavailable.');
+    return parsePendingApprovals(value);
+  };
+  const approvalTexts = new ApprovalTextWriter({
+    text: modelText,
+    pendingApprovals,
+    messages: (sessionId) => recentMessages(relay(), sessionId, APPROVAL_CONTEXT_MESSAGES),
+    chatTask: chats.chatTask,
+    record,
+  });
+  const { delivery, itemChatWake } = createChatPosts(needs);
+  capabilities.provide({
+    chatMessage: (scope, message) => delivery.deliver(scope, message),
+    advisor: new DesktopAdvisor({
+      text: modelText,
+      chatTask: chats.chatTask,
+      chatProject: chats.chatUsageProject,
+      record,
+    }),
+    decider: createDecider(context),
+    projectApprovalFacts: projectFacts(context),
+    // Absent: the files of cloud copies, and the facts of automation approvals.
+  });
+  return {
+    capabilities,
+    modelText,
+    itemChatWake,
+    pendingApprovals: (_scope: LocalDataScope, sessionId: string) => pendingApprovals(sessionId),
+    describeApproval: async (
+      scope: () => Promise<LocalDataScope>,
+      request: Parameters<ApprovalTextWriter['describe']>[1],
+    ) => approvalTexts.describe(await scope(), request),
+  };
+}
+
+function createDecider({ cloud: { configuration, session }, record }: ApplicationContext) {
+  const gateway = new DecisionGatewayClient({
+    supabaseUrl: configuration.supabaseUrl,
+    accessToken: async () => {
+      const token = await session.waitForAccessToken();
+      if (!token) throw new Error('Nobody is signed in.');
+      return token;
+    },
+    fetcher: diagnosticFetch(globalThis.fetch, record),
+  });
+  // Absent: `pdfText`, which needs the media service.
+  return new DesktopDecider({ gateway, now: systemClock });
+}
+
+function projectFacts({
+  cloud: { cloud, projectDirectory },
+}: ApplicationContext): ChatCapabilityPorts['projectApprovalFacts'] {
+  return ({ organizationId }, request, signal) =>
+    projectApprovalFacts(
+      {
+        projectName(projectId) {
+          const project = projectDirectory.get(projectId);
+          return project?.organizationId === organizationId ? project.name : null;
+        },
+        async personNames(userIds) {
+          const profiles = await cloud.organizations.loadProfiles(organizationId, userIds, signal);
+          return new Map(profiles.map(({ userId, displayName }) => [userId, displayName]));
+        },
+      },
+      request,
+    );
+}

@@ -1,0 +1,54 @@
+import type { DesktopEnvironment, DesktopMode } from '../cloud/configuration.ts';
+import type { StoredSessionScope } from '../cloud/session-store.ts';
+import type { BrowserSignInPresentation } from '../cloud/sign-in.ts';
+import type { StartupSnapshot } from '../contracts/desktop/startup.ts';
+import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
+import type { ArtifactPlatform, OpenCodeDesktopResourcePaths } from '../engine/resources.ts';
+import type { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
+import type { FileDialogs } from '../harness-state/dialogs.ts';
+import type { CloudDesktopProductApplication } from '../product/application.ts';
+import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
+import type { CloudComposition } from './cloud.ts';
+import type { createFileServices } from './files.ts';
+
+/** What the shell gives the application. */
+export interface ProductionApplicationOptions {
+  readonly appVersion: string;
+  readonly platform: HostSystem;
+  readonly artifactPlatform: ArtifactPlatform;
+  readonly mode: DesktopMode;
+  readonly environment: DesktopEnvironment;
+  readonly userDataPath: string;
+  /** A folder of its own in a smoke or test run, so that no such run touches the member's. */
+  readonly homePath: string;
+  readonly downloadsPath: string;
+  /** Runs the scripts that agents call. */
+  readonly shellExecutablePath: string;
+  /** Where the icons of connectors come from. */
+  readonly faviconService: string;
+  readonly harnessRuntime: DesktopOpenCodeRuntime;
+  readonly harnessResourcePaths: OpenCodeDesktopResourcePaths;
+  readonly allowDevelopmentSignIn: boolean;
+  readonly desktopAuthCallbackUrl: string;
+  readonly browserSignInPresentation: BrowserSignInPresentation;
+  readonly onStoredSessionScope: (scope: StoredSessionScope | null) => void;
+  readonly secretCipher: SecretsPort;
+  readonly fileDialogs: FileDialogs;
+  /** Opens an address with the system's browser. */
+  readonly openExternalUrl: (address: string) => Promise<void>;
+  readonly startup: {
+    readonly snapshot: StartupSnapshot;
+    subscribe(listener: () => void): () => void;
+  };
+  readonly record: RecordDiagnostic;
+}
+
+/** What stands before the window opens. Everything that loads later is built on it. */
+export interface ApplicationContext {
+  readonly options: ProductionApplicationOptions;
+  readonly cloud: CloudComposition;
+  readonly files: ReturnType<typeof createFileServices>;
+  readonly product: CloudDesktopProductApplication;
+  readonly engine: DesktopOpenCodeRuntime;
+  readonly record: RecordDiagnostic;
+}

@@ -1,0 +1,95 @@
+import path from 'node:path';
+import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
+import type { DiagnosticLevel, RecordDiagnostic } from '../contracts/diagnostics/events.ts';
+import type { ArtifactPlatform, OpenCodeDesktopResourcePaths } from '../engine/resources.ts';
+import { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
+import {
+  discoverSidecarHostEnvironment,
+  OpenCodeSidecarSupervisor,
+  ProcessSidecarLauncher,
+  UserModeOpenCodeHostIsolation,
+  type SidecarEvent,
+} from '../engine/supervision.ts';
+import { once } from '../support/once.ts';
+
+const MAX_RESTARTS = 1;
+
+interface EngineOptions {
+  readonly appVersion: string;
+  readonly artifactPlatform: ArtifactPlatform;
+  readonly harnessResourcePaths: OpenCodeDesktopResourcePaths;
+  readonly userDataPath: string;
+  readonly homePath: string;
+  readonly modelCatalogUrl: string | undefined;
+  readonly processEnvironment: NodeJS.ProcessEnv;
+  readonly record: RecordDiagnostic;
+}
+
+/** Starts nothing: the login shell, the model catalogue and the engine's code are asked for at the first activation. */
+export function createEngineRuntime(options: EngineOptions, signal: AbortSignal): DesktopOpenCodeRuntime {
+  const { artifactPlatform: platform, record } = options;
+  const isWindows = platform === 'windows-x64';
+  const system = isWindows ? 'windows' : 'macos';
+  const modelCatalog = once(() => createModelCatalog(options, signal));
+  const component = 'opencode-harness';
+  return new DesktopOpenCodeRuntime({
+    ...options.harnessResourcePaths,
+    platform,
+    desktopVersion: options.appVersion,
+    homePath: options.homePath,
+    maxRestarts: MAX_RESTARTS,
+    sidecar: new OpenCodeSidecarSupervisor({
+      launcher: new ProcessSidecarLauncher(system),
+      record: (event) =>
+        record({
+          level: levelOf(event),
+          component: 'opencode-sidecar',
+          code: event.event,
+          attributes: { ...event.detail, state: event.state },
+        }),
+    }),
+    hostIsolation: new UserModeOpenCodeHostIsolation(system),
+    hostEnvironment: once(() =>
+      discoverSidecarHostEnvironment(options.processEnvironment, isWindows ? 'win32' : 'darwin', signal),
+    ),
+    modelCatalog: { snapshot: async () => (await modelCatalog())?.snapshot() ?? null },
+    // This build has no built-in skills, shared Python base or computer-use driver.
+    onPrivateRuntimeDiagnostic: ({ code, reason }) =>
+      record({
+        level: code === 'private-runtime-invalid' ? 'error' : 'warning',
+        component,
+        code,
+        attributes: { reason },
+      }),
+    onActivationFailure: (cause) =>
+      record({ level: 'error', component, code: 'activation-failed', attributes: safeErrorDetails(cause) }),
+    onToolsOmitted: (count) =>
+      record({ level: 'warning', component, code: 'connector-tools-omitted', attributes: { count } }),
+  });
+}
+
+async function createModelCatalog(
+  { modelCatalogUrl: url, userDataPath, record }: EngineOptions,
+  signal: AbortSignal,
+) {
+  if (url === undefined) return null;
+  const { DesktopModelCatalogCache } = await import('../governance/public-models.ts');
+  return new DesktopModelCatalogCache({
+    path: path.join(userDataPath, 'model-catalog', 'models.json'),
+    url,
+    signal,
+    onDiagnostic: ({ code, ...attributes }) =>
+      record({
+        level: code.endsWith('failed') ? 'error' : 'info',
+        component: 'model-catalog',
+        code,
+        attributes,
+      }),
+  });
+}
+
+function levelOf({ event, detail }: SidecarEvent): DiagnosticLevel {
+  const isCrash = event === 'exited' && detail['expected'] !== true;
+  if (isCrash || event === 'startup-failed' || event === 'stop-abandoned') return 'error';
+  return detail['forced'] === true ? 'warning' : 'info';
+}

@@ -1,0 +1,18 @@
+/** The programs that the runtime carries, each verified against its manifest before it runs. */
+export {
+  AGENT_SCRIPT_NAMES,
+  AGENT_SCRIPTS_MANIFEST_NAME,
+  loadAgentScripts,
+} from './artifacts/agent-scripts.ts';
+export { engineManifestName } from './artifacts/engine.ts';
+export {
+  ENGINE_MANIFEST_SCHEMA_VERSION,
+  type OpenCodeArtifactManifest,
+} from './artifacts/engine-manifest.ts';
+export { RELEASE_HOST } from './artifacts/packaged.ts';
+export {
+  loadRipgrepRuntimeArtifact,
+  RIPGREP_IDENTITY,
+  RIPGREP_RELEASE_URL,
+  ripgrepManifestName,
+} from './artifacts/ripgrep.ts';

@@ -1,0 +1,14 @@
+import type { Stats } from 'node:fs';
+import { lstat } from 'node:fs/promises';
+
+export function isSealed(entry: Stats): boolean {
+  return (entry.mode & 0o222) === 0;
+}
+
+/** Follows no link. Null when nothing is there. */
+export function entryAt(file: string): Promise<Stats | null> {
+  return lstat(file).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return null;
+    throw error;
+  });
+}

@@ -1,0 +1,66 @@
+import { realpathSync } from 'node:fs';
+import path from 'node:path';
+import process from 'node:process';
+import type { ProductionApplicationOptions } from '../../composition/context.ts';
+import { createEngineRuntime } from '../../composition/engine.ts';
+import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import {
+  resolveOpenCodeArtifactPlatform,
+  resolveOpenCodeDesktopResourcePaths,
+} from '../../engine/resources.ts';
+import { presentDesktopSignInFallback } from '../lifecycle/sign-in-fallback.ts';
+import { currentNativeCatalog } from '../native-texts/index.ts';
+import type { DesktopStart } from './start-context.ts';
+
+/** What the application needs of this computer, the engine runtime among it. */
+export function applicationOptions(start: DesktopStart): ProductionApplicationOptions {
+  const { platform, settings, diagnostics, startup, state } = start;
+  const { actions, dialogs, host, places, secrets } = platform;
+  const { environment, identity, mode, userDataPath } = settings;
+  const record: RecordDiagnostic = (request) => void diagnostics.recorder.record(request);
+  const shared = {
+    appVersion: host.applicationVersion,
+    artifactPlatform: resolveOpenCodeArtifactPlatform(host.native.system, host.native.architecture),
+    harnessResourcePaths: resolveOpenCodeDesktopResourcePaths({
+      packaged: host.packaged,
+      resourcesPath: path.dirname(realpathSync.native(places.application)),
+      applicationPath: realpathSync.native(places.application),
+      userDataPath,
+    }),
+    userDataPath,
+    homePath: settings.homePath,
+    record,
+  };
+  return {
+    ...shared,
+    harnessRuntime: createEngineRuntime(
+      {
+        ...shared,
+        modelCatalogUrl: environment['OSTREL_MODEL_CATALOG_URL'],
+        processEnvironment: process.env,
+      },
+      startup.signal,
+    ),
+    platform: host.system,
+    mode,
+    environment,
+    downloadsPath: path.join(settings.homePath, path.relative(places.home, places.downloads)),
+    shellExecutablePath: places.executable,
+    faviconService: settings.faviconService,
+    allowDevelopmentSignIn: identity.buildFlavor === 'semilocal',
+    desktopAuthCallbackUrl: identity.authCallbackUrl,
+    browserSignInPresentation: {
+      openAuthorizationUrl: (address) => actions.openAddress(address),
+      presentFallbackLink: (address) => presentDesktopSignInFallback(dialogs, actions, address),
+    },
+    onStoredSessionScope: (scope) => (state.hasStoredSession = scope !== null),
+    secretCipher: secrets,
+    fileDialogs: {
+      dialog: dialogs,
+      getWindow: () => state.windowManager?.currentWindow ?? null,
+      text: () => currentNativeCatalog(start.preferences.locale.current, host.languages()).fileDialogs,
+    },
+    openExternalUrl: (address) => actions.openAddress(address),
+    startup,
+  };
+}
