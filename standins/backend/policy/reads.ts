@@ -1,10 +1,7 @@
 import { type Context, assertMember, procedure, uuid } from '../procedures/procedure.ts';
 import type { RowOf } from '../store/collections.ts';
-
-const DAY = 86_400_000;
-const WEEK = 7 * DAY;
-/** 1970 began on a Thursday; weeks here begin on Monday. */
-const FIRST_MONDAY = 4 * DAY;
+import { effectiveConfiguration, policyRecord, PRODUCT_TOOL_SERVER } from './grants.ts';
+import { runtimeModels } from './models.ts';
 
 /** The member's own policy record; nobody reads that of somebody else. */
 function configurationOf(
@@ -12,8 +9,7 @@ function configurationOf(
   organizationId: string,
   userId: string,
 ): RowOf<'managed_configurations'> | undefined {
-  if (userId !== caller.id) return undefined;
-  return store.list('managed_configurations', { organization_id: organizationId, user_id: userId })[0];
+  return userId === caller.id ? policyRecord(store, organizationId, userId) : undefined;
 }
 
 const member = { p_organization_id: uuid, p_user_id: uuid };
@@ -44,47 +40,40 @@ export const POLICY_PROCEDURES = {
     member,
     (context, { p_organization_id: organizationId, p_user_id: userId }) => {
       assertMember(context, organizationId);
-      return configurationOf(context, organizationId, userId) ?? null;
+      const record = configurationOf(context, organizationId, userId);
+      return record ? { ...record, effective_config: effectiveConfiguration(record) } : null;
     },
   ),
 
-  // Nobody has set up a model or a connector for the seeded organizations yet.
   load_governed_runtime_catalog_with_access_v9: procedure(
     { target_organization_id: uuid },
     (context, { target_organization_id: organizationId }) => {
       assertMember(context, organizationId);
       const configuration = configurationOf(context, organizationId, context.caller.id);
       if (!configuration) return null;
+      const { modelIds, mcpServerIds } = effectiveConfiguration(configuration).permissions;
+      const servers = [PRODUCT_TOOL_SERVER].filter(({ id }) => mcpServerIds.includes(id));
       return {
         schemaVersion: 8,
         organizationId,
         userId: context.caller.id,
         managedConfigurationRevision: configuration.revision,
         sourcePolicyEpoch: configuration.source_policy_epoch,
-        models: [],
+        models: runtimeModels(context.modelName).filter(({ id }) => modelIds.includes(id)),
         planModels: [],
-        mcpServers: [],
+        mcpServers: servers,
         localMcpServers: [],
         oauthClients: [],
-        connectionStates: [],
-      };
-    },
-  ),
-
-  read_usage_quota_snapshot: procedure(
-    { target_organization_id: uuid, target_user_id: uuid },
-    (context, { target_organization_id: organizationId, target_user_id: userId }) => {
-      assertMember(context, organizationId);
-      const start = Math.floor((context.clock.now() - FIRST_MONDAY) / WEEK) * WEEK + FIRST_MONDAY;
-      return {
-        schemaVersion: 1,
-        organizationId,
-        userId,
-        windowStart: new Date(start).toISOString(),
-        resetsAt: new Date(start + WEEK).toISOString(),
-        policyRevision: configurationOf(context, organizationId, userId)?.revision ?? 1,
-        // An allowance counts from when its policy is published, which this server does not do.
-        meters: [],
+        connectionStates: servers.map(({ id }) => ({
+          serverId: id,
+          status: 'connected',
+          ownerMode: 'none',
+          authenticationStrategy: 'none',
+          accountLabel: null,
+          personalConnectionId: null,
+          personalConnectionRevision: null,
+          problem: null,
+        })),
       };
     },
   ),

@@ -1,0 +1,31 @@
+import { sha256 } from '../../support/digest.ts';
+
+const MAX_STEM_LENGTH = 32;
+
+/**
+ * Built-in tools and permissions begin with these words. A connector under such a name would shadow
+ * them with its wildcard rule, or have its tools judged as theirs.
+ */
+const RESERVED_NAMES: ReadonlySet<string> = new Set(
+  'apply chat computer create doom execute external load ostrel project read search show subagent task workflow xlsx'.split(
+    ' ',
+  ),
+);
+
+/** Gives each connector a readable name for the engine, unique within the list and independent of its order. */
+export function connectorNames<Connector extends { readonly id: string; readonly displayName: string }>(
+  connectors: readonly Connector[],
+): (Connector & { readonly serverName: string })[] {
+  const byStem = Map.groupBy(connectors, ({ displayName }) => stemOf(displayName));
+  return connectors.map((connector) => {
+    const stem = stemOf(connector.displayName);
+    const isFree = byStem.get(stem)?.length === 1 && !RESERVED_NAMES.has(stem);
+    return { ...connector, serverName: isFree ? stem : `${stem}--${sha256(connector.id).slice(0, 8)}` };
+  });
+}
+
+function stemOf(displayName: string): string {
+  const letters = displayName.normalize('NFKD').replaceAll(/\p{M}/gu, '').toLowerCase();
+  const words = letters.match(/[a-z\d]+/g) ?? ['connector'];
+  return words.join('-').slice(0, MAX_STEM_LENGTH).replace(/-$/, '');
+}

@@ -1,0 +1,211 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { compareCodeUnits } from '../../contracts/values/text.ts';
+import type { GovernedSkill as GovernedSkillRow } from '../../repositories/library.ts';
+import type { EffectiveUserConfiguration } from '../records/effective-configuration.ts';
+import type { CatalogDiagnostics } from './diagnostics.ts';
+import { assertOwner, catalogStage, fail } from './errors.ts';
+import { isSameVersion, type PolicySource } from './policy-source.ts';
+import type { CatalogOptions, ResolvedSkill, SkillPackageResolver } from './types.ts';
+
+const PACKAGE_FIELDS = [
+  'revision',
+  'contentHash',
+  'packageHash',
+  'storageObjectPath',
+  'packageManifest',
+] as const;
+
+export interface InstalledSkills {
+  readonly skills: readonly ResolvedSkill[];
+  /** Sorted. A later resolution tries them again. */
+  readonly rejectedIds: readonly string[];
+  release(): void;
+}
+
+export interface SkillVersion {
+  readonly libraryBranchId: string;
+  readonly lineageRootId: string;
+  readonly revision: number;
+  readonly contentHash: string;
+  readonly label: string;
+  readonly standard: boolean;
+  readonly createdAt: number | null;
+}
+
+/** Puts a member's permitted Library skills on disk, and tells their versions apart. */
+export class GovernedSkills {
+  readonly #library: CatalogOptions['cloud']['library'];
+  readonly #resolver: SkillPackageResolver | null;
+  readonly #policy: PolicySource;
+  readonly #diagnostics: CatalogDiagnostics;
+
+  constructor(options: CatalogOptions, policy: PolicySource, diagnostics: CatalogDiagnostics) {
+    this.#library = options.cloud.library;
+    this.#resolver = options.skills;
+    this.#policy = policy;
+    this.#diagnostics = diagnostics;
+  }
+
+  async install(
+    scope: LocalDataScope,
+    effective: EffectiveUserConfiguration,
+    signal: AbortSignal,
+  ): Promise<InstalledSkills> {
+    const resolver = this.#resolver;
+    const permitted = new Set(effective.permissions.libraryBranchIds);
+    if (!resolver) return { skills: [], rejectedIds: [], release: () => undefined };
+    const rows = await catalogStage('governed_skills_unavailable', signal, () =>
+      this.#library.loadGovernedSkills(effective.organizationId, [...permitted], signal),
+    );
+
+    const leases: { release(): void }[] = [];
+    const release = () => {
+      for (const lease of leases.splice(0)) lease.release();
+    };
+    const installOne = async (row: GovernedSkillRow) => {
+      assertOwner(effective.organizationId, row);
+      if (!permitted.has(row.libraryBranchId)) fail('catalog_resource_invalid');
+      const authorize = () => this.#assertCurrent(scope, effective, row, signal);
+      const lease = await resolver.acquire({ ...row, scope, signal, authorize });
+      leases.push(lease);
+      return resolvedSkill(row, lease.directory);
+    };
+    // All must settle before a failure is passed on, or a lease taken later would never be released.
+    const outcomes = await Promise.allSettled(
+      rows.map((row) =>
+        this.#diagnostics.orRejected('skill', row.libraryBranchId, signal, () => installOne(row)),
+      ),
+    );
+    try {
+      const results = outcomes.map((outcome) => {
+        if (outcome.status === 'rejected') throw outcome.reason;
+        return outcome.value;
+      });
+      signal.throwIfAborted();
+      const rejected = rows.filter((_row, index) => results[index] === null);
+      const installed = results.filter((skill) => skill !== null);
+      return {
+        skills: await this.#markSuperseded(effective.organizationId, installed, signal),
+        rejectedIds: rejected.map((row) => row.libraryBranchId).toSorted(compareCodeUnits),
+        release,
+      };
+    } catch (error) {
+      release();
+      throw error;
+    }
+  }
+
+  hasInvalidFolder(skills: readonly ResolvedSkill[]): boolean {
+    return skills.some(({ directory }) => this.#resolver?.isDirectoryInvalid(directory));
+  }
+
+  retain(skills: readonly ResolvedSkill[]): () => void {
+    return this.#resolver?.retain(skills.map(({ directory }) => directory)) ?? (() => undefined);
+  }
+
+  async versions(
+    organizationId: string,
+    skills: readonly ResolvedSkill[],
+    signal?: AbortSignal,
+  ): Promise<SkillVersion[]> {
+    const branches = await this.#readBranches(
+      organizationId,
+      skills,
+      'skill-versions.kinds-unavailable',
+      signal,
+    );
+    return skills.map(({ id, lineageRootId, revision, contentHash, label }) => ({
+      libraryBranchId: id,
+      lineageRootId,
+      revision,
+      contentHash,
+      label,
+      ...(branches.get(id) ?? { standard: false, createdAt: null }),
+    }));
+  }
+
+  async #assertCurrent(
+    scope: LocalDataScope,
+    effective: EffectiveUserConfiguration,
+    row: GovernedSkillRow,
+    signal: AbortSignal,
+  ): Promise<void> {
+    if (!isSameVersion(await this.#policy.checkRevision(scope, signal), effective))
+      fail('policy_scope_mismatch');
+    const [now] = await this.#library.loadGovernedSkills(
+      effective.organizationId,
+      [row.libraryBranchId],
+      signal,
+    );
+    if (now && PACKAGE_FIELDS.every((field) => isDeepStrictEqual(now[field], row[field]))) return;
+    throw Object.assign(new Error('The skill changed in the Library while it was being downloaded.'), {
+      code: 'package_revision_obsolete',
+    });
+  }
+
+  async #markSuperseded(organizationId: string, skills: readonly ResolvedSkill[], signal: AbortSignal) {
+    const families = Map.groupBy(skills, (skill) => skill.lineageRootId);
+    const versioned = [...families.values()].filter((family) => family.length > 1);
+    const branches = await this.#readBranches(
+      organizationId,
+      versioned.flat(),
+      'skill-versions.unavailable',
+      signal,
+    );
+    const superseded = new Set(
+      versioned.flatMap((family) =>
+        family
+          .map(({ id }) => ({ id, time: branches.get(id)?.createdAt ?? Number.NaN }))
+          .filter(({ time }) => !Number.isNaN(time))
+          .toSorted((left, right) => right.time - left.time || compareCodeUnits(left.id, right.id))
+          .slice(1)
+          .map(({ id }) => id),
+      ),
+    );
+    return skills.map((skill): ResolvedSkill =>
+      superseded.has(skill.id) ? { ...skill, superseded: true } : skill,
+    );
+  }
+
+  /** Empty when the read fails: the skills stay usable without it. */
+  async #readBranches(
+    organizationId: string,
+    skills: readonly ResolvedSkill[],
+    failureCode: string,
+    signal: AbortSignal | undefined,
+  ): Promise<ReadonlyMap<string, Pick<SkillVersion, 'standard' | 'createdAt'>>> {
+    if (skills.length === 0) return new Map();
+    try {
+      const ids = skills.map(({ id }) => id);
+      const rows = await this.#library.loadBranchCreationTimes(organizationId, ids, signal);
+      return new Map(
+        rows.map(({ id, createdAt, branchKind }) => {
+          const time = Date.parse(createdAt);
+          const standard = branchKind === 'standard' || branchKind === 'built_in';
+          return [id, { standard, createdAt: Number.isNaN(time) ? null : time }];
+        }),
+      );
+    } catch (error) {
+      signal?.throwIfAborted();
+      this.#diagnostics.readFailed(failureCode, error);
+      return new Map();
+    }
+  }
+}
+
+function resolvedSkill(row: GovernedSkillRow, directory: string): ResolvedSkill {
+  const { lineageRootId, organizationId, revision, contentHash, description } = row;
+  return {
+    id: row.libraryBranchId,
+    lineageRootId,
+    organizationId,
+    name: row.slug,
+    directory,
+    enabled: true,
+    revision,
+    contentHash,
+    label: row.displayName,
+    description,
+  };
+}

@@ -1,0 +1,4 @@
+// From an organization's policy to the configuration that the engine runs with.
+export * from './configuration/compile.ts';
+export { GovernedConfigurationError } from './configuration/errors.ts';
+export { serverConfigName, usesStoredConnectorTools } from './configuration/servers.ts';

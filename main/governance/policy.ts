@@ -1,0 +1,6 @@
+// The judge of agent tool calls. It also runs inside the engine, so it uses no service of the main process.
+export { PolicyPathDeniedError } from './policy/critical-paths.ts';
+export type { PathInspection } from './policy/path-inspection.ts';
+export * from './policy/policy.ts';
+export { POLICY_REVISION } from './policy/schema.ts';
+export { namesFiles } from './policy/tool-sets.ts';

@@ -1,0 +1,113 @@
+import path from 'node:path';
+import { isInside, isWithin } from '../../support/contained-path.ts';
+import type { SessionTemporaryDirectory } from '../bridge/files.ts';
+import { assertNonCriticalPath, PolicyPathDeniedError } from './critical-paths.ts';
+import { canonicalPath, isAccessDenied, isMissing, joinAsWritten, type PolicyFileSystem } from './files.ts';
+import type { ToolPolicy } from './schema.ts';
+import { isEnvironmentFile, pathComponents, sensitiveBoundaries } from './sensitive-names.ts';
+
+/** Everything that a judgement depends on besides the call. */
+export interface PolicyScope {
+  readonly policy: ToolPolicy;
+  readonly fs: PolicyFileSystem;
+  /** The chat's working folder. */
+  readonly directory: string;
+  readonly sessionFiles?: SessionTemporaryDirectory | undefined;
+  /** The files that the member attached to a chat, by canonical path. */
+  readonly ownAttachments?: { has(sessionId: string, path: string): boolean } | undefined;
+}
+
+export interface PathInspection {
+  /** Canonical, unless resolving it was not permitted. */
+  readonly path: string;
+  /** The places whose approval this access needs; empty when it needs none. */
+  readonly approvalBoundaries: readonly string[];
+  readonly directory: boolean;
+  /** An approval of it may be remembered as a read scope. */
+  readonly reusable: boolean;
+}
+
+export function isValidTarget(target: unknown): target is string {
+  // oxlint-disable-next-line no-control-regex
+  return typeof target === 'string' && /^[^\0-\x1f]{1,4096}$/.test(target);
+}
+
+export function assertValidSessionFiles({ root, directory }: SessionTemporaryDirectory): void {
+  if (!path.isAbsolute(root) || !path.isAbsolute(directory) || !isInside(root, directory)) {
+    throw new Error('Invalid session temporary directory.');
+  }
+}
+
+export async function inspectPath(
+  scope: PolicyScope,
+  target: unknown,
+  write: boolean,
+  sessionId?: string,
+): Promise<PathInspection> {
+  if (!isValidTarget(target)) throw new Error('Invalid file target.');
+  const { fs, directory, ownAttachments } = scope;
+  const lexical = path.resolve(directory, target);
+  assertNonCriticalPath(lexical);
+
+  const resolved = await orDenied(canonicalPath(fs, lexical));
+  const actual = resolved ?? lexical;
+  const isAttachment =
+    !write && resolved !== null && sessionId !== undefined && ownAttachments?.has(sessionId, actual) === true;
+  const candidates = new Set([lexical, actual]);
+  // A shell hands ".." to the system, which goes up from where a link before it leads.
+  const climbed = pathComponents(target).includes('..')
+    ? await orDenied(canonicalPath(fs, joinAsWritten(directory, target)))
+    : actual;
+  candidates.add(climbed ?? actual);
+  const boundaries = new Set(
+    [...candidates].flatMap((place) => boundariesOf(scope, place, write, isAttachment)),
+  );
+
+  const stats = await orDenied(
+    fs.stat(actual).catch((error: unknown) => (isMissing(error) ? undefined : Promise.reject(error))),
+  );
+  const isFolder = stats?.isDirectory() ?? false;
+  const isUnresolved = resolved === null || climbed === null || stats === null;
+  // Another name of the same file may lie anywhere.
+  const isHardLinked = !isFolder && (stats?.nlink ?? 0) > 1;
+  if (isUnresolved || isHardLinked || (isAttachment && !stats?.isFile())) boundaries.add(actual);
+  return {
+    path: climbed ?? actual,
+    approvalBoundaries: [...boundaries],
+    directory: isFolder,
+    reusable: !isUnresolved && climbed === actual && (isFolder || stats?.nlink === 1),
+  };
+}
+
+/** Null when the system does not permit the look. */
+function orDenied<Value>(look: Promise<Value>): Promise<Value | null> {
+  return look.catch((error: unknown) => (isAccessDenied(error) ? null : Promise.reject(error)));
+}
+
+function boundariesOf(
+  { policy, sessionFiles }: PolicyScope,
+  place: string,
+  write: boolean,
+  isAttachment: boolean,
+) {
+  assertNonCriticalPath(place);
+  const holds = (root: string) => isWithin(root, place);
+  const isOwnTemporary = sessionFiles !== undefined && holds(sessionFiles.directory);
+  if (sessionFiles && holds(sessionFiles.root) && !isOwnTemporary) {
+    throw new PolicyPathDeniedError(
+      'Temporary files belong to a different chat or to private lifecycle metadata.',
+    );
+  }
+  const readOnlyRoots = policy.readOnlyRoots.filter(holds);
+  const isExempt =
+    isOwnTemporary ||
+    isAttachment ||
+    policy.scratchRoots?.some(holds) ||
+    (!write && readOnlyRoots.length > 0);
+  return [
+    ...sensitiveBoundaries(place, write),
+    ...(isExempt ? [] : policy.protectedRoots.filter(holds)),
+    ...(write ? readOnlyRoots : []),
+    ...(isEnvironmentFile(path.basename(place)) ? [place] : []),
+  ];
+}

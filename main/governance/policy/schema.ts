@@ -1,0 +1,25 @@
+import { z } from 'zod';
+import { PathSchema, text } from '../records/fields.ts';
+import { ToolActionSchema } from '../records/servers.ts';
+
+/** Part of every approval key: raise it with any change of the rules, and all remembered approvals end. */
+export const POLICY_REVISION = '2026-10-13.1';
+
+export const ToolPolicySchema = z.strictObject({
+  ripgrepExecutable: PathSchema.exactOptional(),
+  /** Any access needs approval. */
+  protectedRoots: z.array(PathSchema).max(64),
+  /** The agent's working folders, in which the protected roots do not apply. */
+  scratchRoots: z.array(PathSchema).max(8).exactOptional(),
+  /** Navigation to the shared container `path` leads to the organization's own `directory` inside it. */
+  workspaceDirectoryAliases: z
+    .array(z.strictObject({ path: PathSchema, directory: PathSchema }))
+    .max(4)
+    .exactOptional(),
+  /** Free to read; a change needs approval. */
+  readOnlyRoots: z.array(PathSchema).max(100_000),
+  connectorRules: z.record(z.string(), ToolActionSchema),
+  /** Every call asks, and "Always allow" is never offered. */
+  connectorAlwaysAsk: z.array(text(256)).max(2000).exactOptional(),
+});
+export type ToolPolicy = z.infer<typeof ToolPolicySchema>;

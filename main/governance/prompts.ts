@@ -1,0 +1,3 @@
+export { isLearningGuideRequest, isPdfReaderRequest } from './prompts/hidden-agents.ts';
+export { TEMPLATE_SKILL_BODY } from './prompts/template-guide.ts';
+export { GOOD_DESIGN, HOW_WORK_RUNS } from './prompts/work-model.ts';

@@ -1,0 +1,97 @@
+import {
+  CONNECTOR_SAVE_TO_FOLDER_ARGUMENT,
+  connectorSavesToFolder,
+  hostedConnectorLocalFileTool,
+} from '../../contracts/agents/connector-files.ts';
+import { openCodeMcpToolName } from '../../contracts/agents/engine-names.ts';
+import { COMPUTER_SERVER_NAME } from '../../contracts/agents/toolsets.ts';
+import type { Hooks } from '../../contracts/engine/plugin.ts';
+import { namesFiles, POLICY_REVISION, type AskApproval } from '../../governance/policy.ts';
+import type { PluginConnector } from '../../governance/records.ts';
+import { sha256 } from '../../support/digest.ts';
+import { observeToolApproval } from '../bridge/approvals.ts';
+import { endedChat } from '../entry/compose.ts';
+import type { PluginContext } from '../entry/context.ts';
+import { parseContinuation } from '../search/checkpoints.ts';
+import { Ripgrep } from '../search/ripgrep.ts';
+import { FileSearches } from '../search/searches.ts';
+import { createSearchTools } from '../search/tools.ts';
+import { ChatPolicies } from './chat-policies.ts';
+
+/** Judges every tool call before it runs, and replaces the engine's searches by ones that keep to the same rules. */
+export function createToolPolicyHooks({
+  options,
+  directory,
+  request,
+  ownAttachments,
+  timings,
+  searchSlots,
+}: PluginContext): Hooks {
+  const { toolPolicy: policy, capabilityManagement: bridge } = options;
+  if (!policy) return {};
+  const policies = new ChatPolicies({ policy, directory, ownAttachments }, bridge && request);
+  const hostedTools = hostedToolNames(bridge?.connectors ?? []);
+  const lifetime = new AbortController();
+  const ask: AskApproval = (approval, signal) =>
+    timings.approval(approval.sessionId, approval.callId, () =>
+      observeToolApproval(approval, signal, request),
+    );
+
+  const searches = new FileSearches({
+    directory,
+    policies,
+    ask,
+    request: bridge && request,
+    stamp: sha256(JSON.stringify([POLICY_REVISION, policy])),
+    ripgrep: new Ripgrep(policy.ripgrepExecutable),
+    slots: searchSlots,
+    lifetime: lifetime.signal,
+  });
+
+  return {
+    tool: createSearchTools(searches),
+
+    async 'tool.execute.before'({ tool, sessionID: sessionId, callID: callId }, { args }) {
+      if (tool.startsWith(`${COMPUTER_SERVER_NAME}_`)) throw new Error('Computer use is unavailable.');
+      // The browser asks for its own approvals, and a continued search judges its saved query.
+      if (tool === 'browser') return;
+      if ((tool === 'grep' || tool === 'glob') && 'continuation' in args) {
+        parseContinuation(args['continuation']);
+        return;
+      }
+      const caller = { sessionId, callId, ask };
+      const hostedName = hostedTools.get(tool) ?? '';
+      const fileRules = hostedConnectorLocalFileTool(hostedName);
+      const folder = connectorSavesToFolder(hostedName) ? args[CONNECTOR_SAVE_TO_FOLDER_ARGUMENT] : undefined;
+      const savesFiles = typeof folder === 'string' && folder.trim() !== '';
+      const judge =
+        namesFiles(tool) || fileRules || savesFiles ? await policies.of(sessionId) : policies.base;
+
+      Object.assign(args, await judge.normalizeWorkspaceNavigation(tool, args));
+      if (fileRules) await judge.enforceConnectorFiles(caller, tool, args, fileRules);
+      if (savesFiles) await judge.enforceConnectorFolder(caller, folder);
+      await judge.enforce(caller, tool, args);
+    },
+
+    event({ event }) {
+      const sessionId = endedChat(event);
+      if (sessionId !== undefined) policies.clear(sessionId);
+    },
+
+    dispose() {
+      lifetime.abort(new Error('Search runtime disposed'));
+      policies.clear();
+    },
+  };
+}
+
+/** From the engine's name of each hosted connector tool to its own. Only these are handed local files. */
+function hostedToolNames(connectors: readonly PluginConnector[]): ReadonlyMap<string, string> {
+  return new Map(
+    connectors
+      .filter(({ hosted }) => hosted)
+      .flatMap(({ serverName, tools = [] }) =>
+        tools.map(({ name }) => [openCodeMcpToolName(serverName, name, true), name] as const),
+      ),
+  );
+}

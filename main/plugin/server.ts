@@ -1,0 +1,64 @@
+// The trusted plugin: the one file that the engine loads to get the product's tools and its tool policy.
+import type { Hooks, PluginInput } from '../contracts/engine/plugin.ts';
+import { GatewayPluginOptionsSchema } from '../governance/records.ts';
+import { createAdvisorHooks } from './agents/advisor.ts';
+import { createDecideHooks } from './agents/decide.ts';
+import { createTemplateHooks } from './agents/templates.ts';
+import { createWebHooks } from './agents/web.ts';
+import { capabilityRequester } from './bridge/client.ts';
+import { createProductCallHooks } from './bridge/product-calls.ts';
+import { createCapabilityHooks } from './capabilities/hooks.ts';
+import { createChatHooks } from './chats/tools.ts';
+import { composeHooks } from './entry/compose.ts';
+import type { PluginContext } from './entry/context.ts';
+import { compatibilityModelMetadata } from './entry/model-metadata.ts';
+import { createMediaHooks } from './media/hooks.ts';
+import { OwnAttachmentReads } from './media/own-attachments.ts';
+import { createToolPolicyHooks } from './policy/hooks.ts';
+import { PromptCacheEvents } from './prompts/cache-events.ts';
+import { createModelCallHooks } from './prompts/model-calls.ts';
+import { createReminderHooks } from './prompts/reminders.ts';
+import { createSummaryRescueHooks } from './prompts/summary-rescue.ts';
+import { SearchSlots } from './search/slots.ts';
+import { withTolerantTools } from './tools/adapt.ts';
+import { createShellHooks } from './tools/shell.ts';
+import { ToolStageTimings } from './tools/stage-timings.ts';
+
+/**
+ * Each hook runs in this order across the sets, and a later tool replaces an earlier one of its name. A set whose
+ * options are missing returns no hooks. Whatever acts on a call before it runs belongs after the policy.
+ */
+const HOOK_SETS: readonly ((context: PluginContext) => Hooks)[] = [
+  createSummaryRescueHooks,
+  createCapabilityHooks,
+  createChatHooks,
+  createAdvisorHooks,
+  createDecideHooks,
+  createWebHooks,
+  createTemplateHooks,
+  createMediaHooks,
+  createReminderHooks,
+  createToolPolicyHooks,
+  createProductCallHooks,
+  createShellHooks,
+  createModelCallHooks,
+];
+
+/** The engine makes one instance for each folder, and all of them share the disk. */
+const searchSlots = new SearchSlots();
+
+export async function server(input: PluginInput, rawOptions: unknown): Promise<Hooks> {
+  const options = GatewayPluginOptionsSchema.parse(rawOptions);
+  if (options.metadataProviderId !== undefined) return compatibilityModelMetadata(options);
+  const context: PluginContext = {
+    client: input.client,
+    directory: input.directory,
+    options,
+    request: capabilityRequester(options.capabilityManagement),
+    ownAttachments: new OwnAttachmentReads(),
+    cacheEvents: new PromptCacheEvents(),
+    timings: new ToolStageTimings(),
+    searchSlots,
+  };
+  return context.timings.around(withTolerantTools(composeHooks(HOOK_SETS.map((create) => create(context)))));
+}

@@ -1,0 +1,114 @@
+import { expect, test, vi } from 'vitest';
+import { ToolStageTimingsSchema } from '../contracts/agents/stage-timings.ts';
+import { isToolArgumentError } from '../contracts/agents/tool-arguments.ts';
+import type { ToolHookResult } from '../contracts/engine/plugin.ts';
+import { uuid } from '../governance/testing/resources.ts';
+import { CHAT, loadPlugin, startBridge } from './testing/plugin.ts';
+
+test('a product call gets its key and contexts from the runtime, whatever the model put there', async () => {
+  const bridge = await startBridge();
+  const token = 'c'.repeat(43);
+  bridge.answers['product.prepare'] = () => ({ ready: true });
+  bridge.answers['task.completion.context'] = () => ({ context: token });
+  const toolPolicy = { ...bridge.options.toolPolicy, connectorRules: { ostrel_tasks_finish: 'allow' } };
+  const { admit } = await loadPlugin(bridge, { toolPolicy });
+  const forged = {
+    idempotency_key: uuid(7),
+    __ostrel_call_context: 'mine',
+    __ostrel_completion_context: 'mine',
+  };
+  const finish = (callId: string) =>
+    admit('ostrel_tasks_finish', { task_id: uuid(5), handoff: null, ...forged }, callId);
+
+  const first = await finish('call_a');
+  expect(first).toEqual({
+    task_id: uuid(5),
+    handoff: null,
+    idempotency_key: expect.any(String),
+    __ostrel_completion_context: token,
+  });
+  const keys = [first, await finish('call_a'), await finish('call_b'), forged].map(
+    (args) => args['idempotency_key'],
+  );
+  expect(keys.map((key) => keys.indexOf(key))).toEqual([0, 0, 2, 3]);
+  expect(JSON.stringify(bridge.requests)).not.toContain('mine');
+});
+
+test('a refused product call is never prepared', async () => {
+  const bridge = await startBridge();
+  const { admit } = await loadPlugin(bridge);
+  await expect(admit('ostrel_tasks_skip', {})).rejects.toThrow('Tool permission was denied');
+  expect(bridge.requests.map(({ action }) => action)).toEqual(['approval.ensure', 'approval.release']);
+});
+
+test('the end of a turn withdraws the approval that its call waits for', async () => {
+  const bridge = await startBridge();
+  const last = () => bridge.requests.at(-1)?.action;
+  bridge.answers['approval.ensure'] = () => ({ handle: 'policy_1', state: 'pending' });
+  bridge.answers['approval.observe'] = () => new Promise(() => undefined);
+  const { admit, hooks } = await loadPlugin(bridge);
+  const waiting = admit('write', { filePath: '.env' });
+  await vi.waitFor(() => expect(last()).toBe('approval.observe'));
+  await hooks.event?.({
+    event: { type: 'session.status', properties: { sessionID: CHAT, status: { type: 'idle' } } },
+  });
+  await expect(waiting).rejects.toThrow('The tool call was cancelled before execution.');
+  expect(last()).toBe('approval.cancel');
+});
+
+test("a hosted mail tool's attachments are judged although the tool itself is allowed", async () => {
+  const bridge = await startBridge({ 'work/.env': 'KEY=1' });
+  const connectors = [
+    {
+      id: uuid(3),
+      serverName: 'post',
+      hosted: true,
+      tools: [{ id: uuid(4), name: 'gmail.gmail_send_email' }],
+    },
+  ];
+  const { admit } = await loadPlugin(bridge, {
+    toolPolicy: { ...bridge.options.toolPolicy, connectorRules: { post_gmail_send_email: 'allow' } },
+    capabilityManagement: { ...bridge.options.capabilityManagement, connectors },
+  });
+  await admit('post_gmail_send_email', { attachments: [] });
+  const attachments = [{ path: bridge.disk.at('work/.env') }];
+  await expect(admit('post_gmail_send_email', { attachments })).rejects.toThrow('Tool permission was denied');
+});
+
+test.each([
+  ['invalid', { tool: 'skill' }, 'Invalid tool call: skill. No tool was executed. This tool was removed.'],
+  ['invalid', { tool: 'two words' }, 'Invalid tool call: unknown.'],
+  ['computer_click', {}, 'Computer use is unavailable.'],
+  ['grep', { continuation: 'abc', path: '/etc' }, 'Invalid search continuation.'],
+  // A null continuation is none, so the call must still be judged.
+  ['grep', { continuation: null, pattern: 'x', path: '/etc' }, '[critical_system_path]'],
+])('%s %j is refused', async (tool, args, message) => {
+  const { admit } = await loadPlugin(await startBridge());
+  await expect(admit(tool, args)).rejects.toThrow(message);
+});
+
+test('wrong arguments of a plugin tool are named in the form that the chat recognizes', async () => {
+  const { call } = await loadPlugin(await startBridge());
+  const error = await call('search_capabilities', { query: null, offset: -1 }).catch(
+    (thrown: Error) => thrown.message,
+  );
+  expect(error).toSatisfy(isToolArgumentError);
+  expect(error).toMatch(/fields:\n- offset: [^\n]*$/);
+});
+
+test("a command's result leads with its real outcome and carries its timings", async () => {
+  const { admit, hooks } = await loadPlugin(await startBridge());
+  const args = await admit('bash', { command: 'false', description: 'Check it' }, 'call_1');
+  const ids = { sessionID: CHAT, callID: 'call_1' };
+  await hooks['shell.env']?.(ids, { env: {} });
+  const result: ToolHookResult = {
+    output: '[Command outcome: succeeded]\n',
+    metadata: { exit: 2, outcome: 'failed' },
+  };
+  await hooks['tool.execute.after']?.({ tool: 'bash', ...ids, args }, result);
+  expect(result).toMatchObject({
+    title: 'Check it',
+    output: expect.stringMatching(/^\[Command outcome: failed; exit code: 2]\n/),
+  });
+  expect(ToolStageTimingsSchema.parse(result.metadata?.['ostrelStages'])).toHaveProperty('shellEnvMs');
+});
