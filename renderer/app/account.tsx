@@ -64,9 +64,11 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
     return outcome.ok;
   }, [desktop, reload]);
   const authentication = health?.authentication;
+  // The check whether agents are set up can pass only once the engine is there.
+  const harness = state.kind === 'ai_setup_required' ? health?.harness : undefined;
   useEffect(() => {
     void reload();
-  }, [reload, authentication]);
+  }, [reload, authentication, harness]);
   const unreachable = state.kind === 'unavailable';
   useEffect(() => {
     if (!unreachable) return;

@@ -5,7 +5,9 @@ import { RuntimeProvider } from '../data/context.tsx';
 import { KeptProvider } from '../data/kept.tsx';
 import { TextsProvider } from '../i18n/context.tsx';
 import type { Texts } from '../i18n/texts.ts';
+import { RecoveryProvider } from '../parts/recovery.tsx';
 import { ToastProvider } from '../parts/toasts.tsx';
+import { ChatsProvider } from '../views/chats/state/context.tsx';
 import { SignIn } from '../views/sign-in/sign-in.tsx';
 import type { SignInState } from '../views/sign-in/steps.ts';
 import { FirstStart } from '../views/start/first-start.tsx';
@@ -35,7 +37,9 @@ export function App({ desktop, reports, texts }: AppProps) {
         <RuntimeProvider desktop={desktop}>
           <UpdatesProvider>
             <AccountProvider>
-              <Door />
+              <RecoveryProvider>
+                <Door />
+              </RecoveryProvider>
             </AccountProvider>
           </UpdatesProvider>
         </RuntimeProvider>
@@ -66,7 +70,9 @@ function Door() {
         <KeptProvider>
           <NavigationProvider>
             <Boundary onError={onError}>
-              <Shell />
+              <ChatsProvider>
+                <Shell />
+              </ChatsProvider>
             </Boundary>
           </NavigationProvider>
         </KeptProvider>

@@ -1,4 +1,14 @@
-import { Building2, Check, ChevronsUpDown, Gift, LogOut, PanelLeft, RefreshCw, Settings } from 'lucide-react';
+import {
+  Building2,
+  Check,
+  ChevronsUpDown,
+  Gift,
+  LogOut,
+  PanelLeft,
+  RefreshCw,
+  RotateCw,
+  Settings,
+} from 'lucide-react';
 import { useTexts } from '../i18n/context.tsx';
 import { IconButton } from '../parts/button.tsx';
 import { classes } from '../parts/classes.ts';
@@ -9,7 +19,8 @@ import { ProjectIcon } from '../parts/project-icon.tsx';
 import { Notifications } from '../views/notifications/notifications.tsx';
 import { useAccount } from './account.tsx';
 import { useCurrentProject } from './current-project.ts';
-import { useNavigation } from './route.tsx';
+import { useManualRefresh } from './refresh.ts';
+import { useNavigation, type ViewId } from './route.tsx';
 import css from './shell.module.css';
 import { useUpdateSteps } from './update-steps.ts';
 import { VIEW_GROUPS, type View } from './views.ts';
@@ -18,7 +29,8 @@ interface NavigationProps {
   readonly folded: boolean;
   /** In a narrow window the navigation lies over the view until something is chosen. */
   readonly open: boolean;
-  readonly waiting: number;
+  /** How many things wait for the member in each view. */
+  readonly waiting: Partial<Readonly<Record<ViewId, number>>>;
   readonly onFold: () => void;
   readonly onChoose: () => void;
   readonly onSettings: () => void;
@@ -58,7 +70,7 @@ export function Navigation(props: NavigationProps) {
                   <NavigationItem
                     view={view}
                     folded={folded}
-                    waiting={view.id === 'pending' ? waiting : 0}
+                    waiting={waiting[view.id] ?? 0}
                     onChoose={onChoose}
                   />
                 </li>
@@ -157,6 +169,7 @@ function MemberMenu({ onSettings, onNews, onSignOut, onOrganization }: Navigatio
   } = useAccount();
   const others = organizations.filter(({ id }) => id !== organizationId);
   const update = useUpdateSteps();
+  const refresh = useManualRefresh();
   return (
     <Menu
       label={t('shell.memberMenu')}
@@ -174,6 +187,9 @@ function MemberMenu({ onSettings, onNews, onSignOut, onOrganization }: Navigatio
     >
       <MenuItem icon={Settings} onSelect={onSettings}>
         {t('shell.settings')}
+      </MenuItem>
+      <MenuItem icon={RotateCw} onSelect={refresh}>
+        {t('shell.refresh')}
       </MenuItem>
       <MenuItem icon={Gift} onSelect={onNews}>
         {t('brief.news')}

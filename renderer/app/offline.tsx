@@ -1,25 +1,47 @@
+import { useCell } from '../data/cell.ts';
 import { useIsOffline, useRuntime } from '../data/context.tsx';
 import { useDelayed } from '../data/delayed.ts';
 import { useNow } from '../data/now.ts';
 import { useTexts } from '../i18n/context.tsx';
+import { LinkButton } from '../parts/button.tsx';
+import { RecoveryStrip } from '../parts/recovery.tsx';
 import { OfflineStrip } from '../parts/states.tsx';
 import { localDay } from '../rules/days.ts';
+import { useManualRefresh } from './refresh.ts';
 
 /** A refresh may take a moment; a copy that stays behind for longer has lost the cloud. */
 const PATIENCE_MS = 10_000;
 
-/** Over a view whose content may have changed elsewhere since the connection was lost. */
+/** The state of the connection, above a view. */
 export function OfflineNotice() {
+  return (
+    <>
+      <OutdatedNotice />
+      <RecoveryStrip />
+    </>
+  );
+}
+
+/** The view's content may have changed elsewhere since the connection was lost. */
+function OutdatedNotice() {
   const texts = useTexts();
   const now = useNow();
-  const { freshAt: updatedAt, health } = useRuntime();
+  const { freshAt, health, cloud } = useRuntime();
   const staysBehind = useDelayed(health?.cache === 'stale', PATIENCE_MS) && health?.cache === 'stale';
-  const offline = useIsOffline();
+  const unreachable = useCell(cloud.unreachable);
+  const offline = useIsOffline() || unreachable;
+  const refresh = useManualRefresh();
   if (!offline && !staysBehind) return null;
-  if (!updatedAt) return <OfflineStrip>{texts.t('shell.offlineUnknown')}</OfflineStrip>;
-  const moment = new Date(updatedAt);
-  const day = localDay(moment);
-  const clock = texts.date(moment, 'time');
-  const time = day === localDay(now) ? clock : `${texts.date(moment, 'day')}, ${clock}`;
-  return <OfflineStrip>{texts.t(offline ? 'shell.offline' : 'shell.behind', { time })}</OfflineStrip>;
+  const timeOf = (moment: Date) => {
+    const clock = texts.date(moment, 'time');
+    return localDay(moment) === localDay(now) ? clock : `${texts.date(moment, 'day')}, ${clock}`;
+  };
+  return (
+    <OfflineStrip>
+      {freshAt
+        ? texts.t(offline ? 'shell.offline' : 'shell.behind', { time: timeOf(new Date(freshAt)) })
+        : texts.t('shell.offlineUnknown')}
+      <LinkButton onClick={refresh}>{texts.t('shell.refresh')}</LinkButton>
+    </OfflineStrip>
+  );
 }

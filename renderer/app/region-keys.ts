@@ -10,11 +10,12 @@ export function useRegionKeys(): void {
         (region) => region.offsetParent !== null,
       );
       if (regions.length === 0) return;
-      const current = regions.findIndex((region) => region.contains(document.activeElement));
+      const current = regions.findLastIndex((region) => region.contains(document.activeElement));
       const step = event.shiftKey ? -1 : 1;
       const next = regions[(current + step + regions.length) % regions.length];
-      const target = next?.matches('[tabindex]') ? next : next?.querySelector<HTMLElement>(FOCUSABLE);
-      target?.focus();
+      const controls = next?.matches('[tabindex]') ? [next] : next?.querySelectorAll<HTMLElement>(FOCUSABLE);
+      // The top bar begins with a button that only a narrow window shows.
+      [...(controls ?? [])].find((control) => control.offsetParent !== null)?.focus();
     };
     document.addEventListener('keydown', jump);
     return () => document.removeEventListener('keydown', jump);

@@ -6,6 +6,7 @@ export type ViewId =
   | 'home'
   | 'pending'
   | 'tasks'
+  | 'chat'
   | 'monitor'
   | 'workflows'
   | 'map'
@@ -23,6 +24,13 @@ export interface Route {
   readonly workflowId?: string;
   /** The project that was opened from the list of all. */
   readonly projectId?: string;
+  /** The template that the Library opens with. */
+  readonly libraryItem?: {
+    readonly id: string;
+    readonly componentType: 'task_template' | 'workflow_template';
+  };
+  /** A narrow window shows the open chat in place of the list of chats. */
+  readonly conversation?: boolean;
 }
 
 interface Navigation {

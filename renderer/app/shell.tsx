@@ -1,4 +1,5 @@
-import { Suspense, use, useEffect, useRef, useState, type CSSProperties } from 'react';
+import { Suspense, use, useEffect, useState, type CSSProperties } from 'react';
+import { useCell } from '../data/cell.ts';
 import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 import { useTexts } from '../i18n/context.tsx';
@@ -7,7 +8,9 @@ import { HiddenNavigationContext } from '../parts/frame.tsx';
 import { useNarrow } from '../parts/narrow.ts';
 import { SkeletonRows } from '../parts/states.tsx';
 import { useToast } from '../parts/toasts.tsx';
+import { useSound } from '../sounds/use-sound.ts';
 import { Briefs, useBriefs } from '../views/brief/briefs.tsx';
+import { useChats } from '../views/chats/state/context.tsx';
 import { useWaitingCount } from '../views/pending/waiting.ts';
 import { SettingsDialog } from '../views/settings/settings.tsx';
 import { useAccountAccess } from './account.tsx';
@@ -17,6 +20,7 @@ import { ReportsContext } from './reports.tsx';
 import { useNavigation, type ViewId } from './route.tsx';
 import { useSettings } from './settings.tsx';
 import css from './shell.module.css';
+import { useAutoRefresh } from './refresh.ts';
 import { useRegionKeys } from './region-keys.ts';
 import { useUpdateNotice } from './update-steps.ts';
 import { findView } from './views.ts';
@@ -25,7 +29,7 @@ import { findView } from './views.ts';
 export function Shell() {
   const { t } = useTexts();
   const { desktop } = useRuntime();
-  const { state, reload, signOut } = useAccountAccess();
+  const { reload, signOut } = useAccountAccess();
   const { route } = useNavigation();
   const { settings } = useSettings();
   const toast = useToast();
@@ -35,18 +39,15 @@ export function Shell() {
   const [navigationOpen, setNavigationOpen] = useState(false);
   const [settingsOpen, setSettingsOpen] = useState(false);
   const waiting = useWaitingCount();
+  const waitingInChats = useCell(useChats().waits.state).length;
+  const play = useSound();
   const reports = use(ReportsContext);
   const briefs = useBriefs();
   useRegionKeys();
+  useAutoRefresh();
   useUpdateNotice();
 
-  const setupMissing = state.kind === 'ai_setup_required';
-  const told = useRef(false);
-  useEffect(() => {
-    if (!setupMissing || told.current) return;
-    told.current = true;
-    toast({ tone: 'info', text: t('shell.agentsNotSetUp') });
-  }, [setupMissing, toast, t]);
+  useEffect(() => desktop.onAchievementUnlocked(() => play('achievements')), [desktop, play]);
 
   const tellFailure = (text: string) => toast({ tone: 'warning', text });
   const leave = async () => {
@@ -69,7 +70,7 @@ export function Shell() {
       <Navigation
         folded={folded}
         open={navigationOpen}
-        waiting={waiting}
+        waiting={{ pending: waiting, chat: waitingInChats }}
         onFold={() => setFolded(!wantsFolded)}
         onChoose={() => setNavigationOpen(false)}
         onSettings={() => setSettingsOpen(true)}

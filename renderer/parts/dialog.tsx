@@ -4,6 +4,7 @@ import { useTexts } from '../i18n/context.tsx';
 import { Button } from './button.tsx';
 import { classes } from './classes.ts';
 import css from './dialog.module.css';
+import { RecoveryStrip } from './recovery.tsx';
 
 interface DialogProps {
   readonly title: string;
@@ -26,6 +27,7 @@ export function Dialog({ title, width, short, onClose, className, children }: Di
       style={width === undefined ? {} : ({ '--dialog-width': `${width}px` } as CSSProperties)}
     >
       <DialogHeading className={css.title}>{title}</DialogHeading>
+      <RecoveryStrip />
       {children}
     </Layer>
   );
@@ -54,14 +56,26 @@ interface ConfirmationProps {
   readonly title: string;
   readonly text: string;
   readonly action: string;
+  /** Replaces "Cancel" where that could be mistaken for the action. */
+  readonly decline?: string;
   readonly critical?: boolean;
+  readonly children?: ReactNode;
   /** The dialog stays open and shows the sentence when the answer is one. */
   readonly onConfirm: () => Promise<string | null> | void;
   readonly onClose: () => void;
 }
 
 /** Asks before something that cannot be taken back; the focus starts on the choice that changes nothing. */
-export function Confirmation({ title, text, action, critical, onConfirm, onClose }: ConfirmationProps) {
+export function Confirmation({
+  title,
+  text,
+  action,
+  decline,
+  critical,
+  children,
+  onConfirm,
+  onClose,
+}: ConfirmationProps) {
   const { t } = useTexts();
   const [working, setWorking] = useState(false);
   const [fault, setFault] = useState<string | null>(null);
@@ -75,10 +89,11 @@ export function Confirmation({ title, text, action, critical, onConfirm, onClose
   return (
     <Dialog title={title} width={420} short onClose={onClose}>
       <DialogText>{text}</DialogText>
+      {children}
       {fault && <p role="alert">{fault}</p>}
       <DialogActions>
         <Button autoFocus onClick={onClose}>
-          {t('common.cancel')}
+          {decline ?? t('common.cancel')}
         </Button>
         <Button
           look={critical ? 'criticalFilled' : 'filled'}

@@ -7,7 +7,7 @@ export const attachments: Translation<typeof source> = {
   adding: '{name} wird hinzugefügt',
   save: '{name} speichern',
   saving: '{name} wird gespeichert',
-  saved: '„{name}“ liegt jetzt in Ihrem Download-Ordner.',
+  saved: '„{name}“ wurde gespeichert.',
   open: '{name} ansehen',
   loading: 'Das Bild wird geladen',
   tooLarge: '„{name}“ ist größer als 50 MB und kann nicht angehängt werden.',

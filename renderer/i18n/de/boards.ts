@@ -72,4 +72,12 @@ export const boards: Translation<typeof source> = {
     invalid_argument: 'Etwas darin passt nicht. Prüfen Sie Ihre Angaben.',
     unknown: 'Das hat nicht geklappt. Versuchen Sie es noch einmal.',
   },
+  toTemplates: 'Workflow-Vorlagen öffnen',
+  moveTitle: '„{title}“ nach {stage} verschieben?',
+  moveText: 'Das ändert Aufgaben anderer Personen.',
+  moveSkips: 'Wird übersprungen und gilt als erledigt',
+  moveReopens: 'Muss erneut erledigt werden',
+  move: 'Verschieben',
+  started: 'Begonnen',
+  nextDue: 'Nächste Frist',
 };

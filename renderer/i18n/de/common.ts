@@ -8,6 +8,8 @@ export const common: Translation<typeof source> = {
   retry: 'Erneut versuchen',
   save: 'Speichern',
   delete: 'Löschen',
+  copy: 'Kopieren',
+  copied: 'Kopiert',
   loading: 'Wird geladen',
   today: 'Heute',
   yesterday: 'Gestern',
@@ -19,4 +21,5 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Voriger Monat',
   panelWidth: 'Breite der Seitenspalte',
   nextMonth: 'Nächster Monat',
+  notKept: 'Ihre Eingabe geht bei einem Neustart von Ostrel verloren.',
 };

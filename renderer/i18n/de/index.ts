@@ -11,6 +11,8 @@ import { tasks } from './tasks.ts';
 import { attachments } from './attachments.ts';
 import { navigation } from './navigation.ts';
 import { chats } from './chats.ts';
+import { inline } from './inline.ts';
+import { receipts } from './receipts.ts';
 import { automations } from './automations.ts';
 import { boards } from './boards.ts';
 import { workflows } from './workflows.ts';
@@ -35,6 +37,8 @@ export const de: Translation<typeof en> = {
   attachments,
   navigation,
   chats,
+  inline,
+  receipts,
   automations,
   boards,
   workflows,

@@ -17,7 +17,6 @@ export const workflows: Translation<typeof source> = {
     archived: 'Das Archiv ist leer',
   },
   emptyText: 'Hier stehen Workflows, in denen Sie eine Aufgabe haben.',
-  toMonitor: 'Board auswählen',
   listFailed: 'Die Workflows konnten nicht geladen werden',
   loadFailed: 'Der Workflow konnte nicht geladen werden',
   moreFailed: 'Die nächsten Workflows konnten nicht geladen werden.',
@@ -51,4 +50,5 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Jemanden hinzufügen',
   removeMember: '{name} entfernen',
+  start: 'Workflow starten',
 };

@@ -5,7 +5,7 @@ export const attachments = {
   adding: 'Adding {name}',
   save: 'Save {name}',
   saving: 'Saving {name}',
-  saved: '“{name}” is in your Downloads folder.',
+  saved: '“{name}” was saved.',
   open: 'Show {name}',
   loading: 'Loading the picture',
   tooLarge: '“{name}” is larger than 50 MB and can’t be attached.',

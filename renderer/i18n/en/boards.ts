@@ -69,4 +69,12 @@ export const boards = {
     invalid_argument: 'Something in it does not fit. Check what you entered.',
     unknown: 'This did not work. Try again.',
   },
+  toTemplates: 'Open the workflow templates',
+  moveTitle: 'Move “{title}” to {stage}?',
+  moveText: 'This changes your colleagues’ tasks.',
+  moveSkips: 'Skipped and marked as done',
+  moveReopens: 'To be done again',
+  move: 'Move',
+  started: 'Started',
+  nextDue: 'Next due',
 } as const;

@@ -5,6 +5,8 @@ export const common = {
   retry: 'Try again',
   save: 'Save',
   delete: 'Delete',
+  copy: 'Copy',
+  copied: 'Copied',
   loading: 'Loading',
   today: 'Today',
   yesterday: 'Yesterday',
@@ -16,4 +18,5 @@ export const common = {
   previousMonth: 'Previous month',
   panelWidth: 'Width of the panel',
   nextMonth: 'Next month',
+  notKept: 'What you typed is lost if Ostrel restarts.',
 } as const;

@@ -9,6 +9,8 @@ import { tasks } from './tasks.ts';
 import { attachments } from './attachments.ts';
 import { navigation } from './navigation.ts';
 import { chats } from './chats.ts';
+import { inline } from './inline.ts';
+import { receipts } from './receipts.ts';
 import { automations } from './automations.ts';
 import { boards } from './boards.ts';
 import { workflows } from './workflows.ts';
@@ -34,6 +36,8 @@ export const en = {
   attachments,
   navigation,
   chats,
+  inline,
+  receipts,
   automations,
   boards,
   workflows,

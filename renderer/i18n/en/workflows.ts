@@ -14,7 +14,6 @@ export const workflows = {
     archived: 'The archive is empty',
   },
   emptyText: 'Workflows in which you have a task show here.',
-  toMonitor: 'Choose a board',
   listFailed: 'The workflows could not be loaded',
   loadFailed: 'The workflow could not be loaded',
   moreFailed: 'The next workflows could not be loaded.',
@@ -48,4 +47,5 @@ export const workflows = {
   },
   addMember: 'Add somebody',
   removeMember: 'Remove {name}',
+  start: 'Start a workflow',
 } as const;

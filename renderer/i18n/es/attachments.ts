@@ -7,7 +7,7 @@ export const attachments: Translation<typeof source> = {
   adding: 'Añadiendo {name}',
   save: 'Guardar {name}',
   saving: 'Guardando {name}',
-  saved: '«{name}» está en tu carpeta de descargas.',
+  saved: 'Se ha guardado «{name}».',
   open: 'Ver {name}',
   loading: 'Cargando la imagen',
   tooLarge: '«{name}» ocupa más de 50 MB y no se puede adjuntar.',

@@ -72,4 +72,12 @@ export const boards: Translation<typeof source> = {
     invalid_argument: 'Hay algo que no encaja. Revisa lo que has escrito.',
     unknown: 'No ha funcionado. Inténtalo de nuevo.',
   },
+  toTemplates: 'Abrir las plantillas de flujos',
+  moveTitle: '¿Mover «{title}» a {stage}?',
+  moveText: 'Esto cambia tareas de tus compañeros.',
+  moveSkips: 'Se omiten y quedan como hechas',
+  moveReopens: 'Hay que repetirlas',
+  move: 'Mover',
+  started: 'Inicio',
+  nextDue: 'Próximo plazo',
 };

@@ -8,6 +8,8 @@ export const common: Translation<typeof source> = {
   retry: 'Reintentar',
   save: 'Guardar',
   delete: 'Eliminar',
+  copy: 'Copiar',
+  copied: 'Copiado',
   loading: 'Cargando',
   today: 'Hoy',
   yesterday: 'Ayer',
@@ -19,4 +21,5 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Mes anterior',
   panelWidth: 'Ancho del panel',
   nextMonth: 'Mes siguiente',
+  notKept: 'Lo que has escrito se pierde si Ostrel se reinicia.',
 };

@@ -17,7 +17,6 @@ export const workflows: Translation<typeof source> = {
     archived: 'El archivo está vacío',
   },
   emptyText: 'Aquí aparecen los flujos de trabajo en los que tienes una tarea.',
-  toMonitor: 'Elegir un tablero',
   listFailed: 'No se pudieron cargar los flujos de trabajo',
   loadFailed: 'No se pudo cargar el flujo de trabajo',
   moreFailed: 'No se pudieron cargar los siguientes flujos de trabajo.',
@@ -51,4 +50,5 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Añadir a alguien',
   removeMember: 'Quitar a {name}',
+  start: 'Iniciar un flujo',
 };

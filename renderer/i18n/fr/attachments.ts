@@ -7,7 +7,7 @@ export const attachments: Translation<typeof source> = {
   adding: 'Ajout de {name}',
   save: 'Enregistrer {name}',
   saving: 'Enregistrement de {name}',
-  saved: '« {name} » se trouve dans votre dossier Téléchargements.',
+  saved: '« {name} » a été enregistré.',
   open: 'Afficher {name}',
   loading: 'Chargement de l’image',
   tooLarge: '« {name} » dépasse 50 Mo et ne peut pas être joint.',

@@ -72,4 +72,12 @@ export const boards: Translation<typeof source> = {
     invalid_argument: 'Quelque chose ne convient pas. Vérifiez votre saisie.',
     unknown: 'Cela n’a pas fonctionné. Réessayez.',
   },
+  toTemplates: 'Ouvrir les modèles de flux',
+  moveTitle: 'Déplacer « {title} » vers {stage} ?',
+  moveText: 'Cela modifie des tâches de vos collègues.',
+  moveSkips: 'Ignorées et marquées comme terminées',
+  moveReopens: 'À refaire',
+  move: 'Déplacer',
+  started: 'Commencé',
+  nextDue: 'Prochaine échéance',
 };

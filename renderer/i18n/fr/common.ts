@@ -8,6 +8,8 @@ export const common: Translation<typeof source> = {
   retry: 'Réessayer',
   save: 'Enregistrer',
   delete: 'Supprimer',
+  copy: 'Copier',
+  copied: 'Copié',
   loading: 'Chargement',
   today: 'Aujourd’hui',
   yesterday: 'Hier',
@@ -19,4 +21,5 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Mois précédent',
   panelWidth: 'Largeur du panneau',
   nextMonth: 'Mois suivant',
+  notKept: 'Votre saisie sera perdue si Ostrel redémarre.',
 };

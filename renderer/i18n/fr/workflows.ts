@@ -17,7 +17,6 @@ export const workflows: Translation<typeof source> = {
     archived: 'Les archives sont vides',
   },
   emptyText: 'Les workflows où vous avez une tâche apparaissent ici.',
-  toMonitor: 'Choisir un tableau',
   listFailed: 'Les workflows n’ont pas pu être chargés',
   loadFailed: 'Le workflow n’a pas pu être chargé',
   moreFailed: 'Les workflows suivants n’ont pas pu être chargés.',
@@ -51,4 +50,5 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Ajouter quelqu’un',
   removeMember: 'Retirer {name}',
+  start: 'Démarrer un flux',
 };

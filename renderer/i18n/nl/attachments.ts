@@ -7,7 +7,7 @@ export const attachments: Translation<typeof source> = {
   adding: '{name} wordt toegevoegd',
   save: '{name} opslaan',
   saving: '{name} wordt opgeslagen',
-  saved: '‘{name}’ staat in je map Downloads.',
+  saved: '‘{name}’ is opgeslagen.',
   open: '{name} bekijken',
   loading: 'De afbeelding wordt geladen',
   tooLarge: '‘{name}’ is groter dan 50 MB en kan niet worden toegevoegd.',

@@ -72,4 +72,12 @@ export const boards: Translation<typeof source> = {
     invalid_argument: 'Er klopt iets niet. Controleer wat je hebt ingevuld.',
     unknown: 'Dit is niet gelukt. Probeer het opnieuw.',
   },
+  toTemplates: 'Workflowsjablonen openen',
+  moveTitle: '‘{title}’ naar {stage} verplaatsen?',
+  moveText: 'Dit wijzigt taken van je collega’s.',
+  moveSkips: 'Overgeslagen en als klaar gemarkeerd',
+  moveReopens: 'Moet opnieuw worden gedaan',
+  move: 'Verplaatsen',
+  started: 'Gestart',
+  nextDue: 'Volgende deadline',
 };

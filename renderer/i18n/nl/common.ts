@@ -8,6 +8,8 @@ export const common: Translation<typeof source> = {
   retry: 'Opnieuw proberen',
   save: 'Bewaren',
   delete: 'Verwijderen',
+  copy: 'Kopiëren',
+  copied: 'Gekopieerd',
   loading: 'Laden',
   today: 'Vandaag',
   yesterday: 'Gisteren',
@@ -19,4 +21,5 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Vorige maand',
   panelWidth: 'Breedte van het paneel',
   nextMonth: 'Volgende maand',
+  notKept: 'Wat je hebt getypt gaat verloren als Ostrel herstart.',
 };

@@ -17,7 +17,6 @@ export const workflows: Translation<typeof source> = {
     archived: 'Het archief is leeg',
   },
   emptyText: 'Hier staan workflows waarin je een taak hebt.',
-  toMonitor: 'Kies een bord',
   listFailed: 'De workflows konden niet worden geladen',
   loadFailed: 'De workflow kon niet worden geladen',
   moreFailed: 'De volgende workflows konden niet worden geladen.',
@@ -51,4 +50,5 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Iemand toevoegen',
   removeMember: '{name} verwijderen',
+  start: 'Workflow starten',
 };

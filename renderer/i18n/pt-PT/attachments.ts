@@ -7,7 +7,7 @@ export const attachments: Translation<typeof source> = {
   adding: 'A adicionar {name}',
   save: 'Guardar {name}',
   saving: 'A guardar {name}',
-  saved: '«{name}» está na sua pasta Transferências.',
+  saved: '«{name}» foi guardado.',
   open: 'Ver {name}',
   loading: 'A carregar a imagem',
   tooLarge: '«{name}» tem mais de 50 MB e não pode ser anexado.',

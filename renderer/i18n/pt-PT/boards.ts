@@ -72,4 +72,12 @@ export const boards: Translation<typeof source> = {
     invalid_argument: 'Há algo que não está certo. Verifique o que escreveu.',
     unknown: 'Não resultou. Tente de novo.',
   },
+  toTemplates: 'Abrir os modelos de fluxos',
+  moveTitle: 'Mover «{title}» para {stage}?',
+  moveText: 'Isto altera tarefas dos seus colegas.',
+  moveSkips: 'Ignoradas e marcadas como concluídas',
+  moveReopens: 'A fazer de novo',
+  move: 'Mover',
+  started: 'Início',
+  nextDue: 'Próximo prazo',
 };

@@ -8,6 +8,8 @@ export const common: Translation<typeof source> = {
   retry: 'Tentar de novo',
   save: 'Guardar',
   delete: 'Eliminar',
+  copy: 'Copiar',
+  copied: 'Copiado',
   loading: 'A carregar',
   today: 'Hoje',
   yesterday: 'Ontem',
@@ -19,4 +21,5 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Mês anterior',
   panelWidth: 'Largura do painel',
   nextMonth: 'Mês seguinte',
+  notKept: 'O que escreveu perde-se se o Ostrel reiniciar.',
 };

@@ -17,7 +17,6 @@ export const workflows: Translation<typeof source> = {
     archived: 'O arquivo está vazio',
   },
   emptyText: 'Aqui aparecem os fluxos de trabalho em que tem uma tarefa.',
-  toMonitor: 'Escolher um quadro',
   listFailed: 'Não foi possível carregar os fluxos de trabalho',
   loadFailed: 'Não foi possível carregar o fluxo de trabalho',
   moreFailed: 'Não foi possível carregar os fluxos de trabalho seguintes.',
@@ -51,4 +50,5 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Adicionar alguém',
   removeMember: 'Remover {name}',
+  start: 'Iniciar um fluxo',
 };

@@ -1,5 +1,5 @@
-import { Plus } from 'lucide-react';
-import { useState } from 'react';
+import { MessageSquare, Plus } from 'lucide-react';
+import { lazy, Suspense, useState } from 'react';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useReading } from '../../data/context.tsx';
@@ -8,16 +8,20 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { OpenNavigation } from '../../parts/frame.tsx';
 import { addDays, localDay, startOfDay } from '../../rules/days.ts';
+import { useOpenChat } from '../chats/state/context.tsx';
 import { NewTask } from '../tasks/new-task.tsx';
 import css from './home.module.css';
 import { Meetings } from './meetings.tsx';
 import { Sky } from './sky.tsx';
 import { Today } from './today.tsx';
 
+const NewChatComposer = lazy(() => import('../chats/composer/new-chat-composer.tsx'));
+
 /** The day at a glance: what comes next, and what is due. */
 export default function Home() {
   const { t } = useTexts();
   const { go } = useNavigation();
+  const openChat = useOpenChat();
   const [creating, setCreating] = useState(false);
   const now = useNow();
   const today = localDay(now);
@@ -34,12 +38,21 @@ export default function Home() {
           <Plus size={14} strokeWidth={2} aria-hidden="true" />
           {t('tasks.newTask')}
         </Button>
+        <Button small onClick={() => openChat(null)}>
+          <MessageSquare size={14} strokeWidth={1.75} aria-hidden="true" />
+          {t('chats.newChat')}
+        </Button>
       </header>
       <div className={css.content} data-region tabIndex={-1}>
         <Sky now={now} meetings={meetings} />
         <OfflineNotice />
         {calendar?.enabled && <Meetings now={now} meetings={meetings} />}
         <Today today={today} />
+      </div>
+      <div className={css.composer} data-region>
+        <Suspense>
+          <NewChatComposer />
+        </Suspense>
       </div>
       {creating && (
         <NewTask

@@ -9,7 +9,6 @@ import {
   Volume2,
   type LucideIcon,
 } from 'lucide-react';
-import type { ReactNode } from 'react';
 import {
   THEMES,
   type DeviceSettingsView,
@@ -20,21 +19,16 @@ import {
   type SoundId,
   type SoundSettings,
 } from '../../../main/contracts/product-api/settings/sounds.ts';
-import { useSettings } from '../../app/settings.tsx';
-import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
 import { Slider, Switch, Switcher } from '../../parts/choices.tsx';
-import { classes } from '../../parts/classes.ts';
 import { Select } from '../../parts/menu.tsx';
-import { Failure, SkeletonRows } from '../../parts/states.tsx';
-import { useToast } from '../../parts/toasts.tsx';
 import { playSound } from '../../sounds/sounds.ts';
 import { Landscape } from '../../theme/landscape.tsx';
+import { Row, SettingsMissing, useDeviceSettings } from './rows.tsx';
 import css from './settings.module.css';
 
 type Theme = DeviceSettingsView['theme'];
-type Change = (change: Partial<DeviceSettingsView>) => void;
 
 /** In the order in which people look for them. */
 const THEME_ORDER: readonly Theme[] = [
@@ -47,17 +41,8 @@ const THEME_ORDER: readonly Theme[] = [
 
 export function LookAndSound() {
   const { t } = useTexts();
-  const { settings, change } = useSettings();
-  const { fault, reload } = useReading('settings.load', {});
-  const toast = useToast();
-  if (!settings) {
-    return fault ? <Failure title={t('settings.failed')} onRetry={reload} /> : <SkeletonRows count={8} />;
-  }
-  const apply: Change = (changed) => {
-    void change(changed).then((kept) => {
-      if (!kept) toast({ tone: 'warning', text: t('settings.notSaved') });
-    });
-  };
+  const { settings, apply } = useDeviceSettings();
+  if (!settings) return <SettingsMissing />;
   return (
     <>
       <ThemeTiles theme={settings.theme} onChange={(theme) => apply({ theme })} />
@@ -200,24 +185,5 @@ function Sounds({ sounds, onChange }: SoundsProps) {
         );
       })}
     </>
-  );
-}
-
-interface RowProps {
-  readonly name: string;
-  readonly text?: string;
-  readonly icon?: ReactNode;
-  readonly off?: boolean;
-  readonly children: ReactNode;
-}
-
-function Row({ name, text, icon, off, children }: RowProps) {
-  return (
-    <div className={css.row}>
-      {icon}
-      <span className={classes(css.name, off && css.off)}>{name}</span>
-      {text && <span>{text}</span>}
-      <div className={css.controls}>{children}</div>
-    </div>
   );
 }

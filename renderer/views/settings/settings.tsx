@@ -1,12 +1,21 @@
 import { Dialog as Layer, DialogHeading } from '@ariakit/react/dialog';
 import { Tab, TabList, TabPanel, TabProvider } from '@ariakit/react/tab';
-import { Languages, Palette, X, type LucideIcon } from 'lucide-react';
+import {
+  BrainCircuit,
+  Languages,
+  MessagesSquare,
+  Palette,
+  ShieldCheck,
+  X,
+  type LucideIcon,
+} from 'lucide-react';
 import type { ComponentType, CSSProperties } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import type { PlainTextKey } from '../../i18n/texts.ts';
 import { IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import dialog from '../../parts/dialog.module.css';
+import { ChatSettings, ModelSettings, PermissionSettings } from './agents.tsx';
 import { LanguageSettings } from './language.tsx';
 import { LookAndSound } from './look.tsx';
 import css from './settings.module.css';
@@ -21,6 +30,9 @@ interface Section {
 const SECTIONS: readonly Section[] = [
   { id: 'look', icon: Palette, label: 'settings.look', page: LookAndSound },
   { id: 'language', icon: Languages, label: 'settings.language', page: LanguageSettings },
+  { id: 'chats', icon: MessagesSquare, label: 'chats.title', page: ChatSettings },
+  { id: 'models', icon: BrainCircuit, label: 'chats.settings.models', page: ModelSettings },
+  { id: 'permissions', icon: ShieldCheck, label: 'chats.settings.permissions', page: PermissionSettings },
 ];
 
 /** Every change acts and is kept at once; there is nothing to save. */

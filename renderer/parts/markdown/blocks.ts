@@ -1,0 +1,37 @@
+import { Lexer, type Token } from 'marked';
+
+/** The last block alone can parse wrongly, for instance a list that goes on after a blank line. */
+const OPEN_BLOCKS = 2;
+
+export function lexBlocks(source: string): readonly Token[] {
+  return Lexer.lex(source);
+}
+
+/** Lexes a growing text without reading its finished blocks again. Those keep their identity from call to call. */
+export class StreamingLexer {
+  #finished: readonly Token[] = [];
+  #finishedSource = '';
+
+  lex(text: string): readonly Token[] {
+    const source = text.includes('\r') ? text.replaceAll(/\r\n?/g, '\n') : text;
+    if (!source.startsWith(this.#finishedSource)) {
+      this.#finished = [];
+      this.#finishedSource = '';
+    }
+    const tail = lexBlocks(source.slice(this.#finishedSource.length));
+    const blocks = [...this.#finished, ...tail];
+
+    const starts = tail.flatMap(({ type }, index) => (type === 'space' ? [] : index));
+    const firstOpen = starts.at(-OPEN_BLOCKS) ?? 0;
+    const open = tail
+      .slice(firstOpen)
+      .map(({ raw }) => raw)
+      .join('');
+    // The lexer drops and rewrites some text, such as a repeated link definition; then its tokens give no offset.
+    if (firstOpen > 0 && source.endsWith(open)) {
+      this.#finished = [...this.#finished, ...tail.slice(0, firstOpen)];
+      this.#finishedSource = source.slice(0, source.length - open.length);
+    }
+    return blocks;
+  }
+}

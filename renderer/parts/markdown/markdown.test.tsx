@@ -1,0 +1,80 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { lexBlocks, StreamingLexer } from './blocks.ts';
+import { MarkdownTargetsContext, webAddress } from './links.tsx';
+import { Markdown } from './markdown.tsx';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+async function show(...texts: readonly (readonly [text: string, streaming: boolean])[]) {
+  const page = document.createElement('div');
+  const root = createRoot(page);
+  const loaded: string[] = [];
+  const targets = {
+    opener: (href: string) => (webAddress(href) ? () => undefined : null),
+    loadImage: async (href: string) => {
+      loaded.push(href);
+      return new Blob(['picture']);
+    },
+  };
+  for (const [text, streaming] of texts) {
+    await act(async () =>
+      root.render(
+        <MarkdownTargetsContext value={targets}>
+          <Markdown text={text} streaming={streaming} />
+        </MarkdownTargetsContext>,
+      ),
+    );
+  }
+  const addresses = (selector: string, attribute: string) =>
+    [...page.querySelectorAll(selector)].map((element) => element.getAttribute(attribute));
+  return { page, loaded, links: addresses('a', 'href'), images: addresses('img', 'src') };
+}
+
+test.each([
+  ['<script>alert(1)</script>', '<script>alert(1)</script>', []],
+  ['An <img src="https://evil.example/a.png"> here', 'An <img src="https://evil.example/a.png"> here', []],
+  ['[open](javascript:alert(1))', 'open', []],
+  ['[open](java&#115;cript:alert(1))', 'open', []],
+  ['[open](file:///etc/passwd)', 'open', []],
+  ['[bank](https://bank.example@evil.example/)', 'bank', []],
+  ['![chart](https://evil.example/?secret)', 'chart', ['https://evil.example/?secret']],
+  ['![chart](//evil.example/a.png)', 'chart', []],
+  ['![chart](data:image/svg+xml,a)', 'chart', []],
+  ['[R&amp;D](https://example.com/?a=1&amp;b=2)', 'R&D', ['https://example.com/?a=1&b=2']],
+  ['&lt;b&gt; &#38;amp; `&amp;`', '<b> &amp; &amp;', []],
+])('%s is harmless', async (source, text, links) => {
+  const shown = await show([source, false]);
+  expect(shown.page.textContent).toBe(text);
+  expect(shown.links).toEqual(links);
+  expect([shown.images, shown.loaded, shown.page.querySelector('script, b')]).toEqual([[], [], null]);
+});
+
+test('a picture in the chat’s folder comes from the runtime', async () => {
+  const { images, loaded } = await show(['![chart](out/chart.png)', false]);
+  expect([loaded, images]).toEqual([['out/chart.png'], [expect.stringMatching(/^blob:/)]]);
+});
+
+test.each([
+  '# Plan\n\nFirst.\n\n- one\n\n- two\n\n  more\n\n- three\n\nEnd.\n\nTitle\n===\n\nText',
+  'Before\n\n```js\nconst a = 1;\n\n\nconst b = 2;\n```\n\n> quote\nlazy\n\n1. a\n   - b\n2. c\n\nAfter',
+  'Steps\n\n1. one\n\n2. two\n\n3. three\n\nEnd',
+  'Intro\r\n\r\nMore\r\n\r\n| a | b |\r\n|---|--:|\r\n| 1 | 2 |\r\n\r\nOne\r\n\r\nTwo',
+  'One\n\n[a]: https://a.example\n\nTwo\n\n[a]: https://b.example\n\nThree\n\nFour\n\nFive',
+])('each prefix of a streamed text has the blocks of a whole parse: %j', (source) => {
+  const lexer = new StreamingLexer();
+  const outline = (blocks: ReturnType<typeof lexBlocks>) =>
+    blocks.flatMap(({ type, raw }) => (type === 'space' || type === 'def' ? [] : `${type} ${raw.trim()}`));
+  for (let length = 1; length <= source.length; length += 1) {
+    const prefix = source.slice(0, length);
+    expect(outline(lexer.lex(prefix)), prefix).toEqual(outline(lexBlocks(prefix)));
+  }
+});
+
+test('a link that is defined further down appears when the text is finished', async () => {
+  const start = 'See [the offer][1].\n\nOne\n\nTwo\n\nThree';
+  const whole = `${start}\n\n[1]: https://example.com/offer`;
+  const { links } = await show([start, true], [whole, true], [whole, false]);
+  expect(links).toEqual(['https://example.com/offer']);
+});

@@ -1,0 +1,82 @@
+import { Plus } from 'lucide-react';
+import { useEffect } from 'react';
+import { OfflineNotice } from '../../app/offline.tsx';
+import { useNavigation } from '../../app/route.tsx';
+import { useCellValue } from '../../data/cell.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { ViewFrame } from '../../parts/frame.tsx';
+import { useNarrow } from '../../parts/narrow.ts';
+import { Empty, SkeletonRows } from '../../parts/states.tsx';
+import { ChatMenu } from './chat-menu.tsx';
+import css from './chats.module.css';
+import NewChatComposer from './composer/new-chat-composer.tsx';
+import { ChatList } from './list/chat-list.tsx';
+import { OpenChat } from './open-chat.tsx';
+import { useChats, useOpenChat } from './state/context.tsx';
+import { chatTitle } from './titles.ts';
+
+export default function Chats() {
+  const { t } = useTexts();
+  const { route, go } = useNavigation();
+  const chats = useChats();
+  const openChat = useOpenChat();
+  const selectedId = useCellValue(chats.navigation, ({ selectedSessionId }) => selectedSessionId);
+  const session = useCellValue(chats.directory.state, ({ sessions }) => sessions.get(selectedId ?? ''));
+  const loading = useCellValue(chats.directory.state, ({ status }) => status === 'loading');
+  // A narrow window shows the list and the conversation as two steps.
+  const narrow = useNarrow();
+  const showsList = !narrow || !route.conversation;
+  const showsChat = !narrow || !showsList;
+  useEffect(() => void chats.readLocal(), [chats]);
+
+  const title = session ? chatTitle(session, t) : t('chats.newChat');
+  return (
+    <ViewFrame
+      title={showsList ? t('chats.title') : title}
+      {...(!showsList && { onBack: () => go({ view: 'chat' }) })}
+      beside={
+        !narrow &&
+        session && (
+          <p className={css.crumb} title={title}>
+            {title}
+          </p>
+        )
+      }
+      actions={
+        <>
+          {showsChat && session && <ChatMenu key={session.id} session={session} />}
+          {showsList && (
+            <Button small onClick={() => openChat(null)}>
+              <Plus size={14} strokeWidth={2} aria-hidden="true" />
+              {t('chats.newChat')}
+            </Button>
+          )}
+        </>
+      }
+      strip={<OfflineNotice />}
+    >
+      <div className={css.columns}>
+        {showsList && <ChatList selectedId={session?.id} />}
+        {showsChat && (
+          <div className={css.chat} data-region tabIndex={-1}>
+            {session ? (
+              <OpenChat key={session.id} session={session} />
+            ) : selectedId && loading ? (
+              <SkeletonRows count={6} />
+            ) : (
+              <>
+                <div className={css.welcome}>
+                  <Empty title={t('chats.composer.placeholder')} text={t('chats.welcome')} />
+                </div>
+                <div className={css.foot}>
+                  <NewChatComposer autoFocus />
+                </div>
+              </>
+            )}
+          </div>
+        )}
+      </div>
+    </ViewFrame>
+  );
+}

@@ -1,0 +1,56 @@
+import { useState, type RefObject } from 'react';
+import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
+import { useCell, useCellValue } from '../../../data/cell.ts';
+import { useTexts } from '../../../i18n/context.tsx';
+import { useChatCommands } from '../commands.ts';
+import { useChats } from '../state/context.tsx';
+import type { Conversation } from '../state/conversation.ts';
+import { isBusy } from '../state/directory.ts';
+import { failureKey } from '../state/failures.ts';
+import { MAX_FOLLOW_UPS } from '../state/outbox.ts';
+import { Composer } from './composer.tsx';
+import { ContextRing } from './context-ring.tsx';
+import { FollowUps } from './follow-ups.tsx';
+
+interface ChatComposerProps {
+  readonly session: HarnessSession;
+  readonly conversation: Conversation;
+  readonly input: RefObject<HTMLTextAreaElement | null>;
+}
+
+export function ChatComposer({ session, conversation, input }: ChatComposerProps) {
+  const { t } = useTexts();
+  const commands = useChatCommands(session);
+  const outbox = useChats().outbox(session.id);
+  const { failure } = useCell(outbox.sending);
+  const queueFull = useCellValue(outbox.record, ({ followUps }) => followUps.length >= MAX_FOLLOW_UPS);
+  const hasFiles = useCellValue(
+    outbox.record,
+    ({ draft }) => draft.attachmentHandleIds.length + draft.workspaceReferenceIds.length > 0,
+  );
+  // Whoever walks through the list by keyboard stays in it.
+  const [autoFocus] = useState(() => !document.activeElement?.matches('[data-row]:focus-visible'));
+  const busy = isBusy(session);
+  const refusal =
+    failure === 'prompt-not-admitted' && hasFiles
+      ? 'chats.failures.notSentWithFiles'
+      : failure && failureKey(failure);
+  return (
+    <>
+      <FollowUps outbox={outbox} busy={busy} onEdit={() => input.current?.focus()} />
+      <Composer
+        record={outbox.record}
+        input={input}
+        autoFocus={autoFocus}
+        placeholder={t(busy ? 'chats.composer.whileWorking' : 'chats.composer.placeholder')}
+        failure={queueFull ? t('chats.queue.full', { count: MAX_FOLLOW_UPS }) : refusal && t(refusal)}
+        held={queueFull}
+        resolveWorkspace={() => Promise.resolve(session.workspaceHandleId)}
+        onSend={(prompt) => void outbox.submit(prompt)}
+        onStop={busy ? () => void commands.stop() : undefined}
+        onCheckLimit={() => conversation.readUsage(true)}
+        trailing={<ContextRing conversation={conversation} />}
+      />
+    </>
+  );
+}

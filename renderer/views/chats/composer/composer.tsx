@@ -1,0 +1,235 @@
+import { ArrowUp, AtSign, FileText, Paperclip, Square, X, type LucideIcon } from 'lucide-react';
+import { useState, type DragEvent, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
+import type { OpaqueWorkspaceHandleId } from '../../../../main/contracts/harness/identifiers.ts';
+import { MAX_PART_TEXT_LENGTH } from '../../../../main/contracts/harness/messages.ts';
+import { containsCredentialLikeValue } from '../../../../main/contracts/safety/credentials.ts';
+import { useCell } from '../../../data/cell.ts';
+import { useTexts } from '../../../i18n/context.tsx';
+import { IconButton } from '../../../parts/button.tsx';
+import { classes } from '../../../parts/classes.ts';
+import { FaultLine } from '../../../parts/fault-line.tsx';
+import { Spinner } from '../../../parts/spinner.tsx';
+import { useChats } from '../state/context.tsx';
+import { editDraft, isBlank, type ChatRecord, type ReadyPrompt } from '../state/prompts.ts';
+import css from './composer.module.css';
+import { useMentions } from './mentions.tsx';
+import { ModelPicker } from './model-picker.tsx';
+import { useModelChoice } from './models.ts';
+import { AgentStateNote, LimitNote } from './notes.tsx';
+import { useAttachments } from './use-attachments.ts';
+
+interface ComposerProps {
+  readonly record: ChatRecord;
+  readonly input: RefObject<HTMLTextAreaElement | null>;
+  readonly placeholder: string;
+  readonly autoFocus: boolean;
+  /** Why the last message was not sent. */
+  readonly failure: string | null;
+  /** A message cannot be taken at the moment. */
+  readonly held: boolean;
+  readonly resolveWorkspace: () => Promise<OpaqueWorkspaceHandleId | null>;
+  readonly onSend: (prompt: ReadyPrompt) => void;
+  /** Given while the agent works. */
+  readonly onStop?: (() => void) | undefined;
+  readonly onCheckLimit?: () => Promise<void>;
+  /** Stands after the model picker. */
+  readonly children?: ReactNode;
+  /** Stands before the send button. */
+  readonly trailing?: ReactNode;
+}
+
+/** The message box, with the notes that concern sending above it. */
+export function Composer(props: ComposerProps) {
+  const { record, input, placeholder, autoFocus, failure, held, resolveWorkspace, onSend, onStop } = props;
+  const { t } = useTexts();
+  const { fileNames } = useChats();
+  const { draft, history } = useCell(record);
+  const { models, choice } = useModelChoice(draft);
+  const [error, showError] = useState<string | null>(null);
+  const [dropping, setDropping] = useState(false);
+  const attachments = useAttachments(record, showError);
+  const mentions = useMentions({ record, text: draft.text, resolveWorkspace, showError });
+  const setText = (text: string) => editDraft(record, (current) => ({ ...current, text }));
+  const blank = isBlank(draft);
+  const ready = choice !== null && !blank && !held && !attachments.adding;
+
+  const send = () => {
+    if (!ready) return;
+    // The runtime refuses it, without saying why.
+    if (containsCredentialLikeValue(draft.text)) return showError(t('chats.composer.secret'));
+    showError(null);
+    onSend({ ...draft, ...choice, text: draft.text.trim() || t('chats.composer.filesOnly') });
+  };
+
+  /** With nothing of their own in the box, the arrow keys walk through what the member sent before. */
+  const recall = (step: -1 | 1, { selectionStart, selectionEnd, value }: HTMLTextAreaElement): boolean => {
+    const place = value === '' ? history.length : history.findLastIndex(({ text }) => text === value);
+    const beyondCaret = step < 0 ? value.slice(0, selectionStart) : value.slice(selectionEnd);
+    if (place < 0 || place + step < 0 || place + step > history.length || beyondCaret.includes('\n'))
+      return false;
+    setText(history[place + step]?.text ?? '');
+    return true;
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    // The Enter that confirms a composed character sends nothing.
+    if (event.nativeEvent.isComposing) return;
+    const { key, shiftKey, currentTarget } = event;
+    if (mentions.onKeyDown(event)) event.preventDefault();
+    else if (shiftKey) return;
+    else if (key === 'Enter') {
+      event.preventDefault();
+      send();
+    } else if (
+      (key === 'ArrowUp' || key === 'ArrowDown') &&
+      recall(key === 'ArrowUp' ? -1 : 1, currentTarget)
+    ) {
+      event.preventDefault();
+    }
+  };
+
+  const onDragOver = (event: DragEvent) => {
+    if (!event.dataTransfer.types.includes('Files')) return;
+    event.preventDefault();
+    setDropping(true);
+  };
+  const onDrop = (event: DragEvent) => {
+    setDropping(false);
+    if (event.dataTransfer.files.length === 0) return;
+    event.preventDefault();
+    attachments.add([...event.dataTransfer.files]);
+  };
+  const startMention = () => {
+    setText(`${draft.text}${/(?:^|\s)$/.test(draft.text) ? '' : ' '}@`);
+    input.current?.focus();
+  };
+  const nameOf = (handle: string) => fileNames.get(handle) ?? '';
+  const shownError = error ?? failure;
+
+  return (
+    <>
+      <AgentStateNote />
+      {choice && <LimitNote modelId={choice.selectedModelId} onCheck={props.onCheckLimit} />}
+      <div
+        role="group"
+        aria-label={t('chats.composer.label')}
+        className={css.composer}
+        onDragOver={onDragOver}
+        onDragLeave={() => setDropping(false)}
+        onDrop={onDrop}
+      >
+        {mentions.picker}
+        {dropping && <p className={css.drop}>{t('chats.composer.drop')}</p>}
+        <ul className={css.chips}>
+          {draft.attachmentHandleIds.map((handle) => (
+            <Chip
+              key={handle}
+              icon={FileText}
+              name={nameOf(handle)}
+              onRemove={() => attachments.remove(handle)}
+            />
+          ))}
+          {draft.workspaceReferenceIds.map((id) => (
+            <Chip
+              key={id}
+              icon={AtSign}
+              name={nameOf(id)}
+              onRemove={() =>
+                editDraft(record, (current) => ({
+                  ...current,
+                  workspaceReferenceIds: current.workspaceReferenceIds.filter((other) => other !== id),
+                }))
+              }
+            />
+          ))}
+          {attachments.adding && (
+            <li className={css.chip} aria-busy>
+              <Spinner />
+              <span>{t('chats.composer.adding')}</span>
+            </li>
+          )}
+        </ul>
+        <textarea
+          ref={input}
+          rows={1}
+          aria-label={t('chats.composer.message')}
+          placeholder={placeholder}
+          autoFocus={autoFocus}
+          maxLength={MAX_PART_TEXT_LENGTH}
+          value={draft.text}
+          className={css.input}
+          {...mentions.inputProps}
+          onChange={({ currentTarget }) => setText(currentTarget.value)}
+          onKeyDown={onKeyDown}
+          onPaste={(event) => {
+            const { files, types } = event.clipboardData;
+            // Office programs put a picture of the copied text beside it.
+            if (files.length === 0 || (types.includes('text/html') && types.includes('text/plain'))) return;
+            event.preventDefault();
+            attachments.add([...files]);
+          }}
+        />
+        {shownError && <FaultLine>{shownError}</FaultLine>}
+        <div className={css.bar}>
+          <IconButton small label={t('attachments.attach')} onClick={attachments.choose}>
+            <Paperclip size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+          <IconButton small label={t('chats.mention.button')} onClick={startMention}>
+            <AtSign size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+          {choice && (
+            <ModelPicker
+              models={models}
+              choice={choice}
+              onChange={(chosen) => editDraft(record, (current) => ({ ...current, ...chosen }))}
+            />
+          )}
+          {props.children}
+          <div className={css.end}>
+            {props.trailing}
+            {onStop && (
+              <IconButton
+                label={t('chats.composer.stop')}
+                look={blank ? 'filled' : 'outlined'}
+                className={css.send}
+                onClick={onStop}
+              >
+                <Square size={12} fill="currentColor" aria-hidden="true" />
+              </IconButton>
+            )}
+            {(!onStop || !blank) && (
+              <IconButton
+                label={t(onStop ? 'chats.composer.queue' : 'chats.composer.send')}
+                look="filled"
+                off={!ready}
+                className={classes(css.send, blank && choice !== null && css.idle)}
+                onClick={send}
+              >
+                <ArrowUp size={16} strokeWidth={2} aria-hidden="true" />
+              </IconButton>
+            )}
+          </div>
+        </div>
+      </div>
+    </>
+  );
+}
+
+interface ChipProps {
+  readonly icon: LucideIcon;
+  readonly name: string;
+  readonly onRemove: () => void;
+}
+
+function Chip({ icon: Icon, name, onRemove }: ChipProps) {
+  const { t } = useTexts();
+  return (
+    <li className={css.chip}>
+      <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+      <span title={name}>{name}</span>
+      <IconButton small label={t('attachments.remove', { name })} onClick={onRemove}>
+        <X size={14} strokeWidth={1.75} aria-hidden="true" />
+      </IconButton>
+    </li>
+  );
+}

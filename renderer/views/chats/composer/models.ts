@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react';
+import type { HarnessModelOptions } from '../../../../main/contracts/harness/capabilities.ts';
+import {
+  hiddenFromModelPicker,
+  type ChatModel,
+} from '../../../../main/contracts/product-api/chat/catalog.ts';
+import type { ModelId } from '../../../../main/contracts/values/identifiers.ts';
+import { useReading } from '../../../data/context.tsx';
+import { useChats } from '../state/context.tsx';
+import type { Prompt, ReadyPrompt } from '../state/prompts.ts';
+
+export type ModelChoice = Pick<ReadyPrompt, 'selectedModelId' | 'modelVariant'>;
+
+/** The models on offer, and the one that a draft goes to: its own while that is offered, else the default. */
+export function useModelChoice(draft: Prompt): {
+  readonly models: readonly ChatModel[];
+  readonly choice: ModelChoice | null;
+} {
+  const catalog = useReading('chat.catalog', {}).value;
+  const models = catalog?.models.filter((model) => !hiddenFromModelPicker(model)) ?? [];
+  const find = (id: string | null | undefined) => models.find((model) => model.id === id);
+  const own = find(draft.selectedModelId);
+  const model = own ?? find(catalog?.defaultModelId) ?? models[0];
+  return {
+    models,
+    choice: model
+      ? { selectedModelId: model.id as ModelId, modelVariant: own ? draft.modelVariant : null }
+      : null,
+  };
+}
+
+/** The levels of reasoning that a model has. */
+export function useVariants(modelId: ModelId): readonly string[] {
+  const { relay } = useChats();
+  const [options, setOptions] = useState<readonly HarnessModelOptions[]>([]);
+  useEffect(() => {
+    void relay.call('capabilities.get', null).then((read) => {
+      if (read.ok) setOptions(read.value.modelOptions ?? []);
+    });
+  }, [relay]);
+  return options.find((option) => option.modelId === modelId)?.variants ?? [];
+}

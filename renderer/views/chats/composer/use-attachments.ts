@@ -1,0 +1,81 @@
+import { useEffect, useState } from 'react';
+import type { OpaqueAttachmentHandleId } from '../../../../main/contracts/harness/identifiers.ts';
+import {
+  oversizedChatAttachment,
+  type NativeAttachmentSelection,
+} from '../../../../main/contracts/ipc/attachments.ts';
+import type { IpcResult } from '../../../../main/contracts/ipc/envelope.ts';
+import { useCellValue } from '../../../data/cell.ts';
+import { useTexts } from '../../../i18n/context.tsx';
+import { useChats } from '../state/context.tsx';
+import { editDraft, MAX_ATTACHMENTS, type ChatRecord } from '../state/prompts.ts';
+import { resultOf } from '../state/relay.ts';
+
+/** Adds files to a draft, from the system's dialog or as they are dropped and pasted. */
+export function useAttachments(record: ChatRecord, showError: (text: string | null) => void) {
+  const { t } = useTexts();
+  const { relay, fileNames } = useChats();
+  const { files } = relay.desktop;
+  const { organizationId } = relay;
+  const [adding, setAdding] = useState(0);
+  const tooMany = t('chats.composer.tooManyFiles', { count: MAX_ATTACHMENTS });
+
+  // The runtime forgets the handles of unsent files when it ends, and would refuse the whole message for them.
+  const hasLostFiles = useCellValue(record, ({ draft }) =>
+    [...draft.attachmentHandleIds, ...draft.workspaceReferenceIds].some((handle) => !fileNames.get(handle)),
+  );
+  useEffect(() => {
+    if (!hasLostFiles) return;
+    editDraft(record, (draft) => ({
+      ...draft,
+      attachmentHandleIds: draft.attachmentHandleIds.filter((handle) => fileNames.get(handle)),
+      workspaceReferenceIds: draft.workspaceReferenceIds.filter((id) => fileNames.get(id)),
+    }));
+    showError(t('chats.composer.filesLost'));
+  }, [hasLostFiles, record, fileNames, showError, t]);
+
+  const release = (attachmentHandleIds: OpaqueAttachmentHandleId[]) => {
+    if (attachmentHandleIds.length > 0) void resultOf(files.release({ organizationId, attachmentHandleIds }));
+  };
+
+  async function take(reply: Promise<IpcResult<readonly NativeAttachmentSelection[]>>): Promise<void> {
+    showError(null);
+    setAdding((count) => count + 1);
+    const taken = await resultOf(reply);
+    setAdding((count) => count - 1);
+    if (!taken.ok) return showError(t('chats.composer.attachFailed'));
+    for (const { attachmentHandleId, displayName } of taken.value)
+      fileNames.touch(attachmentHandleId, displayName);
+    const handles = taken.value.map(({ attachmentHandleId }) => attachmentHandleId);
+    const all = [...new Set([...record.get().draft.attachmentHandleIds, ...handles])];
+    editDraft(record, (draft) => ({ ...draft, attachmentHandleIds: all.slice(0, MAX_ATTACHMENTS) }));
+    release(all.slice(MAX_ATTACHMENTS));
+    if (all.length > MAX_ATTACHMENTS) showError(tooMany);
+  }
+
+  return {
+    adding: adding > 0,
+    choose: () => void take(files.selectAttachments()),
+
+    add(chosen: readonly File[]): void {
+      const large = chosen.find(({ name, type, size }) =>
+        oversizedChatAttachment({
+          displayName: name,
+          mimeType: type || 'application/octet-stream',
+          byteSize: size,
+        }),
+      );
+      if (large) showError(t('chats.composer.tooLarge', { name: large.name }));
+      else if (chosen.length > MAX_ATTACHMENTS) showError(tooMany);
+      else if (chosen.length > 0) void take(files.attach(organizationId, chosen));
+    },
+
+    remove(handle: OpaqueAttachmentHandleId): void {
+      editDraft(record, (draft) => ({
+        ...draft,
+        attachmentHandleIds: draft.attachmentHandleIds.filter((id) => id !== handle),
+      }));
+      release([handle]);
+    },
+  };
+}

@@ -1,0 +1,120 @@
+import { CircleAlert, CircleStop } from 'lucide-react';
+import type { HarnessMessage } from '../../../../main/contracts/harness/messages.ts';
+import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
+import { blockingQuotas } from '../../../../main/contracts/usage/blocking.ts';
+import { useCell, useCellValue } from '../../../data/cell.ts';
+import { useNow } from '../../../data/now.ts';
+import { useTexts } from '../../../i18n/context.tsx';
+import type { PlainTextKey } from '../../../i18n/texts.ts';
+import { Button } from '../../../parts/button.tsx';
+import { useChatCommands } from '../commands.ts';
+import { useModelChoice } from '../composer/models.ts';
+import { useChats } from '../state/context.tsx';
+import { EMPTY_PROMPT } from '../state/prompts.ts';
+import css from './conversation.module.css';
+
+const RUN_FAILURE_TEXTS: ReadonlyMap<string | null, PlainTextKey> = new Map([
+  ['quota_exceeded', 'chats.run.limit'],
+  ['gateway_connection_failed', 'chats.run.connection'],
+  ['runtime_authority_changed', 'chats.run.access'],
+  ['gateway_authorization_rejected', 'chats.run.access'],
+  ['provider_account_unavailable', 'chats.run.provider'],
+  ['provider_authorization_rejected', 'chats.run.provider'],
+  ['gateway_busy', 'chats.run.busy'],
+  ['gateway_rate_limited', 'chats.run.busy'],
+  ['model_rate_limited', 'chats.run.busy'],
+  ['model_timeout', 'chats.run.timeout'],
+  ['model_unavailable', 'chats.run.unavailable'],
+  ['gateway_unavailable', 'chats.run.unavailable'],
+  ['provider_request_failed', 'chats.run.unavailable'],
+]);
+
+interface EndingProps {
+  readonly session: HarnessSession;
+  readonly messages: readonly HarnessMessage[];
+  readonly last: boolean;
+}
+
+/** Says why an answer is not whole; nothing for one that is. */
+export function Ending({ session, messages, last }: EndingProps) {
+  const { t } = useTexts();
+  const chats = useChats();
+  const run = useCellValue(chats.conversation(session.id).progress, (progress) =>
+    last ? progress.run : null,
+  );
+  const sending = useCellValue(chats.outbox(session.id).sending, ({ active }) => active && last);
+  const newest = messages.at(-1);
+  if (newest?.state === 'cancelled' || run?.status === 'cancelled') {
+    return (
+      <p className={css.state}>
+        <CircleStop size={14} strokeWidth={1.75} aria-hidden="true" />
+        {t('chats.stopped')}
+      </p>
+    );
+  }
+  const error = newest?.error ?? newest?.parts.findLast((part) => part.kind === 'error');
+  const code = error?.code ?? run?.error?.code ?? null;
+  // Without an error, the engine or the application ended in the middle of the answer.
+  const cutOff = newest?.state !== 'complete' || (last && newest.finishReason === 'tool-calls');
+  if (code === null && (!cutOff || sending || run?.status === 'completed')) return null;
+  const fallback =
+    code === null || newest?.state === 'interrupted' ? 'chats.run.interrupted' : 'chats.run.failed';
+  return (
+    <div className={css.failure} role={last ? 'alert' : undefined}>
+      <CircleAlert size={16} strokeWidth={1.75} color="var(--critical)" aria-hidden="true" />
+      <p>{t(RUN_FAILURE_TEXTS.get(code) ?? fallback)}</p>
+      {last && session.lifecycle === 'active' && (
+        <GoOn session={session} messages={messages} limited={code === 'quota_exceeded'} working={sending} />
+      )}
+    </div>
+  );
+}
+
+interface GoOnProps extends Omit<EndingProps, 'last'> {
+  readonly limited: boolean;
+  readonly working: boolean;
+}
+
+function GoOn({ session, messages, limited, working }: GoOnProps) {
+  const { t } = useTexts();
+  const chats = useChats();
+  const commands = useChatCommands(session);
+  const outbox = chats.outbox(session.id);
+  const { choice } = useModelChoice(useCellValue(outbox.record, ({ draft }) => draft));
+  const quota = useCell(chats.quota);
+  const now = useNow();
+  const answer = messages.at(-1);
+  if (!choice) return null;
+
+  if (limited && answer) {
+    const blocked = blockingQuotas(quota, choice.selectedModelId, 'inference', now.getTime()).length > 0;
+    return (
+      <Button
+        small
+        off={blocked}
+        working={working}
+        onClick={() => void outbox.continueAfterLimit(answer.id, { ...EMPTY_PROMPT, ...choice })}
+      >
+        {t('chats.limit.continue')}
+      </Button>
+    );
+  }
+  const tryAgain = async () => {
+    const asked = chats
+      .conversation(session.id)
+      .history.get()
+      .messages.findLast(({ role }) => role === 'user');
+    // Asked the same again, an agent would repeat the steps that it has taken already.
+    const hasActed = messages.some(({ parts }) => parts.some(({ kind }) => kind === 'tool'));
+    const prompt =
+      asked && !hasActed
+        ? await commands.readPrompt(asked)
+        : { ...EMPTY_PROMPT, text: t('chats.goOnPrompt') };
+    if (prompt) await outbox.send({ ...prompt, ...choice });
+  };
+  return (
+    <Button small working={working} onClick={() => void tryAgain()}>
+      {t('common.retry')}
+    </Button>
+  );
+}

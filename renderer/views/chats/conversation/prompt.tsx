@@ -1,0 +1,129 @@
+import { CloudUpload, GitFork, Undo2 } from 'lucide-react';
+import { memo, useState } from 'react';
+import { parseChatMessagePrompt } from '../../../../main/contracts/chat/chat-message.ts';
+import { ITEM_CHAT_NOTE_ID_PREFIX } from '../../../../main/contracts/chat/item-chat.ts';
+import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
+import { CHAT_MESSAGE_ID_PREFIX } from '../../../../main/contracts/harness/internal-agents.ts';
+import type { HarnessMessage } from '../../../../main/contracts/harness/messages.ts';
+import { QUOTA_RECOVERY_TEXT } from '../../../../main/contracts/harness/prompts.ts';
+import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
+import type { HarnessSessionUiEntry } from '../../../../main/contracts/harness/ui-state.ts';
+import { useTexts } from '../../../i18n/context.tsx';
+import { IconButton, LinkButton } from '../../../parts/button.tsx';
+import { CopyButton } from '../../../parts/copy-button.tsx';
+import { Markdown } from '../../../parts/markdown/markdown.tsx';
+import { Spinner } from '../../../parts/spinner.tsx';
+import { useChatCommands } from '../commands.ts';
+import { useChats } from '../state/context.tsx';
+import { isBusy } from '../state/directory.ts';
+import css from './conversation.module.css';
+import { FileChips } from './files.tsx';
+import { RelayedMessage } from './relayed.tsx';
+import { hasBrokenOff, textOf } from './turns.ts';
+
+interface PromptTurnProps {
+  readonly session: HarnessSession;
+  readonly message: HarnessMessage;
+  readonly onRestored: () => void;
+}
+
+export const PromptTurn = memo(function PromptTurn({ session, message, onRestored }: PromptTurnProps) {
+  const { t, date } = useTexts();
+  const commands = useChatCommands(session);
+  const text = textOf([message]);
+  // The engine stores this prompt with the record of the interrupted work in it, which is meant for the model.
+  if (text === QUOTA_RECOVERY_TEXT || text.endsWith('</quota-recovery-records>')) {
+    return <p className={css.divider}>{t('chats.limit.continued')}</p>;
+  }
+  if (message.id.startsWith(ITEM_CHAT_NOTE_ID_PREFIX))
+    return <p className={css.divider}>{t('receipts.taskUpdate')}</p>;
+  const relayed = message.id.startsWith(CHAT_MESSAGE_ID_PREFIX) && parseChatMessagePrompt(text);
+  if (relayed) return <RelayedMessage message={relayed} />;
+  const locked = isBusy(session) || session.lifecycle === 'archived';
+  const revert = async () => {
+    if (await commands.revert(message)) onRestored();
+  };
+  return (
+    <article className={css.prompt} aria-label={t('chats.you')}>
+      <FileChips files={message.parts.filter((part) => part.kind === 'attachment')} />
+      {text !== '' && <p className={css.bubble}>{text}</p>}
+      <div className={css.actions}>
+        <time dateTime={message.createdAt}>{date(new Date(message.createdAt), 'time')}</time>
+        <CopyButton text={text} />
+        <IconButton small label={t('chats.revert')} off={locked} onClick={() => void revert()}>
+          <Undo2 size={14} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+        <IconButton
+          small
+          label={t('chats.forkHere')}
+          off={locked}
+          onClick={() => void commands.fork(message)}
+        >
+          <GitFork size={14} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+      </div>
+    </article>
+  );
+});
+
+interface OutgoingPromptProps {
+  readonly sessionId: HarnessSessionId;
+  readonly send: NonNullable<HarnessSessionUiEntry['ordinarySend']>;
+}
+
+/** A message that the engine has not confirmed yet. */
+export function OutgoingPrompt({ sessionId, send }: OutgoingPromptProps) {
+  const { t } = useTexts();
+  const chats = useChats();
+  const check = async () => {
+    await chats.outbox(sessionId).recover();
+    await chats.conversation(sessionId).reload();
+  };
+  return (
+    <article className={css.prompt} aria-label={t('chats.you')} aria-busy={send.deliveryState === 'pending'}>
+      <p className={css.bubble}>{send.prompt.text}</p>
+      {send.deliveryState === 'unknown' ? (
+        <p className={css.state} role="status">
+          <CloudUpload size={14} strokeWidth={1.75} aria-hidden="true" />
+          {t('chats.unconfirmed')}
+          <LinkButton onClick={() => void check()}>{t('chats.checkAgain')}</LinkButton>
+        </p>
+      ) : (
+        <div className={css.actions} />
+      )}
+    </article>
+  );
+}
+
+/** From here on the agent knows the earlier messages only by this summary. */
+export const SummaryTurn = memo(function SummaryTurn({ message }: { readonly message: HarnessMessage }) {
+  const { t } = useTexts();
+  const [open, setOpen] = useState(false);
+  if (hasBrokenOff(message)) return <p className={css.divider}>{t('chats.compactionFailed')}</p>;
+  if (message.state !== 'complete') return null;
+  return (
+    <div>
+      <p className={css.divider}>
+        {t('chats.compacted')}
+        <LinkButton aria-expanded={open} onClick={() => setOpen(!open)}>
+          {t('chats.summary')}
+        </LinkButton>
+      </p>
+      {open && (
+        <div className={css.summary}>
+          <Markdown text={textOf([message])} />
+        </div>
+      )}
+    </div>
+  );
+});
+
+export function CompactionState({ state }: { readonly state: 'running' | 'failed' }) {
+  const { t } = useTexts();
+  return (
+    <p className={css.divider} role="status">
+      {state === 'running' && <Spinner />}
+      {t(state === 'running' ? 'chats.compacting' : 'chats.compactionFailed')}
+    </p>
+  );
+}

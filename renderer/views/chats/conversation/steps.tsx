@@ -1,0 +1,269 @@
+import {
+  Bot,
+  Brain,
+  ChevronRight,
+  CircleQuestionMark,
+  FilePen,
+  FilePlus,
+  FileText,
+  Globe,
+  LayoutDashboard,
+  LayoutTemplate,
+  ListChecks,
+  ListTodo,
+  MessagesSquare,
+  Plug,
+  Scale,
+  Search,
+  SquareTerminal,
+  Wrench,
+  type LucideIcon,
+} from 'lucide-react';
+import { memo, useState, type ReactNode } from 'react';
+import { PRODUCT_TOOLS_BY_ID } from '../../../../main/contracts/agents/product-tools.ts';
+import type { LocalToolName } from '../../../../main/contracts/agents/tool-names.ts';
+import type { HarnessToolPart, HarnessToolState } from '../../../../main/contracts/harness/messages.ts';
+import { useSettings } from '../../../app/settings.tsx';
+import { useTexts } from '../../../i18n/context.tsx';
+import type { PlainTextKey, Translate } from '../../../i18n/texts.ts';
+import { LinkButton } from '../../../parts/button.tsx';
+import { classes } from '../../../parts/classes.ts';
+import { useNarrow } from '../../../parts/narrow.ts';
+import { Spinner } from '../../../parts/spinner.tsx';
+import { durationText } from '../../../rules/durations.ts';
+import { useOpenChat } from '../state/context.tsx';
+import css from './steps.module.css';
+import { TOOL_ICONS } from './tool-icons.ts';
+import type { PartOf, Step } from './turns.ts';
+
+/** More steps than these are folded even while the agent works. */
+const MAX_OPEN_STEPS = 6;
+
+/** The engine's everyday tools; all others go by the name that the runtime gives them. */
+const EVERYDAY_TOOLS: Partial<Readonly<Record<LocalToolName, readonly [PlainTextKey, LucideIcon]>>> = {
+  read: ['chats.tools.read', FileText],
+  write: ['chats.tools.write', FilePlus],
+  edit: ['chats.tools.edit', FilePen],
+  apply_patch: ['chats.tools.edit', FilePen],
+  bash: ['chats.tools.bash', SquareTerminal],
+  glob: ['chats.tools.glob', Search],
+  grep: ['chats.tools.grep', Search],
+  webfetch: ['chats.tools.webfetch', Globe],
+  websearch: ['chats.tools.websearch', Globe],
+  todowrite: ['chats.tools.todowrite', ListTodo],
+  question: ['chats.tools.question', CircleQuestionMark],
+  search_capabilities: ['receipts.tools.search_capabilities', Search],
+  load_capabilities: ['receipts.tools.load_capabilities', Plug],
+  show_ui: ['receipts.tools.show_ui', LayoutDashboard],
+  chat_search: ['receipts.tools.chat_search', Search],
+  chat_read: ['receipts.tools.chat_read', MessagesSquare],
+  chat_message: ['receipts.tools.chat_message', MessagesSquare],
+  advisor: ['receipts.tools.advisor', Brain],
+  decide: ['receipts.tools.decide', Scale],
+  ostrel_templates_search: ['receipts.tools.templates.search', LayoutTemplate],
+  ostrel_templates_get: ['receipts.tools.templates.get', LayoutTemplate],
+  ostrel_templates_task_create: ['receipts.tools.templates.task_create', LayoutTemplate],
+  ostrel_templates_task_update: ['receipts.tools.templates.task_update', LayoutTemplate],
+  ostrel_templates_workflow_create: ['receipts.tools.templates.workflow_create', LayoutTemplate],
+  ostrel_templates_workflow_update: ['receipts.tools.templates.workflow_update', LayoutTemplate],
+  ostrel_templates_workflow_validate: ['receipts.tools.templates.workflow_validate', LayoutTemplate],
+  ostrel_templates_fork: ['receipts.tools.templates.fork', LayoutTemplate],
+  ostrel_templates_archive: ['receipts.tools.templates.archive', LayoutTemplate],
+};
+
+const TOLD_ELSEWHERE = /^(?:question|todowrite|show_ui|chat_\w+|ostrel_templates_\w+)$/;
+
+function toolLabel({ nativeTool, mcpToolId, displayName }: HarnessToolPart, t: Translate): string {
+  const productTool = mcpToolId && PRODUCT_TOOLS_BY_ID.get(mcpToolId);
+  if (productTool) return t(`receipts.tools.${productTool.name}`);
+  const known = nativeTool && EVERYDAY_TOOLS[nativeTool];
+  return known ? t(known[0]) : displayName;
+}
+
+function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideIcon {
+  if (icon) return TOOL_ICONS[icon];
+  return (nativeTool && EVERYDAY_TOOLS[nativeTool]?.[1]) ?? (source === 'external_mcp' ? Plug : Wrench);
+}
+
+function stateOf(step: Step, live: boolean): HarnessToolState {
+  const state = step.kind === 'thinking' ? (step.completedAt ? 'completed' : 'running') : step.state;
+  if (step.kind === 'tool' && state === 'completed' && hasFailed(step)) return 'failed';
+  if (state !== 'pending' && state !== 'running') return state;
+  // A run that was cut off never finishes its steps.
+  return live ? 'running' : 'cancelled';
+}
+
+function hasFailed({ shellExitOutcome, issues = [] }: HarnessToolPart): boolean {
+  return (
+    shellExitOutcome === 'failed' ||
+    shellExitOutcome === 'timed_out' ||
+    issues.some(({ status }) => status === 'failed')
+  );
+}
+
+/** A run of steps on the agent's thread. Finished ones fold into one line; what runs or went wrong stays in view. */
+export const Steps = memo(
+  function Steps({ steps, live }: { readonly steps: readonly Step[]; readonly live: boolean }) {
+    const { t } = useTexts();
+    const narrow = useNarrow();
+    const [unfolded, setUnfolded] = useState(false);
+    const done = steps.filter((step) => stateOf(step, live) === 'completed');
+    const folds = done.length > (live && !narrow ? MAX_OPEN_STEPS : 2);
+    const shown = folds && !unfolded ? steps.filter((step) => !done.includes(step)) : steps;
+    const subjects = done.flatMap((step) => (step.kind === 'tool' ? step.title || toolLabel(step, t) : []));
+    return (
+      <ul className={css.steps} aria-label={t('chats.steps.label')}>
+        {folds && (
+          <li className={css.step}>
+            <button
+              type="button"
+              aria-expanded={unfolded}
+              className={css.line}
+              onClick={() => setUnfolded(!unfolded)}
+            >
+              <ListChecks size={16} strokeWidth={1.75} aria-hidden="true" />
+              <span className={css.label}>{t('chats.steps.done', { count: done.length })}</span>
+              <span className={css.detail}>{[...new Set(subjects)].slice(0, MAX_OPEN_STEPS).join(', ')}</span>
+              <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" className={css.chevron} />
+            </button>
+          </li>
+        )}
+        {shown.map((step) => {
+          const state = stateOf(step, live);
+          if (step.kind === 'tool') return <ToolStep key={step.id} part={step} state={state} />;
+          if (step.kind === 'thinking') return <ThinkingStep key={step.id} part={step} state={state} />;
+          return <SubagentStep key={step.id} part={step} state={state} />;
+        })}
+      </ul>
+    );
+  },
+  (before, after) =>
+    before.live === after.live &&
+    before.steps.length === after.steps.length &&
+    before.steps.every((step, index) => step === after.steps[index]),
+);
+
+interface StepProps<Kind extends Step['kind']> {
+  readonly part: PartOf<Kind>;
+  readonly state: HarnessToolState;
+}
+
+function ToolStep({ part, state }: StepProps<'tool'>) {
+  const { t } = useTexts();
+  const { inputSummary, error, issues = [], searchProgress, scriptCalls = [] } = part;
+  const output = part.shellOutput ?? part.outputSummary;
+  const label = toolLabel(part, t);
+  // These summaries only name or count the parameters; a card or the dock says what the call did.
+  const saysNothing = part.source === 'ostrel_product' || TOLD_ELSEWHERE.test(part.nativeTool ?? '');
+  const subjects = saysNothing ? [] : [part.title, inputSummary];
+  const subject = subjects.find((text) => text && text !== part.displayName);
+  const searched =
+    state === 'running' &&
+    searchProgress &&
+    t('chats.steps.searched', { count: searchProgress.filesSearched });
+  const facts: readonly (readonly [PlainTextKey, string | null])[] = [
+    ['chats.steps.input', inputSummary],
+    [
+      'chats.steps.calls',
+      scriptCalls
+        .map(({ displayName, count }) => (count ? `${displayName} × ${count}` : displayName))
+        .join('\n'),
+    ],
+    ['chats.steps.output', output],
+    ['chats.steps.error', error],
+    [
+      'chats.steps.issues',
+      issues.map((issue) => `${issue.label ?? label}: ${t(`chats.steps.${issue.status}`)}`).join('\n'),
+    ],
+  ];
+  const known = facts.filter(([, text]) => text);
+  return (
+    <StepLine
+      icon={toolIcon(part)}
+      label={label}
+      detail={[part.connectorBranding?.label, subject, searched].filter(Boolean).join(' · ')}
+      state={state}
+    >
+      {known.length > 0 && (
+        <dl className={css.facts}>
+          {known.map(([key, text]) => (
+            <div key={key}>
+              <dt>{t(key)}</dt>
+              <dd tabIndex={0}>{text}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+    </StepLine>
+  );
+}
+
+function ThinkingStep({ part: { text, startedAt, completedAt }, state }: StepProps<'thinking'>) {
+  const { t, numbers } = useTexts();
+  const showsText = useSettings().settings?.showReasoningText === true && /\S/.test(text);
+  const elapsed = startedAt && completedAt ? Date.parse(completedAt) - Date.parse(startedAt) : 0;
+  return (
+    <StepLine
+      icon={Brain}
+      label={t(state === 'running' ? 'chats.steps.thinking' : 'chats.steps.thought')}
+      detail={elapsed > 0 ? durationText(elapsed, numbers, t) : ''}
+      state={state}
+      openAtFirst
+    >
+      {showsText && <p className={css.thinking}>{text}</p>}
+    </StepLine>
+  );
+}
+
+function SubagentStep({ part: { description, childSessionId }, state }: StepProps<'subagent'>) {
+  const { t } = useTexts();
+  const openChat = useOpenChat();
+  return (
+    <StepLine icon={Bot} label={t('chats.steps.subagent')} detail={description} state={state}>
+      <p className={css.thinking}>
+        {description}{' '}
+        {childSessionId && (
+          <LinkButton onClick={() => openChat(childSessionId)}>{t('chats.steps.openSubagent')}</LinkButton>
+        )}
+      </p>
+    </StepLine>
+  );
+}
+
+interface StepLineProps {
+  readonly icon: LucideIcon;
+  readonly label: string;
+  readonly detail: string;
+  readonly state: HarnessToolState;
+  readonly openAtFirst?: boolean;
+  /** What the step unfolds to, if anything. */
+  readonly children: ReactNode;
+}
+
+function StepLine({ icon: Icon, label, detail, state, openAtFirst = false, children }: StepLineProps) {
+  const { t } = useTexts();
+  const [open, setOpen] = useState(openAtFirst);
+  const words = (
+    <>
+      {state === 'running' ? <Spinner /> : <Icon size={16} strokeWidth={1.75} aria-hidden="true" />}
+      <span className={css.label}>{label}</span>
+      <span className={css.detail}>{detail}</span>
+      {(state === 'failed' || state === 'cancelled') && (
+        <span className={css.outcome}>{t(`chats.steps.${state}`)}</span>
+      )}
+    </>
+  );
+  return (
+    <li className={classes(css.step, css[state])}>
+      {children ? (
+        <button type="button" aria-expanded={open} className={css.line} onClick={() => setOpen(!open)}>
+          {words}
+          <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" className={css.chevron} />
+        </button>
+      ) : (
+        <div className={css.line}>{words}</div>
+      )}
+      {open && children}
+    </li>
+  );
+}

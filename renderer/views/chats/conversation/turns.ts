@@ -1,0 +1,88 @@
+import type { HarnessMessage, HarnessMessagePart } from '../../../../main/contracts/harness/messages.ts';
+
+export type Turn =
+  | { readonly kind: 'prompt'; readonly key: string; readonly message: HarnessMessage }
+  /** The engine writes one message for each step of an answer; none yet while the model has not begun. */
+  | { readonly kind: 'answer'; readonly key: string; readonly messages: readonly HarnessMessage[] }
+  | { readonly kind: 'summary'; readonly key: string; readonly message: HarnessMessage };
+
+export type PartOf<Kind extends HarnessMessagePart['kind']> = Extract<HarnessMessagePart, { kind: Kind }>;
+export type Step = PartOf<'tool' | 'thinking' | 'subagent'>;
+
+export type Segment =
+  | { readonly kind: 'steps'; readonly key: string; readonly steps: readonly Step[] }
+  | { readonly kind: 'part'; readonly key: string; readonly part: PartOf<'text' | 'question' | 'unknown'> };
+
+/** What the member sees of a chat's messages: those before a revert, with the steps of each answer joined. */
+export function toTurns(messages: readonly HarnessMessage[], revertedFrom: string | null): readonly Turn[] {
+  const turns: Turn[] = [];
+  let answer: HarnessMessage[] | null = null;
+  for (const message of messages) {
+    if (message.id === revertedFrom) break;
+    // A summary that failed in the middle of an answer is what ended that answer.
+    const endsAnswer = message.summary && hasBrokenOff(message) && isUnfinished(turns.at(-1));
+    if (message.role === 'assistant' && (!message.summary || endsAnswer)) {
+      if (!answer) {
+        answer = [];
+        turns.push({ kind: 'answer', key: answerKey(turns, message.id), messages: answer });
+      }
+      answer.push(endsAnswer ? { ...message, parts: [] } : message);
+    } else if (message.summary || (message.role === 'user' && hasOwnContent(message))) {
+      answer = null;
+      turns.push({ kind: message.summary ? 'summary' : 'prompt', key: message.id, message });
+    }
+  }
+  return turns;
+}
+
+export function hasBrokenOff({ state }: HarnessMessage): boolean {
+  return state !== 'complete' && state !== 'streaming';
+}
+
+function isUnfinished(turn: Turn | undefined): boolean {
+  return (
+    turn?.kind === 'prompt' ||
+    (turn?.kind === 'answer' && turn.messages.at(-1)?.finishReason === 'tool-calls')
+  );
+}
+
+/** An answer is keyed by what it follows, so that it stays the same element from before its first message on. */
+export function answerKey(before: readonly Turn[], fallback: string): string {
+  return `answer:${before.at(-1)?.key ?? fallback}`;
+}
+
+/** The engine writes prompts of its own, such as the one that asks for a summary. */
+function hasOwnContent({ parts }: HarnessMessage): boolean {
+  return parts.some((part) => part.kind === 'attachment' || isShownText(part));
+}
+
+function isShownText(part: HarnessMessagePart): part is PartOf<'text'> {
+  return part.kind === 'text' && !part.synthetic && !part.ignored && /\S/.test(part.text);
+}
+
+export function textOf(messages: readonly HarnessMessage[]): string {
+  return messages.flatMap(({ parts }) => parts.filter(isShownText).map(({ text }) => text)).join('\n\n');
+}
+
+/** An answer in reading order, with each run of steps as one segment. */
+export function toSegments(parts: readonly HarnessMessagePart[]): readonly Segment[] {
+  const segments: Segment[] = [];
+  let steps: Step[] | null = null;
+  for (const part of parts) {
+    if (part.kind === 'tool' || part.kind === 'thinking' || part.kind === 'subagent') {
+      if (!steps) {
+        steps = [];
+        segments.push({ kind: 'steps', key: part.id, steps });
+      }
+      steps.push(part);
+    } else if (
+      part.kind === 'question' ||
+      (part.kind === 'unknown' && part.displaySummary !== '') ||
+      isShownText(part)
+    ) {
+      steps = null;
+      segments.push({ kind: 'part', key: part.id, part });
+    }
+  }
+  return segments;
+}

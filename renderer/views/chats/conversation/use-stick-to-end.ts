@@ -1,0 +1,54 @@
+import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+
+const NEAR_END_PX = 24;
+
+/** Keeps a scrolling element at its end while its content grows, until the member scrolls away from there. */
+export function useStickToEnd() {
+  const scroller = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const stuck = useRef(true);
+  const [atEnd, setAtEnd] = useState(true);
+  const stick = useCallback((value: boolean) => {
+    stuck.current = value;
+    setAtEnd(value);
+  }, []);
+
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    if (!element || !content.current) return undefined;
+    let last = { top: 0, height: 0 };
+    const measure = () => ({ top: element.scrollTop, height: element.scrollHeight });
+    const follow = () => {
+      if (stuck.current) element.scrollTop = element.scrollHeight;
+      last = measure();
+    };
+    const onScroll = () => {
+      const now = measure();
+      if (now.height - now.top - element.clientHeight < NEAR_END_PX) stick(true);
+      // Content that shrinks moves the position up too.
+      else if (now.top < last.top && now.height >= last.height) stick(false);
+      last = now;
+    };
+    const viewport = new ResizeObserver(follow);
+    viewport.observe(element);
+    // The list sets its height while the browser reports sizes, too late for a second report in the same frame.
+    const growth = new MutationObserver(follow);
+    growth.observe(element, { subtree: true, attributeFilter: ['style'] });
+    growth.observe(content.current, { childList: true });
+    element.addEventListener('scroll', onScroll, { passive: true });
+    return () => {
+      viewport.disconnect();
+      growth.disconnect();
+      element.removeEventListener('scroll', onScroll);
+    };
+  }, [stick]);
+
+  const jumpToEnd = useCallback(() => {
+    stick(true);
+    scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
+  }, [stick]);
+  const release = useCallback(() => {
+    stuck.current = false;
+  }, []);
+  return { scroller, content, atEnd, jumpToEnd, release };
+}

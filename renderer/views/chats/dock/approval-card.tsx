@@ -1,0 +1,78 @@
+import { ShieldCheck } from 'lucide-react';
+import { useId, useState, type MouseEvent } from 'react';
+import type {
+  HarnessApprovalDecision,
+  HarnessApprovalRequest,
+} from '../../../../main/contracts/harness/approvals.ts';
+import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
+import { useReading } from '../../../data/context.tsx';
+import { useTexts } from '../../../i18n/context.tsx';
+import { Button } from '../../../parts/button.tsx';
+import { FaultLine } from '../../../parts/fault-line.tsx';
+import { useChats } from '../state/context.tsx';
+import { failureKey } from '../state/failures.ts';
+import { ApprovalFacts } from './approval-facts.tsx';
+import { alwaysAllowText, approvalHeading, offeredPermissions } from './approval-texts.ts';
+import { CardFrame, type CardProps } from './card-frame.tsx';
+import css from './dock.module.css';
+
+export function ApprovalCard({ wait: approval, onAnswered, onFold }: CardProps<HarnessApprovalRequest>) {
+  const { t, locale } = useTexts();
+  const { waits } = useChats();
+  const { sessionId, approvalId, members = [] } = approval;
+  const explanation = useReading('chat.approvalText', { sessionId, approvalId, locale }).value;
+  const [deciding, setDeciding] = useState<HarnessApprovalDecision | null>(null);
+  const [failure, setFailure] = useState<IpcErrorCode | null>(null);
+  const coverId = useId();
+  const cover = alwaysAllowText(approval, t);
+
+  const decide = async (decision: HarnessApprovalDecision, { detail }: MouseEvent) => {
+    // The second half of a double click would land on the next card, unread.
+    if (detail > 1) return;
+    setDeciding(decision);
+    const decided = await waits.decide(approval, decision);
+    setDeciding(null);
+    setFailure(decided.ok ? null : decided.code);
+    if (decided.ok) onAnswered();
+  };
+  return (
+    <CardFrame
+      icon={ShieldCheck}
+      heading={approvalHeading(approval, t)}
+      aside={
+        members.length > 1 ? t('chats.approval.calls', { count: members.length }) : approval.capabilityLabel
+      }
+      onFold={onFold}
+    >
+      <div className={css.scrolls} tabIndex={0} role="group" aria-label={t('chats.approval.action')}>
+        <ApprovalFacts approval={approval} />
+      </div>
+      {explanation && (
+        <p className={css.quiet}>
+          <strong>{t('chats.approval.plainly')}</strong> {explanation}
+        </p>
+      )}
+      <div className={css.buttons}>
+        {[...offeredPermissions(approval), 'deny' as const].map((decision, index) => (
+          <Button
+            key={decision}
+            small
+            look={index === 0 ? 'filled' : decision === 'deny' ? 'quiet' : 'outlined'}
+            aria-describedby={decision === 'allow_always' ? coverId : undefined}
+            working={deciding === decision}
+            off={deciding !== null}
+            onClick={(event) => void decide(decision, event)}
+          >
+            {t(`chats.approval.${decision}`)}
+          </Button>
+        ))}
+      </div>
+      {cover && (
+        <p id={coverId} className={css.quiet}>
+          {cover} {t('chats.approval.always.reset')}
+        </p>
+      )}
+      {failure && <FaultLine>{t(failureKey(failure))}</FaultLine>}
+    </CardFrame>
+  );
+}

@@ -1,0 +1,45 @@
+import { Archive, Undo2 } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import type { HarnessSession } from '../../../main/contracts/harness/sessions.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import css from './chats.module.css';
+import { useChatCommands } from './commands.ts';
+import { ChatComposer } from './composer/chat-composer.tsx';
+import { Note } from './composer/notes.tsx';
+import { Messages } from './conversation/messages.tsx';
+import { Dock } from './dock/dock.tsx';
+import { useChats } from './state/context.tsx';
+
+export function OpenChat({ session }: { readonly session: HarnessSession }) {
+  const { t } = useTexts();
+  const chats = useChats();
+  const commands = useChatCommands(session);
+  const [conversation] = useState(() => chats.conversation(session.id));
+  const input = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => chats.view(session.id), [chats, session.id]);
+  return (
+    <>
+      <Messages session={session} conversation={conversation} onRestored={() => input.current?.focus()} />
+      <div className={css.foot}>
+        <Dock session={session} conversation={conversation} onAnswered={() => input.current?.focus()} />
+        {session.revertedMessageId && (
+          <Note icon={Undo2} text={t('chats.reverted')}>
+            <Button small onClick={() => void commands.unrevert()}>
+              {t('chats.unrevert')}
+            </Button>
+          </Note>
+        )}
+        {session.lifecycle === 'archived' ? (
+          <Note icon={Archive} text={t('chats.isArchived')}>
+            <Button small onClick={() => void commands.setLifecycle('active')}>
+              {t('chats.unarchive')}
+            </Button>
+          </Note>
+        ) : (
+          <ChatComposer session={session} conversation={conversation} input={input} />
+        )}
+      </div>
+    </>
+  );
+}

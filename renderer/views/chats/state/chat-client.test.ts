@@ -1,0 +1,271 @@
+import { afterEach, describe, expect, test } from 'vitest';
+import { textOf } from '../conversation/turns.ts';
+import {
+  approval,
+  CHAT,
+  message,
+  ORGANIZATION,
+  prompt,
+  refuse,
+  TestRuntime,
+  textPart,
+} from '../testing/runtime.ts';
+import { ChatClient } from './chat-client.ts';
+import { editDraft } from './prompts.ts';
+import { Relay } from './relay.ts';
+
+/** The test runtime answers without timers, so one turn of the event loop lets everything finish. */
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+const stops: (() => void)[] = [];
+afterEach(() => stops.splice(0).forEach((stop) => stop()));
+
+/** A page that has just loaded. */
+async function openPage(runtime = new TestRuntime()) {
+  const chats = new ChatClient(runtime.desktop, ORGANIZATION);
+  const close = chats.start();
+  stops.push(close);
+  await settled();
+  const outbox = chats.outbox(CHAT.id);
+  await settled();
+  const stored = () => runtime.messages.map((one) => textOf([one]));
+  const queued = () => outbox.record.get().followUps.map((followUp) => followUp.prompt.text);
+  return { runtime, chats, outbox, close, stored, queued };
+}
+
+describe('sending', () => {
+  test.each([
+    ['refused', 'prompt-not-admitted', false, 'Hello', 'prompt-not-admitted'],
+    ['lost on its way there', 'harness-unavailable', false, 'Hello', 'harness-unavailable'],
+    ['stored, with the answer lost', 'harness-unavailable', true, '', null],
+    ['stored as the engine was replaced', 'runtime-rotated', true, '', null],
+  ] as const)('a prompt that is %s ends up in one place', async (_case, code, arrives, draft, failure) => {
+    const { runtime, outbox, stored } = await openPage();
+    runtime.answers['messages.send'] = (request) => {
+      if (arrives) runtime.admit(request);
+      refuse(code);
+    };
+    await outbox.submit(prompt('Hello'));
+    expect(stored()).toEqual(arrives ? ['Hello'] : []);
+    expect(outbox.record.get().draft.text).toBe(draft);
+    expect(outbox.record.get().ordinarySend).toBeUndefined();
+    expect(outbox.sending.get().failure).toBe(failure);
+  });
+
+  test('a prompt that the engine stores late is not stored again by the second try', async () => {
+    const { runtime, outbox, stored } = await openPage();
+    let late = () => {};
+    runtime.answers['messages.send'] = (request) => {
+      late = () => void runtime.admit(request);
+      refuse('harness-unavailable');
+    };
+    await outbox.submit(prompt('Hello'));
+    late();
+    runtime.answers['messages.send'] = (request) => runtime.admit(request);
+    await outbox.submit(prompt('Hello'));
+    expect(stored()).toEqual(['Hello']);
+  });
+
+  test.each([
+    [true, ''],
+    [false, 'Hello'],
+  ])('after a restart in the middle of a send (arrived: %s) the engine is asked', async (arrives, draft) => {
+    const { runtime, outbox, close } = await openPage();
+    runtime.answers['messages.send'] = (request) => {
+      if (arrives) runtime.admit(request);
+      return new Promise(() => {});
+    };
+    void outbox.submit(prompt('Hello'));
+    await settled();
+    close();
+    const next = await openPage(runtime);
+    expect(next.outbox.record.get().draft.text).toBe(draft);
+    expect(next.outbox.record.get().ordinarySend).toBeUndefined();
+    expect(runtime.sends).toHaveLength(arrives ? 1 : 0);
+  });
+
+  test('a run that ends before its send is answered leaves the chat idle', async () => {
+    const { runtime, chats, outbox } = await openPage();
+    runtime.answers['messages.send'] = (request) => {
+      const admitted = runtime.admit(request);
+      runtime.finish('completed');
+      return admitted;
+    };
+    await outbox.submit(prompt('Hello'));
+    expect(chats.directory.get(CHAT.id)?.state).toBe('idle');
+  });
+});
+
+describe('follow-ups', () => {
+  async function busyChat() {
+    const page = await openPage();
+    for (const text of ['First', 'Second', 'Third']) await page.outbox.submit(prompt(text));
+    return page;
+  }
+
+  test('go one at a time, each when the answer before it is complete, also after a restart', async () => {
+    const { runtime, stored, close } = await busyChat();
+    expect(stored()).toEqual(['First']);
+    runtime.finish('completed');
+    await settled();
+    expect(stored()).toEqual(['First', 'Second']);
+    close();
+    runtime.finish('completed');
+    expect((await openPage(runtime)).queued()).toEqual([]);
+    expect(stored()).toEqual(['First', 'Second', 'Third']);
+  });
+
+  test.each(['cancelled', 'failed'] as const)('wait for the member after a run that %s', async (status) => {
+    const { runtime, outbox, stored, queued } = await busyChat();
+    runtime.finish(status);
+    await outbox.drain();
+    expect(queued()).toEqual(['Second', 'Third']);
+    await outbox.resume();
+    expect(stored()).toEqual(['First', 'Second']);
+  });
+
+  test('one sent out of turn steers the run, whose end does not pause the rest', async () => {
+    const { runtime, outbox } = await busyChat();
+    await outbox.sendFollowUp(outbox.record.get().followUps[1]!.id);
+    expect(runtime.sends.at(-1)).toMatchObject({ text: 'Third', delivery: 'steer' });
+    runtime.publish({ kind: 'execution.finished', sessionId: CHAT.id, status: 'cancelled', error: null });
+    runtime.finish('completed');
+    await settled();
+    expect(runtime.sends.at(-1)).toMatchObject({ text: 'Second', delivery: 'queue' });
+  });
+
+  test('offline a prompt waits, and a secret in the draft does not keep it from being saved', async () => {
+    const { runtime, chats, outbox, close, stored } = await openPage();
+    chats.setOnline(false);
+    await outbox.submit(prompt('Later'));
+    editDraft(outbox.record, () => prompt(`Authorization: Bearer ${'a1B2'.repeat(12)}`));
+    close();
+    await settled();
+    expect(stored()).toEqual([]);
+    const next = await openPage(runtime);
+    expect(stored()).toEqual(['Later']);
+    expect(next.outbox.record.get().draft.text).toBe('');
+  });
+});
+
+describe('a streamed answer', () => {
+  const answer = (text: string, done = false) =>
+    message('msg_a', { state: done ? 'complete' : 'streaming', parts: [textPart('prt_a', text, done)] });
+  const address = { sessionId: CHAT.id, messageId: 'msg_a', partId: 'prt_a', channel: 'text' };
+  const delta = (sequence: number, text: string) => ({
+    kind: 'message.delta',
+    ...address,
+    sequence,
+    delta: text,
+  });
+
+  test.each(['', 'One ', 'One two three'])(
+    'is whole when the chat is opened with %j of it stored',
+    async (storedText) => {
+      const { runtime, chats } = await openPage();
+      runtime.publish({ kind: 'message.upserted', message: answer('') });
+      runtime.publish(delta(0, 'One '));
+      runtime.answers['messages.list'] = () => {
+        runtime.publish(delta(1, 'two '));
+        return [answer(storedText)];
+      };
+      chats.view(CHAT.id);
+      await settled();
+      runtime.publish(delta(2, 'three'));
+      expect(textOf(chats.conversation(CHAT.id).history.get().messages)).toBe('One two three');
+    },
+  );
+
+  test('keeps its final text against a late delta and an older read', async () => {
+    const { runtime, chats } = await openPage();
+    runtime.answers['messages.list'] = () => {
+      runtime.publish({ kind: 'message.upserted', message: answer('One two', true) });
+      runtime.publish(delta(7, 'two'));
+      return [answer('One')];
+    };
+    chats.view(CHAT.id);
+    await settled();
+    const { messages } = chats.conversation(CHAT.id).history.get();
+    expect([textOf(messages), messages[0]?.state]).toEqual(['One two', 'complete']);
+  });
+});
+
+describe('what waits for the member', () => {
+  test('is there after a reload, and a card that was settled during the read does not come back', async () => {
+    const runtime = new TestRuntime();
+    runtime.session = { ...CHAT, state: 'awaiting_approval' };
+    let open = [approval({ approvalId: 'policy_1' }), approval({ approvalId: 'policy_2' })];
+    runtime.answers['approvals.list'] = () => {
+      const value = open;
+      if (open.length === 2) {
+        open = open.slice(1);
+        runtime.publish({
+          kind: 'approval.resolved',
+          sessionId: CHAT.id,
+          approvalId: 'policy_1',
+          decision: 'deny',
+        });
+      }
+      return { ok: true, value };
+    };
+    const { chats } = await openPage(runtime);
+    expect(chats.waits.state.get()).toEqual(open);
+  });
+
+  test('a decision that met a new engine is offered again only if the card still waits', async () => {
+    const { runtime, chats } = await openPage();
+    const card = approval();
+    runtime.publish({ kind: 'approval.requested', approval: card });
+    runtime.answers['approvals.respond'] = () => refuse('runtime-rotated');
+    await chats.waits.decide(card, 'allow_once');
+    expect(chats.waits.state.get()).toEqual([]);
+  });
+
+  test('each new wait and each end has its sound, and an answer that nobody watched is unread', async () => {
+    const { runtime, chats, outbox } = await openPage();
+    const cues: string[] = [];
+    chats.cues.add((cue) => cues.push(cue));
+    const card = approval();
+    runtime.publish({ kind: 'approval.requested', approval: card });
+    runtime.publish({ kind: 'approval.requested', approval: card });
+    for (const status of ['cancelled', 'completed', 'failed'] as const) runtime.finish(status);
+    await settled();
+    expect(cues).toEqual(['permissions', 'agent', 'errors']);
+    expect(outbox.record.get().unread).toBe(true);
+    chats.view(CHAT.id);
+    runtime.finish('completed');
+    await settled();
+    expect(outbox.record.get().unread).toBe(false);
+  });
+});
+
+test.each([
+  ['', 1],
+  ['Half a thought', 0],
+])('an old chat without messages and with the draft %j is deleted %i times', async (draft, deletions) => {
+  const { runtime, outbox, close } = await openPage();
+  editDraft(outbox.record, () => prompt(draft));
+  close();
+  await settled();
+  const requests: unknown[] = [];
+  runtime.session = { ...CHAT, title: 'New chat', hasMessages: false };
+  runtime.answers['sessions.delete'] = (request) => (requests.push(request), null);
+  await openPage(runtime);
+  expect(requests).toEqual(Array(deletions).fill(expect.objectContaining({ onlyIfEmpty: true })));
+});
+
+test('many calls at once stay within what the runtime admits', async () => {
+  const runtime = new TestRuntime();
+  let inFlight = 0;
+  let peak = 0;
+  runtime.answers['questions.list'] = async () => {
+    peak = Math.max(peak, (inFlight += 1));
+    await settled();
+    inFlight -= 1;
+    return [];
+  };
+  const relay = new Relay(runtime.desktop, ORGANIZATION);
+  const request = { schemaVersion: 1, sessionId: CHAT.id } as const;
+  const results = await Promise.all(Array.from({ length: 50 }, () => relay.call('questions.list', request)));
+  expect([peak, results.every(({ ok }) => ok)]).toEqual([16, true]);
+});

@@ -1,0 +1,160 @@
+import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
+import type {
+  HarnessSession,
+  HarnessSessionLifecycle,
+  ListHarnessSessionsRequest,
+} from '../../../../main/contracts/harness/sessions.ts';
+import { compareCodeUnits } from '../../../../main/contracts/values/text.ts';
+import { Cell } from '../../../data/cell.ts';
+import { resultOf, type Relay, type Result } from './relay.ts';
+
+const PAGE_SIZE = 100;
+
+export interface ChatFilter {
+  readonly lifecycle: HarnessSessionLifecycle;
+  readonly query: string;
+}
+
+export const ACTIVE_CHATS: ChatFilter = { lifecycle: 'active', query: '' };
+
+export interface DirectoryState {
+  /** Every chat seen so far, whatever the filter. */
+  readonly sessions: ReadonlyMap<string, HarnessSession>;
+  readonly filter: ChatFilter;
+  /** Where the filter's next page begins; null after the last. */
+  readonly cursor: HarnessSessionId | null;
+  readonly status: 'loading' | 'ready' | 'failed';
+}
+
+export function isBusy(session: HarnessSession | undefined): boolean {
+  return session !== undefined && session.state !== 'idle' && session.state !== 'failed';
+}
+
+export function matchesFilter(session: HarnessSession, { lifecycle, query }: ChatFilter): boolean {
+  return session.lifecycle === lifecycle && session.title.toLowerCase().includes(query.toLowerCase());
+}
+
+export function newestFirst(left: HarnessSession, right: HarnessSession): number {
+  const lastUse = ({ lastUsedAt, createdAt }: HarnessSession) => lastUsedAt ?? createdAt;
+  return compareCodeUnits(lastUse(right), lastUse(left)) || compareCodeUnits(left.id, right.id);
+}
+
+/** The member's chats. They are read from this computer's index, which also answers while the engine is away. */
+export class ChatDirectory {
+  readonly state = new Cell<DirectoryState>({
+    sessions: new Map(),
+    filter: ACTIVE_CHATS,
+    cursor: null,
+    status: 'loading',
+  });
+  readonly #relay: Relay;
+  /** For each read under way, the chats that changed meanwhile: the read's copy of them may be older. */
+  readonly #changedDuringReads = new Set<Set<string>>();
+  #isEngineLost = false;
+
+  constructor(relay: Relay) {
+    this.#relay = relay;
+  }
+
+  get(sessionId: string): HarnessSession | undefined {
+    return this.state.get().sessions.get(sessionId);
+  }
+
+  put(session: HarnessSession): void {
+    this.#change(session.id, (sessions) => sessions.set(session.id, session));
+  }
+
+  remove(sessionId: string): void {
+    this.#change(sessionId, (sessions) => sessions.delete(sessionId));
+  }
+
+  /** Runs end with their engine, and no event says so until the next one is there. */
+  setEngineLost(lost: boolean): void {
+    this.#isEngineLost = lost;
+    for (const session of this.state.get().sessions.values()) {
+      const shown = this.#shown(session);
+      if (shown !== session) this.put(shown);
+    }
+  }
+
+  show(filter: ChatFilter): Promise<boolean> {
+    this.state.patch({ filter, cursor: null, status: 'loading' });
+    return this.reload();
+  }
+
+  reload(): Promise<boolean> {
+    return this.#readPage(this.state.get().filter, null);
+  }
+
+  async readMore(): Promise<boolean> {
+    const { filter, cursor } = this.state.get();
+    return cursor !== null && this.#readPage(filter, cursor);
+  }
+
+  /** Reads on until these chats are known or the list ends. */
+  async find(sessionIds: readonly string[]): Promise<void> {
+    while (sessionIds.some((id) => !this.get(id))) if (!(await this.readMore())) return;
+  }
+
+  /** Has the engine check the state of each chat: one that ran when the engine stopped runs no more. */
+  async verify(): Promise<void> {
+    await this.#read(ACTIVE_CHATS, null, (request) => this.#relay.call('sessions.list', request));
+  }
+
+  async #readPage(filter: ChatFilter, before: HarnessSessionId | null): Promise<boolean> {
+    const { localChats } = this.#relay.desktop;
+    const page = await this.#read(filter, before, (request) => resultOf(localChats.listSessions(request)));
+    if (filter !== this.state.get().filter) return false;
+    if (page) this.state.patch({ status: 'ready', cursor: page[PAGE_SIZE - 1]?.id ?? null });
+    else this.state.patch({ status: 'failed' });
+    return page !== null;
+  }
+
+  async #read(
+    filter: ChatFilter,
+    beforeSessionId: HarnessSessionId | null,
+    list: (request: ListHarnessSessionsRequest) => Promise<Result<readonly HarnessSession[]>>,
+  ): Promise<readonly HarnessSession[] | null> {
+    const changed = new Set<string>();
+    this.#changedDuringReads.add(changed);
+    const result = await list({
+      schemaVersion: 1,
+      organizationId: this.#relay.organizationId,
+      scope: 'all',
+      taskId: null,
+      workspaceHandleId: null,
+      ...filter,
+      beforeSessionId,
+      limit: PAGE_SIZE,
+    });
+    this.#changedDuringReads.delete(changed);
+    if (!result.ok) return null;
+
+    const sessions = new Map(this.state.get().sessions);
+    if (beforeSessionId === null && filter.query === '') {
+      // A chat that belongs on this page and is not on it was deleted while nobody listened.
+      const last = result.value[PAGE_SIZE - 1];
+      for (const known of sessions.values()) {
+        const onPage = matchesFilter(known, filter) && (!last || newestFirst(known, last) < 0);
+        if (onPage && !known.isSubagent && !changed.has(known.id)) sessions.delete(known.id);
+      }
+    }
+    for (const session of result.value)
+      if (!changed.has(session.id)) sessions.set(session.id, this.#shown(session));
+    this.state.patch({ sessions });
+    return result.value;
+  }
+
+  /** An open question outlives the engine. */
+  #shown(session: HarnessSession): HarnessSession {
+    const isCutOff = this.#isEngineLost && isBusy(session) && session.state !== 'awaiting_question';
+    return isCutOff ? { ...session, state: 'failed' } : session;
+  }
+
+  #change(sessionId: string, edit: (sessions: Map<string, HarnessSession>) => unknown): void {
+    for (const changed of this.#changedDuringReads) changed.add(sessionId);
+    const sessions = new Map(this.state.get().sessions);
+    edit(sessions);
+    this.state.patch({ sessions });
+  }
+}

@@ -1,0 +1,40 @@
+import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
+import type { PlainTextKey } from '../../../i18n/texts.ts';
+
+/** The relay's own messages are English and written for logs; the member reads these. */
+const FAILURE_TEXTS: Partial<Readonly<Record<IpcErrorCode, PlainTextKey>>> = {
+  'prompt-not-admitted': 'chats.failures.notSent',
+  'connector-not-ready': 'chats.failures.connectorNotReady',
+  'model-not-ready': 'chats.failures.modelNotReady',
+  'engine-locked': 'chats.failures.engineLocked',
+  'plan-unavailable': 'chats.failures.planUnavailable',
+  'plan-unsupported': 'chats.failures.planUnsupported',
+  'project-folder-missing': 'chats.failures.folderMissing',
+  'cancel-failed': 'chats.failures.stopFailed',
+  conflict: 'chats.failures.changed',
+  'not-found': 'chats.failures.gone',
+  'not-authorized': 'chats.failures.notAllowed',
+  'runtime-rotated': 'chats.failures.restarted',
+  'runtime-incompatible': 'chats.failures.incompatible',
+  'harness-unavailable': 'chats.failures.unavailable',
+  'not-ready': 'chats.failures.unavailable',
+};
+
+export function failureKey(code: IpcErrorCode): PlainTextKey {
+  return FAILURE_TEXTS[code] ?? 'chats.failures.unknown';
+}
+
+/** After any other failure the prompt may have reached the engine. */
+const NOT_SENT: ReadonlySet<IpcErrorCode> = new Set([
+  'prompt-not-admitted',
+  'connector-not-ready',
+  'model-not-ready',
+  'engine-locked',
+  'plan-unavailable',
+  'project-folder-missing',
+  'invalid-request',
+]);
+
+export function wasNotSent(code: IpcErrorCode): boolean {
+  return NOT_SENT.has(code);
+}

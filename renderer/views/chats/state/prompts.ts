@@ -1,0 +1,78 @@
+import type { HarnessMessageId, HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
+import type {
+  HarnessPersistedPrompt,
+  HarnessSessionUiEntry,
+} from '../../../../main/contracts/harness/ui-state.ts';
+import { containsCredentialLikeValue } from '../../../../main/contracts/safety/credentials.ts';
+import type { ModelId } from '../../../../main/contracts/values/identifiers.ts';
+import type { Relay } from './relay.ts';
+import { EMPTY_UI_VALUE, SavedRecord } from './saved-record.ts';
+
+export type Prompt = HarnessPersistedPrompt;
+export type ReadyPrompt = Prompt & { readonly selectedModelId: ModelId };
+export type ChatRecord = SavedRecord<HarnessSessionUiEntry>;
+
+export const MAX_ATTACHMENTS = 20;
+const MAX_REFERENCES = 64;
+const DRAFT_SAVE_DELAY_MS = 400;
+
+export const EMPTY_PROMPT: Prompt = {
+  text: '',
+  attachmentHandleIds: [],
+  workspaceReferenceIds: [],
+  selectedModelId: null,
+  selectedAgent: null,
+  modelVariant: null,
+  skillSelections: [],
+  connectorServerIds: [],
+};
+
+export const newMessageId = () => `msg_${crypto.randomUUID().replaceAll('-', '')}` as HarnessMessageId;
+
+/** What stays in the message box after a send: the choice of model. */
+export function cleared({ selectedModelId, modelVariant }: Prompt): Prompt {
+  return { ...EMPTY_PROMPT, selectedModelId, modelVariant };
+}
+
+export function isBlank({ text, attachmentHandleIds, workspaceReferenceIds }: Prompt): boolean {
+  return text.trim() === '' && attachmentHandleIds.length + workspaceReferenceIds.length === 0;
+}
+
+/** Puts a prompt back into the message box, in front of whatever was typed there since. */
+export function withPromptRestored(draft: Prompt, prompt: Prompt): Prompt {
+  const union = <Id>(first: readonly Id[], second: readonly Id[], max: number) =>
+    [...new Set([...first, ...second])].slice(0, max);
+  return {
+    ...draft,
+    text: [prompt.text, draft.text].filter((text) => text.trim() !== '').join('\n\n'),
+    attachmentHandleIds: union(prompt.attachmentHandleIds, draft.attachmentHandleIds, MAX_ATTACHMENTS),
+    workspaceReferenceIds: union(prompt.workspaceReferenceIds, draft.workspaceReferenceIds, MAX_REFERENCES),
+    selectedModelId: draft.selectedModelId ?? prompt.selectedModelId,
+    modelVariant: draft.selectedModelId === null ? prompt.modelVariant : draft.modelVariant,
+  };
+}
+
+export function editDraft(record: ChatRecord, edit: (draft: Prompt) => Prompt): void {
+  record.change((entry) => ({ ...entry, draft: edit(entry.draft) }), DRAFT_SAVE_DELAY_MS);
+}
+
+export function createChatRecord(relay: Relay, sessionId: HarnessSessionId): ChatRecord {
+  const blank = {
+    sessionId,
+    unread: false,
+    draft: EMPTY_PROMPT,
+    history: [],
+    followUps: [],
+    todoExpanded: false,
+  };
+  return new SavedRecord<HarnessSessionUiEntry>(relay, sessionId, {
+    read: ({ sessions }) => sessions[0] ?? blank,
+    write: (entry) => {
+      // The store refuses a record that holds a secret, and with it the chat's queue.
+      const draft = containsCredentialLikeValue(entry.draft.text)
+        ? { ...entry.draft, text: '' }
+        : entry.draft;
+      return { ...EMPTY_UI_VALUE, sessions: [{ ...entry, draft }] };
+    },
+  });
+}
