@@ -58,3 +58,5 @@ export const decisionReplySchema = z.looseObject({
 export type DecisionReply = z.infer<typeof decisionReplySchema>;
 
 export const decisionStatusSchema = z.looseObject({ ready: z.boolean() });
+
+export const NO_DECISION_MATERIAL = 'Give the material to decide about as context, files or both.';

@@ -3,6 +3,7 @@ import { UuidSchema } from '../values/identifiers.ts';
 import { JsonValueSchema } from '../values/json.ts';
 import { jsonSize } from '../values/text.ts';
 import { DateOnlySchema, OffsetDateTimeSchema } from '../values/times.ts';
+import type { TaskRecurrence } from './recurrence.ts';
 
 export const AUTOMATION_CHECK_SCRIPT_MAX_LENGTH = 50_000;
 /** Also the most connectors that a review or an approval card lists. */
@@ -109,6 +110,28 @@ export const AutomationCheckSummarySchema = z.strictObject({
   lastRun: z.strictObject(lastRunFields).nullable(),
 });
 export type AutomationCheckSummary = z.infer<typeof AutomationCheckSummarySchema>;
+
+/** The automation with its check as it stands, of which a list holds only the beginning. */
+export function withAutomationCheck<Automation extends TaskRecurrence>(
+  automation: Automation,
+  state: AutomationCheckSummary | undefined,
+): Automation {
+  if (!state) return automation;
+  const { mode, onFailure, startFrom, lookbackDays, tools } = state.check;
+  return {
+    ...automation,
+    check: {
+      mode,
+      onFailure,
+      startFrom,
+      lookbackDays,
+      tools: tools.map(({ name }) => name),
+      consecutiveFailures: state.consecutiveFailures,
+      lastOutcome: state.lastRun?.outcome ?? null,
+      lastRunAt: state.lastRun?.nominalAt ?? null,
+    },
+  };
+}
 
 export const AutomationCheckScriptSchema = z.strictObject({
   automationId: UuidSchema,

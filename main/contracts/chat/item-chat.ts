@@ -55,3 +55,18 @@ function firstCodePoints(text: string, limit: number): string {
   }
   return text.slice(0, end);
 }
+
+interface ChatPlace {
+  readonly parentSessionId: string | null;
+  readonly isSubagent?: boolean;
+  readonly taskId: string | null;
+  readonly workflowRunId?: string;
+}
+
+/** The chat that looks after one workflow run: a top-level chat that names the run and no task. */
+export function isItemChat<Chat extends ChatPlace>(
+  chat: Chat,
+): chat is Chat & { readonly workflowRunId: string } {
+  const { parentSessionId, isSubagent, taskId, workflowRunId } = chat;
+  return parentSessionId === null && !isSubagent && taskId === null && workflowRunId !== undefined;
+}

@@ -1,6 +1,6 @@
+import { LEARNING_GUIDE_AGENT, PROJECT_MEMORY_AGENT } from '../agents/engine-names.ts';
+
 /** The engine agents of the runtime's own chats; no member's prompt may select them. */
-export const PROJECT_MEMORY_AGENT = 'ostrel-memory';
-export const LEARNING_GUIDE_AGENT = 'ostrel-learning-guide';
 export const INTERNAL_SESSION_AGENTS: readonly string[] = [PROJECT_MEMORY_AGENT, LEARNING_GUIDE_AGENT];
 
 /** Begins the id of a message that another chat's agent delivers. */

@@ -29,3 +29,27 @@ export const StoredMediaSchema = z
     message: 'Expected a base64 data URL of the declared media type.',
   });
 export type StoredMedia = z.infer<typeof StoredMediaSchema>;
+
+/** Where a prompt's text part holds either record, in its metadata. */
+export const LOCAL_FILE_REFERENCE_METADATA_KEY = 'ostrelLocalFile';
+export const STORED_MEDIA_METADATA_KEY = 'ostrelStoredMedia';
+
+type PartMetadata = Readonly<Record<string, unknown>>;
+
+export function localFileReference(metadata: PartMetadata): LocalFileReference | undefined {
+  const record = metadata[LOCAL_FILE_REFERENCE_METADATA_KEY];
+  return record === undefined ? undefined : LocalFileReferenceSchema.safeParse(record).data;
+}
+
+export function storedMedia(metadata: PartMetadata): StoredMedia | undefined {
+  const record = metadata[STORED_MEDIA_METADATA_KEY];
+  return record === undefined ? undefined : StoredMediaSchema.safeParse(record).data;
+}
+
+export function attachmentReferenceHeading(name: string): string {
+  return `[Attached file: ${JSON.stringify(name)}]`;
+}
+
+export function storedMediaHeading(name: string, mime: string): string {
+  return `[Attached ${mime}: ${JSON.stringify(name)}]`;
+}

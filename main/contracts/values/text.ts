@@ -73,3 +73,15 @@ export function truncateUtf8(text: string, maxBytes: number): string {
   }
   return text.slice(0, end);
 }
+
+/** The first `limit` Unicode code points. */
+export function firstCodePoints(text: string, limit: number): string {
+  return Array.from(text.slice(0, 2 * limit))
+    .slice(0, limit)
+    .join('');
+}
+
+/** A size as agents are told it, rounded up. */
+export function kilobytes(bytes: number): string {
+  return `${Math.ceil(bytes / 1024)} KB`;
+}

@@ -1,5 +1,5 @@
 import { hasExactKeys, isPlainRecord } from '../../values/records.ts';
-import { trimmedEmail } from '../../ipc/email.ts';
+import { trimmedEmail } from '../../values/email.ts';
 import { denotesInstant } from '../primitives/index.ts';
 import { isStrongPassword } from './inputs.ts';
 

@@ -14,3 +14,9 @@ const parseApprovals = list(
 export function parsePendingApprovals(value: unknown): readonly HarnessApprovalRequest[] {
   return parseApprovals(value, 'pending approvals');
 }
+
+/** The other approvals have cards of their own that already say what they ask. */
+export function approvalTextEligible(approval: HarnessApprovalRequest): boolean {
+  const { browserRun, computerRun, browserDownload, automation, display } = approval;
+  return !browserRun && !computerRun && !browserDownload && !automation && display?.toolName !== 'doom_loop';
+}

@@ -1,6 +1,6 @@
 import { utf8Size } from '../../values/text.ts';
 import type { Field } from '../../values/record-reader.ts';
-import { trimmedEmail } from '../../ipc/email.ts';
+import { trimmedEmail } from '../../values/email.ts';
 import { ProductContractError, possiblyEmptyString } from './refusal.ts';
 
 const MACHINE_TEXT_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._/+ -]*$/;

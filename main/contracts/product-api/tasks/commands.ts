@@ -1,4 +1,5 @@
 import { HarnessSessionIdSchema } from '../../harness/identifiers.ts';
+import { hasExactKeys, isPlainRecord, type PlainRecord } from '../../values/records.ts';
 import { OPAQUE_ID_PATTERN } from '../../values/text-forms.ts';
 import { taskExecutionPreferences } from '../../work-items/execution-preferences.ts';
 import {
@@ -72,6 +73,21 @@ const patch = {
   result: optional(nullableText(131_072)),
 };
 
+const selections = {
+  connectorServerIds: named('connector selections', list(named('connectorServerId', parseId), 64)),
+  skillPins: named('skill selections', list(parseSkillPin, 32)),
+};
+
+const CONFIGURE_KEYS = ['kind', ...Object.keys({ ...selections, ...versioned })];
+
+/** Comes before the task's identity and revision are looked at. */
+function refuseRepeatedSelections(command: PlainRecord): void {
+  const connectors = selections.connectorServerIds(command['connectorServerIds']);
+  const branches = selections.skillPins(command['skillPins']).map(({ branchId }) => branchId);
+  if (hasRepeats(connectors) || hasRepeats(branches))
+    throw new ProductContractError('Duplicate agent resource selection');
+}
+
 const readCommand = variants('task command', {
   archive: versioned,
   restore: versioned,
@@ -84,8 +100,7 @@ const readCommand = variants('task command', {
     attachmentHandleIds: parseUniqueOpaqueAttachmentHandleIds,
   },
   configure_agent: {
-    connectorServerIds: named('connector selections', list(named('connectorServerId', parseId), 64)),
-    skillPins: named('skill selections', list(parseSkillPin, 32)),
+    ...selections,
     ...versioned,
     preferences: optional(taskExecutionPreferences),
   },
@@ -113,16 +128,16 @@ const readCommand = variants('task command', {
 export type TaskCommand = ReturnType<typeof readCommand>;
 
 export function parseTaskCommand(value: unknown): TaskCommand {
+  if (
+    isPlainRecord(value) &&
+    value['kind'] === 'configure_agent' &&
+    hasExactKeys(value, CONFIGURE_KEYS, ['preferences'])
+  ) {
+    refuseRepeatedSelections(value);
+  }
   const command = readCommand(value);
   if (command.kind === 'edit' && !Object.keys(patch).some((key) => Object.hasOwn(command, key))) {
     throw new ProductContractError('Task edit patch must not be empty');
-  }
-  if (command.kind === 'configure_agent') {
-    const { connectorServerIds, skillPins } = command;
-    const branches = skillPins.map(({ branchId }) => branchId);
-    if (hasRepeats(connectorServerIds) || hasRepeats(branches)) {
-      throw new ProductContractError('Duplicate agent resource selection');
-    }
   }
   return command;
 }

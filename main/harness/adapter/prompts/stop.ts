@@ -1,0 +1,51 @@
+import {
+  OpenCodeHarnessError,
+  OpenCodeInterruptCleanupError,
+  toOpenCodeHarnessError,
+} from '../../../contracts/harness/failures.ts';
+import { CancelHarnessPromptRequestSchema } from '../../../contracts/harness/prompts.ts';
+import { recordStop } from '../chat-state.ts';
+import type { AdapterContext } from '../context.ts';
+import { assertVersions } from '../guards.ts';
+import { refreshInteractionState } from '../interactions.ts';
+
+export async function cancelPrompt(context: AdapterContext, input: unknown): Promise<void> {
+  try {
+    const { sessionId, messageId } = CancelHarnessPromptRequestSchema.parse(input);
+    assertVersions(context.options);
+    await context.bindings.require(sessionId);
+    await interrupt(context, sessionId, messageId);
+    context.questions.finish(sessionId);
+    await refreshInteractionState(context, sessionId);
+  } catch (error) {
+    context.report('cancelPrompt', error);
+    const { code, correlationId } = toOpenCodeHarnessError(error);
+    throw new OpenCodeHarnessError(code === 'harness_unavailable' ? 'cancel_failed' : code, correlationId);
+  }
+}
+
+async function interrupt(context: AdapterContext, sessionId: string, messageId: string): Promise<void> {
+  const { turns } = context;
+  const promptId = promptToStop(context, sessionId, messageId);
+  const undo = promptId === undefined ? undefined : await recordStop(context, sessionId, promptId);
+  if (promptId !== undefined && !turns.hasEnded(sessionId, promptId)) turns.markStopped(sessionId, promptId);
+  try {
+    context.computerUse.revoke(sessionId);
+    await context.toolApprovals.clear(sessionId, { descendants: true });
+    await context.transport.interrupt({ sessionId, messageId });
+  } catch (error) {
+    if (error instanceof OpenCodeInterruptCleanupError) context.questions.finish(sessionId);
+    else {
+      turns.markStopped(sessionId, undefined);
+      await undo?.();
+    }
+    throw error;
+  }
+}
+
+/** Undefined when the stop came too late: a turn whose end was announced keeps that end. */
+function promptToStop({ turns, attribution }: AdapterContext, sessionId: string, messageId: string) {
+  if (!turns.ended(sessionId)) return turns.promptId(sessionId) ?? messageId;
+  const named = attribution.promptOf(sessionId, messageId) ?? messageId;
+  return turns.hasEnded(sessionId, named) ? undefined : named;
+}

@@ -1,0 +1,46 @@
+import type { SessionReadScope } from '../../contracts/agents/approval-requests.ts';
+import { coversRead } from './grants.ts';
+
+const MAX_READS = 128;
+
+/** A chat tree's grants between two revocations. */
+export interface GrantEpoch {
+  readonly reads: SessionReadScope[];
+}
+
+/** The reads that the member allowed for a whole chat, by its root chat (the scope). */
+export class SessionGrants {
+  readonly #epochs = new Map<string, GrantEpoch>();
+  readonly #scopes = new Map<string, string>();
+
+  own(sessionId: string, scope: string): void {
+    if (sessionId !== scope) this.#scopes.set(sessionId, scope);
+  }
+
+  covers(scope: string, read: SessionReadScope | undefined): boolean {
+    return coversRead(this.#epochs.get(scope)?.reads ?? [], read);
+  }
+
+  /** A card keeps the epoch in which it opened: its late answer cannot undo a revocation since. */
+  epoch(scope: string): GrantEpoch {
+    const epoch = this.#epochs.get(scope) ?? { reads: [] };
+    this.#epochs.set(scope, epoch);
+    return epoch;
+  }
+
+  isCurrent(scope: string, epoch: GrantEpoch): boolean {
+    return this.#epochs.get(scope) === epoch;
+  }
+
+  remember({ reads }: GrantEpoch, read: SessionReadScope): void {
+    if (reads.push(read) > MAX_READS) reads.shift();
+  }
+
+  revoke(sessionId: string): void {
+    this.#epochs.delete(this.#scopes.get(sessionId) ?? sessionId);
+  }
+
+  revokeAll(): void {
+    this.#epochs.clear();
+  }
+}
