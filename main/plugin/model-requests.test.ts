@@ -28,7 +28,7 @@ const routes = [{ ...route, providerId: 'house', modelId: model.id, outputTokenL
 
 const message = (info: object, ...parts: object[]) =>
   ({
-    info: { sessionID: CHAT, ...info },
+    info: { sessionID: CHAT, time: { created: 1 }, ...info },
     parts: parts.map((part) => ({ id: 'prt_1', ...part })),
   }) as EngineMessage;
 const prompt = (id = 'msg_1') => message({ id, role: 'user', model: { modelID: model.id } });

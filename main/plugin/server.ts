@@ -20,6 +20,7 @@ import { createModelCallHooks } from './prompts/model-calls.ts';
 import { createReminderHooks } from './prompts/reminders.ts';
 import { createSummaryRescueHooks } from './prompts/summary-rescue.ts';
 import { SearchSlots } from './search/slots.ts';
+import { createSubagentHooks } from './subagents/hooks.ts';
 import { withTolerantTools } from './tools/adapt.ts';
 import { createShellHooks } from './tools/shell.ts';
 import { ToolStageTimings } from './tools/stage-timings.ts';
@@ -38,6 +39,7 @@ const HOOK_SETS: readonly ((context: PluginContext) => Hooks)[] = [
   createTemplateHooks,
   createMediaHooks,
   createReminderHooks,
+  createSubagentHooks,
   createToolPolicyHooks,
   createProductCallHooks,
   createShellHooks,

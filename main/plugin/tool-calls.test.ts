@@ -77,6 +77,7 @@ test("a hosted mail tool's attachments are judged although the tool itself is al
 
 test.each([
   ['invalid', { tool: 'skill' }, 'Invalid tool call: skill. No tool was executed. This tool was removed.'],
+  ['invalid', { tool: 'read', error: 'Invalid arguments: at filePath' }, 'at filePath'],
   ['invalid', { tool: 'two words' }, 'Invalid tool call: unknown.'],
   ['computer_click', {}, 'Computer use is unavailable.'],
   ['grep', { continuation: 'abc', path: '/etc' }, 'Invalid search continuation.'],

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { searchCapabilityRequestSchema } from '../../main/contracts/agents/web-search.ts';
 import type { Clock } from '../backend/clock.ts';
 import { refuse } from '../backend/http/errors.ts';
 import { uuid } from '../backend/procedures/procedure.ts';
@@ -16,14 +17,17 @@ const claimsSchema = z.object({
   member: uuid,
   organization: uuid,
   epochs: z.string(),
+  chat: z.string().optional(),
 });
+
+type Kind = z.infer<typeof kindSchema> | 'search';
 
 export interface Member {
   readonly organizationId: string;
   readonly userId: string;
 }
 
-const audienceOf = (kind: z.infer<typeof kindSchema>) => `ostrel:gateway:${kind}`;
+const audienceOf = (kind: Kind) => `ostrel:gateway:${kind}`;
 
 /** Short-lived tokens that open one gateway for one member. They name no session, so they open nothing else. */
 export class GatewayCapabilities {
@@ -40,7 +44,21 @@ export class GatewayCapabilities {
   issue(userId: string, body: unknown) {
     const asked = requestSchema.safeParse(body).data;
     if (!asked) throw refuse.argument('invalid_capability_request');
-    const { kind, organizationId } = asked;
+    return this.#sign(asked.kind, { organizationId: asked.organizationId, userId });
+  }
+
+  /** The right to search holds for one chat. */
+  issueForSearch(userId: string, body: unknown): string {
+    const asked = searchCapabilityRequestSchema.safeParse(body).data;
+    if (!asked) throw refuse.argument('invalid_capability_request');
+    return this.#sign(
+      'search',
+      { organizationId: asked.organizationId.toLowerCase(), userId },
+      asked.sessionId,
+    ).token;
+  }
+
+  #sign(kind: Kind, { organizationId, userId }: Member, chat?: string) {
     const epochs = this.#epochs({ organizationId, userId });
     if (epochs === undefined) throw refuse.notAllowed('not_a_member');
     const audience = audienceOf(kind);
@@ -51,16 +69,21 @@ export class GatewayCapabilities {
       member: userId,
       organization: organizationId,
       epochs,
+      chat,
       jti: randomUUID(),
     };
     return { audience, expiresAtSeconds: exp, token: this.#signer.jwt(claims), tokenType: 'Bearer' };
   }
 
   /** Nobody for a token that is forged, of the other kind, expired or revoked. */
-  holder(token: string | undefined, kind: z.infer<typeof kindSchema>): Member | undefined {
+  holder(token: string | undefined, kind: Kind): (Member & { readonly sessionId?: string }) | undefined {
     const claims = claimsSchema.safeParse(this.#signer.claims(token ?? '')).data;
     if (claims?.aud !== audienceOf(kind) || claims.exp * 1000 <= this.#clock.now()) return undefined;
-    const member = { organizationId: claims.organization, userId: claims.member };
+    const member = {
+      organizationId: claims.organization,
+      userId: claims.member,
+      ...(claims.chat && { sessionId: claims.chat }),
+    };
     return this.#epochs(member) === claims.epochs ? member : undefined;
   }
 

@@ -13,18 +13,19 @@ import { ChatSelections } from './selections.ts';
 
 /** Remembers what each chat has loaded, and answers most of the engine plugin's requests. */
 export class DesktopChatCapabilities {
+  /** Shared with the task executor, which takes over a chat's jobs when the chat becomes a task. */
+  readonly subagentJournal: ChatSubagentJournal;
   readonly #options: ChatCapabilityOptions & { readonly now: Clock };
   readonly #ports: Partial<ChatCapabilityPorts> = {};
   readonly #selections: ChatSelections;
   readonly #promptContexts: PromptContexts;
-  readonly #subagentJournal: ChatSubagentJournal;
 
   constructor(options: ChatCapabilityOptions) {
     const { localData, now = systemClock } = options;
     this.#options = { ...options, now };
     this.#selections = new ChatSelections(localData, now);
     this.#promptContexts = new PromptContexts(localData, this.#ports, now);
-    this.#subagentJournal = new ChatSubagentJournal(now);
+    this.subagentJournal = new ChatSubagentJournal(now);
   }
 
   /** Adds ports. Most of their services are built after this one, because they need it in turn. */
@@ -46,7 +47,7 @@ export class DesktopChatCapabilities {
       ports: this.#ports,
       selections: this.#selections,
       promptContexts: this.#promptContexts,
-      subagentJournal: this.#subagentJournal,
+      subagentJournal: this.subagentJournal,
       scope,
       catalog,
       sessionId: request.sessionId,

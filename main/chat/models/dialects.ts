@@ -103,6 +103,19 @@ export function answerFailure(answer: PlainRecord): string | undefined {
   return answer['status'] === 'incomplete' ? 'incomplete_output' : undefined;
 }
 
+/** For a title, a cut-off that only Google or OpenAI's details report is left to the title's own check. */
+export function titleAnswerFailure({ status, stop_reason, choices }: PlainRecord): string | undefined {
+  return answerFailure({ status, stop_reason, choices });
+}
+
+export function answerText(answer: PlainRecord, providerKind: GovernedModelRoute['providerKind']): string {
+  const pieces = DIALECTS[providerKind].textPieces(answer);
+  return pieces
+    .filter((piece) => typeof piece === 'string')
+    .join('')
+    .trim();
+}
+
 export function finishReason(answer: PlainRecord): string | null {
   const reason = stopReason(answer) ?? answer['status'];
   return typeof reason === 'string' ? reason.slice(0, 40) : null;

@@ -6,6 +6,7 @@ import type { GovernedModelRoute } from '../../governance/records.ts';
 import { readBodyWithin } from '../../support/response-body.ts';
 import {
   answerFailure,
+  answerText,
   canSkipReasoning,
   DIALECTS,
   finishReason,
@@ -41,7 +42,7 @@ export class MemoryModelTextError extends Error {
   }
 }
 
-interface ModelTextOptions {
+export interface ModelTextOptions {
   readonly catalog: (scope: LocalDataScope, signal: AbortSignal) => Promise<ResolvedHarnessCatalog>;
   /** The token of a newly issued capability for the inference gateway. */
   readonly capability: (organizationId: string, signal: AbortSignal) => Promise<string>;
@@ -66,7 +67,10 @@ export interface ModelTextRequest {
   readonly model?: (catalog: ResolvedHarnessCatalog) => GovernedModelRoute;
 }
 
-function permittedModel(catalog: ResolvedHarnessCatalog, id: string | null): GovernedModelRoute | undefined {
+export function permittedModel(
+  catalog: ResolvedHarnessCatalog,
+  id: string | null,
+): GovernedModelRoute | undefined {
   const permitted = id !== null && catalog.effectiveConfiguration.permissions.modelIds.includes(id);
   return catalog.models.find((model) => permitted && model.id === id && model.enabled);
 }
@@ -139,24 +143,41 @@ export class MemoryModelText {
     token: string,
     prompt: TextPrompt,
   ): Promise<Response> {
-    const { gatewayUrl, fetch = globalThis.fetch } = this.#options;
     const { appSessionId, taskId, projectId, signal } = request;
-    const dialect = DIALECTS[model.providerKind];
-    return fetch(gatewayUrl + dialect.path(model.id), {
-      method: 'POST',
-      headers: {
-        authorization: `Bearer ${token}`,
-        'content-type': 'application/json',
-        'anthropic-version': '2023-06-01',
-        'x-ostrel-app-session-id': appSessionId,
-        ...(taskId && { [MODEL_CALL_TASK_HEADERS.taskId]: taskId }),
-        ...(projectId && { [USAGE_PROJECT_HEADER]: projectId }),
-      },
-      body: JSON.stringify(dialect.body(prompt)),
-      redirect: 'error',
-      signal,
-    });
+    const attribution = {
+      'x-ostrel-app-session-id': appSessionId,
+      ...(taskId && { [MODEL_CALL_TASK_HEADERS.taskId]: taskId }),
+      ...(projectId && { [USAGE_PROJECT_HEADER]: projectId }),
+    };
+    return sendPrompt(this.#options, { model, token, prompt, signal, attribution });
   }
+}
+
+interface GatewayPrompt {
+  readonly model: GovernedModelRoute;
+  readonly token: string;
+  readonly prompt: TextPrompt;
+  readonly signal: AbortSignal;
+  readonly attribution?: Readonly<Record<string, string>>;
+}
+
+export function sendPrompt(
+  { gatewayUrl, fetch = globalThis.fetch }: ModelTextOptions,
+  { model, token, prompt, signal, attribution }: GatewayPrompt,
+): Promise<Response> {
+  const dialect = DIALECTS[model.providerKind];
+  return fetch(gatewayUrl + dialect.path(model.id), {
+    method: 'POST',
+    headers: {
+      authorization: `Bearer ${token}`,
+      'content-type': 'application/json',
+      'anthropic-version': '2023-06-01',
+      ...attribution,
+    },
+    body: JSON.stringify(dialect.body(prompt)),
+    redirect: 'error',
+    signal,
+  });
 }
 
 function outputLimit(model: GovernedModelRoute, inputChars: number, wanted: number): number {
@@ -177,11 +198,7 @@ async function readText(
   const bytes = await readBodyWithin(response, MAX_RESPONSE_BYTES);
   if (!bytes) throw failure('response_too_large');
   const answer = fieldsOf(JSON.parse(new TextDecoder().decode(bytes)));
-  const pieces = DIALECTS[providerKind].textPieces(answer);
-  const text = pieces
-    .filter((piece) => typeof piece === 'string')
-    .join('')
-    .trim();
+  const text = answerText(answer, providerKind);
   const reason = answerFailure(answer) ?? (text === '' ? 'empty_output' : undefined);
   if (reason) throw failure(reason, answer);
   return text;

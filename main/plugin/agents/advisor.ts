@@ -6,7 +6,12 @@ import { trimmedText } from '../../contracts/values/trimmed-text.ts';
 import { ADVISOR_MESSAGE_MAX_LENGTH, AdvisorTypeSchema } from '../../governance/bridge.ts';
 import type { PluginContext } from '../entry/context.ts';
 import { parseToolArguments } from '../tools/adapt.ts';
-import { ADVISOR_USED_NOTE, ADVISOR_USER_MESSAGES_BETWEEN_CALLS, AdvisorAllowance, askAgainAfter } from './allowance.ts';
+import {
+  ADVISOR_USED_NOTE,
+  ADVISOR_USER_MESSAGES_BETWEEN_CALLS,
+  AdvisorAllowance,
+  askAgainAfter,
+} from './allowance.ts';
 
 const ArgumentsSchema = z.strictObject({
   type: AdvisorTypeSchema.describe(
@@ -31,7 +36,8 @@ export function createAdvisorHooks({ options, request }: PluginContext): Hooks {
     async execute(args, { sessionID: sessionId, abort }) {
       const { type = 'general', message } = parseToolArguments('advisor', ArgumentsSchema, args);
       const wait = allowance.wait(sessionId);
-      if (wait > 0) throw new Error(`${new CapabilityFailure('advisor_limit_reached').message} ${askAgainAfter(wait)}`);
+      if (wait > 0)
+        throw new Error(`${new CapabilityFailure('advisor_limit_reached').message} ${askAgainAfter(wait)}`);
       const undo = allowance.use(sessionId);
       try {
         const reply = await request({ action: 'advisor.ask', sessionId, type, message }, abort);
@@ -41,7 +47,8 @@ export function createAdvisorHooks({ options, request }: PluginContext): Hooks {
           undo();
           throw cause;
         }
-        const failure = cause instanceof CapabilityFailure ? cause : new CapabilityFailure('advisor_unavailable');
+        const failure =
+          cause instanceof CapabilityFailure ? cause : new CapabilityFailure('advisor_unavailable');
         throw new Error(`${failure.message}\n\n${ADVISOR_USED_NOTE}`, { cause });
       }
     },

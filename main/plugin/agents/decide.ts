@@ -35,7 +35,11 @@ const material = {
 const advertisedQuestions = z
   .record(
     z.string(),
-    z.object({ type: z.enum(['choice', 'noul', 'score']), instructions: z.string(), criteria: z.unknown().optional() }),
+    z.object({
+      type: z.enum(['choice', 'noul', 'score']),
+      instructions: z.string(),
+      criteria: z.unknown().optional(),
+    }),
   )
   .describe(
     'For example {"team":{"type":"choice","instructions":"Which team should answer?","criteria":{"billing":"Invoices and payments","support":"Problems with the product"}}}',
@@ -54,18 +58,30 @@ export function createDecideHooks({ options, request }: PluginContext): Hooks {
       if (asked.context === undefined && paths.length === 0) throw new Error(NO_DECISION_MATERIAL);
       const files = await readFiles(paths, context);
       const reply = await request(
-        { action: 'decision.ask', sessionId: context.sessionID, ...asked, ...(files.length > 0 && { files }) },
+        {
+          action: 'decision.ask',
+          sessionId: context.sessionID,
+          ...asked,
+          ...(files.length > 0 && { files }),
+        },
         context.abort,
       );
       const result = DecisionAskResultSchema.parse(reply);
       if (!result.ok) throw new Error(`${result.message} (${result.code})`);
-      return JSON.stringify({ answers: result.answers, files: result.files, costUsd: result.costUsd ?? undefined }, null, 2);
+      return JSON.stringify(
+        { answers: result.answers, files: result.files, costUsd: result.costUsd ?? undefined },
+        null,
+        2,
+      );
     },
   };
   return { tool: { decide } };
 }
 
-async function readFiles(names: readonly string[], { directory, abort }: ToolContext): Promise<DecisionFile[]> {
+async function readFiles(
+  names: readonly string[],
+  { directory, abort }: ToolContext,
+): Promise<DecisionFile[]> {
   const files: DecisionFile[] = [];
   for (const name of names) {
     abort.throwIfAborted();

@@ -1,5 +1,12 @@
 // The converters are loaded on first use: the engine waits for the plugin before its first answer.
-const HIDDEN_ELEMENTS: ReadonlySet<string> = new Set(['script', 'style', 'noscript', 'iframe', 'object', 'embed']);
+const HIDDEN_ELEMENTS: ReadonlySet<string> = new Set([
+  'script',
+  'style',
+  'noscript',
+  'iframe',
+  'object',
+  'embed',
+]);
 
 /** Decodes in the declared charset, and as UTF-8 when there is none or it is unknown. */
 export function decodePage(bytes: Uint8Array, contentType: string): string {
@@ -13,7 +20,13 @@ export function decodePage(bytes: Uint8Array, contentType: string): string {
 
 export async function toMarkdown(html: string): Promise<string> {
   const { default: Converter } = await import('turndown');
-  return new Converter({ headingStyle: 'atx', hr: '---', bulletListMarker: '-', codeBlockStyle: 'fenced', emDelimiter: '*' })
+  return new Converter({
+    headingStyle: 'atx',
+    hr: '---',
+    bulletListMarker: '-',
+    codeBlockStyle: 'fenced',
+    emDelimiter: '*',
+  })
     .remove(['script', 'style', 'meta', 'link'])
     .turndown(html);
 }

@@ -39,7 +39,11 @@ const DESCRIPTIONS: Partial<Record<TemplateToolName, string>> = {
 };
 
 const UNCONFIRMED = 'The template response could not be confirmed.';
-const READ_UNCONFIRMED = templateFailure('unavailable', UNCONFIRMED, 'This is a connection problem. Retry this read request.');
+const READ_UNCONFIRMED = templateFailure(
+  'unavailable',
+  UNCONFIRMED,
+  'This is a connection problem. Retry this read request.',
+);
 const CHANGE_UNCONFIRMED = templateFailure(
   'unavailable',
   UNCONFIRMED,
@@ -76,9 +80,11 @@ async function runCommand(
   if (!parsed.success) return templateInputFailure(parsed.error, given, 'plugin');
   const changes = 'idempotency_key' in TEMPLATE_COMMAND_TOOL_SCHEMAS[tool].shape;
   const key = changes ? { idempotency_key: invocationKey(sessionId, callId, tool) } : {};
-  const result = await send(bridge, { sessionId, callId, tool, arguments: { ...parsed.data, ...key } }, abort).catch(
-    () => (changes ? CHANGE_UNCONFIRMED : READ_UNCONFIRMED),
-  );
+  const result = await send(
+    bridge,
+    { sessionId, callId, tool, arguments: { ...parsed.data, ...key } },
+    abort,
+  ).catch(() => (changes ? CHANGE_UNCONFIRMED : READ_UNCONFIRMED));
   if (result.ok || result.error.commit_state !== 'unknown') return result;
   return { ...result, error: { ...result.error, ...key } };
 }

@@ -34,7 +34,12 @@ export function createWebFetchTool() {
       const { abort } = context;
       abort.throwIfAborted();
       const url = webUrl(address);
-      await context.ask({ permission: 'webfetch', patterns: [url], always: ['*'], metadata: { url, format, timeout } });
+      await context.ask({
+        permission: 'webfetch',
+        patterns: [url],
+        always: ['*'],
+        metadata: { url, format, timeout },
+      });
       abort.throwIfAborted();
       if (running >= MAX_PARALLEL) {
         throw new Error('Too many web fetches are running. Wait for a fetch to finish before retrying.');
@@ -62,7 +67,8 @@ function webUrl(address: string): string {
 }
 
 async function request(url: string, format: Format, signal: AbortSignal): Promise<Response> {
-  const get = (userAgent: string) => fetch(url, { headers: { 'user-agent': userAgent, accept: ACCEPT[format] }, signal });
+  const get = (userAgent: string) =>
+    fetch(url, { headers: { 'user-agent': userAgent, accept: ACCEPT[format] }, signal });
   const response = await get(USER_AGENT);
   if (response.status !== 403 || response.headers.get('cf-mitigated') !== 'challenge') return response;
   await response.body?.cancel();
@@ -82,7 +88,11 @@ async function fetchPage(url: string, format: Format, signal: AbortSignal): Prom
   const head = { title: `${url} (${contentType})`, metadata: {} };
   if (IMAGE_TYPES.has(mime)) {
     const data = `data:${mime};base64,${Buffer.from(bytes).toString('base64')}`;
-    return { ...head, output: 'Image fetched successfully', attachments: [{ type: 'file', mime, url: data }] };
+    return {
+      ...head,
+      output: 'Image fetched successfully',
+      attachments: [{ type: 'file', mime, url: data }],
+    };
   }
   const text = decodePage(bytes, contentType);
   if (mime !== 'text/html' || format === 'html') return { ...head, output: text };

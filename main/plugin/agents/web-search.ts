@@ -36,7 +36,10 @@ export function createWebSearchTool(bridge: Endpoint) {
       const response = await postJson(bridge, request, deadlineSignal(DEADLINE_MS, [abort]), headers);
       if (!response.ok) {
         const body = await readBodyWithin(response, MAX_FAILURE_BYTES).catch(() => null);
-        throw webSearchFailureFromResponse(body && parseJson(new TextDecoder().decode(body)), response.status);
+        throw webSearchFailureFromResponse(
+          body && parseJson(new TextDecoder().decode(body)),
+          response.status,
+        );
       }
       const { output } = searchGatewayResponseSchema.parse(await response.json());
       return { output, metadata: { sources: webSearchSources(output) } };
@@ -59,7 +62,8 @@ function webSearchSources(output: string) {
     parsed.hash = '';
     const url = parsed.href;
     if (sources.has(url) || !HarnessWebSourceSchema.shape.url.safeParse(url).success) continue;
-    const label = typeof title === 'string' ? cutWhole(title.replaceAll(/\p{Cc}/gu, ' '), MAX_TITLE_LENGTH) : null;
+    const label =
+      typeof title === 'string' ? cutWhole(title.replaceAll(/\p{Cc}/gu, ' '), MAX_TITLE_LENGTH) : null;
     sources.set(url, { url, title: label });
   }
   return [...sources.values()].slice(0, MAX_SOURCES);

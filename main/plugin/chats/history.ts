@@ -19,7 +19,11 @@ export function typedText(parts: readonly EnginePart[]): string {
 }
 
 /** The newest messages of a chat that have text, oldest first. */
-export async function readChatHistory(plugin: PluginContext, sessionId: string, signal: AbortSignal): Promise<ChatLine[]> {
+export async function readChatHistory(
+  plugin: PluginContext,
+  sessionId: string,
+  signal: AbortSignal,
+): Promise<ChatLine[]> {
   const messages = await readMessages(plugin, sessionId, signal);
   return messages.flatMap(({ info: { id, role, time }, parts }) => {
     const text = typedText(parts).trim();
@@ -34,7 +38,9 @@ async function readMessages(
   signal: AbortSignal,
 ): Promise<readonly EngineMessage[]> {
   // Chats on the member's own plan run outside the engine; only the main process has their messages.
-  const { messages } = fieldsOf(await request({ action: 'chat.history', sessionId }, signal).catch(() => null));
+  const { messages } = fieldsOf(
+    await request({ action: 'chat.history', sessionId }, signal).catch(() => null),
+  );
   if (Array.isArray(messages)) return messages.slice(-HISTORY_LIMIT) as EngineMessage[];
   const { data } = await client.session.messages({
     path: { id: sessionId },

@@ -13,7 +13,9 @@ export function createShowUiTool(isEnabled: (sessionId: string) => Promise<boole
       if (!(await isEnabled(sessionID))) throw new Error('Inline UI is off in this chat. Answer in text.');
       const checked = checkInlineUiProgram(typeof ui === 'string' ? ui : '');
       if (checked.ok) return "Shown to the user in the chat. Don't repeat its content in your reply.";
-      throw new Error(['Nothing was shown. Fix these problems and call show_ui again:', ...checked.problems].join('\n- '));
+      throw new Error(
+        ['Nothing was shown. Fix these problems and call show_ui again:', ...checked.problems].join('\n- '),
+      );
     },
   };
 }

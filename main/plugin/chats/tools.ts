@@ -16,7 +16,9 @@ const MAX_READ_MESSAGE = 2000;
 
 const title = z.string().max(240);
 const ChatSearchSessionsSchema = z.strictObject({
-  sessions: z.array(z.strictObject({ sessionId: ChatIdSchema, title, lastUsedAt: z.string().max(40).nullable() })).max(50),
+  sessions: z
+    .array(z.strictObject({ sessionId: ChatIdSchema, title, lastUsedAt: z.string().max(40).nullable() }))
+    .max(50),
 });
 const ChatMessageResultSchema = z.strictObject({ delivered: z.literal(true), chat: title });
 
@@ -49,7 +51,10 @@ export function createChatHooks(plugin: PluginContext): Hooks {
         args: MessageSchema.shape,
         async execute(args, { sessionID: sessionId, abort }) {
           const { chatId, message } = parseToolArguments('chat_message', MessageSchema, args);
-          const reply = await plugin.request({ action: 'chat.message', sessionId, targetSessionId: chatId, text: message }, abort);
+          const reply = await plugin.request(
+            { action: 'chat.message', sessionId, targetSessionId: chatId, text: message },
+            abort,
+          );
           return `Message delivered to the chat "${ChatMessageResultSchema.parse(reply).chat}".`;
         },
       }),
@@ -58,7 +63,8 @@ export function createChatHooks(plugin: PluginContext): Hooks {
 }
 
 async function otherChats({ request }: PluginContext, { sessionID: sessionId, abort }: ToolContext) {
-  return ChatSearchSessionsSchema.parse(await request({ action: 'chat.sessions', sessionId }, abort)).sessions;
+  return ChatSearchSessionsSchema.parse(await request({ action: 'chat.sessions', sessionId }, abort))
+    .sessions;
 }
 
 async function search(plugin: PluginContext, args: unknown, call: ToolContext) {
@@ -91,7 +97,13 @@ async function read(plugin: PluginContext, args: unknown, call: ToolContext) {
   const chat = (await otherChats(plugin, call)).find(({ sessionId }) => sessionId === chatId);
   if (!chat) return { error: 'Use a chatId that chat_search returned.' };
   const lines = await readChatHistory(plugin, chatId, call.abort);
-  const end = before === undefined ? lines.length : Math.max(0, lines.findIndex(({ id }) => id === before));
+  const end =
+    before === undefined
+      ? lines.length
+      : Math.max(
+          0,
+          lines.findIndex(({ id }) => id === before),
+        );
   const page = lines.slice(Math.max(0, end - READ_PAGE), end);
   return {
     chat: chat.title,

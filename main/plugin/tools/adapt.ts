@@ -7,9 +7,13 @@ import {
 } from '../../contracts/agents/tool-input.ts';
 import type { Hooks } from '../../contracts/engine/plugin.ts';
 import type { ToolDefinition } from '../../contracts/engine/tool.ts';
-import { isPlainRecord } from '../../contracts/values/records.ts';
+import { fieldsOf, isPlainRecord } from '../../contracts/values/records.ts';
+import { cutWhole } from '../../contracts/values/text.ts';
 import { composeHooks } from '../entry/compose.ts';
 
+type JsonSchema = z.core.JSONSchema.JSONSchema;
+
+const MAX_OBJECTION_LENGTH = 2000;
 const REMOVED_TOOLS: ReadonlySet<string> = new Set(['load_connectors', 'skill']);
 
 /** A tool of the plugin, with how much checking it leaves to others. */
@@ -66,12 +70,11 @@ export function withTolerantTools(hooks: Hooks): Hooks {
 function adapt(name: string, tool: PluginTool) {
   const canonical = z.object(tool.args);
   const flexible = flexibleToolInput(canonical);
-  const tolerant = z.fromJSONSchema(flexible.inputSchema);
-  if (!(tolerant instanceof z.ZodObject)) throw new Error('Tool arguments must be an object');
   const normalize = (args: unknown) => flexible.normalize(args) as Record<string, unknown>;
   const definition: ToolDefinition = {
     description: tool.description,
-    args: tolerant.shape as z.ZodRawShape,
+    args:
+      tool.validation === 'own' ? uncheckedFields(flexible.inputSchema) : checkedFields(flexible.inputSchema),
     async execute(given, context) {
       const args = normalize(given);
       if (tool.validation !== 'own') parseToolArguments(name, canonical, args);
@@ -81,12 +84,30 @@ function adapt(name: string, tool: PluginTool) {
   return { definition, normalize };
 }
 
+function checkedFields(schema: JsonSchema): z.ZodRawShape {
+  const object = z.fromJSONSchema(schema);
+  if (!(object instanceof z.ZodObject)) throw new Error('Tool arguments must be an object');
+  return object.shape as z.ZodRawShape;
+}
+
+/** The model sees the same schema, but the engine lets any value through to the tool's own, better message. */
+function uncheckedFields({ properties = {}, required = [] }: JsonSchema): z.ZodRawShape {
+  const fields = Object.entries(properties).map(([name, schema]) => {
+    const field = z.unknown().meta(fieldsOf(schema));
+    return [name, required.includes(name) ? field : field.optional()] as const;
+  });
+  return Object.fromEntries(fields);
+}
+
 /** The engine puts the tool "invalid" in the place of one that was not offered, or was called against its schema. */
 function invalidCall(args: unknown): Error {
-  const attempted = isPlainRecord(args) ? args['tool'] : undefined;
+  const { tool: attempted, error } = fieldsOf(args);
   const name = typeof attempted === 'string' && /^[\w.-]{1,160}$/.test(attempted) ? attempted : 'unknown';
   const hint = REMOVED_TOOLS.has(name)
     ? 'This tool was removed. Use search_capabilities, then load_capabilities({ids:[...]}) with exact returned IDs. Automations use toolset:ostrel.automations.'
     : 'Use only tools and schemas exposed in the current model request. If a required capability is missing, use search_capabilities and load_capabilities with exact IDs, then use its exposed tools on the next model step.';
-  return new Error(`Invalid tool call: ${name}. No tool was executed. ${hint}`);
+  // Without the engine's list of wrong fields the model could only guess.
+  const isAboutFields = typeof error === 'string' && error.startsWith('Invalid arguments');
+  const fields = isAboutFields ? `\n${cutWhole(error, MAX_OBJECTION_LENGTH)}` : '';
+  return new Error(`Invalid tool call: ${name}. No tool was executed. ${hint}${fields}`);
 }

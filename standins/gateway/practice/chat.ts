@@ -3,6 +3,8 @@ import type { ModelRequest } from '../exchange.ts';
 import { newestPrompt } from '../purpose.ts';
 import type { PracticeCall } from './command.ts';
 import { PRACTICE_COMMANDS } from './commands/index.ts';
+import { isSubagent, replyToHelper } from './commands/subagents.ts';
+import { readTaskPrompt } from './task-prompt.ts';
 
 const MAX_REPORT_LENGTH = 4_000;
 const JOINT = /(,?\s+(?:and then|and|then)\s+|\s*\n\s*)/i;
@@ -22,10 +24,19 @@ export interface PracticeReply {
 /** It keeps nothing between requests: the results since the prompt tell how far it has come. */
 export function chatReply(request: ModelRequest): PracticeReply {
   const { text, since } = newestPrompt(request);
-  const isFirst = !request.entries.some(({ kind }) => kind === 'assistant' || kind === 'call');
+  const relayed = replyToHelper(text);
+  if (relayed !== undefined) return { text: relayed };
+  const task = readTaskPrompt(request, text);
+  const isFirst =
+    !task &&
+    !isSubagent(request) &&
+    !request.entries.some(({ kind }) => kind === 'assistant' || kind === 'call');
   const say = (...paragraphs: string[]) =>
     [...(isFirst ? [INTRODUCTION, HELP] : []), ...paragraphs].join('\n\n');
-  const orders = readOrders(text);
+  const orders = readOrders(task?.instructions ?? text);
+  // Instructions that it cannot follow leave the task to its owner.
+  if (task && (orders.length > 0 || task.instructions === ''))
+    orders.push({ command: task.ending, words: [] });
   if (orders.length === 0) return { text: isFirst ? say() : `That is no command that I know. ${HELP}` };
 
   const results = since.flatMap((entry) => (entry.kind === 'result' ? [withoutReminders(entry.text)] : []));

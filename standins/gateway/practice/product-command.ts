@@ -52,11 +52,12 @@ export function productCommand(
 }
 
 function failureText(answer: PlainRecord, result: string): string {
-  const { message, details } = fieldsOf(answer['error']);
+  const { message, details, commit_state: state } = fieldsOf(answer['error']);
   const { message: sentence, hint } = fieldsOf(details);
   const why = [sentence, hint, records(answer['issues'])[0]?.['message'], message].find(
     (text) => typeof text === 'string',
   );
-  const unsure = ['unconfirmed', 'outcome_unknown'].includes(String(answer['outcome']));
+  const unsure =
+    state === 'unknown' || ['unconfirmed', 'outcome_unknown'].includes(String(answer['outcome']));
   return `${unsure ? 'I cannot tell whether that was saved.' : 'That did not work.'} ${why ?? result}`;
 }

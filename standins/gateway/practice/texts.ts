@@ -7,6 +7,7 @@ import type { ModelRequest } from '../exchange.ts';
 import { newestPrompt } from '../purpose.ts';
 
 const MAX_TITLE_LENGTH = 50;
+const TASK_TITLE_WORDS = 5;
 const MAX_LINE_LENGTH = 200;
 
 export function title(request: ModelRequest): string {
@@ -44,6 +45,12 @@ function approvalText(action: string): string {
 }
 
 export function oneShotText(request: ModelRequest): string {
+  if (request.system.startsWith('You are an advisor')) {
+    const brief = cutText(newestPrompt(request).text, MAX_LINE_LENGTH);
+    return `Practice advice, not a real opinion. You asked: “${brief}”`;
+  }
+  const task = /^Write only a short task title.*\n\nTask text:\n([^]*)/.exec(newestPrompt(request).text)?.[1];
+  if (task !== undefined) return task.trim().split(/\s+/).slice(0, TASK_TITLE_WORDS).join(' ');
   const action = /<action>\n(.*)\n<\/action>$/.exec(newestPrompt(request).text)?.[1];
   return action === undefined ? title(request) : approvalText(action);
 }

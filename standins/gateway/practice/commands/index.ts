@@ -2,14 +2,22 @@ import type { PracticeCommand } from '../command.ts';
 import { CONVERSATION_COMMANDS } from './conversation.ts';
 import { DATA_COMMANDS } from './data.ts';
 import { FILE_COMMANDS } from './files.ts';
+import { INLINE_UI_COMMANDS } from './inline-ui.ts';
 import { PEOPLE_COMMANDS } from './people.ts';
+import { RESEARCH_COMMANDS } from './research.ts';
+import { SUBAGENT_COMMANDS } from './subagents.ts';
 import { TASK_COMMANDS } from './tasks.ts';
+import { TEMPLATE_COMMANDS } from './templates.ts';
 import { WORKFLOW_COMMANDS } from './workflows.ts';
 
 /** The first that matches is followed, so the file commands with their short words come last. */
 export const PRACTICE_COMMANDS: readonly PracticeCommand[] = [
   ...CONVERSATION_COMMANDS,
+  ...SUBAGENT_COMMANDS,
   ...DATA_COMMANDS,
+  ...TEMPLATE_COMMANDS,
+  ...RESEARCH_COMMANDS,
+  ...INLINE_UI_COMMANDS,
   ...TASK_COMMANDS,
   ...WORKFLOW_COMMANDS,
   ...PEOPLE_COMMANDS,

@@ -1,0 +1,2 @@
+/** An agent's commands on the organization's task and workflow templates. */
+export { TemplateCommands } from './templates/commands.ts';
