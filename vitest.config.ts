@@ -37,7 +37,7 @@ export default defineConfig({
           include: ['**/*.process.test.ts'],
           exclude: ignored,
           pool: 'forks',
-          maxWorkers: 2,
+          maxWorkers: 3,
           // After the small ones, which are through in seconds and would only disturb the clocks of these.
           sequence: { groupOrder: 1 },
           testTimeout: 120_000,

@@ -79,7 +79,11 @@ export function callHandlers({
     'session.unrevert': ({ sessionID }) => sessions.update(sessionID, (session) => delete session.revert),
     'session.summarize': ({ sessionID, auto }) => done(runs.summarise(sessionID, auto)),
     'session.abort': ({ sessionID }) => done(runs.stop(sessions.get(sessionID).id)),
-    'session.status': (_, directory) => runs.statuses(directory),
+    'session.status'(_, directory) {
+      // Looking at a folder's chats starts its plugins, which take up the work that a restart cut off.
+      instances.load(directory).catch(() => undefined);
+      return runs.statuses(directory);
+    },
     'session.todo': ({ sessionID }) => store.todos(sessions.get(sessionID).id),
     'session.message': ({ sessionID, messageID }) => runs.chat(sessionID).message(messageID),
     'session.messages': ({ sessionID, limit, before }) =>

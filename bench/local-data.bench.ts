@@ -1,13 +1,13 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import process from 'node:process';
 import { DatabaseSync } from 'node:sqlite';
 import { CloudSupabaseClient } from '../main/cloud-client/client.ts';
 import { cacheRefreshSource, DesktopLocalDataRuntime } from '../main/local-data/runtime.ts';
 import { scope } from '../main/local-data/testing/cache-fixture.ts';
 import type { Row } from '../tooling/bench/row.ts';
 import { type BulkCloud, serveBulkCloud } from './support/bulk-cloud.ts';
+import { longestHold } from './support/longest-hold.ts';
 
 const MANY = 100_000;
 /** For a brief run. */
@@ -101,23 +101,6 @@ class Device {
     await this.end();
     await this.#cloud.end();
   }
-}
-
-/** The most that the work computes without a pause, in which nothing else could be answered. */
-async function longestHold(work: () => Promise<void>): Promise<number> {
-  let longest = 0;
-  let isOver = false;
-  let before = process.threadCpuUsage();
-  const look = () => {
-    const { user, system } = process.threadCpuUsage(before);
-    longest = Math.max(longest, user + system);
-    before = process.threadCpuUsage();
-    if (!isOver) setImmediate(look);
-  };
-  setImmediate(look);
-  await work();
-  isOver = true;
-  return longest / 1_000;
 }
 
 /** What many records cost over few ones, by two devices that have them already. */

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
 import type { Readable, Writable } from 'node:stream';
-import { removeTree } from '../main/support/remove-tree.ts';
+import { removeSealedTree } from '../main/support/remove-tree.ts';
 import { mustRunUnsandboxed } from '../platform/chromium/browser-process.ts';
 import { findBrowser } from '../platform/chromium/find-browser.ts';
 import { ProtocolPipe } from '../platform/chromium/protocol.ts';
@@ -50,7 +50,7 @@ async function openAlone(address: string, profile: string): Promise<void> {
 export const rows: readonly Row[] = [
   {
     name: 'packed runtime to a usable window, against the browser alone',
-    limit: 2.5,
+    limit: 2,
     async prepare() {
       await buildPacked();
       const root = path.join(PACKED_APPLICATION, 'out/renderer');
@@ -74,7 +74,7 @@ export const rows: readonly Row[] = [
         },
         async end() {
           server.close();
-          await removeTree(folder);
+          await removeSealedTree(folder);
         },
       };
     },

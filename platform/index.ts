@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import { mustRunUnsandboxed } from './chromium/browser-process.ts';
 import { createHostPorts } from './host/index.ts';
+import { Panel } from './host/panel.ts';
 import type { Platform } from './ports.ts';
 import { createView } from './view.ts';
 
@@ -14,9 +15,12 @@ interface PlatformOptions {
  * and both get ready side by side.
  */
 export function createPlatform({ warn = console.warn }: PlatformOptions = {}): Platform {
+  const report = (fault: unknown) =>
+    warn(fault instanceof Error ? (fault.stack ?? fault.message) : String(fault));
   const view = createView({
     temporary: tmpdir(),
-    report: (fault) => warn(fault instanceof Error ? (fault.stack ?? fault.message) : String(fault)),
+    report,
+    commanded: (command) => (command === 'quit' ? life.quit() : panel.open()),
     focused: (window) => life.windowFocused(window),
     browserCrashed: (errorOutput) =>
       life.childGone({
@@ -31,7 +35,18 @@ export function createPlatform({ warn = console.warn }: PlatformOptions = {}): P
   if (view.obstacle === null) view.startEarly();
   if (mustRunUnsandboxed()) warn('The browser runs without its sandbox, because this user is root.');
 
+  const panel: Panel = new Panel({
+    headless: view.headless,
+    sessions: view.ports.sessions,
+    applicationWindows: view.windows,
+    ownWindows: view.ownWindows,
+    quit: () => life.quit(),
+    report,
+  });
+  view.windows.onChange((kind) => (kind === 'show' ? panel.windowShown() : panel.windowGone()));
+
   const { ports, life, development } = createHostPorts({
+    panel,
     shellVersion: () => view.version(),
     browserDumps: () => view.dumps(),
     headless: view.headless,
@@ -42,6 +57,7 @@ export function createPlatform({ warn = console.warn }: PlatformOptions = {}): P
     if (view.obstacle !== null) throw new Error(view.obstacle);
   });
   life.beforeQuit(async () => {
+    panel.follow(null);
     await view.windows.close();
     await view.close();
   });
@@ -53,5 +69,6 @@ export function createPlatform({ warn = console.warn }: PlatformOptions = {}): P
       return { page: page.id, address: page.address, visible, minimized };
     }),
   );
+  development.add('panel', () => view.ownWindows.all()[0]?.page.id ?? null);
   return { ...ports, ...view.ports };
 }

@@ -1,5 +1,6 @@
 import process from 'node:process';
 import { findBrowser } from './chromium/find-browser.ts';
+import type { ApplicationCommand } from './page/messages.ts';
 import type { AppWindow, ChannelsPort, ScreensPort, SessionsPort, WindowsPort } from './ports.ts';
 import { Channels } from './windows/channels.ts';
 import type { ProbeTimes } from './windows/hang-probe.ts';
@@ -11,6 +12,7 @@ interface ViewOptions {
   readonly temporary: string;
   readonly report: (fault: unknown) => void;
   readonly focused: (window: AppWindow) => void;
+  readonly commanded?: (command: ApplicationCommand) => void;
   /** All its windows are closed by now; the next one starts another. */
   readonly browserCrashed?: (errorOutput: string) => void;
   readonly probe?: ProbeTimes;
@@ -26,6 +28,8 @@ export interface View {
     readonly screens: ScreensPort;
   };
   readonly windows: Windows;
+  /** The layer's own, which the application never hears of. */
+  readonly ownWindows: Windows;
   /** Null, or why no window can open on this computer. */
   readonly obstacle: string | null;
   readonly headless: boolean;
@@ -40,22 +44,28 @@ export interface View {
 export function createView(options: ViewOptions): View {
   const environment = options.environment ?? process.env;
   const { temporary, report, focused, probe = { everyMs: 2_000, patienceMs: 6_000 } } = options;
-  const { browserCrashed = () => {} } = options;
+  const { browserCrashed = () => {}, commanded = () => {} } = options;
   const program = findBrowser(environment);
   const headless = process.platform === 'linux' && !environment['DISPLAY'] && !environment['WAYLAND_DISPLAY'];
   const sessions = new Sessions({ program, headless, environment, temporary, report, browserCrashed });
   const channels = new Channels(report);
   const screens = new Screens();
-  const windows = new Windows({ channels, screens, probe, report, focused });
+  const parts = { channels, screens, probe, report, commanded };
+  const windows = new Windows({ ...parts, focused });
+  const ownWindows = new Windows({ ...parts, focused: () => {} });
   return {
     ports: { windows, sessions, channels, screens },
     windows,
+    ownWindows,
     headless,
     obstacle: program === null ? NO_BROWSER : null,
     version: () => sessions.version,
     dumps: () => sessions.dumps,
     async command(page, method, parameters) {
-      const window = windows.all().find((one) => page === null || one.page.id === page);
+      const window =
+        page === null
+          ? windows.all()[0]
+          : [...windows.all(), ...ownWindows.all()].find((one) => one.page.id === page);
       if (!window?.page.target) throw new Error('No such page is open.');
       return window.page.target.session.send(method as 'Runtime.evaluate', parameters as never);
     },

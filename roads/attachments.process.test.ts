@@ -12,8 +12,6 @@ let mara: Desktop;
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'ostrel-files-'));
   mara = await Desktop.create();
-  // What is saved goes into the Downloads folder of this home.
-  process.env['HOME'] = folder;
   await mara.start();
   await mara.signInWithPassword('mara');
   await mara.chooseOrganization();
@@ -55,10 +53,12 @@ test('files go with a comment and come back bit for bit', async () => {
   await mara.page.click('textbox', 'Write a comment');
   await mara.page.type('Their papers.');
   await mara.page.press('Enter');
+  const saved = path.join(await mkdtemp(path.join(folder, 'saved-')), 'Papers.zip');
+  await mara.chooseInDialog(saved);
   await mara.page.click('button', 'Save Forwarder.zip');
-  await mara.page.find('StaticText', '“Forwarder.zip” is in your Downloads folder.');
-  expect(await readdir(path.join(folder, 'Downloads'))).toEqual(['Forwarder.zip']);
-  expect((await readFile(path.join(folder, 'Downloads', 'Forwarder.zip'))).equals(content)).toBe(true);
+  await mara.page.find('StaticText', '“Forwarder.zip” was saved.');
+  expect(await readdir(path.dirname(saved))).toEqual(['Papers.zip']);
+  expect((await readFile(saved)).equals(content)).toBe(true);
 });
 
 test('a file that changed after it was chosen is not sent, and the comment can be mended', async () => {

@@ -4,8 +4,8 @@ import { Desktop } from './testing/desktop.ts';
 // Two members at work on the same things, each in a window of their own.
 
 const PATIENCE = { timeout: 10_000 };
-/** Somebody else's change is looked for four times a minute and fetched once a minute. */
-const NEWS = { timeout: 90_000 };
+/** A window that gets the focus refreshes at most every ten seconds; the runtime by itself only once a minute. */
+const NEWS = { timeout: 25_000 };
 
 let mara: Desktop;
 let jonas: Desktop;
@@ -43,6 +43,7 @@ test('an item that two move at once goes one way, and whoever was later is told'
   await both(({ page }) => page.click('button', 'Monitor'));
   await both(({ page }) => page.click('button', 'Actions for Finca La Palma'));
   await Promise.all([mara.page.click('menuitem', 'Documents'), jonas.page.click('menuitem', 'Tasting')]);
+  await both(({ page }) => page.click('button', 'Move'));
   const told = () => both(({ page }) => page.findAll('StaticText', /“Finca La Palma” was not moved/));
   await expect.poll(async () => (await told()).flat().length, PATIENCE).toBe(1);
   const [first, second] = await both((member) => stageOf(member, 'Finca La Palma'));
@@ -73,7 +74,10 @@ test('a task that one works on changes in front of the other', { timeout: 120_00
   await mara.page.click('textbox', 'Write a comment');
   await mara.page.type('Paid at noon.');
   await mara.page.press('Enter');
-  const comments = () => jonas.page.findAll('StaticText', 'Paid at noon.');
+  const comments = async () => {
+    await jonas.page.evaluate("dispatchEvent(new Event('focus'))");
+    return jonas.page.findAll('StaticText', 'Paid at noon.');
+  };
   await expect.poll(comments, NEWS).toHaveLength(1);
   await jonas.page.type(' first.');
   await jonas.page.press('Tab');

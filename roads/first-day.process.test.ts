@@ -55,6 +55,7 @@ test('a supplier moves on, a template gets another instruction, and a project a 
   await page.click('button', 'Monitor');
   await page.click('button', 'Actions for Finca La Palma');
   await page.click('menuitem', 'Documents');
+  await page.click('button', 'Move');
   await expect.poll(() => stage('Documents'), PATIENCE).toContain('Finca La Palma');
 
   await page.click('button', 'Workflow templates');

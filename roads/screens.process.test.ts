@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { THEMES } from '../main/contracts/product-api/settings/device-settings.ts';
 import { OUTPUT } from '../tooling/build.ts';
 import { ROOT } from '../tooling/tool.ts';
+import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
 // Every screen in every palette, wide and narrow: everything has a name, can be read and fits.
@@ -22,6 +23,9 @@ const MEMBER = button(/^Mara Lindqvist/);
 const LAYERS: readonly (readonly [screen: string, view: string, way: readonly Click[]])[] = [
   ['the menu of the member', 'Home', [MEMBER]],
   ['the settings', 'Home', [MEMBER, item('Settings')]],
+  ['the settings of chats', 'Home', [MEMBER, item('Settings'), ['tab', 'Chats']]],
+  ['the models', 'Home', [MEMBER, item('Settings'), ['tab', 'Models']]],
+  ['the permissions of agents', 'Home', [MEMBER, item('Settings'), ['tab', 'Permissions']]],
   ['what is new', 'Home', [MEMBER, item(/new/)]],
   ['the notifications', 'Home', [button('Notifications')]],
   ['a task', 'Tasks', [button(PICKUP)]],
@@ -157,6 +161,57 @@ test.each(LAYERS)('%s can be read and used', async (_screen, view, way) => {
   } finally {
     for (const _ of way) await page.press('Escape');
   }
+});
+
+test('a chat can be read and used, with all that an answer holds and all that it waits for', async () => {
+  const { page, control } = mara;
+  const chat = new ChatScreen(page);
+  const check = async (screen: string) => expect.soft(await faults(), screen).toEqual([]);
+  const todos = ['completed', 'in_progress'].map((status) => ({
+    content: 'Compare',
+    status,
+    priority: 'low',
+  }));
+  const options = [{ label: 'Monday', description: 'Before noon' }];
+  const text =
+    '### Offers\n\n| Offer | Price |\n|-|-|\n| [Altura](https://altura.example) | `6.70` |\n\n> Late\n\n```\n40\n```';
+  await control.answer(
+    { steps: [{ reasoning: 'Hm.' }, { call: 'todowrite', input: { todos } }] },
+    { steps: [{ call: 'bash', input: { command: 'ls nothing', description: 'Look' } }] },
+    { steps: [text, { call: 'bash', input: { command: 'rm -rf old', description: 'Tidy up' } }] },
+    {
+      steps: [
+        { call: 'question', input: { questions: [{ header: 'Day', question: 'Which day?', options }] } },
+      ],
+    },
+    { refuse: { status: 402 } },
+  );
+  await chat.openNew();
+  await chat.say('Compare the offers');
+  await page.find('button', 'Allow once');
+  await page.click('button', /^Run command Look/);
+  await page.click('button', /^1 of 2 done/);
+  await chat.say('And book one');
+  await check('an approval');
+
+  await page.click('button', /^Pending/);
+  await page.find('button', /^Run this command/);
+  await check('a chat in Pending');
+  await page.click('button', /^Run this command/);
+  await page.click('button', 'Allow once');
+  await page.click('radio', /^Monday/);
+  await check('a question');
+
+  await page.press('Enter');
+  await page.find('button', 'Try again');
+  await page.click('textbox', 'Message');
+  await page.type('@AGENTS');
+  await page.find('option');
+  await check('a failure, and the files to name');
+  await page.press('Enter');
+  await page.click('button', 'More actions');
+  await check('the menu of a chat');
+  await page.press('Escape');
 });
 
 test.each(['Deutsch', 'Français'])(

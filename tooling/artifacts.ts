@@ -43,6 +43,7 @@ const SCRIPT_ENTRIES: Record<keyof typeof AGENT_SCRIPT_NAMES, string> = {
   plugin: 'main/plugin/server.ts',
   metadataPlugin: 'main/plugin/metadata.ts',
   agentData: 'main/tools/ostrel-data/entry.ts',
+  scriptRunner: 'main/tools/script-runner/entry.ts',
 };
 
 /**

@@ -18,6 +18,7 @@ const SYSTEM_PACKAGES = [
   { programs: ['Xvfb'], packages: ['xvfb'], commands: SCREEN },
   { programs: ['openbox'], packages: ['openbox'], commands: SCREEN },
   { programs: ['xdotool'], packages: ['xdotool'], commands: ['test', 'trials'] },
+  { programs: ['xprop'], packages: ['x11-utils'], commands: ['test', 'trials'] },
 ];
 
 function isProgram(file) {

@@ -28,10 +28,23 @@ export async function runTests(
     const result = readResult(file);
     // A run can fail without a failed test: an error outside of all tests, or a worker that died.
     const failed = result.numFailedTests + (code !== 0 && result.numFailedTests === 0 ? 1 : 0);
-    return { passed: result.numPassedTests, failed, skipped: result.numPendingTests + result.numTodoTests };
+    const skipped = result.numPendingTests + result.numTodoTests - countWaitingTrials(result.testResults);
+    return { passed: result.numPassedTests, failed, skipped };
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
+}
+
+interface FileResult {
+  readonly assertionResults: readonly { readonly title: string; readonly status: string }[];
+}
+
+/** A test whose title begins with "trial: " runs only in `npm run trials`; elsewhere nothing is missing without it. */
+function countWaitingTrials(files: readonly FileResult[] = []): number {
+  return files
+    .flatMap(({ assertionResults }) => assertionResults)
+    .filter(({ title, status }) => title.startsWith('trial: ') && ['skipped', 'pending'].includes(status))
+    .length;
 }
 
 function readResult(file: string) {

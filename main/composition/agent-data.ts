@@ -39,6 +39,7 @@ export async function createAgentData({ options, cloud }: ApplicationContext, si
     runtime,
     tool,
     pluginPath: path.join(scripts, AGENT_SCRIPT_NAMES.plugin),
+    scriptRunnerPath: path.join(scripts, AGENT_SCRIPT_NAMES.scriptRunner),
     stop: () => runtime.stop(),
   };
 }

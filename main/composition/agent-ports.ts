@@ -11,6 +11,7 @@ import type { LateAgents } from './late-agents.ts';
 export function productPorts(agents: LateAgents) {
   const loadCatalog: Agents['coordinator']['loadChatCatalog'] = async (...input) =>
     (await agents.load()).coordinator.loadChatCatalog(...input);
+  const executor = async () => (await agents.load()).tasks.executor;
   return {
     aiSetup: {
       loadAiSetupReady: async (scope, timeoutMs) =>
@@ -21,13 +22,25 @@ export function productPorts(agents: LateAgents) {
       cachedModelDisplay: (scope) => agents.current?.catalog.cachedModelDisplay(scope) ?? null,
       loadIntegrationCatalog: async (...input) =>
         (await agents.load()).catalog.loadIntegrationCatalog(...input),
+      loadSkillVersions: async (...input) => (await agents.load()).catalog.loadSkillVersions(...input),
       loadDefaultModelId: async (scope) => (await agents.load()).catalog.loadDefaultModelId(scope),
     },
+    generateTaskTitle: async (...input) => (await agents.load()).chat.generateTaskTitle(...input),
     chats: {
       loadCatalog,
       listPendingApprovals: async (...input) => (await agents.load()).chat.pendingApprovals(...input),
       describeApproval: async (...input) => (await agents.load()).chat.describeApproval(...input),
     },
+    taskExecutor: () => ({
+      launch: async (...task) => (await executor()).launch(...task),
+      reset: async (...task) => (await executor()).reset(...task),
+      relaunchUnstarted: async (...task) => (await executor()).relaunchUnstarted(...task),
+      prepareChatTask: async (...input) => (await executor()).prepareChatTask(...input),
+      adoptChatTask: async (...input) => (await executor()).adoptChatTask(...input),
+      ownerClosed: (taskId) => agents.current?.tasks.executor.ownerClosed(taskId),
+      subscribeLaunchNotices: (listener) =>
+        agents.whenLoaded(({ tasks }) => tasks.executor.subscribeLaunchNotices(listener)),
+    }),
   } satisfies Partial<ProductApplicationOptions>;
 }
 

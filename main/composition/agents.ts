@@ -1,4 +1,5 @@
 import { classifyDiagnosticError } from '../contracts/diagnostics/identifiers.ts';
+import { ScriptRunner } from '../scripts/script-runner.ts';
 import { runEveryStep } from '../support/run-steps.ts';
 import { createAgentData } from './agent-data.ts';
 import { createChat } from './chat.ts';
@@ -8,6 +9,7 @@ import { createGovernance } from './governance.ts';
 import { createHarness } from './harness.ts';
 import { createProductTools } from './product-tools.ts';
 import { createProjectServices } from './projects.ts';
+import { createTasks, type Tasks } from './tasks.ts';
 
 export type Agents = ReturnType<typeof assemble>;
 
@@ -25,8 +27,16 @@ export async function createAgents(context: ApplicationContext, signal: AbortSig
 /** Only the order stands here. A service reaches a later one through a getter, and never while it is being built. */
 function assemble(context: ApplicationContext, agentData: Awaited<ReturnType<typeof createAgentData>>) {
   const gateway = createGatewayAccess(context);
+  const scriptRunner = new ScriptRunner({
+    executablePath: context.options.shellExecutablePath,
+    workerPath: agentData.scriptRunnerPath,
+  });
   const projects = createProjectServices(context);
-  const productTools = createProductTools(context, { projects, capabilities: () => chat.capabilities });
+  const productTools = createProductTools(context, {
+    projects,
+    capabilities: () => chat.capabilities,
+    executor: () => tasks.executor,
+  });
   const { catalog } = createGovernance(context, { localMcpResolver: productTools.resolver });
   // Absent: connectors, project memory, the learning guide and the managed browser.
   const chat: ReturnType<typeof createChat> = createChat(context, {
@@ -44,8 +54,17 @@ function assemble(context: ApplicationContext, agentData: Awaited<ReturnType<typ
     capabilities,
     projects,
   });
-  // Absent: the task executor, the automation scheduler and achievements.
+  const tasks: Tasks = createTasks(context, {
+    projects,
+    catalog,
+    capabilities,
+    coordinator,
+    itemChatWake: chat.itemChatWake,
+    chatState: () => harness.application,
+  });
+  // Absent: the automation scheduler and achievements.
   const harness = createHarness(context, {
+    tasks,
     projects,
     catalog,
     capabilities,
@@ -58,8 +77,11 @@ function assemble(context: ApplicationContext, agentData: Awaited<ReturnType<typ
     chat,
     coordinator,
     harness,
+    scriptRunner,
+    tasks,
     start(): void {
       harness.start();
+      tasks.start(harness.relay);
       coordinator.start();
     },
     /** Checks the connection to the engine, and mends it. */
@@ -71,14 +93,18 @@ function assemble(context: ApplicationContext, agentData: Awaited<ReturnType<typ
       });
     },
     /** Admits nothing new. True when what ran has ended before the signal. */
-    drain(signal: AbortSignal): Promise<boolean> {
+    async drain(signal: AbortSignal): Promise<boolean> {
       harness.recovery.dispose();
-      return harness.relay.beginShutdown(signal);
+      const drains = [tasks.executor.beginShutdown(signal), harness.relay.beginShutdown(signal)];
+      return (await Promise.all(drains)).every(Boolean);
     },
     stop: () =>
       runEveryStep('The agents could not be stopped.', [
         () => coordinator.shutdown(),
+        // After the engine, so that the turns which its end cuts off are marked to be continued.
+        () => tasks.executor.stop(),
         () => harness.stop(),
+        () => scriptRunner.dispose(),
         () => agentData.stop(),
       ]),
   };

@@ -48,7 +48,7 @@ export class ProductionDesktopApplication implements ApplicationContext {
       taskCommentDownloads: files.commentDownloads,
       workspaceCatalogue: files.workspaceCatalogue,
       ...productPorts(this.agents),
-      // Absent: the task executor, skills, shared workspaces, mail, meetings and the updater.
+      // Absent: skills, shared workspaces, mail, meetings and the updater.
       onOperationDiagnostic: record,
     });
     this.product = product;

@@ -3,10 +3,16 @@ import {
   DesktopLibraryUsageActivationRecorder,
   type ChatCapabilityPorts,
 } from '../chat/capabilities.ts';
-import { ApprovalTextWriter, DesktopAdvisor, DesktopDecider, MemoryModelText } from '../chat/models.ts';
+import {
+  ApprovalTextWriter,
+  createTaskTitleGenerator,
+  DesktopAdvisor,
+  DesktopDecider,
+  MemoryModelText,
+} from '../chat/models.ts';
 import { projectApprovalFacts } from '../chat/projects.ts';
 import { DecisionGatewayClient } from '../cloud/edge.ts';
-import type { LocalDataScope } from '../contracts/cloud/local-data.ts';
+import { scopesEqual, type LocalDataScope } from '../contracts/cloud/local-data.ts';
 import { parsePendingApprovals } from '../contracts/product-api/chat/approvals.ts';
 import { fieldsOf } from '../contracts/values/records.ts';
 import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
@@ -53,12 +59,13 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
     builtinSkills: [],
     isSkillDamaged: () => false,
   });
-  const modelText = new MemoryModelText({
-    catalog: (scope, signal) => catalog.loadResolvedCatalog(scope, signal),
-    capability: async (organizationId, signal) =>
+  const models = {
+    catalog: (scope: LocalDataScope, signal: AbortSignal) => catalog.loadResolvedCatalog(scope, signal),
+    capability: async (organizationId: string, signal: AbortSignal) =>
       (await gateway.client.issuePair(organizationId, signal, { includeMcp: false })).llm.token,
     gatewayUrl: gateway.configuration.llmBaseUrl,
-  });
+  };
+  const modelText = new MemoryModelText(models);
   const pendingApprovals = async (sessionId: string) => {
     // The relay's value is itself a product result.
     const { ok, value } = fieldsOf(await relayValue(relay(), 'approvals.list', { sessionId }));
@@ -89,6 +96,11 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
     capabilities,
     modelText,
     itemChatWake,
+    generateTaskTitle: createTaskTitleGenerator({
+      ...models,
+      isCurrent: (scope) => scopesEqual(scope, cloud.localData.access?.scope ?? null),
+      onDiagnostic: record,
+    }),
     pendingApprovals: (_scope: LocalDataScope, sessionId: string) => pendingApprovals(sessionId),
     describeApproval: async (
       scope: () => Promise<LocalDataScope>,

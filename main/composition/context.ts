@@ -7,6 +7,7 @@ import type { ArtifactPlatform, OpenCodeDesktopResourcePaths } from '../engine/r
 import type { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
 import type { FileDialogs } from '../harness-state/dialogs.ts';
 import type { CloudDesktopProductApplication } from '../product/application.ts';
+import type { SystemPresence } from '../tasks/executor.ts';
 import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
 import type { CloudComposition } from './cloud.ts';
 import type { createFileServices } from './files.ts';
@@ -32,6 +33,7 @@ export interface ProductionApplicationOptions {
   readonly desktopAuthCallbackUrl: string;
   readonly browserSignInPresentation: BrowserSignInPresentation;
   readonly onStoredSessionScope: (scope: StoredSessionScope | null) => void;
+  readonly presence: SystemPresence;
   readonly secretCipher: SecretsPort;
   readonly fileDialogs: FileDialogs;
   /** Opens an address with the system's browser. */

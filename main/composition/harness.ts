@@ -22,8 +22,10 @@ import { runEveryStep } from '../support/run-steps.ts';
 import type { ApplicationContext } from './context.ts';
 import type { ProjectServices } from './projects.ts';
 import { SystemBrowserOpenCodeProviderAuthorization } from './provider-authorization.ts';
+import type { Tasks } from './tasks.ts';
 
 interface HarnessNeeds {
+  readonly tasks: Tasks;
   readonly projects: ProjectServices;
   readonly catalog: ManagedDesktopHarnessCatalog;
   readonly capabilities: DesktopChatCapabilities;
@@ -101,7 +103,7 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
 
 function createApplication(
   { cloud, files, product }: ApplicationContext,
-  { projects, catalog, capabilities, coordinator }: HarnessNeeds,
+  { projects, catalog, capabilities, coordinator, tasks }: HarnessNeeds,
   temporaryFiles: ChatTemporaryFiles,
 ) {
   return new DesktopPrivateHarnessApplication({
@@ -121,7 +123,14 @@ function createApplication(
     },
     inlineUiSetting: () => isSwitchedOn(product, 'inlineUi'),
     onUnreadable: files.onUnreadable,
-    // Absent: achievements, and the task executor with `taskQueueChanged` and `taskFinalizer`.
+    taskQueueChanged: () => tasks.executor.wake(),
+    taskAttention: tasks.attention,
+    taskFinalizer: {
+      async finalize({ taskId, sessionId }, event) {
+        if (taskId !== null) tasks.executor.recordTerminal(taskId, sessionId, event);
+      },
+    },
+    // Absent: achievements.
   });
 }
 
@@ -156,7 +165,7 @@ function provideChatPorts(
         signal.throwIfAborted();
         await capabilities.assertBoundSession(scope, sessionId);
       }),
-    // Absent: project memory, and the retries of a task.
+    // Absent: project memory.
   });
 }
 

@@ -9,6 +9,8 @@ import {
 } from '../generations/product-session.ts';
 import { taskUpdateLocalState } from '../local-data/records.ts';
 import { invalidField, ProductMcpApplicationError, refusal } from '../product-tools/errors.ts';
+import type { CallScope } from '../product-tools/ports.ts';
+import type { TaskAgentExecutor } from '../tasks/executor.ts';
 import type { CloudComposition } from './cloud.ts';
 import type { ApplicationContext } from './context.ts';
 import type { createProjectServices } from './projects.ts';
@@ -33,7 +35,8 @@ export interface ChatProjectNeeds extends Pick<
 
 interface ProductToolNeeds {
   readonly projects: ChatProjectNeeds;
-  /** Built later than the product tools. */
+  readonly executor: () => Pick<TaskAgentExecutor, 'executionContext' | 'launchCreated'>;
+  /** Built later than the product tools, as is the executor. */
   readonly capabilities: () => Pick<DesktopChatCapabilities, 'assertBoundSession' | 'assertToolsetLoaded'>;
 }
 
@@ -54,7 +57,7 @@ export function createProductTools(context: ApplicationContext, needs: ProductTo
 /** What the product tools of one member and organization get from the rest of the application. */
 export function productToolHost(
   context: ProductToolContext,
-  { projects, capabilities }: ProductToolNeeds,
+  { projects, capabilities, executor }: ProductToolNeeds,
   scope: LocalDataScope,
 ): ProductToolHost {
   const { localData } = context.cloud;
@@ -79,9 +82,15 @@ export function productToolHost(
     taskCreated(taskId, sessionId) {
       if (isOpen()) bindings.recordTaskOrigin(taskId, sessionId);
     },
-    // No task executor yet: no chat holds a run, and a new agent task is saved without a launch.
-    resolveTaskExecution: async () => ({ state: 'unknown', attention: null }),
-    launchCreatedTask: undefined,
+    resolveTaskExecution: (...question) => executor().executionContext(...question),
+    launchCreatedTask(taskId, revision) {
+      // The executor has logged the failure, and the task stays for the member to start.
+      if (isOpen())
+        executor()
+          .launchCreated(taskId, revision)
+          .catch(() => undefined);
+      return isOpen();
+    },
     // No script sandbox yet, so no check was ever tested.
     testedCheckTools: () => undefined,
     meetings: undefined,
@@ -99,7 +108,7 @@ export function chatProjects(
   context: Pick<ProductToolContext, 'cloud'>,
   { projectDirectory, projectChats, chats }: ChatProjectNeeds,
   scope: LocalDataScope,
-): ProductToolHost['chatProject'] {
+) {
   const { cloud } = context.cloud;
   const viewerRefusal = async (projectId: string, signal: AbortSignal) => {
     const action = 'chat_changes';
@@ -118,7 +127,7 @@ export function chatProjects(
       },
     );
   };
-  return async ({ sessionId, projectId }) => {
+  return async ({ sessionId, projectId }: CallScope): ReturnType<ProductToolHost['chatProject']> => {
     const binding = await chats.chatBinding(scope, sessionId);
     assertOpen(context.cloud, scope);
     const project =
@@ -143,7 +152,7 @@ export function chatProjects(
 function projectsPort(
   { cloud, product, files }: ProductToolContext,
   scope: LocalDataScope,
-  chatProject: ProductToolHost['chatProject'],
+  chatProject: ReturnType<typeof chatProjects>,
 ) {
   const { organizationId } = scope;
   const assertCurrent = () => assertOpen(cloud, scope);

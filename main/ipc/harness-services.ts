@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto';
+import { DESKTOP_IPC_SCHEMA_VERSION } from '../contracts/ipc/envelope.ts';
 import type { HarnessEvent } from '../contracts/harness/events.ts';
 import type { Source } from '../contracts/values/listeners.ts';
-import type { QueuePauseChange } from './intake/queue-pauses.ts';
+import type { QueuePauseChange } from '../harness-state/application.ts';
 import type { HarnessRuntimeSnapshot } from '../contracts/ipc/harness-runtime.ts';
 import type {
   ProductHarnessRelayRequest,
@@ -26,13 +28,19 @@ export interface HarnessRelay {
   readonly subscribe: Source<HarnessEvent>;
 }
 
+export function relayRequest(
+  operation: ProductHarnessRelayRequest['operation'],
+  payload: unknown,
+): ProductHarnessRelayRequest {
+  return { schemaVersion: DESKTOP_IPC_SCHEMA_VERSION, requestId: randomUUID(), operation, payload };
+}
+
 /** What this computer keeps of the member's chats. */
 export interface LocalChats {
   listWorkspaces(request: ReturnType<typeof parseListHarnessWorkspacesRequest>): Promise<unknown>;
   listSessions(request: ReturnType<typeof parseListHarnessSessionsRequest>): Promise<unknown>;
   loadSessionUiState(request: ReturnType<typeof parseLoadHarnessSessionUiStateRequest>): Promise<unknown>;
   saveSessionUiState(request: ReturnType<typeof parseSaveHarnessSessionUiStateRequest>): Promise<unknown>;
-  observeTaskHarnessEvent?(event: HarnessEvent): Promise<void>;
   readonly observeQueuePause?: Source<QueuePauseChange>;
 }
 

@@ -1,4 +1,3 @@
-import type { z } from 'zod';
 import type { JsonValue } from '../contracts/values/json.ts';
 import type { LocalDataScope } from '../contracts/cloud/local-data.ts';
 import {
@@ -9,7 +8,7 @@ import {
 
 /** For records whose form has never changed. */
 export function firstVersionCodec<Value extends JsonValue>(
-  schema: z.ZodType<Value>,
+  schema: { parse(value: unknown): Value },
   unsupported: string,
 ): DeviceStateCodec<Value> {
   return {

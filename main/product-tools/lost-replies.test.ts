@@ -20,6 +20,7 @@ const TABLES = [
   'workflows',
   'workflow_board_instances',
   'template_automations',
+  'project_members',
 ] as const;
 const everything = () => Promise.all(TABLES.map((table) => world.rows(table)));
 
@@ -111,6 +112,23 @@ const WRITES: readonly (readonly [ProductMcpToolName, () => Promise<object>])[] 
         from_stage_id: from.id,
         to_stage_id: to.id,
       };
+    },
+  ],
+  [
+    'projects.add_member',
+    async () => {
+      const project_id = world.agent.projectId(SUPPLIERS);
+      const user_id = world.userId('elif');
+      await world.desktop.application.executeProject({
+        kind: 'set_member',
+        projectId: project_id,
+        expectedRevision: (await world.row('projects', { id: project_id })).revision,
+        userId: user_id,
+        role: null,
+        handover: { assignments: [], defaultRecipientId: world.userId('mara') },
+      });
+      await world.desktop.refresh();
+      return { project_id, user_id, role: 'editor' };
     },
   ],
   ['automations.create', () => world.automation()],

@@ -32,6 +32,8 @@ export function createProductApplication(options: ProductApplicationOptions) {
     ...productOperations(services),
     /** For everybody else who sends commands. */
     productSync: context.sync,
+    /** For the task executor, before each launch. */
+    dependencies: services.dependencies,
     withCommandId: <Answer>(commandId: string, operation: () => Promise<Answer>) =>
       context.withCommandId(commandId, operation),
     /** To be called at the start and whenever the session changes. */

@@ -83,7 +83,11 @@ test('every step in the life of a task', async () => {
     ownerId: idOf('jonas'),
   };
   const { revision: expectedRevision } = await task(mara, 'reassign_task_command', offer);
-  await task(jonas, 'resolve_task_share', { kind: 'accept_share', taskId: other.id, expectedRevision });
+  await task(jonas, 'install_received_dependencies', {
+    kind: 'accept_share',
+    taskId: other.id,
+    expectedRevision,
+  });
 });
 
 test('everything that happens to a Library item', async () => {

@@ -43,6 +43,8 @@ const FLAGS = [
   `--proxy-server=${NOWHERE}`,
   '--proxy-bypass-list=<-loopback>',
   '--password-store=basic',
+  // Docks would file the windows under the browser, with its icon.
+  '--class=Ostrel',
 ];
 
 export function mustRunUnsandboxed(): boolean {

@@ -66,7 +66,7 @@ test('a message box answers with the pressed button, and with the cancel button 
 
 test('copied text can be pasted', async () => {
   const { window, driver } = testView.open();
-  const notices = createNotices(development);
+  const notices = createNotices(development, { addNotice: () => {}, open: () => {} });
   const browser = new OutsideBrowser({ program: () => null, headless: true, onLink: () => {} });
   const links = new Links();
   const actions = createActions({ browser, links, notices, development, windows: () => windows.all() });

@@ -1,5 +1,6 @@
-import type { DialogsPort, Question, SessionsPort, WebSession, WindowsPort } from '../ports.ts';
+import type { DialogsPort, PageSettings, Question, SessionsPort, WindowsPort } from '../ports.ts';
 import type { DevelopmentPort } from './development-port.ts';
+import { escapeHtml, serveOwnPages } from './own-pages.ts';
 
 interface DialogsOptions {
   readonly windows: () => WindowsPort;
@@ -7,8 +8,6 @@ interface DialogsOptions {
   readonly development: DevelopmentPort;
 }
 
-/** The product's own session has its browser running; another scheme keeps the two apart. */
-const SESSION = 'ostrel-app';
 const SCHEME = 'ostrel-question';
 
 const STYLE = `body { margin: 0; padding: 24px; font: 14px/1.5 system-ui, sans-serif; color-scheme: light dark }
@@ -17,14 +16,12 @@ p { margin: 0 0 24px; white-space: pre-line }
 form { display: flex; justify-content: flex-end; gap: 8px }
 button { font: inherit; padding: 6px 14px }`;
 
-const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.codePointAt(0)};`);
-
 function pageOf({ title, message, detail, buttons, defaultButton }: Question): string {
   const row = buttons.map(
-    (label, index) => `<button${index === defaultButton ? ' autofocus' : ''}>${escape(label)}</button>`,
+    (label, index) => `<button${index === defaultButton ? ' autofocus' : ''}>${escapeHtml(label)}</button>`,
   );
-  return `<!doctype html><meta charset="utf-8"><title>${escape(title)}</title><style>${STYLE}</style>
-<main role="alertdialog"><h1>${escape(message)}</h1><p>${escape(detail)}</p><form>${row.join('')}</form></main>`;
+  return `<!doctype html><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style>
+<main role="alertdialog"><h1>${escapeHtml(message)}</h1><p>${escapeHtml(detail)}</p><form>${row.join('')}</form></main>`;
 }
 
 /** Runs in the page: answers the pressed button's place, or -1 for Escape. */
@@ -39,15 +36,7 @@ export function createDialogs(options: DialogsOptions): Pick<DialogsPort, 'ask'>
   const open = new Map<Question, (button: string) => Promise<unknown>>();
   const pages = new Map<string, string>();
   let asked = 0;
-  let session: WebSession | null = null;
-  const openSession = () => {
-    const made = options.sessions().named(SESSION, { kept: false });
-    made.serve(SCHEME, async ({ url }) => {
-      const headers = { 'content-type': 'text/html; charset=utf-8' };
-      return new Response(pages.get(url) ?? null, { status: pages.has(url) ? 200 : 404, headers });
-    });
-    return made;
-  };
+  let page: PageSettings | null = null;
   options.development.add('questions', () =>
     [...open.keys()].map(({ title, message, detail, buttons }) => ({ title, message, detail, buttons })),
   );
@@ -59,7 +48,7 @@ export function createDialogs(options: DialogsOptions): Pick<DialogsPort, 'ask'>
 
   return {
     async ask(question) {
-      session ??= openSession();
+      page ??= serveOwnPages(options.sessions(), SCHEME, (address) => pages.get(address));
       const address = `${SCHEME}://box/${++asked}`;
       pages.set(address, pageOf(question));
       const window = options.windows().create({
@@ -67,7 +56,7 @@ export function createDialogs(options: DialogsOptions): Pick<DialogsPort, 'ask'>
         width: 480,
         height: 240,
         backgroundColour: '#ffffff',
-        page: { session, bridgeScript: '', bridgeArguments: [], developerTools: false },
+        page,
       });
       const closed = new Promise<number>((resolve) => window.onClosed(() => resolve(-1)));
       try {

@@ -21,6 +21,7 @@ import {
 } from './member.ts';
 import { createMetrics } from './metrics.ts';
 import { OutsideBrowser } from './outside-browser.ts';
+import type { Panel } from './panel.ts';
 import { findPlaces } from './places.ts';
 import { FileKeySecrets } from './secrets.ts';
 import { createHost, readApplicationFacts } from './system.ts';
@@ -40,6 +41,7 @@ interface HostHalf {
 }
 
 interface HostPortsOptions {
+  readonly panel: Pick<Panel, 'follow' | 'render' | 'addNotice' | 'open'>;
   /** The browser's version, known once it has answered. */
   readonly shellVersion: () => string;
   /** Without a display windows exist only for the protocol. */
@@ -65,7 +67,7 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
   const life = new Life();
   quitWhenTold(life);
   const links = new Links();
-  const notices = createNotices(development);
+  const notices = createNotices(development, options.panel);
   const { windows, sessions } = options;
   const browser = new OutsideBrowser({
     program: findBrowser,
@@ -113,7 +115,7 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
       permissions: createPermissions(development),
       metrics: createMetrics(),
       menu: createMenu(development),
-      tray: createTray(development),
+      tray: createTray(development, options.panel, notices),
       theme: createTheme(development),
       loginItem: createLoginItem(() => life.dataFolder),
     },

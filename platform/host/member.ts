@@ -14,9 +14,23 @@ import type {
   ThemePort,
 } from '../ports.ts';
 import type { DevelopmentPort } from './development-port.ts';
+import type { Panel } from './panel.ts';
 
 const POWER_EVENTS: readonly PowerEvent[] = ['suspend', 'resume', 'unlock-screen'];
 const KEPT_NOTICES = 50;
+
+const CLOCK_WATCH_MS = 5_000;
+const MIN_CLOCK_JUMP_MS = 10_000;
+
+/** Nothing here announces a wake. But the wall clock runs on during sleep, and the process' own clock does not. */
+export function watchClockJumps(onJump: () => void, offset = () => Date.now() - performance.now()): void {
+  let known = offset();
+  setInterval(() => {
+    const before = known;
+    known = offset();
+    if (Math.abs(known - before) >= MIN_CLOCK_JUMP_MS) onJump();
+  }, CLOCK_WATCH_MS).unref();
+}
 
 export function createPower(development: DevelopmentPort): PowerPort {
   const listeners = new Map(POWER_EVENTS.map((event) => [event, new ListenerSet<void>()]));
@@ -26,6 +40,7 @@ export function createPower(development: DevelopmentPort): PowerPort {
     if (hearing === undefined) throw new Error(`The power events are ${POWER_EVENTS.join(', ')}.`);
     hearing.notify();
   });
+  watchClockJumps(() => listeners.get('resume')?.notify());
   development.add('idle', ({ seconds }) => void (idleSeconds = Math.floor(Number(seconds))));
   return {
     on: (event, listener) => listeners.get(event)!.add(listener),
@@ -55,15 +70,19 @@ export function createPermissions(development: DevelopmentPort): PermissionsPort
   };
 }
 
-export function createNotices(development: DevelopmentPort): NoticesPort {
+export function createNotices(
+  development: DevelopmentPort,
+  panel: Pick<Panel, 'addNotice' | 'open'>,
+): NoticesPort {
   const shown: { title: string; body: string }[] = [];
   development.add('notices', () => shown);
   return {
     show({ title, body }) {
       shown.push({ title, body });
       if (shown.length > KEPT_NOTICES) shown.shift();
-      // Missing on a machine without a desktop; nobody waits for a notice.
-      execFile('notify-send', ['--', title, body], () => {});
+      panel.addNotice({ title, body });
+      // Where the desktop shows no notices, the panel does.
+      execFile('notify-send', ['--', title, body], (error) => error && panel.open());
     },
   };
 }

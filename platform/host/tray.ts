@@ -1,8 +1,13 @@
-import type { TrayEntry, TrayIcon, TrayItem, TrayPort } from '../ports.ts';
+import type { NoticesPort, TrayEntry, TrayIcon, TrayItem, TrayPort } from '../ports.ts';
 import type { DevelopmentPort } from './development-port.ts';
+import type { Panel, PanelTray } from './panel.ts';
 
-/** A tray without a desktop behind it. The development port shows its menu and clicks its entries by their labels. */
-class ScriptedTrayItem implements TrayItem {
+type TrayPanel = Pick<Panel, 'follow' | 'render'>;
+
+/** A tray without a desktop behind it. The panel and the development port show its menu and click its entries. */
+class PanelTrayItem implements TrayItem, PanelTray {
+  readonly #panel: TrayPanel;
+  readonly #notices: NoticesPort;
   alive = true;
   icon: TrayIcon;
   entries: readonly TrayEntry[] = [];
@@ -10,8 +15,10 @@ class ScriptedTrayItem implements TrayItem {
   title = '';
   announcement: { readonly title: string; readonly text: string } | null = null;
 
-  constructor(icon: TrayIcon) {
+  constructor(icon: TrayIcon, panel: TrayPanel, notices: NoticesPort) {
     this.icon = icon;
+    this.#panel = panel;
+    this.#notices = notices;
   }
 
   setIcon(icon: TrayIcon): void {
@@ -20,6 +27,7 @@ class ScriptedTrayItem implements TrayItem {
 
   setMenu(entries: readonly TrayEntry[]): void {
     this.entries = entries;
+    this.#panel.render();
   }
 
   setTooltip(text: string): void {
@@ -28,10 +36,12 @@ class ScriptedTrayItem implements TrayItem {
 
   setTitle(text: string): void {
     this.title = text;
+    this.#panel.render();
   }
 
   announce(notice: { readonly title: string; readonly text: string }): void {
     this.announcement = notice;
+    this.#notices.show({ title: notice.title, body: notice.text });
   }
 
   openMenuOnClick(): void {}
@@ -39,6 +49,7 @@ class ScriptedTrayItem implements TrayItem {
   destroy(): void {
     this.alive = false;
     this.entries = [];
+    this.#panel.follow(null);
   }
 
   click(label: string): void {
@@ -51,8 +62,8 @@ class ScriptedTrayItem implements TrayItem {
   }
 }
 
-export function createTray(development: DevelopmentPort): TrayPort {
-  let current: ScriptedTrayItem | null = null;
+export function createTray(development: DevelopmentPort, panel: TrayPanel, notices: NoticesPort): TrayPort {
+  let current: PanelTrayItem | null = null;
   development.add('tray', ({ click }) => {
     if (current === null || !current.alive) throw new Error('There is no tray.');
     if (typeof click === 'string') current.click(click);
@@ -61,7 +72,8 @@ export function createTray(development: DevelopmentPort): TrayPort {
   });
   return {
     create(icon) {
-      current = new ScriptedTrayItem(icon);
+      current = new PanelTrayItem(icon, panel, notices);
+      panel.follow(current);
       return current;
     },
   };

@@ -1,7 +1,9 @@
 // Runs in the bridge's own world of every document, before any script of the page.
 import type { Bridge } from './bridge.ts';
-import { guardInput } from './input-guards.ts';
+import { installContextMenu } from './context-menu.ts';
+import { guardInput, onQuitShortcut } from './input-guards.ts';
 import { MainLink } from './main-link.ts';
+import type { PageCommand } from './messages.ts';
 import { WorldPort } from './world-port.ts';
 
 /** Handed in by the layer around this script. `handshake` is an event name that no page can guess. */
@@ -53,6 +55,10 @@ function start(): void {
   fix('bridge', Object.freeze(bridge));
   fix('fromHost', (piece: string) => link.receive(piece));
   fix('heldFile', (id: number) => files.get(id));
+
+  const run = (command: PageCommand) => link.tell('report', 'command', [command]);
+  installContextMenu(run);
+  onQuitShortcut(() => run('quit'));
 
   const notice = (what: string) => () => link.tell('report', 'window', [what]);
   addEventListener('focus', notice('focus'));

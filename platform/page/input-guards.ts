@@ -27,11 +27,23 @@ export function guardInput(developerTools: boolean): void {
   }
 }
 
+export function onQuitShortcut(quit: () => void): void {
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isShortcut = event.ctrlKey && !event.altKey && event.key.toLowerCase() === 'q';
+    if (!isShortcut || !event.isTrusted) return;
+    event.preventDefault();
+    quit();
+  };
+  addEventListener('keydown', onKeyDown, true);
+}
+
 function browserShortcut(event: KeyboardEvent): 'reload' | 'tools' | 'other' | null {
   const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
   const control = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph');
   if (key === 'F5' || (control && key === 'r')) return 'reload';
   if (key === 'F12' || (control && event.shiftKey && key === 'i')) return 'tools';
+  // The browser's task manager.
+  if (key === 'Escape' && event.shiftKey) return 'other';
   const others = event.shiftKey ? WITH_CONTROL_AND_SHIFT : WITH_CONTROL;
   return ALONE.has(key) || (control && others.has(key)) ? 'other' : null;
 }

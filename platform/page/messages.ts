@@ -40,3 +40,7 @@ export class MessageJoiner {
     return whole;
   }
 }
+
+/** What the member asks of the application as a whole, by a shortcut or the layer's menu. */
+export type ApplicationCommand = 'quit' | 'panel';
+export type PageCommand = ApplicationCommand | 'cut' | 'copy' | 'paste';

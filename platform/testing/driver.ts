@@ -15,6 +15,11 @@ interface Found {
   readonly backendNodeId: number;
 }
 
+interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
 const PATIENCE_MS = 20_000;
 /** A page that goes while it is being read answers no more; the next one is asked anew. */
 const LOOK_MS = 5_000;
@@ -97,11 +102,37 @@ export class PageDriver {
     }
   }
 
-  async click(role: string, name?: string | RegExp): Promise<void> {
+  /** Its middle and its lower edge in the page, scrolled into view. */
+  async locate(role: string, name?: string | RegExp): Promise<Point & { readonly bottom: number }> {
     const { backendNodeId } = await this.find(role, name);
     await this.send('DOM.scrollIntoViewIfNeeded', { backendNodeId });
     const [left = 0, top = 0, , , right = 0, bottom = 0] = await this.#settledPlace(backendNodeId);
-    const point = { x: (left + right) / 2, y: (top + bottom) / 2, button: 'left', clickCount: 1 } as const;
+    return { x: (left + right) / 2, y: (top + bottom) / 2, bottom };
+  }
+
+  /** Its middle on the screen, for the real mouse. */
+  async locateOnScreen(role: string, name?: string | RegExp): Promise<readonly [number, number]> {
+    const { x, y } = await this.locate(role, name);
+    const origin = '[screenX + (outerWidth - innerWidth) / 2, screenY + outerHeight - innerHeight]';
+    const [left, top] = (await this.evaluate(origin)) as [number, number];
+    return [left + x, top + y];
+  }
+
+  /** `held` runs before the button is let go. */
+  async drag(from: Point, to: Point, held?: () => Promise<unknown>): Promise<void> {
+    const mouse = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', { x, y }: Point) =>
+      this.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
+    await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: from.x, y: from.y });
+    await mouse('mousePressed', from);
+    await mouse('mouseMoved', { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 });
+    await mouse('mouseMoved', to);
+    await held?.();
+    await mouse('mouseReleased', to);
+  }
+
+  async click(role: string, name?: string | RegExp): Promise<void> {
+    const { x, y } = await this.locate(role, name);
+    const point = { x, y, button: 'left', clickCount: 1 } as const;
     await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseMoved', button: 'none' });
     await this.send('Input.dispatchMouseEvent', { ...point, type: 'mousePressed' });
     await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseReleased' });

@@ -5,6 +5,7 @@ import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
 import type { Frame, PageEvents, PageGuards, PageSettings, Remove, Sender } from '../ports.ts';
 import { toBrowserAddress, toOwnAddress } from './addresses.ts';
 import type { Channels } from './channels.ts';
+import type { ApplicationCommand, PageCommand } from '../page/messages.ts';
 import type { PageScripts } from '../page-scripts.ts';
 import { locateFile } from './file-location.ts';
 import { HangProbe, type ProbeTimes } from './hang-probe.ts';
@@ -23,6 +24,7 @@ interface PageOwner {
   closeAsked(): void;
   pictured(): void;
   changed(what: WindowNotice): void;
+  commanded(command: ApplicationCommand): void;
   gone(): void;
 }
 
@@ -386,7 +388,14 @@ export class ViewPage implements SessionPage {
 
   #hearBridge(name: string, value: string): void {
     if (name === 'navigation-refused') this.#askGuards(true, toOwnAddress(value));
+    else if (name === 'command') this.#runCommand(value as PageCommand);
     else this.#options.owner.changed(value as WindowNotice);
+  }
+
+  #runCommand(command: PageCommand): void {
+    if (command === 'quit' || command === 'panel') this.#options.owner.commanded(command);
+    // No script may paste; the browser does it for a key.
+    else this.#target?.session.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
   async #answerBridge(name: string, values: readonly unknown[]): Promise<unknown> {

@@ -1,6 +1,7 @@
 import { Buffer } from 'node:buffer';
 import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
 import { schemeOf, toOwnAddress } from './addresses.ts';
+import { iconResponse, isIconAddress } from './icon.ts';
 
 type Paused = Detail<'Fetch.requestPaused'>;
 export type Handler = (request: Request) => Promise<Response>;
@@ -46,7 +47,7 @@ async function answer(protocol: ProtocolSession, rules: RequestRules, paused: Pa
     return protocol.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
   try {
-    const handler = rules.handlerOf(schemeOf(address));
+    const handler = isIconAddress(address) ? async () => iconResponse() : rules.handlerOf(schemeOf(address));
     if (!handler && !rules.mayFetch(address, resourceType)) throw new Error('Nobody serves this address.');
     const response = await (handler ? handler(readRequest(paused, address)) : fetchOutside(paused, address));
     const responseHeaders = [...response.headers].map(([name, value]) => ({ name, value }));

@@ -2,6 +2,7 @@ import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import { SerialQueue } from '../../main/support/serial-queue.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { ProtocolSession } from '../chromium/protocol.ts';
+import type { ApplicationCommand } from '../page/messages.ts';
 import type {
   AppWindow,
   Bounds,
@@ -23,6 +24,7 @@ export interface WindowParts {
   readonly probe: ProbeTimes;
   readonly report: (fault: unknown) => void;
   readonly focused: (window: AppWindow) => void;
+  readonly commanded: (command: ApplicationCommand) => void;
   readonly closed: (window: AppWindow) => void;
 }
 
@@ -73,6 +75,7 @@ export class ViewWindow implements AppWindow {
         opened: (target) => this.#opened(target),
         pictured: () => this.#showPicture(),
         changed: (what) => this.#noticeChange(what),
+        commanded: parts.commanded,
         closeAsked: () => void this.#queue.run(() => this.#askToClose()),
         gone: () => this.#finish(),
       },

@@ -1,9 +1,11 @@
-import type { AppWindow, WindowOptions, WindowsPort } from '../ports.ts';
+import { ListenerSet } from '../../main/contracts/values/listeners.ts';
+import type { AppWindow, Remove, WindowChange, WindowOptions, WindowsPort } from '../ports.ts';
 import { ViewWindow, type WindowParts } from './window.ts';
 
 export class Windows implements WindowsPort {
   readonly #parts: WindowParts;
   readonly #windows = new Set<ViewWindow>();
+  readonly #changed = new ListenerSet<WindowChange>();
 
   constructor(parts: Omit<WindowParts, 'closed'>) {
     this.#parts = { ...parts, closed: (window) => void this.#windows.delete(window as ViewWindow) };
@@ -12,7 +14,14 @@ export class Windows implements WindowsPort {
   create(options: WindowOptions): AppWindow {
     const window = new ViewWindow(options, this.#parts);
     this.#windows.add(window);
+    window.onChange(['show', 'hide'], (kind) => this.#changed.notify(kind));
+    window.onClosed(() => this.#changed.notify('hide'));
     return window;
+  }
+
+  /** Any window was shown or hidden; one that closes counts as hidden. */
+  onChange(listener: (kind: WindowChange) => void): Remove {
+    return this.#changed.add(listener);
   }
 
   all(): readonly ViewWindow[] {

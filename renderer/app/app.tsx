@@ -11,6 +11,7 @@ import { ChatsProvider } from '../views/chats/state/context.tsx';
 import { SignIn } from '../views/sign-in/sign-in.tsx';
 import type { SignInState } from '../views/sign-in/steps.ts';
 import { FirstStart } from '../views/start/first-start.tsx';
+import { TaskAgentsProvider } from '../views/tasks/agent/context.tsx';
 import { AccountProvider, accountOf, useAccountAccess } from './account.tsx';
 import { Boundary } from './boundary.tsx';
 import { ReportsContext, type WindowReports } from './reports.tsx';
@@ -71,7 +72,9 @@ function Door() {
           <NavigationProvider>
             <Boundary onError={onError}>
               <ChatsProvider>
-                <Shell />
+                <TaskAgentsProvider>
+                  <Shell />
+                </TaskAgentsProvider>
               </ChatsProvider>
             </Boundary>
           </NavigationProvider>

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { useIsOffline, useRuntime } from '../data/context.tsx';
+import { useRuntime } from '../data/context.tsx';
 import { useTexts } from '../i18n/context.tsx';
 import { useToast } from '../parts/toasts.tsx';
 import { useNavigation } from './route.tsx';
@@ -8,10 +8,9 @@ import { useNavigation } from './route.tsx';
 export function useAutoRefresh(): void {
   const { cloud, health } = useRuntime();
   const { view, taskId, workflowId } = useNavigation().route;
-  const offline = useIsOffline();
   const refresh = useEffectEvent(() => {
     // Otherwise the runtime is refreshing or retrying already.
-    if (!offline && health?.cache === 'fresh') cloud.refreshThrottled();
+    if (health?.cache === 'fresh') cloud.refreshThrottled();
   });
   useEffect(() => refresh(), [view, taskId, workflowId]);
   useEffect(() => {

@@ -4,7 +4,7 @@ import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { classes } from '../parts/classes.ts';
-import { HiddenNavigationContext } from '../parts/frame.tsx';
+import { HiddenNavigationContext, RoomContext } from '../parts/frame.tsx';
 import { useNarrow } from '../parts/narrow.ts';
 import { SkeletonRows } from '../parts/states.tsx';
 import { useToast } from '../parts/toasts.tsx';
@@ -34,8 +34,9 @@ export function Shell() {
   const { settings } = useSettings();
   const toast = useToast();
   const [wantsFolded, setFolded] = useState(false);
+  const [viewNeedsRoom, needRoom] = useState(false);
   // Over a narrow window it always has its words.
-  const folded = !useNarrow() && wantsFolded;
+  const folded = !useNarrow() && (wantsFolded || viewNeedsRoom);
   const [navigationOpen, setNavigationOpen] = useState(false);
   const [settingsOpen, setSettingsOpen] = useState(false);
   const waiting = useWaitingCount();
@@ -71,7 +72,10 @@ export function Shell() {
         folded={folded}
         open={navigationOpen}
         waiting={{ pending: waiting, chat: waitingInChats }}
-        onFold={() => setFolded(!wantsFolded)}
+        onFold={() => {
+          setFolded(!folded);
+          needRoom(false);
+        }}
         onChoose={() => setNavigationOpen(false)}
         onSettings={() => setSettingsOpen(true)}
         onNews={() => briefs.open('news')}
@@ -82,7 +86,9 @@ export function Shell() {
         <HiddenNavigationContext value={{ waiting, open: () => setNavigationOpen(true) }}>
           <Boundary key={route.view} onError={(error) => reports?.error('boundary', error)}>
             <Suspense fallback={<SkeletonRows count={8} />}>
-              <View />
+              <RoomContext value={needRoom}>
+                <View />
+              </RoomContext>
               <Visible view={route.view} />
             </Suspense>
           </Boundary>

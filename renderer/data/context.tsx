@@ -11,6 +11,7 @@ import {
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
 import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
 import type { RuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
+import { CloudLink } from './cloud-link.ts';
 import type { ReadingName } from './live.ts';
 import { settle } from './outcome.ts';
 import { Readings, type Reading, type ValueOf } from './readings.ts';
@@ -18,6 +19,7 @@ import { Readings, type Reading, type ValueOf } from './readings.ts';
 interface Runtime {
   readonly desktop: DesktopApi;
   readonly readings: Readings;
+  readonly cloud: CloudLink;
   /** Null until the runtime has told for the first time. */
   readonly health: RuntimeHealth | null;
   /** When the saved data was last known to be what the cloud has. */
@@ -33,12 +35,14 @@ export function useRuntime(): Runtime {
 }
 
 export function RuntimeProvider({
-  desktop,
+  desktop: bridge,
   children,
 }: {
   readonly desktop: DesktopApi;
   readonly children: ReactNode;
 }) {
+  const cloud = useMemo(() => new CloudLink(bridge.product), [bridge]);
+  const desktop = useMemo(() => ({ ...bridge, product: cloud.methods }), [bridge, cloud]);
   const readings = useMemo(() => new Readings(desktop.product), [desktop]);
   const [health, setHealth] = useState<RuntimeHealth | null>(null);
   const [freshAt, setFreshAt] = useState<string | null>(null);
@@ -47,17 +51,19 @@ export function RuntimeProvider({
       setHealth(next);
       if (next.cache === 'fresh') setFreshAt(next.cacheUpdatedAt);
       readings.follow(next);
+      cloud.follow(next);
     });
     void settle(desktop.product['system.loadRuntime']({})).then((outcome) => {
       if (outcome.ok) setHealth((current) => current ?? outcome.value);
     });
     return end;
-  }, [desktop, readings]);
+  }, [desktop, readings, cloud]);
   // The first copy of an organization comes without a list of changes.
   useEffect(() => readings.retryFailed(), [readings, freshAt]);
+  useEffect(() => cloud.unreachable.set(false), [cloud, freshAt]);
   const runtime = useMemo(
-    () => ({ desktop, readings, health, freshAt }),
-    [desktop, readings, health, freshAt],
+    () => ({ desktop, readings, cloud, health, freshAt }),
+    [desktop, readings, cloud, health, freshAt],
   );
   return <RuntimeContext value={runtime}>{children}</RuntimeContext>;
 }

@@ -47,6 +47,8 @@ const BOARD_SOURCES: Readonly<Record<WorkflowBoardRequest['action'], Sources>> =
  * read; an empty row says that only the page's own commands change it.
  */
 const READINGS = {
+  'chat.approvalText': [],
+  'chat.catalog': ['managed_configurations'],
   'home.calendar': [],
   'itemNotes.load': [],
   'library.list': [...LIBRARY, 'library_shares'],
@@ -71,6 +73,8 @@ const READINGS = {
   'tasks.comments': ['task_comments', NAMES],
   'tasks.list': [...WORK, 'projects'],
   'tasks.load': WORK,
+  'tasks.retryRemaining': ['tasks'],
+  'tasks.templates': ['library_branches', 'task_templates'],
   'whatsNew.release.load': [],
   'workflowBoards.request': BOARD_SOURCES,
   'workflows.history': ['workflow_board_instances', NAMES],

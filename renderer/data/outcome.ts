@@ -34,3 +34,8 @@ export async function settlePlain<Value>(reply: Promise<IpcResult<Value>>): Prom
     return { ok: false, fault: 'cancelled', retryable: false };
   }
 }
+
+/** The cloud saw the command and refused it, perhaps because its id was used for other content: the next try needs a new one. */
+export function isRefusal(fault: Fault): boolean {
+  return fault === 'conflict' || fault === 'invalid_argument' || fault === 'failed_precondition';
+}

@@ -1,5 +1,5 @@
 import { ArrowLeft, Menu as MenuIcon } from 'lucide-react';
-import { createContext, use, type CSSProperties, type ReactNode } from 'react';
+import { createContext, use, useLayoutEffect, type CSSProperties, type ReactNode } from 'react';
 import { useKeptState } from '../data/kept.tsx';
 import { useTexts } from '../i18n/context.tsx';
 import { IconButton } from './button.tsx';
@@ -9,6 +9,18 @@ import { Attention } from './marks.tsx';
 
 /** The navigation, which a narrow window keeps behind a button, and how many things wait in it. */
 export const HiddenNavigationContext = createContext({ waiting: 0, open: () => {} });
+
+/** Tells the shell whether the view needs the navigation's room. */
+export const RoomContext = createContext<(needed: boolean) => void>(() => {});
+
+/** Folds the navigation while the calling component is shown. The member can still unfold it. */
+export function useFoldedNavigation(): void {
+  const needRoom = use(RoomContext);
+  useLayoutEffect(() => {
+    needRoom(true);
+    return () => needRoom(false);
+  }, [needRoom]);
+}
 
 interface ViewFrameProps {
   readonly title: string;
@@ -22,11 +34,14 @@ interface ViewFrameProps {
   readonly strip?: ReactNode;
   /** The column beside the content. */
   readonly detail?: ReactNode;
+  /** The column starts at its narrowest, since the content is what is worked on. */
+  readonly slimDetail?: boolean;
   readonly children: ReactNode;
 }
 
 /** The top bar on the sky and the sheet on the ground: what all views but Home look like. */
-export function ViewFrame({ title, onBack, beside, actions, strip, detail, children }: ViewFrameProps) {
+export function ViewFrame(props: ViewFrameProps) {
+  const { title, onBack, beside, actions, strip, detail, slimDetail = false, children } = props;
   const { t } = useTexts();
   return (
     <>
@@ -47,7 +62,7 @@ export function ViewFrame({ title, onBack, beside, actions, strip, detail, child
           <div className={css.content} data-region tabIndex={-1}>
             {children}
           </div>
-          {detail && <Detail>{detail}</Detail>}
+          {detail && <Detail slim={slimDetail}>{detail}</Detail>}
         </div>
       </div>
     </>
@@ -58,9 +73,11 @@ const NARROWEST = 372;
 const WIDEST = 640;
 const USUAL = 468;
 
-function Detail({ children }: { readonly children: ReactNode }) {
+function Detail({ slim, children }: { readonly slim: boolean; readonly children: ReactNode }) {
   // The next view's column is as wide as this one's.
-  const [width, setWidth] = useKeptState('detail-width', () => USUAL);
+  const [width, setWidth] = useKeptState(slim ? 'slim-detail-width' : 'detail-width', (): number =>
+    slim ? NARROWEST : USUAL,
+  );
   return (
     <>
       <Divider width={width} least={NARROWEST} most={WIDEST} onChange={setWidth} />

@@ -1,9 +1,8 @@
 import { useSyncExternalStore } from 'react';
 
-const narrowWindow = () => matchMedia('(width < 700px)');
-
 /** Whether a list and its detail are two steps, since only one of them fits. */
-export function useNarrow(): boolean {
+export function useNarrow(below = 700): boolean {
+  const narrowWindow = () => matchMedia(`(width < ${below}px)`);
   return useSyncExternalStore(
     (listener) => {
       const query = narrowWindow();

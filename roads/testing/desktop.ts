@@ -5,14 +5,22 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
+import { removeSealedTree } from '../../main/support/remove-tree.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
 import { driveInstance, driveOutsidePage, type PageDriver } from '../../platform/testing/driver.ts';
 import { BackendControl } from '../../standins/backend/control/listener.ts';
 import { type Backend, type BackendOptions, startBackend } from '../../standins/backend/main.ts';
+import { runtimeSettings } from '../../standins/backend/settings.ts';
 import { buildDevelopment, MAIN_ENTRY } from '../../tooling/build.ts';
 import { ROOT } from '../../tooling/tool.ts';
 
 const WINDOW_PATIENCE_MS = 50_000;
+
+interface RunningProcess {
+  readonly pid: number;
+  readonly command: string;
+  readonly environment: Readonly<Record<string, string>>;
+}
 
 /** What members do with the runtime, and what can happen to it. */
 export class Desktop {
@@ -39,6 +47,25 @@ export class Desktop {
     const desktop = new Desktop(backend, await mkdtemp(path.join(tmpdir(), 'ostrel-road-')));
     if (!colleague) desktop.#closings.push(() => backend.close());
     return desktop;
+  }
+
+  /** A member of the sample organization, at their first screen. */
+  static async signedIn(person = 'tomas', options?: BackendOptions): Promise<Desktop> {
+    const desktop = await Desktop.create(undefined, options);
+    try {
+      await desktop.start();
+      await desktop.signInWithPassword(person);
+      await desktop.chooseOrganization();
+      return desktop;
+    } catch (error) {
+      await desktop.dispose();
+      throw error;
+    }
+  }
+
+  /** Stands for the member's home folder; their project folders lie in it. */
+  get homeFolder(): string {
+    return `${this.dataFolder}.home`;
   }
 
   /** Everything that the runtime has said so far. */
@@ -91,6 +118,11 @@ export class Desktop {
     await this.page.press('Enter');
   }
 
+  /** Answers the system's next file dialog; without a path the member cancels it. */
+  async chooseInDialog(...paths: string[]): Promise<void> {
+    await askInstance(this.dataFolder, { command: 'choose-files', paths });
+  }
+
   /** The pages of the member's own browser, in which a sign-in goes on. */
   get outsidePage(): PageDriver {
     return driveOutsidePage(this.dataFolder);
@@ -117,10 +149,34 @@ export class Desktop {
     return found;
   }
 
+  /** The runtime and all that it has started, however far down: each has the data folder in its environment. */
+  async processes(): Promise<readonly RunningProcess[]> {
+    const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+    const found = await Promise.all(
+      pids.map(async (pid) => {
+        const read = (name: string) => readFile(`/proc/${pid}/${name}`, 'utf8').catch(() => '');
+        const environment = await read('environ');
+        if (!environment.includes(this.dataFolder)) return [];
+        const variables = environment.split('\0').map((entry) => entry.split(/=(.*)/s, 2));
+        const command = (await read('cmdline')).replaceAll('\0', ' ').trim();
+        return [{ pid: Number(pid), command, environment: Object.fromEntries(variables) }];
+      }),
+    );
+    return found.flat();
+  }
+
+  async engine(): Promise<RunningProcess> {
+    const engine = (await this.processes()).find(
+      ({ environment }) => 'OPENCODE_SERVER_PASSWORD' in environment,
+    );
+    if (!engine) throw new Error(`No engine runs. The runtime said:\n${this.#output}`);
+    return engine;
+  }
+
   async dispose(): Promise<void> {
     await this.quit();
     for (const close of this.#closings) await close();
-    await rm(this.dataFolder, { recursive: true, force: true, maxRetries: 3 });
+    await Promise.all([this.dataFolder, this.homeFolder].map(removeSealedTree));
     await rm(`${this.dataFolder}.key`, { force: true });
   }
 
@@ -131,16 +187,13 @@ export class Desktop {
   }
 
   #spawn(): ChildProcess {
-    const { origin, publishableKey, clientId } = this.backend;
     const runtime = spawn(process.execPath, [path.join(ROOT, MAIN_ENTRY)], {
       cwd: ROOT,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...process.env,
         OSTREL_DEVELOPMENT_TEST_USER_DATA_PATH: this.dataFolder,
-        SUPABASE_URL: origin,
-        SUPABASE_PUBLISHABLE_KEY: publishableKey,
-        OSTREL_DESKTOP_OAUTH_CLIENT_ID: clientId,
+        ...runtimeSettings(this.backend),
       },
     });
     for (const stream of [runtime.stdout, runtime.stderr]) {

@@ -4,12 +4,17 @@ import path from 'node:path';
 import process from 'node:process';
 import { parseArgs } from 'node:util';
 import { ensurePrivateFolder, replacePrivateFile } from '../../main/support/private-file.ts';
+import { GatewayCapabilities } from '../gateway/capabilities.ts';
+import { practiceModel } from '../gateway/practice/model.ts';
+import { QueuedAnswers } from '../gateway/queued-answers.ts';
+import { readUpstream, type Upstream, upstreamModel } from '../gateway/upstream.ts';
 import { Clock } from './clock.ts';
 import { Faults } from './control/faults.ts';
 import { type ControlAddress, serveControl } from './control/listener.ts';
 import { lockFolder } from './folder-lock.ts';
 import { serve } from './http/server.ts';
 import { answerCalls } from './routes.ts';
+import { addDueWork } from './seed/due-work.ts';
 import { type SeededMember, seedOrganization } from './seed/organization.ts';
 import { Accounts, hashPassword } from './sign-in/accounts.ts';
 import { AuthorizationCodes } from './sign-in/authorizations.ts';
@@ -36,11 +41,15 @@ export interface BackendOptions {
   readonly now?: () => number;
   /** False leaves an empty database, without members. */
   readonly seed?: boolean;
+  /** Also seeds tasks that agents start by themselves once the organization's owner signs in. */
+  readonly dueWork?: boolean;
   /** The seeded members' password; a random one by default. */
   readonly password?: string;
   /** Opens the listener through which tests order faults. */
   readonly control?: boolean;
   readonly tokenLifetimeSeconds?: number;
+  /** The server that the gateway passes model calls on to; without it the practice model answers. */
+  readonly upstream?: Upstream | undefined;
 }
 
 export interface Backend {
@@ -90,6 +99,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     const hash = await hashPassword(password);
     members = database.transaction(() => {
       const seeded = seedOrganization(database, accounts, hash, clock.now());
+      const owner = seeded.find(({ role }) => role === 'owner');
+      if (options.dueWork && owner) addDueWork(store, owner.organizationId, owner.id);
       settings.getOrMake('members', () => JSON.stringify(seeded));
       return seeded;
     });
@@ -103,11 +114,16 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const web = await serve(ports.web, pages);
   const signIn = { accounts, sessions, links, codes, store, clientId, webOrigin: () => web.origin };
   const faults = options.control === true ? new Faults() : null;
+  const answers = new QueuedAnswers();
+  const model = options.upstream ? upstreamModel(options.upstream) : practiceModel;
+  const capabilities = new GatewayCapabilities(store, signer, clock);
   const backend = await serve(
     ports.backend,
     answerCalls({
       signIn,
       browser: new BrowserSignIn({ ...signIn, clock, emailCodes }),
+      gateway: { store, clock, capabilities, model: faults ? answers.before(model) : model },
+      modelName: options.upstream?.name,
       emailCodes,
       clock,
       databaseId,
@@ -117,7 +133,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     }),
     faults?.deliver,
   );
-  const control = faults && (await serveControl(faults, { clock, accounts, sessions, store, withdrawn }));
+  const control =
+    faults && (await serveControl(faults, answers, { clock, accounts, sessions, store, withdrawn }));
   return {
     origin: backend.origin,
     webOrigin: web.origin,
@@ -145,6 +162,8 @@ if (import.meta.main) {
   });
   const backend = await startBackend({
     dataFolder: path.resolve(values.data),
+    dueWork: true,
+    upstream: readUpstream(process.env),
     ports: {
       backend: Number(values.port ?? DEVELOPMENT_PORTS.backend),
       web: Number(values.web ?? DEVELOPMENT_PORTS.web),
@@ -153,6 +172,7 @@ if (import.meta.main) {
   console.log(`SUPABASE_URL=${backend.origin}`);
   console.log(`SUPABASE_PUBLISHABLE_KEY=${backend.publishableKey}`);
   console.log(`OSTREL_DESKTOP_OAUTH_CLIENT_ID=${backend.clientId}`);
+  console.log(`OSTREL_INFERENCE_GATEWAY_URL=${backend.origin}`);
   console.log(`Mail and missing procedures: ${backend.webOrigin}`);
   console.log(`Members: ${backend.members.map(({ email }) => email).join(', ')}`);
   console.log(`Their password stands in ${backend.passwordFile}`);

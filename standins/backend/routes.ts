@@ -1,3 +1,13 @@
+import { answerDecision } from '../gateway/decisions.ts';
+import { answerModelCall, GATEWAY_PATH, type GatewayOptions } from '../gateway/gateway.ts';
+import { PUBLIC_CATALOGUE, PUBLIC_CATALOGUE_PATH } from '../gateway/models.ts';
+import {
+  answerSearch,
+  issueSearchCapability,
+  PRACTICE_PAGES_PATH,
+  practicePage,
+  SEARCH_GATEWAY_PATH,
+} from '../gateway/search.ts';
 import type { Clock } from './clock.ts';
 import { ingestDiagnostics } from './functions/desktop-diagnostics-ingestor.ts';
 import { onboardInvited } from './functions/invitation-onboarding.ts';
@@ -17,10 +27,12 @@ import { sightOf } from './tables/sight.ts';
 interface RouteOptions {
   readonly signIn: SignInServices;
   readonly browser: BrowserSignIn;
+  readonly gateway: GatewayOptions;
   readonly emailCodes: EmailCodes;
   readonly clock: Clock;
   readonly databaseId: string;
   readonly publishableKey: string;
+  readonly modelName?: string | undefined;
   readonly missing: Map<string, number>;
   /** Procedures that tests took away. */
   readonly withdrawn: ReadonlySet<string>;
@@ -30,7 +42,14 @@ const PROCEDURE_PATH = '/rest/v1/rpc/';
 const TABLE_PATH = '/rest/v1/';
 const FUNCTION_PATH = '/functions/v1/';
 
-/** Leads each call to its service. Everything but the pages for people needs the publishable key. */
+interface Route {
+  readonly prefix: string;
+  readonly answer: Handler;
+  /** True for a call that needs no publishable key, since the service checks a token of its own. */
+  readonly isOpen?: (call: Call) => boolean;
+}
+
+/** Leads each call to its service. */
 export function answerCalls(options: RouteOptions): Handler {
   const { signIn, publishableKey, missing } = options;
   const storage = new StorageCalls({ ...signIn, clock: options.clock, publishableKey });
@@ -42,7 +61,6 @@ export function answerCalls(options: RouteOptions): Handler {
     // The key alone reads nothing. An empty list would look like missing data.
     if (bearer === undefined || bearer === publishableKey) throw refuse.anonymous();
     const { account } = signIn.sessions.verify(bearer);
-    const { store } = signIn;
     if (!call.path.startsWith(PROCEDURE_PATH)) {
       if (call.method !== 'GET')
         throw new Refusal(405, { message: 'Tables are changed by procedures only.' });
@@ -54,49 +72,69 @@ export function answerCalls(options: RouteOptions): Handler {
       throw refuse.missingProcedure(name);
     }
     const sight = sightOf(store.database, account.id);
-    const context = { caller: account, sight, store, clock: options.clock, databaseId: options.databaseId };
+    const { clock, databaseId, modelName } = options;
+    const context = { caller: account, sight, store, clock, databaseId, modelName };
     return callProcedure(context, name, call);
   }
 
+  const { accounts, store } = signIn;
+  const { clock, emailCodes, gateway } = options;
+  const memberOf = (call: Call) => signIn.sessions.verify(bearerOf(call) ?? '').account.id;
+  const functions = new Map<string, (call: Call) => unknown>([
+    [
+      'desktop-diagnostics-ingestor',
+      (call) => ingestDiagnostics(store.database, memberOf(call), jsonBody(call)),
+    ],
+    ['decision-gateway', (call) => answerDecision(store, memberOf(call), call)],
+    [
+      'gateway-capability',
+      // The right to search is the one that is asked for without a kind.
+      (call) =>
+        'kind' in jsonBody(call)
+          ? gateway.capabilities.issue(memberOf(call), jsonBody(call))
+          : issueSearchCapability(gateway.capabilities, memberOf(call), call),
+    ],
+    [
+      'invitation-onboarding',
+      (call) => onboardInvited({ accounts, store, clock, emailCodes }, jsonBody(call)),
+    ],
+    ['library-usage-ingestor', (call) => ingestLibraryUsage(store.database, memberOf(call), jsonBody(call))],
+    ['organization-invitation', (call) => deliverInvitation(store, clock, memberOf(call), jsonBody(call))],
+  ]);
+
   async function callFunction(call: Call): Promise<Reply> {
     const name = call.path.slice(FUNCTION_PATH.length);
-    if (name === 'invitation-onboarding') {
-      const { accounts, store } = signIn;
-      return jsonReply(
-        await onboardInvited(
-          { accounts, store, clock: options.clock, emailCodes: options.emailCodes },
-          jsonBody(call),
-        ),
-      );
-    }
-    if (name === 'desktop-diagnostics-ingestor') {
-      const { account } = signIn.sessions.verify(bearerOf(call) ?? '');
-      return jsonReply(ingestDiagnostics(signIn.store.database, account.id, jsonBody(call)));
-    }
-    if (name === 'organization-invitation') {
-      const { account } = signIn.sessions.verify(bearerOf(call) ?? '');
-      return jsonReply(deliverInvitation(signIn.store, options.clock, account.id, jsonBody(call)));
-    }
-    if (name === 'library-usage-ingestor') {
-      const { account } = signIn.sessions.verify(bearerOf(call) ?? '');
-      return jsonReply(ingestLibraryUsage(signIn.store.database, account.id, jsonBody(call)));
-    }
+    const run = functions.get(name);
+    if (run) return jsonReply(await run(call));
     countMissing(name);
     const message = 'This service is not available here.';
     throw new Refusal(503, { error: { code: 'not_available', message, requestId: null, detail: null } });
   }
 
+  const routes: readonly Route[] = [
+    { prefix: STORAGE_PATH, answer: (call) => storage.answer(call), isOpen: () => true },
+    { prefix: GATEWAY_PATH, answer: (call) => answerModelCall(gateway, call), isOpen: () => true },
+    { prefix: PUBLIC_CATALOGUE_PATH, answer: () => jsonReply(PUBLIC_CATALOGUE), isOpen: () => true },
+    {
+      prefix: SEARCH_GATEWAY_PATH,
+      answer: (call) => answerSearch(gateway.capabilities, call),
+      isOpen: () => true,
+    },
+    { prefix: PRACTICE_PAGES_PATH, answer: practicePage, isOpen: () => true },
+    { prefix: FUNCTION_PATH, answer: callFunction, isOpen: (call) => bearerOf(call) !== undefined },
+    { prefix: '/auth/v1/', answer: (call) => answerSignInCall(signIn, call) },
+    { prefix: TABLE_PATH, answer: data },
+  ];
+
   return (call) => {
+    // The pages for people.
     if (call.path === AUTHORIZE_PATH) return options.browser.answer(call);
     const file = PAGE_FILES.get(call.path);
     if (file) return file;
-    if (call.path.startsWith(STORAGE_PATH)) return storage.answer(call);
-    // Functions that know the member by their token ask for no key beside it.
-    if (call.path.startsWith(FUNCTION_PATH) && bearerOf(call) !== undefined) return callFunction(call);
-    if (call.headers.apikey !== publishableKey) throw refuse.unknownKey();
-    if (call.path.startsWith('/auth/v1/')) return answerSignInCall(signIn, call);
-    if (call.path.startsWith(TABLE_PATH)) return data(call);
-    if (call.path.startsWith(FUNCTION_PATH)) return callFunction(call);
-    throw new Refusal(404, { message: 'There is no such service.' });
+
+    const route = routes.find(({ prefix }) => call.path.startsWith(prefix));
+    if (!route?.isOpen?.(call) && call.headers.apikey !== publishableKey) throw refuse.unknownKey();
+    if (!route) throw new Refusal(404, { message: 'There is no such service.' });
+    return route.answer(call);
   };
 }

@@ -47,8 +47,8 @@ function takeUpstream(): Upstream | undefined {
 async function startLocalBackend(upstream: Upstream | undefined): Promise<Backend> {
   const backend = await startBackend(
     TEST_DATA_FOLDER === undefined
-      ? { dataFolder: path.join(OUTPUT, 'backend'), ports: DEVELOPMENT_PORTS, upstream }
-      : { dataFolder: `${TEST_DATA_FOLDER}.backend`, upstream },
+      ? { dataFolder: path.join(OUTPUT, 'backend'), ports: DEVELOPMENT_PORTS, upstream, dueWork: true }
+      : { dataFolder: `${TEST_DATA_FOLDER}.backend`, upstream, dueWork: true },
   ).catch((error: unknown) => {
     throw error instanceof BackendFolderInUseError ? new CommandError(error.message) : error;
   });

@@ -14,6 +14,7 @@ export const AGENT_SCRIPT_NAMES = {
   plugin: 'ostrel-opencode-plugin.js',
   metadataPlugin: OSTREL_METADATA_PLUGIN_FILE_NAME,
   agentData: 'ostrel-data.js',
+  scriptRunner: 'ostrel-script-runner.js',
 } as const;
 
 const ManifestSchema = z.strictObject({

@@ -6,7 +6,7 @@ const EXAMPLE_BOARD = {
   version: 2,
   entity: {
     name: 'Invoice',
-    icon: 'receipt',
+    icon: 'file-text',
     fields: [{ id: 'supplier', name: 'Supplier', type: 'text', required: true, visible: true }],
   },
   states: [

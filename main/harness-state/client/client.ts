@@ -1,6 +1,7 @@
 import type { HarnessEvent } from '../../contracts/harness/events.ts';
 import type { DesktopOpenCodeRuntime } from '../../engine/runtime.ts';
 import type { OpenCodeHarnessAdapter } from '../../harness/adapter.ts';
+import { settlesWithin } from '../../support/wait.ts';
 import { parseHarnessBootstrap, type HarnessBootstrap } from './bootstrap.ts';
 import { deliverableEvent } from './events.ts';
 
@@ -16,6 +17,9 @@ class StaleHarnessGenerationError extends Error {
     super('The local harness generation changed during bootstrap.');
   }
 }
+
+/** After a crash the next start begins at once, or not at all. */
+const RETURN_TIMEOUTS_MS: Readonly<Record<string, number>> = { degraded: 2000, starting: 20_000 };
 
 /** Everything that belongs to one run of the engine. */
 export interface HarnessConnection {
@@ -71,6 +75,17 @@ export class MainHarnessClient {
     });
     this.#connection = connection;
     return connection;
+  }
+
+  /** Resolves when an engine that is on its way back is ready, or is not coming. */
+  async whileEngineReturns(): Promise<void> {
+    const { runtime } = this.#options;
+    for (let patience; !this.#isDisposed && (patience = RETURN_TIMEOUTS_MS[runtime.snapshot.phase]);) {
+      const { promise: changed, resolve } = Promise.withResolvers<void>();
+      const { phase: before } = runtime.snapshot;
+      const stop = runtime.subscribeStatus(({ phase }) => phase !== before && resolve());
+      if (!(await settlesWithin(changed, patience).finally(stop))) return;
+    }
   }
 
   /** For work that spans a wait: what it learned of an engine that is gone must not count. */

@@ -96,14 +96,24 @@ export async function reportExecutionFinished(
   const binding = await readBinding(services, event.sessionId);
   if (binding === null) return;
   const { organizationId } = binding;
-  if (binding.taskId !== null && (await ownsTaskOutcome(services, binding))) {
-    const { taskFinalizer } = services;
-    if (!taskFinalizer) throw refusal('not_ready');
-    await mapErrors(() => taskFinalizer.finalize({ ...binding, parentSessionId: null }, event));
+  if (binding.taskId !== null) {
+    const finalize = () => finalizeTaskTurn(services, binding, event);
+    await (services.taskAttention?.observeThen(event, finalize) ?? finalize());
   }
   if (event.error?.code !== 'gateway_authorization_rejected') return;
   openAccess(services, organizationId);
   await mapErrors(() => services.runtime.recoverAfterGatewayRejection({ organizationId, generation }));
+}
+
+async function finalizeTaskTurn(
+  services: ApplicationServices,
+  chat: HarnessSessionBinding,
+  event: ExecutionFinishedEvent,
+): Promise<void> {
+  if (!(await ownsTaskOutcome(services, chat))) return;
+  const { taskFinalizer } = services;
+  if (!taskFinalizer) throw refusal('not_ready');
+  await mapErrors(() => taskFinalizer.finalize({ ...chat, parentSessionId: null }, event));
 }
 
 /** A fork can be made a task of its own. When its original is gone, the finalizer decides whose run it was. */

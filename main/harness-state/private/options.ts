@@ -11,6 +11,7 @@ import type { DeviceStateHarnessSessionBindingStore } from '../bindings/store.ts
 import type { ChatTemporaryFiles } from '../chat-state/temporary-folders.ts';
 import type { DeviceStateHarnessWorkspaceCatalogue } from '../resources/catalogue.ts';
 import type { HarnessOpaqueResourceRegistry } from '../resources/registry.ts';
+import type { DesktopTaskAttention } from '../task-chats/attention.ts';
 
 export type ExecutionFinishedEvent = Extract<HarnessEvent, { kind: 'execution.finished' }>;
 export type WorkspaceTask = FolderTask & { readonly id: string };
@@ -61,6 +62,8 @@ export interface PrivateApplicationOptions {
   readonly inlineUiSetting: () => Promise<boolean>;
   readonly onUnreadable?: UnreadableRecordListener;
   readonly taskQueueChanged?: () => void;
+  /** Orders the end of a task's turn behind the chat's earlier events. */
+  readonly taskAttention?: Pick<DesktopTaskAttention, 'observeThen'>;
   /** Records how a task's run ended. Without it such an end cannot be reported. */
   readonly taskFinalizer?: {
     finalize(binding: HarnessSessionBinding, event: ExecutionFinishedEvent): Promise<void>;

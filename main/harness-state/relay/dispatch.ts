@@ -34,6 +34,7 @@ export async function dispatchProductHarnessRequest(
   const mayRetry = RETRIED_OPERATIONS.has(operation);
   let output: unknown;
   try {
+    if (mayRetry && !client.current) await client.whileEngineReturns();
     const connection = client.connect();
     output = await handle(request, { ...context, facade: connection.facade }).catch((error: unknown) => {
       if (!mayRetry || !isRotation(error)) throw error;

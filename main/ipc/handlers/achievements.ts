@@ -1,7 +1,6 @@
 import { HarnessMessageSchema } from '../../contracts/harness/messages.ts';
 import type { ProductApplication, ReadMessages } from '../../contracts/product-api/application.ts';
-import type { HarnessRelay } from '../harness-services.ts';
-import { relayRequest } from './harness.ts';
+import { relayRequest, type HarnessRelay } from '../harness-services.ts';
 
 const MOST_MESSAGES = 100;
 

@@ -1,15 +1,14 @@
-import { randomUUID } from 'node:crypto';
 import { safeErrorDetails } from '../../contracts/diagnostics/error-details.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import type { HarnessEvent } from '../../contracts/harness/events.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
-import type { HarnessServices, LocalChats } from '../harness-services.ts';
+import { relayRequest, type HarnessServices, type LocalChats } from '../harness-services.ts';
 import type { ScopedRecorder } from '../intake/chat-scope.ts';
 import { createHarnessEventRecorder } from '../intake/harness-events.ts';
 import { createQueuePauseRecorder } from '../intake/queue-pauses.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import { parseGetBootstrapRequest } from '../../contracts/ipc/desktop-requests.ts';
-import { DESKTOP_IPC_SCHEMA_VERSION, ipcFailure } from '../../contracts/ipc/envelope.ts';
+import { ipcFailure } from '../../contracts/ipc/envelope.ts';
 import {
   productHarnessRelayResponse,
   ProductHarnessRelayRequestSchema,
@@ -45,7 +44,7 @@ export function serveHarness(
   serveStatus(channels, services, record);
   serveLocalChats(channels, services.chats);
   serveRelay(channels, services, observers, record);
-  followEvents(channels, services, observers, record);
+  followEvents(channels, services, observers);
 }
 
 function serveStatus(
@@ -187,7 +186,6 @@ function followEvents(
   channels: WindowChannels,
   { relay, chats }: HarnessServices,
   { recorder, observeEvent }: HarnessObservers,
-  record: RecordDiagnostic,
 ): void {
   const recordEvent = createHarnessEventRecorder(recorder);
   if (chats?.observeQueuePause) {
@@ -197,9 +195,6 @@ function followEvents(
   channels.follow<HarnessEvent>(CHANNELS.harnessEvent, (listener) =>
     relay.subscribe((event) => {
       recordEvent(event);
-      chats?.observeTaskHarnessEvent?.(event).catch(() => {
-        record({ level: 'error', component: 'ipc', code: 'task-attention-unavailable' });
-      });
       try {
         observeEvent?.(event);
       } catch {
@@ -208,11 +203,4 @@ function followEvents(
       listener(event);
     }),
   );
-}
-
-export function relayRequest(
-  operation: ProductHarnessRelayRequest['operation'],
-  payload: unknown,
-): ProductHarnessRelayRequest {
-  return { schemaVersion: DESKTOP_IPC_SCHEMA_VERSION, requestId: randomUUID(), operation, payload };
 }

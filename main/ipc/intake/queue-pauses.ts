@@ -1,11 +1,5 @@
+import type { QueuePauseChange } from '../../harness-state/application.ts';
 import { chatScopeRef, type ScopedRecorder } from './chat-scope.ts';
-
-export interface QueuePauseChange {
-  readonly sessionId: string;
-  readonly paused: boolean;
-  /** The messages that wait in the queue. */
-  readonly queuedMessages: number;
-}
 
 export function createQueuePauseRecorder(recorder: ScopedRecorder): (change: QueuePauseChange) => void {
   return ({ sessionId, paused, queuedMessages }) => {

@@ -30,6 +30,7 @@ export interface WorkflowTaskCounts {
 }
 
 export interface WorkflowRecordsQuery {
+  readonly newestFirst?: boolean;
   readonly scope: LocalDataScope;
   readonly workflowId: string;
   readonly collection: string;
@@ -141,7 +142,7 @@ export function workflowTaskCounts(
 
 export function recordsForWorkflow(
   store: CacheStore,
-  { scope, workflowId, collection, maximumRecords }: WorkflowRecordsQuery,
+  { scope, workflowId, collection, maximumRecords, newestFirst }: WorkflowRecordsQuery,
 ): readonly CacheRecordView[] {
   assertOpaqueId(workflowId, 'workflowId');
   const index = INDEXES.get(collection);
@@ -152,7 +153,7 @@ export function recordsForWorkflow(
   const active = activeStorage(store, scope);
   if (active === null) return [];
   if (index !== undefined) {
-    return workflowRows(store, active.storageId, collection, index, workflowId, maximumRecords);
+    return workflowRows(store, active.storageId, collection, index, workflowId, maximumRecords, newestFirst);
   }
   const card = recordViewAt(store, active.storageId, collection, workflowId);
   const payload = card?.payload as Readonly<Record<string, unknown>> | null | undefined;
@@ -189,14 +190,16 @@ function workflowRows(
   index: string,
   workflowId: string,
   maximumRecords: number,
+  newestFirst = false,
 ): readonly CacheRecordView[] {
+  const order = newestFirst ? 'DESC' : 'ASC';
   const parameters: SqliteParameters = { storageId, workflowId, limit: maximumRecords + 1 };
   // Only with the collection in its text can the query run through a partial index.
   const rows = store.connection.all(
     `SELECT ${productRecordColumns} FROM ${productRecordJoin(index)}
      WHERE r.generation_id = @storageId AND r.collection = '${collection}'
        AND ${workflowField('workflow_id')} = @workflowId
-     ORDER BY r.updated_at, r.record_id LIMIT @limit`,
+     ORDER BY r.updated_at ${order}, r.record_id ${order} LIMIT @limit`,
     parameters,
   );
   return rows.map((row) => recordView(store, row, collection));

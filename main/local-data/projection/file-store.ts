@@ -6,6 +6,7 @@ import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
+import { removeSealedTree } from '../../support/remove-tree.ts';
 import { assertSafeStorageRoot, resolveContainedPath } from '../../support/storage-path.ts';
 import { entryAt, organizationDirectories } from '../scope/folders.ts';
 import { localAccountStorageKey } from '../scope/keys.ts';
@@ -24,7 +25,6 @@ import {
   ignoreMissing,
   ProjectionIntegrityError,
   readBounded,
-  removeSettledTree,
   requireFile,
   requireFolder,
   SETTLED_FILE_MODE,
@@ -90,9 +90,9 @@ export class FileProjectionStore {
     const folder = await this.#ensureFolders(scope);
     const staging = path.join(folder, 'staging');
     const unfinished = (await readdir(staging)).filter((name) => name.startsWith(BUILDING));
-    for (const name of unfinished) await removeSettledTree(path.join(staging, name));
+    for (const name of unfinished) await removeSealedTree(path.join(staging, name));
     const drafts = (await readdir(folder)).filter((name) => POINTER_DRAFT.test(name));
-    for (const name of drafts) await removeSettledTree(path.join(folder, name));
+    for (const name of drafts) await removeSealedTree(path.join(folder, name));
     return unfinished.length + drafts.length;
   }
 
@@ -119,7 +119,7 @@ export class FileProjectionStore {
       }
       await rename(staging, final);
     } catch (error) {
-      await removeSettledTree(staging);
+      await removeSealedTree(staging);
       throw error;
     }
     await chmod(final, SETTLED_FOLDER_MODE);
@@ -205,21 +205,21 @@ export class FileProjectionStore {
       .map(({ name }) => name)
       .toSorted(compareCodeUnits)
       .slice(0, maximumDeletes);
-    for (const name of removed) await removeSettledTree(path.join(generations, name));
+    for (const name of removed) await removeSealedTree(path.join(generations, name));
     return removed.length;
   }
 
   async purgeScope(scope: LocalDataScope): Promise<void> {
-    await removeSettledTree(this.#scopeFolder(scope));
+    await removeSealedTree(this.#scopeFolder(scope));
   }
 
   async purgeAccount(accountId: string): Promise<void> {
     const account = localAccountStorageKey(accountId);
-    await removeSettledTree(resolveContainedPath(this.#root, 'accounts', account));
+    await removeSealedTree(resolveContainedPath(this.#root, 'accounts', account));
   }
 
   async purgeAll(): Promise<void> {
-    await removeSettledTree(resolveContainedPath(this.#root, 'accounts'));
+    await removeSealedTree(resolveContainedPath(this.#root, 'accounts'));
   }
 
   #scopeFolder(scope: LocalDataScope): string {

@@ -1,8 +1,5 @@
-import type { Stats } from 'node:fs';
-import { chmod, lstat, mkdir, open, readdir, readFile, unlink } from 'node:fs/promises';
-import path from 'node:path';
+import { lstat, mkdir, open, readFile } from 'node:fs/promises';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
-import { removeTree } from '../../support/remove-tree.ts';
 
 export const SETTLED_FILE_MODE = 0o400;
 export const SETTLED_FOLDER_MODE = 0o500;
@@ -45,26 +42,6 @@ export async function writeExclusiveDurable(file: string, text: string): Promise
   } finally {
     await handle.close();
   }
-}
-
-/** Also what was settled: nothing can be taken out of a folder that is read-only. */
-export async function removeSettledTree(folder: string): Promise<void> {
-  await makeTreeWritable(folder);
-  await removeTree(folder);
-}
-
-/** Takes every entry as the folder lists it. A link goes; what it points to is not touched. */
-async function makeTreeWritable(target: string): Promise<void> {
-  const entry = await lstat(target).catch(ignoreMissing);
-  if (entry === undefined) return;
-  if (!entry.isDirectory()) return makeEntryWritable(target, entry);
-  await chmod(target, PRIVATE_FOLDER_MODE);
-  for (const name of await readdir(target)) await makeTreeWritable(path.join(target, name));
-}
-
-async function makeEntryWritable(target: string, entry: Stats): Promise<void> {
-  if (entry.isSymbolicLink()) await unlink(target).catch(ignoreMissing);
-  else if (entry.isFile()) await chmod(target, PRIVATE_FILE_MODE).catch(ignoreMissing);
 }
 
 export function ignoreMissing(error: NodeJS.ErrnoException): undefined {

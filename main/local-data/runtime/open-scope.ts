@@ -29,12 +29,14 @@ const limits = (maximumBytes: number, maximumKeys: number): JsonLimits => ({
 });
 
 /** Namespaces whose values are larger than device state usually is. */
-const NAMESPACE_LIMITS: ReadonlyMap<string, JsonLimits> = new Map([
+export const NAMESPACE_LIMITS: ReadonlyMap<string, JsonLimits> = new Map([
   [WORKFLOW_DRAFTS.namespace, WORKFLOW_DRAFTS.limits],
   ['local-search-checkpoints', limits(790_528, 20_000)],
   ['harness-pending-questions', limits(33_554_432, 5_000)],
   ['harness-session-ui', limits(12_582_912, 5_000)],
   ['harness-prompt-snapshots', limits(12_582_912, 5_000)],
+  ['chat-task-creation', limits(1_048_576, 20_000)],
+  ['task-agent-launches', limits(12_582_912, 20_000)],
   ['desktop-member-preferences', limits(8_388_608, 25_000)],
 ]);
 

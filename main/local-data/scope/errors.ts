@@ -45,8 +45,10 @@ export function isContentChangedInPlace(error: unknown): boolean {
 export class DeviceStateDecodeError extends Error {
   override readonly name = 'DeviceStateDecodeError';
   readonly code = 'device_state_decode_failed';
+  readonly namespace: string;
 
   constructor(namespace: string, key: string, cause: unknown) {
     super(`Device state ${namespace}/${key} could not be decoded.`, { cause });
+    this.namespace = namespace;
   }
 }

@@ -46,6 +46,12 @@ export const CATALOGUE_TOOLS = OSTREL_PRODUCT_TOOL_PRESENTATIONS.map(({ mcpToolI
   description: '',
 }));
 
+const NO_EXECUTOR = {
+  executionContext: async () => ({ state: 'unknown', attention: null }) as const,
+  launchCreated: async () => null,
+};
+const NO_FOLDERS = { resources: { registerWorkspace: async () => fail('There is no such folder.') } };
+
 export type TestAgent = Awaited<ReturnType<typeof connectAgent>>;
 
 /**
@@ -75,14 +81,18 @@ export async function connectAgent(
     },
   };
   const host = productToolHost(
-    { cloud: { cloud, localData }, product: application },
-    { projects: { projectDirectory, projectChats, bindings, chats }, capabilities: () => capabilities },
+    { cloud: { cloud, localData }, product: application, files: NO_FOLDERS },
+    {
+      projects: { projectDirectory, projectChats, bindings, chats },
+      capabilities: () => capabilities,
+      executor: () => NO_EXECUTOR,
+    },
     scope,
   );
   const diagnostics: DiagnosticRequest[] = [];
   const factory = new ProductionDesktopProductMcpGenerationFactory({
     cloud: cloud.productMcp,
-    host: () => ({ ...host, ...services }),
+    host: () => ({ ...host, launchCreatedTask: undefined, ...services }),
     appVersion: '1.0.0',
     record: (event) => void diagnostics.push(event),
     now,

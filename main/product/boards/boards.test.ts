@@ -52,6 +52,26 @@ const moveTo = async (desktop: TestDesktop, workflowId: string, stateId: string)
   return board(desktop, { action: 'move', workflowId, before, stateId });
 };
 
+test('the foot of a card names the task that is up next and its owner, also before it has started', async () => {
+  const { branchId } = await supplierBoard(mara);
+  const request = {
+    action: 'pipeline.page',
+    branchId,
+    query: 'Finca',
+    lifecycle: 'active',
+    after: null,
+    includeTaskRunState: true,
+    limit: 1,
+  } as const;
+  const saved = await board(mara, request);
+  expect(saved.page.cards[0].footerTask).toMatchObject({
+    status: 'not_started',
+    owner: { name: 'Tomás Vidal' },
+  });
+  const { organizationId } = mara;
+  expect(await mara.cloud.workflowBoards.request({ organizationId, request })).toEqual(saved);
+});
+
 test('a reviewer accepts the result of an agent on its board', async () => {
   const { item, stages } = await supplierBoard(mara);
   const workflowId = item('Altura');

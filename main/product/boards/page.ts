@@ -209,16 +209,19 @@ function footerTask(
   finished: boolean,
 ): MirroredBoardTask | undefined {
   const isUrgent = ({ id }: MirroredBoardTask) => id === attentionTaskId;
+  const isReady = ({ id }: MirroredBoardTask) => taskStates.get(id) === 'ready';
+  const isRunning = (task: MirroredBoardTask) => isReady(task) && task.status === 'in_progress';
+  const isUpNext = (task: MirroredBoardTask) =>
+    isReady(task) && (task.status === 'not_started' || task.status === 'waiting');
   const [first] = tasks
     .filter((task) => {
       if (task.archived) return false;
-      const isRunning = taskStates.get(task.id) === 'ready' && task.status === 'in_progress';
-      return isUrgent(task) || isRunning || (finished && task.status === 'completed');
+      return isUrgent(task) || isRunning(task) || (finished ? task.status === 'completed' : isUpNext(task));
     })
     .toSorted(
       (left, right) =>
         Number(isUrgent(right)) - Number(isUrgent(left)) ||
-        (finished ? right.updatedAt - left.updatedAt : 0) ||
+        (finished ? right.updatedAt - left.updatedAt : Number(isRunning(right)) - Number(isRunning(left))) ||
         byAge(left, right),
     );
   return first;

@@ -5,7 +5,12 @@ import { AUTH_REQUIRED, PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product
 import type { CommitReceipt, ProductResult } from '../../contracts/product/result.ts';
 import type { OrganizationMembership } from '../../contracts/work-items/records.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import { awaitDesktopSessionValidation, isSameMember, type DesktopSessionSnapshot, type ValidatedSession } from '../../cloud/session.ts';
+import {
+  awaitDesktopSessionValidation,
+  isSameMember,
+  type DesktopSessionSnapshot,
+  type ValidatedSession,
+} from '../../cloud/session.ts';
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import { mirrorProjectEntry, type ProjectEntry } from '../../local-data/records.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';

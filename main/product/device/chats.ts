@@ -15,7 +15,10 @@ export interface ChatFacts {
   loadCatalog(scope: LocalDataScope): Promise<ChatCatalog>;
   listPendingApprovals(scope: LocalDataScope, sessionId: string): Promise<readonly HarnessApprovalRequest[]>;
   /** Null when no text could be written; the card then shows the action alone. */
-  describeApproval(scope: () => Promise<LocalDataScope>, request: ApprovalTextRequest): Promise<string | null>;
+  describeApproval(
+    scope: () => Promise<LocalDataScope>,
+    request: ApprovalTextRequest,
+  ): Promise<string | null>;
 }
 
 /** The models, skills and connectors of the member's chats, and the approvals that wait in them. */

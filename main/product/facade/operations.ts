@@ -6,7 +6,7 @@ import type { ProductServices } from './services.ts';
 export function productOperations(services: ProductServices) {
   const { context, session, signIn, aiSetup, device, preferences, itemNotes } = services;
   const { directory, activity, mailAndMeetings, tasks, taskAttachments, agentResources } = services;
-  const { taskExecution, workspaces, chats } = services;
+  const { taskExecution, workspaces, dependencies, chats } = services;
   const { workflows, workflowHistory, boards, projects, library, templates } = services;
   const onboarding = new MemberOnboardingService(context);
   const news = (release: string) => new MemberOnboardingService(context, whatsNewRelease(release));
@@ -60,6 +60,8 @@ export function productOperations(services: ProductServices) {
     previewCascadeReopen: (id) => tasks.previewCascadeReopen(id),
     loadTaskRetryRemaining: (id) => tasks.loadTaskRetryRemaining(id),
     setTaskPlacement: (id, placement) => tasks.setTaskPlacement(id, placement),
+    suggestTaskTitle: (id) => tasks.suggestTaskTitle(id),
+    executeDependencies: (command) => context.run(() => dependencies.execute(command)),
     executeTask: (command) => tasks.executeTask(command),
     launchTaskAgent: (id, revision) => taskExecution.launchTaskAgent(id, revision),
     resetTaskAgent: (id, revision) => taskExecution.resetTaskAgent(id, revision),

@@ -11,6 +11,7 @@ import type { OrganizationsRepository } from '../../repositories/organizations.t
 import type { CloudProductMcpRepository } from '../../repositories/product-tools.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';
 import type { Clock } from '../../support/clock.ts';
+import { ReceivedDependencyService, type DependencyCatalogue } from '../../tasks/dependencies.ts';
 import { CloudDirectoryService } from '../activity/directory.ts';
 import { CloudActivityService } from '../activity/notifications.ts';
 import { CloudWorkflowBoardService } from '../boards/service.ts';
@@ -45,6 +46,7 @@ import { CloudTaskAttachmentService } from '../tasks/attachments.ts';
 import type { CommentAttachmentUpload } from '../tasks/commands.ts';
 import { CloudTaskExecutionService, type TaskExecutor } from '../tasks/execution.ts';
 import { CloudTaskService } from '../tasks/service.ts';
+import type { GenerateTaskTitle } from '../tasks/title-suggestion.ts';
 import { CloudTemplateService } from '../templates/service.ts';
 import { CloudWorkflowHistoryService } from '../workflows/history.ts';
 import { CloudWorkflowService } from '../workflows/service.ts';
@@ -72,7 +74,8 @@ export interface ProductApplicationOptions {
   readonly meetings?: MailAndMeetingsOptions['meetings'];
   readonly taskCommentDownloads?: Omit<CommentDownloadOptions, 'context' | 'cloud'> | undefined;
   readonly skills?: (SkillImporter & SkillEditor) | undefined;
-  readonly agentCatalogue?: AgentCatalogue | undefined;
+  readonly agentCatalogue?: (AgentCatalogue & DependencyCatalogue) | undefined;
+  readonly generateTaskTitle?: GenerateTaskTitle | undefined;
   /** Asked at each use; without it no task's agent runs here. */
   readonly taskExecutor?: (() => TaskExecutor | null) | undefined;
   readonly workspaceCatalogue?: WorkspaceCatalogue | undefined;
@@ -106,20 +109,31 @@ export function createProductServices(options: ProductApplicationOptions) {
   });
   const views = new CloudLibraryViewMapper({ context, cloud: library, reads, usage });
   const downloads = options.taskCommentDownloads;
-  const tasks = new CloudTaskService({
-    context,
-    cloud: collaboration,
-    library,
-    catalogue: options.agentCatalogue,
-    reads,
-    attachments: options.taskCommentAttachments,
-    onOperationDiagnostic,
-  });
   const workspaces = new CloudWorkspaceService({
     context,
     localData,
     catalogue: options.workspaceCatalogue ?? null,
     shared: options.sharedWorkspaces ?? null,
+  });
+  const dependencies = new ReceivedDependencyService({
+    context,
+    library,
+    catalogue: options.agentCatalogue,
+    workspaces,
+  });
+  const executor = options.taskExecutor ?? (() => null);
+  const tasks = new CloudTaskService({
+    context,
+    cloud: collaboration,
+    library,
+    catalogue: options.agentCatalogue,
+    dependencies,
+    executor,
+    generateTaskTitle: options.generateTaskTitle,
+    reads,
+    attachments: options.taskCommentAttachments,
+    onCompleted: (taskId) => options.taskExecutor?.()?.ownerClosed(taskId),
+    onOperationDiagnostic,
   });
   return {
     context,
@@ -139,8 +153,9 @@ export function createProductServices(options: ProductApplicationOptions) {
     directory: new CloudDirectoryService({ context, organizations, workflows: collaboration, reads }),
     activity: new CloudActivityService({ context, library, views }),
     mailAndMeetings: new VuzavEvarMeetingsService({ ...options, context }),
+    dependencies,
     tasks,
-    taskExecution: new CloudTaskExecutionService(context, tasks, options.taskExecutor ?? (() => null)),
+    taskExecution: new CloudTaskExecutionService(context, tasks, executor),
     taskAttachments: new CloudTaskAttachmentService(
       downloads ? new CloudTaskCommentDownloadService({ ...downloads, context, cloud: collaboration }) : null,
       session,
@@ -171,6 +186,7 @@ export function createProductServices(options: ProductApplicationOptions) {
       reads,
       usage,
       views,
+      dependencies,
       importer: options.skills,
       editor: options.skills,
       onRecurrencesChanged: onAutomationsChanged,

@@ -10,6 +10,7 @@ import type { LibraryComponentType } from '../../contracts/work-items/library.ts
 import { libraryBranchFromCache } from '../../local-data/records.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { LibraryBranch } from '../../repositories/records.ts';
+import type { ReceivedDependencyService } from '../../tasks/dependencies.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { decodeCachedProductCursor, encodeCachedProductCursor } from '../reads/cursors.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
@@ -27,6 +28,7 @@ interface LibraryServiceOptions {
   readonly reads: CloudProductReads;
   readonly usage: LibraryUsageDisplay;
   readonly views: CloudLibraryViewMapper;
+  readonly dependencies: ReceivedDependencyService;
   readonly importer?: SkillImporter | undefined;
   readonly editor?: SkillEditor | undefined;
   readonly prepareSkillPublication?: PrepareSkillPublication | undefined;
@@ -117,6 +119,11 @@ export class CloudLibraryService {
     }
     if (command.kind === 'create' && command.componentType === 'skill') {
       return this.#context.run(() => this.#skills.create(command));
+    }
+    if (command.kind === 'accept_share') {
+      const target = { kind: 'library_share', id: command.shareId } as const;
+      const setup = await this.#context.run(() => this.#options.dependencies.ensure(target));
+      if (!setup.ok) return setup;
     }
     return this.#context.run(() => this.#commands.execute(command));
   }

@@ -10,6 +10,7 @@ import type {
   ListHarnessWorkspacesRequest,
 } from '../../contracts/harness/workspaces.ts';
 import type { TaskAgentResources } from '../../contracts/product-api/library/agent-resources.ts';
+import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import type { ProductLocalData } from '../context/local-data.ts';
 import { taskExecutionDevice } from '../../local-data/execution-device.ts';
@@ -21,6 +22,7 @@ export interface SharedWorkspaces {
   execute(command: SharedWorkspaceCommand): Promise<SharedWorkspaceResult>;
   /** How a folder of this device is called on every device; null for a private one. */
   sharedIdOf(workspaceId: string): string | null;
+  resolveDependency(received: WorkspaceSelection, locate: boolean): Promise<WorkspaceSelection>;
   subscribeRecovery?(listener: (snapshot: WorkspaceRecoverySnapshot) => void): () => void;
 }
 
@@ -58,6 +60,18 @@ export class CloudWorkspaceService {
       if (!shared) throw new ProductBoundaryError('unavailable', 'Shared workspaces are unavailable.');
       return shared.execute(command);
     });
+  }
+
+  /** Without shared workspaces, a task can only work in a folder that was chosen on this very device. */
+  async resolveDependency(received: WorkspaceSelection, locate = false): Promise<WorkspaceSelection> {
+    const { shared } = this.#options;
+    if (shared) return shared.resolveDependency(received, locate);
+    const isOwn = (await this.listAgentWorkspaces()).some(
+      (own) =>
+        own.id === received.id && own.owner_id === received.owner_id && own.device_id === received.device_id,
+    );
+    if (isOwn) return received;
+    throw new ProductBoundaryError('not_found', 'This workspace is unavailable.');
   }
 
   /** What a task's agent may be given to work in, open folders first. */

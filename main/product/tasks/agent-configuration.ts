@@ -1,32 +1,12 @@
-import { z } from 'zod';
-import { isUuid, UuidSchema } from '../../contracts/values/identifiers.ts';
+import { isUuid } from '../../contracts/values/identifiers.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
-import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { taskExecutionPreferences } from '../../contracts/work-items/execution-preferences.ts';
+import { MAX_SKILL_PINS, trustedSkillPin } from '../../contracts/work-items/skill-pins.ts';
 
 type JsonObject = Readonly<Record<string, JsonValue>>;
 
 const MOST_CONNECTORS = 64;
-const MOST_SKILLS = 32;
-
-const SkillPinSchema = z.object({
-  library_branch_id: UuidSchema,
-  lineage_root_id: UuidSchema,
-  revision: z.int().positive(),
-  content_hash: z.string().regex(SHA256_HEX_PATTERN),
-  storage_object_path: z
-    .string()
-    .min(1)
-    .max(1024)
-    .refine((path) => !path.includes('\0')),
-});
-export type SkillPin = z.infer<typeof SkillPinSchema>;
-
-/** A stored skill, pinned to one version, or null when any part of it is not what it should be. */
-export function trustedSkillPin(value: unknown): SkillPin | null {
-  return SkillPinSchema.safeParse(value).data ?? null;
-}
 
 /** The name that was saved with a model, as long as that is still the chosen one. */
 export function taskModelDisplay(saved: unknown, modelId: string | null): JsonObject | null {
@@ -43,7 +23,7 @@ export function projectTaskAgentConfiguration(configuration: PlainRecord | null)
   const { workspace, template_delay: delay, ...preferences } = taskExecutionPreferences(configuration);
   const display = taskModelDisplay(configuration['model_display'], preferences.model_id);
   const connectors = listOf(configuration['connector_server_ids']).filter(isUuid);
-  const skills = listOf(configuration['skill_references']).slice(0, MOST_SKILLS);
+  const skills = listOf(configuration['skill_references']).slice(0, MAX_SKILL_PINS);
   return {
     ...preferences,
     workspace: workspace && { ...workspace },

@@ -6,7 +6,8 @@ import type { TaskRecord } from '../../repositories/records.ts';
 import type { ActiveMember } from '../context/context.ts';
 import { usableConnector, projectTaskModelDisplay, type AgentCatalogue } from '../library/agent-resources.ts';
 import { assertReadableDefinitionBranch } from '../library/readable-branch.ts';
-import { taskModelDisplay, trustedSkillPin, type SkillPin } from './agent-configuration.ts';
+import { trustedSkillPin, type SkillPin } from '../../contracts/work-items/skill-pins.ts';
+import { taskModelDisplay } from './agent-configuration.ts';
 
 export interface AgentSetupSources {
   readonly library: Pick<LibraryRepository, 'loadBranch' | 'loadSkills'>;

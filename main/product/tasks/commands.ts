@@ -14,12 +14,15 @@ import type {
 } from '../../repositories/collaboration.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
+import type { ReceivedDependencyService } from '../../tasks/dependencies.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
 import { resolveTaskTemplatePin } from '../templates/sources.ts';
 import { configuredAgent, type AgentSetupSources } from './agent-setup.ts';
 import { mapComment } from './comments.ts';
 import { completeTask } from './completion.ts';
+import type { TaskExecutor } from './execution.ts';
+import { ChatTaskCreation } from './from-chat.ts';
 import { foreignTask } from './lists.ts';
 import type { TaskViews } from './views.ts';
 
@@ -41,31 +44,37 @@ export interface TaskCommandsOptions {
   readonly library: AgentSetupSources['library'] &
     Pick<LibraryRepository, 'loadTaskTemplateByBranch' | 'applyTaskTemplate'>;
   readonly catalogue: AgentSetupSources['catalogue'];
+  readonly dependencies: ReceivedDependencyService;
+  readonly executor: () => TaskExecutor | null;
   readonly reads: CloudProductReads;
   readonly views: TaskViews;
   readonly attachments: CommentAttachmentUpload | null;
+  readonly onCompleted: ((taskId: string) => void) | undefined;
   readonly onOperationDiagnostic: RecordDiagnostic | undefined;
 }
 
 type CommandOf<Kind extends TaskCommand['kind']> = Extract<TaskCommand, { readonly kind: Kind }>;
 type ChangeCommand = Exclude<
   TaskCommand,
-  { readonly kind: 'create_from_chat' | 'add_comment' | 'create' | 'edit' }
+  { readonly kind: 'create_from_chat' | 'accept_share' | 'add_comment' | 'create' | 'edit' }
 >;
 
 /** Carries out a member's commands on tasks: one write to the backend each, and the local copy before the answer. */
 export class TaskCommands {
   readonly #options: TaskCommandsOptions;
+  readonly #chatTasks: ChatTaskCreation;
 
   constructor(options: TaskCommandsOptions) {
     this.#options = options;
+    this.#chatTasks = new ChatTaskCreation(options.context, options.cloud, options.executor);
   }
 
   /** To be called within an operation of the product context. */
   async execute(command: TaskCommand): Promise<TaskMutationValue> {
     const { context } = this.#options;
     const active = await context.active();
-    if (command.kind === 'create_from_chat') throw unavailable('The chat runtime is unavailable.');
+    if (command.kind === 'create_from_chat') return this.#createFromChat(command, active);
+    if (command.kind === 'accept_share') return this.#accept(command, active);
     const idempotencyKey = context.idempotencyKey();
     switch (command.kind) {
       case 'add_comment':
@@ -78,6 +87,32 @@ export class TaskCommands {
         return this.#change(command, { taskId, expectedRevision, idempotencyKey }, active);
       }
     }
+  }
+
+  async #createFromChat(
+    { sessionId, modelId }: CommandOf<'create_from_chat'>,
+    active: ActiveMember,
+  ): Promise<TaskView> {
+    const { context, views } = this.#options;
+    const task = await this.#chatTasks.create(sessionId, modelId, active);
+    await context.refreshAfterMutation(
+      { resource: 'task', id: task.id },
+      { taskIds: [task.id], workflowIds: [] },
+    );
+    return views.mapTask(task, active);
+  }
+
+  /** The setup of what an offered task needs is what accepts it. */
+  async #accept(
+    { taskId, expectedRevision }: CommandOf<'accept_share'>,
+    active: ActiveMember,
+  ): Promise<TaskView> {
+    const { dependencies, views } = this.#options;
+    await dependencies.ensure({ kind: 'task', id: taskId }, expectedRevision);
+    const task = await this.#load(taskId, active);
+    if (task.ownerId !== active.userId)
+      throw new ProductBoundaryError('conflict', 'This task changed. Check it again.', true);
+    return views.mapTask(task, active);
   }
 
   async #addComment(
@@ -153,6 +188,8 @@ export class TaskCommands {
     const changed = [await this.#write(command, write, active)].flat();
     const task = changed.find(({ id }) => id === write.taskId);
     if (task?.organizationId !== active.organizationId) throw invalidAnswer();
+    if (command.kind === 'complete') this.#options.executor()?.ownerClosed(task.id);
+    if (command.kind === 'complete') this.#options.onCompleted?.(task.id);
     // A task that ended may have ended, or moved on, its workflow.
     const isEnded = ['completed', 'cancelled', 'error'].includes(task.status);
     await context.refreshAfterMutation(
@@ -200,13 +237,6 @@ export class TaskCommands {
         return cloud.resolveTaskShare({ ...write, decision: 'decline' });
       case 'cancel_share':
         return cloud.resolveTaskShare({ ...write, decision: 'cancel' });
-      case 'accept_share': {
-        const { executionType } = await this.#load(write.taskId, active);
-        // An agent's task first needs its skills and connectors on this device.
-        if (executionType !== 'user')
-          throw unavailable('Shared agent tasks are unavailable in this desktop build.');
-        return cloud.resolveTaskShare({ ...write, decision: 'accept' });
-      }
       case 'configure_agent':
         return this.#configureAgent(command, write, active);
       case 'apply_template':

@@ -1,3 +1,4 @@
+import type { ChatTaskSource } from '../../contracts/chat/chat-task.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import type { HarnessSession } from '../../contracts/harness/sessions.ts';
 import type { TaskLaunchNotice } from '../../contracts/ipc/task-launch-notice.ts';
@@ -12,6 +13,12 @@ export interface TaskExecutor {
   launch(taskId: string, expectedRevision: number): Promise<HarnessSession | null>;
   reset(taskId: string, expectedRevision: number): Promise<TaskRecord>;
   relaunchUnstarted(taskId: string, expectedRevision: number): Promise<TaskRecord | null>;
+  prepareChatTask(sessionId: string, modelId: string | null): Promise<ChatTaskSource>;
+  /** Makes the chat the task's first run, and returns the task as it is then. */
+  adoptChatTask(task: TaskRecord, sessionId: string): Promise<TaskRecord>;
+  /** The owner completed the task on this device, so its run has to be wound up. */
+  ownerClosed(taskId: string): void;
+  ownerClosed(taskId: string): void;
   subscribeLaunchNotices(listener: (notice: TaskLaunchNotice) => void): () => void;
 }
 

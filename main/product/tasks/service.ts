@@ -1,4 +1,3 @@
-import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { productOk, type ProductResult } from '../../contracts/product/result.ts';
 import type { EligibleTaskMemberView } from '../../contracts/product-api/people/people.ts';
@@ -21,16 +20,18 @@ import { mapComment } from './comments.ts';
 import { TaskLists, foreignTask } from './lists.ts';
 import { TaskPlacements } from './placements.ts';
 import { publicTaskStatus } from './status.ts';
+import { suggestTaskTitle, type TitleSuggestionOptions } from './title-suggestion.ts';
 import { TaskViews } from './views.ts';
 
-interface TaskServiceOptions {
+interface TaskServiceOptions
+  extends TitleSuggestionOptions, Pick<TaskCommandsOptions, 'dependencies' | 'executor'> {
   readonly context: CloudProductContext;
   readonly cloud: CollaborationRepository;
   readonly library: TaskCommandsOptions['library'];
   readonly catalogue?: TaskCommandsOptions['catalogue'];
   readonly reads: CloudProductReads;
   readonly attachments?: CommentAttachmentUpload | undefined;
-  readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
+  readonly onCompleted?: TaskCommandsOptions['onCompleted'];
 }
 
 /** The member's tasks, as the window lists, shows and changes them. */
@@ -41,6 +42,7 @@ export class CloudTaskService {
   readonly #lists: TaskLists;
   readonly #views: TaskViews;
   readonly #commands: TaskCommands;
+  readonly #titles: TitleSuggestionOptions;
 
   constructor(options: TaskServiceOptions) {
     const { context, cloud, library, catalogue, reads, attachments, onOperationDiagnostic } = options;
@@ -48,6 +50,7 @@ export class CloudTaskService {
     const uploadsAttachments = attachments !== undefined;
     this.#context = context;
     this.#cloud = cloud;
+    this.#titles = options;
     this.#placements = placements;
     this.#lists = new TaskLists({ context, cloud, reads, placements });
     this.#views = new TaskViews({ context, cloud, reads, placements, uploadsAttachments });
@@ -56,9 +59,12 @@ export class CloudTaskService {
       cloud,
       library,
       catalogue,
+      dependencies: options.dependencies,
+      executor: options.executor,
       reads,
       views: this.#views,
       attachments: attachments ?? null,
+      onCompleted: options.onCompleted,
       onOperationDiagnostic,
     });
   }
@@ -151,6 +157,10 @@ export class CloudTaskService {
       this.#placements.set(active.scope, taskId, placement, (pinnedId) => this.#lists.isOver(pinnedId));
       return null;
     });
+  }
+
+  async suggestTaskTitle(taskId: string): Promise<ProductResult<string | null>> {
+    return productOk(await suggestTaskTitle(this.#titles, taskId));
   }
 
   executeTask(command: TaskCommand): Promise<ProductResult<TaskMutationValue>> {

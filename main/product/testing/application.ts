@@ -31,6 +31,7 @@ export function productApplication(
     localData,
     session: session.controller,
     runtime: { load: () => ({}) as never, subscribe: () => () => undefined },
+    chats: {} as never,
     ...options,
   });
 }

@@ -60,6 +60,7 @@ export async function signedInDesktop(
     },
   });
   const application = createProductApplication({
+    chats: {} as never,
     cloud,
     localData,
     session,
@@ -82,6 +83,8 @@ export async function signedInDesktop(
   const organizationId: string = organizations[0].id;
   return {
     ask,
+    application,
+    session,
     cloud,
     localData,
     organizationId,

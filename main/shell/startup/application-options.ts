@@ -13,7 +13,10 @@ import { currentNativeCatalog } from '../native-texts/index.ts';
 import type { DesktopStart } from './start-context.ts';
 
 /** What the application needs of this computer, the engine runtime among it. */
-export function applicationOptions(start: DesktopStart): ProductionApplicationOptions {
+export function applicationOptions(
+  start: DesktopStart,
+  presence: ProductionApplicationOptions['presence'],
+): ProductionApplicationOptions {
   const { platform, settings, diagnostics, startup, state } = start;
   const { actions, dialogs, host, places, secrets } = platform;
   const { environment, identity, mode, userDataPath } = settings;
@@ -54,6 +57,7 @@ export function applicationOptions(start: DesktopStart): ProductionApplicationOp
       presentFallbackLink: (address) => presentDesktopSignInFallback(dialogs, actions, address),
     },
     onStoredSessionScope: (scope) => (state.hasStoredSession = scope !== null),
+    presence,
     secretCipher: secrets,
     fileDialogs: {
       dialog: dialogs,

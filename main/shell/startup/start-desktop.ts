@@ -48,7 +48,7 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   stage('tray-active');
 
   state.presence = new PowerMonitorPresence(platform.power);
-  const options = applicationOptions(start);
+  const options = applicationOptions(start, state.presence);
   const engine = options.harnessRuntime;
   state.engine = engine;
   state.endEngineStatus = followEngine(start, engine);

@@ -9,6 +9,7 @@ const absent = () => {
   throw new Error('This program has no windows.');
 };
 const { life, instance } = createHostPorts({
+  panel: { follow: absent, render: absent, addNotice: absent, open: absent },
   shellVersion: () => '',
   headless: true,
   windows: absent,

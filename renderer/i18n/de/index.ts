@@ -8,6 +8,7 @@ import { settings } from './settings.ts';
 import { home } from './home.ts';
 import { pending } from './pending.ts';
 import { tasks } from './tasks.ts';
+import { taskAgent } from './task-agent.ts';
 import { attachments } from './attachments.ts';
 import { navigation } from './navigation.ts';
 import { chats } from './chats.ts';
@@ -34,6 +35,7 @@ export const de: Translation<typeof en> = {
   home,
   pending,
   tasks,
+  taskAgent,
   attachments,
   navigation,
   chats,

@@ -157,7 +157,6 @@ export const tasks: Translation<typeof source> = {
   retriesLeft: 'Weitere Versuche',
   fromTemplate: 'Aus einer Vorlage',
   loadTemplate: 'Vorlage laden',
-  loadTemplateText: 'Die Vorlage ersetzt die Texte und Einstellungen dieser Aufgabe.',
   template: 'Vorlage',
   noTemplates: 'Es gibt noch keine Aufgabenvorlagen.',
   templatesFailed: 'Die Vorlagen konnten nicht geladen werden.',
@@ -166,4 +165,6 @@ export const tasks: Translation<typeof source> = {
   byDay: 'An einem Tag fällig',
   draftKept: 'Ihr Text bleibt auf diesem Computer, bis Sie ihn senden.',
   filesNotKept: 'Nach einem Neustart müssen Sie die Dateien erneut anhängen.',
+  loadTemplateText:
+    'Die Vorlage ersetzt Beschreibung, Anweisungen und Einstellungen dieser Aufgabe. Füllen Sie danach die Platzhalter aus.',
 };

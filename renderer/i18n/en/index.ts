@@ -6,6 +6,7 @@ import { settings } from './settings.ts';
 import { home } from './home.ts';
 import { pending } from './pending.ts';
 import { tasks } from './tasks.ts';
+import { taskAgent } from './task-agent.ts';
 import { attachments } from './attachments.ts';
 import { navigation } from './navigation.ts';
 import { chats } from './chats.ts';
@@ -33,6 +34,7 @@ export const en = {
   home,
   pending,
   tasks,
+  taskAgent,
   attachments,
   navigation,
   chats,

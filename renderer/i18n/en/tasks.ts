@@ -147,7 +147,6 @@ export const tasks = {
   retriesLeft: 'Retries left',
   fromTemplate: 'From a template',
   loadTemplate: 'Load a template',
-  loadTemplateText: 'The template replaces this task’s texts and settings.',
   template: 'Template',
   noTemplates: 'There are no task templates yet.',
   templatesFailed: 'The templates could not be loaded.',
@@ -156,4 +155,6 @@ export const tasks = {
   byDay: 'Due on a day',
   draftKept: 'Your text stays on this computer until you send it.',
   filesNotKept: 'After a restart, attach the files again.',
+  loadTemplateText:
+    'The template replaces this task’s description, instructions and settings. Fill in its placeholders afterwards.',
 } as const;

@@ -150,7 +150,6 @@ export const tasks: Translation<typeof source> = {
   retriesLeft: 'Reintentos',
   fromTemplate: 'Desde una plantilla',
   loadTemplate: 'Cargar una plantilla',
-  loadTemplateText: 'La plantilla sustituye los textos y ajustes de esta tarea.',
   template: 'Plantilla',
   noTemplates: 'Aún no hay plantillas de tareas.',
   templatesFailed: 'No se pudieron cargar las plantillas.',
@@ -159,4 +158,6 @@ export const tasks: Translation<typeof source> = {
   byDay: 'Vence un día concreto',
   draftKept: 'Tu texto se guarda en este ordenador hasta que lo envíes.',
   filesNotKept: 'Tras reiniciar, vuelve a adjuntar los archivos.',
+  loadTemplateText:
+    'La plantilla sustituye la descripción, las instrucciones y los ajustes de esta tarea. Rellena después sus marcadores.',
 };

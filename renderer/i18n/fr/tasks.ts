@@ -156,7 +156,6 @@ export const tasks: Translation<typeof source> = {
   retriesLeft: 'Essais restants',
   fromTemplate: 'À partir d’un modèle',
   loadTemplate: 'Charger un modèle',
-  loadTemplateText: 'Le modèle remplace les textes et les réglages de cette tâche.',
   template: 'Modèle',
   noTemplates: 'Il n’y a pas encore de modèles de tâches.',
   templatesFailed: 'Les modèles n’ont pas pu être chargés.',
@@ -165,4 +164,6 @@ export const tasks: Translation<typeof source> = {
   byDay: 'À rendre un jour précis',
   draftKept: 'Votre texte reste sur cet ordinateur jusqu’à son envoi.',
   filesNotKept: 'Après un redémarrage, joignez de nouveau les fichiers.',
+  loadTemplateText:
+    'Le modèle remplace la description, les instructions et les réglages de cette tâche. Remplissez ensuite ses variables.',
 };

@@ -156,7 +156,6 @@ export const tasks: Translation<typeof source> = {
   retriesLeft: 'Pogingen over',
   fromTemplate: 'Uit een sjabloon',
   loadTemplate: 'Sjabloon laden',
-  loadTemplateText: 'Het sjabloon vervangt de teksten en instellingen van deze taak.',
   template: 'Sjabloon',
   noTemplates: 'Er zijn nog geen taaksjablonen.',
   templatesFailed: 'De sjablonen konden niet worden geladen.',
@@ -165,4 +164,6 @@ export const tasks: Translation<typeof source> = {
   byDay: 'Deadline op een dag',
   draftKept: 'Je tekst blijft op deze computer tot je hem verstuurt.',
   filesNotKept: 'Voeg de bestanden na een herstart opnieuw toe.',
+  loadTemplateText:
+    'Het sjabloon vervangt de beschrijving, instructies en instellingen van deze taak. Vul daarna de variabelen in.',
 };

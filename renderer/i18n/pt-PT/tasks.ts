@@ -156,7 +156,6 @@ export const tasks: Translation<typeof source> = {
   retriesLeft: 'Tentativas',
   fromTemplate: 'A partir de um modelo',
   loadTemplate: 'Carregar um modelo',
-  loadTemplateText: 'O modelo substitui os textos e as definições desta tarefa.',
   template: 'Modelo',
   noTemplates: 'Ainda não há modelos de tarefas.',
   templatesFailed: 'Não foi possível carregar os modelos.',
@@ -165,4 +164,6 @@ export const tasks: Translation<typeof source> = {
   byDay: 'Com prazo num dia',
   draftKept: 'O seu texto fica neste computador até o enviar.',
   filesNotKept: 'Depois de reiniciar, volte a anexar os ficheiros.',
+  loadTemplateText:
+    'O modelo substitui a descrição, as instruções e as definições desta tarefa. Preencha depois as variáveis.',
 };

@@ -1,14 +1,15 @@
-import { ArrowRight, Flag, Maximize, Minus, Plus, Undo2 } from 'lucide-react';
-import { memo, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { ArrowRight, Flag, Undo2 } from 'lucide-react';
+import { memo, useEffect, useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
-import { Button, IconButton } from '../button.tsx';
 import { classes } from '../classes.ts';
 import css from './canvas.module.css';
 import type { Drawn, DrawnFlow } from './drawing.ts';
-import { edgePath, layoutFlow, neighbourOf, type FlowLayout, type Place } from './layout.ts';
+import { portOffset, type FlowEditing } from './editing.ts';
+import { edgePath, layoutFlow, neighbourOf, type FlowLayout, type Place, type Position } from './layout.ts';
+import { useEditing } from './use-editing.ts';
+import { Zoom } from './zoom.tsx';
 
-const ZOOMS = [0.5, 0.67, 0.8, 1, 1.25, 1.5];
 const HEAD = 42;
 /** The lanes reach down to it. */
 const SCROLL_BAR = 10;
@@ -16,6 +17,8 @@ const SCROLL_BAR = 10;
 /** What a task of the drawing says about itself. */
 export interface TaskFace {
   readonly name: string;
+  /** The name as it is drawn, where that is more than text. */
+  readonly marked?: ReactNode;
   /** The second line. */
   readonly state: ReactNode;
   readonly look?: 'done' | 'untitled' | undefined;
@@ -34,11 +37,12 @@ interface FlowCanvasProps<Task> {
   readonly onOpen: (nodeId: string) => void;
   /** Beside the controls of the size. */
   readonly tools?: ReactNode;
+  readonly editing?: FlowEditing | undefined;
 }
 
 /** Tasks as they follow each other. Arrow keys go from one to the next. */
 export function FlowCanvas<Task>(props: FlowCanvasProps<Task>) {
-  const { label, flow, tasks, face, heads, openId, onOpen, tools } = props;
+  const { label, flow, tasks, face, heads, openId, onOpen, tools, editing } = props;
   const layout = useMemo(() => layoutFlow(flow), [flow]);
   const [zoom, setZoom] = useState(1);
   const [chosen, setChosen] = useState<string | null>(null);
@@ -48,6 +52,20 @@ export function FlowCanvas<Task>(props: FlowCanvasProps<Task>) {
   const top = heads ? HEAD : 0;
   const { width } = layout;
   const height = layout.height + top;
+  const origin = useRef<HTMLDivElement>(null);
+  const helpId = useId();
+  const editor = useEditing({ editing, flow, layout, inLanes: heads !== null, zoom, area, origin });
+  const { places = layout.places, carried, lineId, newLine, end } = editor.preview;
+  const endNode = end && 'nodeId' in end ? end.nodeId : null;
+  const endLane = end && 'laneId' in end ? end.laneId : null;
+  const reached = useMemo(() => new Set(flow.edges.map(({ to }) => to)), [flow]);
+  const isCentred = !heads && !flow.nodes[0]?.position;
+  const taskElement = (id: string) =>
+    area.current?.querySelector<HTMLElement>(`[data-node="${CSS.escape(id)}"]`);
+  // The panel that opens beside the canvas may take the task's place.
+  useEffect(() => {
+    area.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [openId]);
 
   const fit = () => {
     if (!area.current) return;
@@ -56,31 +74,57 @@ export function FlowCanvas<Task>(props: FlowCanvasProps<Task>) {
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const from = (event.target as HTMLElement).closest<HTMLElement>('[data-node]')?.dataset['node'];
+    if (editor.onKeyDown(event, from)) {
+      event.preventDefault();
+      return;
+    }
     if (from === undefined || event.ctrlKey || event.metaKey || event.altKey) return;
     const next = neighbourOf(layout.places, stops, from, event.key);
     if (next === null) return;
     event.preventDefault();
-    area.current?.querySelector<HTMLElement>(`[data-node="${CSS.escape(next)}"]`)?.focus();
+    taskElement(next)?.focus();
   };
   const minHeight = `calc((100cqh - ${SCROLL_BAR}px) / ${zoom})`;
   return (
     <div className={css.canvas}>
-      <div ref={area} className={css.area} role="group" aria-label={label} onKeyDown={onKeyDown}>
-        <div className={heads ? undefined : css.alone} style={{ width: width * zoom, height: height * zoom }}>
+      <div
+        ref={area}
+        className={classes(css.area, editing && css.editing, editor.isDragging && css.dragging)}
+        role="group"
+        aria-label={label}
+        {...(editing && { tabIndex: -1, 'aria-describedby': helpId })}
+        onKeyDown={onKeyDown}
+        onPointerDown={editor.onPointerDown}
+      >
+        <div
+          className={isCentred ? css.alone : undefined}
+          style={{ width: width * zoom, height: height * zoom }}
+        >
           <div className={css.drawing} style={{ width, height, minHeight, transform: `scale(${zoom})` }}>
             {heads &&
               layout.lanes.map((lane) => (
-                <div key={lane.id} className={css.lane} style={{ left: lane.x, width: lane.width }}>
+                <div
+                  key={lane.id}
+                  className={classes(css.lane, lane.id === endLane && css.target)}
+                  style={{ left: lane.x, width: lane.width }}
+                >
                   <div className={css.head}>{heads.get(lane.id)}</div>
                 </div>
               ))}
-            <div className={css.steps} style={{ top }}>
-              <Lines flow={flow} layout={layout} />
+            <div ref={origin} className={css.steps} style={{ top }}>
+              <Lines
+                flow={flow}
+                places={places}
+                markedId={lineId}
+                directed={!heads}
+                selectable={editing !== undefined && !heads}
+              />
               {flow.nodes.map((node) => {
-                const { id, kind } = node;
-                const place = layout.places.get(id);
+                const { id } = node;
+                const place = places.get(id);
                 if (!place) return null;
-                if (kind !== 'task') return <Point key={id} node={node} place={place} />;
+                if (node.kind !== 'task')
+                  return <Point key={id} node={node} place={place} isTarget={id === endNode} />;
                 const task = tasks.get(id);
                 return (
                   task && (
@@ -91,6 +135,10 @@ export function FlowCanvas<Task>(props: FlowCanvasProps<Task>) {
                       face={face}
                       place={place}
                       open={id === openId}
+                      ways={editing ? node.ways : null}
+                      isTarget={id === endNode}
+                      isUnreached={editing !== undefined && heads !== null && !reached.has(id)}
+                      carriedBy={carried?.id === id ? carried.by : null}
                       tabIndex={id === active ? 0 : -1}
                       onFocus={setChosen}
                       onOpen={onOpen}
@@ -98,6 +146,11 @@ export function FlowCanvas<Task>(props: FlowCanvasProps<Task>) {
                   )
                 );
               })}
+              {newLine && (
+                <svg aria-hidden="true">
+                  <path d={newLine} className={css.newLine} />
+                </svg>
+              )}
             </div>
           </div>
         </div>
@@ -106,6 +159,11 @@ export function FlowCanvas<Task>(props: FlowCanvasProps<Task>) {
         <Zoom zoom={zoom} onZoom={setZoom} onFit={fit} />
         {tools}
       </div>
+      {editing && (
+        <p id={helpId} hidden>
+          {editing.help}
+        </p>
+      )}
     </div>
   );
 }
@@ -118,29 +176,52 @@ interface TaskCardProps<Task> {
   readonly face: FlowCanvasProps<Task>['face'];
   readonly place: Place;
   readonly open: boolean;
+  /** Each gets a handle from which a line is drawn. */
+  readonly ways: readonly string[] | null;
+  readonly isTarget: boolean;
+  readonly isUnreached: boolean;
+  readonly carriedBy: Position | null;
   readonly tabIndex: number;
   readonly onFocus: (id: string) => void;
   readonly onOpen: (id: string) => void;
 }
 
 function PlainTaskCard<Task>(props: TaskCardProps<Task>) {
-  const { id, task, face, place, open, tabIndex, onFocus, onOpen } = props;
+  const { id, task, face, place, open, ways, isTarget, isUnreached, carriedBy, tabIndex, onFocus, onOpen } =
+    props;
   const { t } = useTexts();
-  const { name, state, look } = face(task, t);
+  const { name, marked = name, state, look } = face(task, t);
   return (
     <button
       type="button"
       data-node={id}
       tabIndex={tabIndex}
       aria-current={open || undefined}
-      className={classes(css.task, open && css.open, look && css[look])}
-      style={styleOf(place)}
+      className={classes(
+        css.task,
+        open && css.open,
+        look && css[look],
+        isUnreached && css.unreached,
+        isTarget && css.target,
+        carriedBy && css.carried,
+      )}
+      style={{ ...styleOf(place), translate: carriedBy ? `${carriedBy.x}px ${carriedBy.y}px` : undefined }}
       title={name}
       onFocus={() => onFocus(id)}
       onClick={() => onOpen(id)}
     >
-      <span className={css.name}>{name}</span>
-      <span className={css.state}>{state}</span>
+      <span className={css.name}>{marked}</span>
+      <span className={css.state}>{isUnreached ? t('templates.unreached') : state}</span>
+      {ways?.map((way, index) => (
+        <span
+          key={index}
+          aria-hidden="true"
+          data-port={index}
+          title={way || t('templates.dragToConnect')}
+          className={css.port}
+          style={{ left: `${100 * portOffset(index, ways.length)}%` }}
+        />
+      ))}
     </button>
   );
 }
@@ -148,16 +229,31 @@ const TaskCard = memo(PlainTaskCard) as typeof PlainTaskCard;
 
 interface LinesProps {
   readonly flow: DrawnFlow;
-  readonly layout: FlowLayout;
+  readonly places: FlowLayout['places'];
+  readonly markedId: string | undefined;
+  /** With arrowheads, since the work need not run downwards. */
+  readonly directed: boolean;
+  readonly selectable: boolean;
 }
 
-const Lines = memo(function Lines({ flow: { edges }, layout: { width, height, places } }: LinesProps) {
+const Lines = memo(function Lines({ flow: { edges }, places, markedId, directed, selectable }: LinesProps) {
+  const arrowId = useId();
   return (
     <>
-      <svg width={width} height={height} aria-hidden="true">
+      <svg aria-hidden="true">
+        <marker id={arrowId} viewBox="-6 -4 8 8" markerWidth={6} markerHeight={6} orient="auto">
+          <path d="M-5 -3.5L0 0L-5 3.5" stroke="context-stroke" />
+        </marker>
         {edges.map(({ id, from, to }) => {
           const [start, end] = [places.get(from), places.get(to)];
-          return start && end && <path key={id} d={edgePath(start, end)} />;
+          if (!start || !end) return null;
+          const path = edgePath(start, end);
+          return (
+            <g key={id} className={id === markedId ? css.marked : undefined}>
+              <path d={path} markerEnd={directed ? `url(#${arrowId})` : undefined} />
+              {selectable && <path d={path} data-line={id} className={css.reach} />}
+            </g>
+          );
         })}
       </svg>
       {edges.map(({ id, to, label }) => {
@@ -175,13 +271,20 @@ const Lines = memo(function Lines({ flow: { edges }, layout: { width, height, pl
   );
 });
 
-const Point = memo(function Point({ node, place }: { readonly node: Drawn; readonly place: Place }) {
+interface PointProps {
+  readonly node: Drawn;
+  readonly place: Place;
+  readonly isTarget: boolean;
+}
+
+const Point = memo(function Point({ node, place, isTarget }: PointProps) {
+  const pill = classes(css.pill, isTarget && css.target);
   const { t } = useTexts();
   const style = styleOf(place);
   if (node.kind === 'entry') return <span className={css.entry} style={style} />;
   if (node.kind !== 'move') {
     return (
-      <span className={css.pill} style={style}>
+      <span className={pill} style={style}>
         <Flag size={12} strokeWidth={2} aria-hidden="true" />
         <span>{t('workflowFlow.end')}</span>
       </span>
@@ -189,7 +292,7 @@ const Point = memo(function Point({ node, place }: { readonly node: Drawn; reado
   }
   const { stageName, limit } = node;
   return (
-    <span className={css.pill} style={style} title={t('workflowFlow.moveTo', { state: stageName })}>
+    <span className={pill} style={style} title={t('workflowFlow.moveTo', { state: stageName })}>
       {limit !== null && <Undo2 size={12} strokeWidth={2} aria-hidden="true" />}
       <span>{stageName}</span>
       {limit === null ? (
@@ -200,37 +303,3 @@ const Point = memo(function Point({ node, place }: { readonly node: Drawn; reado
     </span>
   );
 });
-
-interface ZoomProps {
-  readonly zoom: number;
-  readonly onZoom: (zoom: number) => void;
-  readonly onFit: () => void;
-}
-
-function Zoom({ zoom, onZoom, onFit }: ZoomProps) {
-  const { t, locale } = useTexts();
-  const percent = new Intl.NumberFormat(locale, { style: 'percent' }).format(zoom);
-  const smaller = ZOOMS.findLast((one) => one < zoom - 0.01);
-  const larger = ZOOMS.find((one) => one > zoom + 0.01);
-  return (
-    <div className={css.zoom} role="group" aria-label={t('workflows.zoom')}>
-      <IconButton small label={t('workflows.smaller')} off={!smaller} onClick={() => onZoom(smaller ?? zoom)}>
-        <Minus size={14} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
-      <Button
-        small
-        look="quiet"
-        aria-label={`${percent}, ${t('workflows.usualSize')}`}
-        onClick={() => onZoom(1)}
-      >
-        {percent}
-      </Button>
-      <IconButton small label={t('workflows.larger')} off={!larger} onClick={() => onZoom(larger ?? zoom)}>
-        <Plus size={14} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
-      <IconButton small label={t('workflows.fit')} onClick={onFit}>
-        <Maximize size={14} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
-    </div>
-  );
-}

@@ -1,10 +1,15 @@
 import type { WorkflowBoardDefinition } from '../../../main/contracts/boards/definition.ts';
-import type { Flow, FlowEdge, FlowNode } from './layout.ts';
+import type { Flow, FlowEdge, FlowNode, Position } from './layout.ts';
 
 /** What a node of the drawing stands for. A task is drawn by whoever knows about it. */
 export type Drawn = FlowNode &
   (
-    | { readonly kind: 'entry' | 'end' | 'task' }
+    | { readonly kind: 'entry' | 'end' }
+    | {
+        readonly kind: 'task';
+        /** The names of its ways out; a task that decides nothing has one without a name. */
+        readonly ways: readonly string[];
+      }
     | {
         readonly kind: 'move';
         readonly stageName: string;
@@ -18,6 +23,7 @@ export interface DrawnFlow extends Flow {
 }
 
 const TASK = { width: 188, height: 58 };
+const ONE_WAY = [''];
 const ENTRY = { width: 14, height: 14 };
 const PILL_HEIGHT = 26;
 const PILL_MOST = 188;
@@ -48,8 +54,10 @@ export function boardFlow(
           return [{ id, laneId, ...ENTRY, kind: 'entry' }];
         case 'end':
           return [{ id, laneId, ...pill(endText), kind: 'end' }];
-        case 'task':
-          return [{ id, laneId, ...TASK, kind: 'task' }];
+        case 'task': {
+          const named = node.decision === 'none' ? [] : (node.outputs ?? []).map(({ name }) => name);
+          return [{ id, laneId, ...TASK, kind: 'task', ways: named.length > 0 ? named : ONE_WAY }];
+        }
         case 'change_state': {
           const stageName = states.find((state) => state.id === node.targetStateId)?.name ?? '';
           const back = (place.get(node.targetStateId) ?? 0) < (place.get(laneId) ?? 0);
@@ -82,10 +90,17 @@ function joined(edges: readonly FlowEdge[]): readonly FlowEdge[] {
 const ONE_LANE = 'tasks';
 
 /** Tasks that wait for each other directly. */
-export function plainFlow(ids: readonly string[], edges: readonly FlowEdge[]): DrawnFlow {
+export function plainFlow(
+  ids: readonly string[],
+  edges: readonly FlowEdge[],
+  positions: readonly Position[] = [],
+): DrawnFlow {
   return {
     lanes: [{ id: ONE_LANE }],
-    nodes: ids.map((id) => ({ id, laneId: ONE_LANE, ...TASK, kind: 'task' })),
+    nodes: ids.map((id, index) => {
+      const position = positions[index];
+      return { id, laneId: ONE_LANE, ...TASK, kind: 'task', ways: ONE_WAY, ...(position && { position }) };
+    }),
     edges,
   };
 }

@@ -10,6 +10,8 @@ export interface FlowNode {
   readonly laneId: string;
   readonly width: number;
   readonly height: number;
+  /** Where somebody has put it. Either all nodes have one or none. */
+  readonly position?: Position;
 }
 
 export interface FlowEdge {
@@ -19,9 +21,12 @@ export interface FlowEdge {
   readonly label?: string | null;
 }
 
-export interface Place {
+export interface Position {
   readonly x: number;
   readonly y: number;
+}
+
+export interface Place extends Position {
   readonly width: number;
   readonly height: number;
 }
@@ -41,6 +46,7 @@ const ROW_GAP = 40;
 const NAMED_ROW_GAP = 60;
 
 export function layoutFlow({ lanes, nodes, edges }: Flow): FlowLayout {
+  if (nodes[0]?.position) return arrangedLayout(nodes);
   const places = new Map<string, Place>();
   const drawn: { id: string; x: number; width: number }[] = [];
   let right = 0;
@@ -56,6 +62,27 @@ export function layoutFlow({ lanes, nodes, edges }: Flow): FlowLayout {
     height = Math.max(height, lane.height);
   }
   return { width: right, height: height + 2 * MARGIN, lanes: drawn, places };
+}
+
+/** Room to drag a task further out. */
+const SPARE = 96;
+
+function arrangedLayout(nodes: readonly FlowNode[]): FlowLayout {
+  const least = (axis: keyof Position) => Math.min(0, ...nodes.map(({ position }) => position?.[axis] ?? 0));
+  const [left, top] = [least('x'), least('y')];
+  const places = new Map(
+    nodes.map(({ id, width, height, position = { x: 0, y: 0 } }) => [
+      id,
+      { x: position.x - left, y: position.y - top, width, height },
+    ]),
+  );
+  const all = [...places.values()];
+  return {
+    width: Math.max(...all.map(({ x, width }) => x + width)) + MARGIN,
+    height: Math.max(...all.map(({ y, height }) => y + height)) + SPARE,
+    lanes: [],
+    places,
+  };
 }
 
 interface Lane {
@@ -165,18 +192,29 @@ export function edgePath(from: Place, to: Place): string {
   const [x1, y1] = [from.x + from.width / 2, from.y + from.height];
   const [x2, y2] = [to.x + to.width / 2, to.y];
   const across = x2 - x1;
+  if (y2 < y1 + 2 * CORNER) return sidewaysPath(from, to);
   if (Math.abs(across) < 1) return `M${x1} ${y1}V${y2}`;
-  const bend = y1 + 20;
+  const bend = y1 + Math.min(20, (y2 - y1) / 2);
   const radius = Math.min(CORNER, Math.abs(across) / 2);
   const side = Math.sign(across) * radius;
-  const down = y2 > bend ? radius : -radius;
   return (
     `M${x1} ${y1}V${bend - radius}Q${x1} ${bend} ${x1 + side} ${bend}` +
-    `H${x2 - side}Q${x2} ${bend} ${x2} ${bend + down}V${y2}`
+    `H${x2 - side}Q${x2} ${bend} ${x2} ${bend + radius}V${y2}`
   );
 }
 
-const DIRECTIONS: Readonly<Record<string, readonly [x: number, y: number]>> = {
+/** To a task that stands beside or above: out of one side, and in at the side that faces it. */
+function sidewaysPath(from: Place, to: Place): string {
+  const [y1, y2] = [from.y + from.height / 2, to.y + to.height / 2];
+  const isLeft = to.x + to.width < from.x;
+  const isRight = to.x > from.x + from.width;
+  const x1 = isLeft ? from.x : from.x + from.width;
+  const x2 = isRight ? to.x : to.x + to.width;
+  const bend = isLeft || isRight ? (x1 + x2) / 2 : Math.max(x1, x2) + GAP;
+  return `M${x1} ${y1}H${bend}V${y2}H${x2}`;
+}
+
+export const DIRECTIONS: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowLeft: [-1, 0],
   ArrowRight: [1, 0],
   ArrowUp: [0, -1],

@@ -19,6 +19,7 @@ import css from './board.module.css';
 import type { BoardCard } from './card.tsx';
 import { dragCard } from './card-drag.ts';
 import { Column, type ColumnHandle } from './column.tsx';
+import { useMoveConfirmation } from './confirm-move.tsx';
 import { countText } from './count.ts';
 import { boardFaultText } from './faults.ts';
 import { BoardMoves } from './moves.ts';
@@ -115,18 +116,22 @@ function Columns({
   const role = access.value?.access?.role;
   const mayMove = !offline && (role === 'manager' || role === 'editor');
 
+  const { confirm, dialog } = useMoveConfirmation();
   const move = useCallback(
     (card: Card, stateId: string) => {
       if (card.stateId === stateId) return;
-      void store.move(card, stateId).then((fault) => {
-        if (!fault) return;
-        const text = t('boards.moveFailed', { title: card.title, reason: boardFaultText(t, fault) });
-        toast({ tone: 'critical', text });
-      });
+      const stage = states.find(({ id }) => id === stateId)?.name ?? '';
+      void store
+        .move(card, stateId, (effects) => confirm({ ...effects, title: card.title, stage }))
+        .then((fault) => {
+          if (!fault) return;
+          const text = t('boards.moveFailed', { title: card.title, reason: boardFaultText(t, fault) });
+          toast({ tone: 'critical', text });
+        });
       // The menu from which it was chosen gives the focus back before that.
       requestAnimationFrame(() => columns.current.get(stateId)?.focusCard(card.workflowId));
     },
-    [store, toast, t],
+    [store, states, confirm, toast, t],
   );
   const grab = useCallback<NonNullable<Parameters<typeof BoardCard>[0]['onGrab']>>(
     (card, event) => {
@@ -197,6 +202,7 @@ function Columns({
           />
         ))}
       </div>
+      {dialog}
     </>
   );
 }

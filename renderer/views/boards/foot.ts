@@ -15,7 +15,7 @@ const AT_WORK: readonly (string | null | undefined)[] = ['running', 'reconciling
 
 /** What the lower edge of a card says: where the item stands and who has it. */
 export function cardFoot({ title, completed, footerTask: task, owners }: Card, userId: string): Foot {
-  const person = task?.owner ?? owners[0] ?? null;
+  const person = task?.owner ?? (completed ? owners[0] : null) ?? null;
   if (completed) return { group: 'done', task: null, person, waitsForMe: false };
   if (!task || task.status === 'completed') {
     return { group: 'not_started', task: null, person, waitsForMe: false };

@@ -1,6 +1,7 @@
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import type { WorkflowEntityValue } from '../../../main/contracts/boards/definition.ts';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import { Intents } from '../../data/intent.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
 import type { Readings } from '../../data/readings.ts';
 import { itemRequest } from './requests.ts';
@@ -22,6 +23,7 @@ export class ItemChanges {
   readonly #methods: ProductMethods;
   readonly #readings: Readings;
   readonly #listeners = new ListenerSet<null>();
+  readonly #intents = new Intents();
   #changes: FieldChanges = {};
   #queue: Promise<void> = Promise.resolve();
 
@@ -59,17 +61,15 @@ export class ItemChanges {
     if (!isCurrent()) return;
     if (!item) return this.#show(fieldId, { ...change, fault: 'unavailable' });
     if (areSame(item.data[fieldId], change.value)) return this.#show(fieldId, null);
-    const outcome = await settle(
-      this.#methods['workflowBoards.request'](
-        {
-          action: 'entity.patch',
-          workflowId: this.#workflowId,
-          before: { stateId: item.stateId },
-          patch: { [fieldId]: { before: change.seen, after: change.value } },
-        },
-        crypto.randomUUID(),
-      ),
-    );
+    const patch = {
+      action: 'entity.patch',
+      workflowId: this.#workflowId,
+      before: { stateId: item.stateId },
+      patch: { [fieldId]: { before: change.seen, after: change.value } },
+    } as const;
+    const outcome = await this.#intents
+      .of(fieldId)
+      .carryOut(patch, (id) => settle(this.#methods['workflowBoards.request'](patch, id)));
     if (outcome.ok && outcome.value.context) {
       this.#readings.put('workflowBoards.request', request, outcome.value);
     } else await this.#readings.reload('workflowBoards.request', request);

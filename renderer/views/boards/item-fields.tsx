@@ -51,7 +51,8 @@ export function ItemFields({ item }: { readonly item: WorkflowBoardContext }) {
                     ? t('tasks.changedByOther', {
                         value: valueText(change.seen, field, texts) || t('boards.noValue'),
                       })
-                    : boardFaultText(t, change.fault)}
+                    : boardFaultText(t, change.fault)}{' '}
+                  {t('common.notKept')}
                   <LinkButton onClick={() => changes.retry(field.id)}>
                     {t(change.fault === 'conflict' ? 'tasks.keepMine' : 'common.retry')}
                   </LinkButton>

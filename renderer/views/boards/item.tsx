@@ -3,6 +3,7 @@ import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import type { WorkflowBoardContext } from '../../../main/contracts/boards/responses.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading } from '../../data/context.tsx';
+import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
@@ -12,12 +13,15 @@ import { PanelBar } from '../../parts/panel.tsx';
 import { Pill, StatusIcon } from '../../parts/status.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import { dayText, localDay } from '../../rules/days.ts';
+import { ChatTimeline } from '../tasks/agent/chats.tsx';
 import { runningFlow, stepsInOrder } from '../workflows/flow.ts';
 import { StepList } from '../workflows/step-list.tsx';
 import { nextStep, stepGroup, type Step, type Workflow } from '../workflows/steps.ts';
 import { WorkflowMenu } from '../workflows/workflow-menu.tsx';
 import { boardFaultText } from './faults.ts';
 import { ItemHistory } from './history.tsx';
+import { ItemComments } from './item-comments.tsx';
 import { ItemFields } from './item-fields.tsx';
 import css from './item.module.css';
 import { ItemNote } from './note.tsx';
@@ -46,7 +50,7 @@ export function ItemPanel({ workflowId, known, onTask, onClose }: ItemPanelProps
       </PanelBar>
       <h2 className={classes(shared.title, css.title)}>{workflow?.title ?? known?.title}</h2>
       {item && workflow ? (
-        <ItemDetails item={item} workflow={workflow} onTask={onTask} />
+        <ItemDetails item={item} workflow={workflow} startedAt={known?.createdAt} onTask={onTask} />
       ) : fault && fault !== 'saved' ? (
         <Failure
           title={t('boards.itemFailed')}
@@ -66,10 +70,11 @@ export function ItemPanel({ workflowId, known, onTask, onClose }: ItemPanelProps
 interface ItemDetailsProps {
   readonly item: WorkflowBoardContext;
   readonly workflow: Workflow;
+  readonly startedAt: string | undefined;
   readonly onTask: (taskId: string) => void;
 }
 
-function ItemDetails({ item, workflow, onTask }: ItemDetailsProps) {
+function ItemDetails({ item, workflow, startedAt, onTask }: ItemDetailsProps) {
   const { t } = useTexts();
   const { definition, stateId } = item;
   const stage = definition.states.find(({ id }) => id === stateId);
@@ -78,6 +83,9 @@ function ItemDetails({ item, workflow, onTask }: ItemDetailsProps) {
     const running = runningFlow(workflow, item, { end: '', afterFailure: '' });
     return Map.groupBy(stepsInOrder(running), ({ laneId }) => laneId);
   }, [item, workflow]);
+  const ordered = [...steps.values()].flat().map(({ step }) => step);
+  const agentTaskIds = ordered.filter(({ execution }) => execution !== 'user').map(({ id }) => id);
+  const current = next ?? ordered.findLast(({ status }) => status !== 'blocked');
   return (
     <>
       <p className={css.stage}>
@@ -93,6 +101,8 @@ function ItemDetails({ item, workflow, onTask }: ItemDetailsProps) {
           workflow.completedAt && <Pill tone="success">{t('boards.finished')}</Pill>
         )}
       </p>
+      {workflow.description !== '' && <p className={css.description}>{workflow.description}</p>}
+      <ItemDates workflow={workflow} startedAt={startedAt} />
       {next && <NextStep step={next} onOpen={() => onTask(next.id)} />}
       <ItemFields item={item} />
       <Section label={t('workflows.tasks')}>
@@ -108,6 +118,12 @@ function ItemDetails({ item, workflow, onTask }: ItemDetailsProps) {
           );
         })}
       </Section>
+      <ChatTimeline taskIds={agentTaskIds} workflowId={workflow.id} />
+      {current && (
+        <Section label={t('tasks.comments')}>
+          <ItemComments steps={ordered} current={current} />
+        </Section>
+      )}
       <Section label={t('boards.note')}>
         <ItemNote workflowId={workflow.id} />
       </Section>
@@ -115,6 +131,36 @@ function ItemDetails({ item, workflow, onTask }: ItemDetailsProps) {
         <ItemHistory workflowId={workflow.id} />
       </Fold>
     </>
+  );
+}
+
+function ItemDates({ workflow, startedAt }: Pick<ItemDetailsProps, 'workflow' | 'startedAt'>) {
+  const texts = useTexts();
+  const now = useNow();
+  const { id: workflowId, nodes, completedAt } = workflow;
+  // Only the card and the history know when an item was started.
+  const history = useReading('workflows.history', { workflowId }).value;
+  const started = startedAt ?? history?.events.find(({ kind }) => kind === 'created')?.at;
+  const [due] = nodes.flatMap((step) => (stepGroup(step) === 'done' ? [] : (step.dueOn ?? []))).toSorted();
+  const dates = [
+    { label: 'boards.started', day: started && localDay(new Date(started)) },
+    { label: 'boards.nextDue', day: completedAt ? null : due },
+    { label: 'boards.finished', day: completedAt && localDay(new Date(completedAt)) },
+  ] as const;
+  return (
+    <dl className={css.dates}>
+      {dates.map(
+        ({ label, day }) =>
+          day && (
+            <div key={label}>
+              <dt>{texts.t(label)}</dt>
+              <dd className={classes(label === 'boards.nextDue' && day < localDay(now) && css.late)}>
+                {dayText(day, now, texts)}
+              </dd>
+            </div>
+          ),
+      )}
+    </dl>
   );
 }
 

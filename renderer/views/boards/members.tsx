@@ -1,4 +1,5 @@
 import { useReading, useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { participantInitials } from '../../rules/people.ts';
@@ -16,21 +17,20 @@ export function BoardMembers({
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
   const { value, fault } = useReading('workflowBoards.request', { action: 'access', branchId });
+  const intent = useIntent();
   const access = value?.access;
   const change = async (userId: string, beforeRole: Role | null, role: Role | null) => {
     if (!access) return null;
-    const outcome = await settle(
-      desktop.product['workflowBoards.request'](
-        {
-          action: 'member.update',
-          branchId,
-          expectedRevision: access.revision,
-          userId,
-          beforeRole,
-          role,
-        },
-        crypto.randomUUID(),
-      ),
+    const request = {
+      action: 'member.update',
+      branchId,
+      expectedRevision: access.revision,
+      userId,
+      beforeRole,
+      role,
+    } as const;
+    const outcome = await intent.carryOut(request, (id) =>
+      settle(desktop.product['workflowBoards.request'](request, id)),
     );
     await readings.reload('workflowBoards.request', { action: 'access', branchId });
     return outcome.ok || outcome.fault === 'saved' ? null : boardFaultText(t, outcome.fault);

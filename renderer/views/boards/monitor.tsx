@@ -38,7 +38,7 @@ export default function Monitor() {
   const { choices, read, fault, reload } = useBoardChoices(projectId);
   const [chosen, choose] = useKeptState<string | null>(BOARD_KEY, () => null);
   const [mine, setMine] = useKeptState('monitor-mine', () => false);
-  const [typed, setTyped] = useState('');
+  const [typed, setTyped] = useKeptState('monitor-search', () => '');
   const search = useDelayed(typed.trim(), 200);
   const [layer, setLayer] = useState<'new' | 'members' | null>(null);
   const [known, setKnown] = useState<Card>();
@@ -153,7 +153,15 @@ export default function Monitor() {
       ) : fault ? (
         <Failure title={t('boards.boardsFailed')} text={boardFaultText(t, fault)} onRetry={reload} />
       ) : read && !loading ? (
-        <Empty title={t('boards.empty')} text={t('boards.emptyText')} />
+        <Empty
+          title={t('boards.empty')}
+          text={t('boards.emptyText')}
+          action={
+            <Button look="filled" onClick={() => go({ view: 'workflow-templates' })}>
+              {t('boards.toTemplates')}
+            </Button>
+          }
+        />
       ) : (
         <ColumnSkeletons />
       )}

@@ -8,17 +8,27 @@ import type { Card } from './requests.ts';
 const card = (workflowId: string, stateId = 'new', completed = false) =>
   ({ workflowId, stateId, completed }) as Card;
 
-function moving(answerMove: () => unknown, stateId = 'new') {
-  const request = vi.fn(({ action }: { action: string }) =>
+const STAGES = ['new', 'tasting', 'contract'];
+/** One task in each stage, named after it. */
+const FLOW = {
+  definition: { states: STAGES.map((id) => ({ id })), nodes: STAGES.map((id) => ({ id, stateId: id })) },
+  taskIds: Object.fromEntries(STAGES.map((id) => [id, id])),
+};
+const agree = () => Promise.resolve(true);
+
+function moving(answerMove: () => unknown, stateId = 'new', statuses: readonly string[] = []) {
+  const request = vi.fn(({ action }: { action: string }, _commandId?: string) =>
     Promise.resolve(
       ipcSuccess(
         action === 'context'
-          ? { ok: true, value: { context: { stateId, revision: 7, data: { origin: 'Peru' } } } }
+          ? { ok: true, value: { context: { stateId, revision: 7, data: { origin: 'Peru' }, ...FLOW } } }
           : answerMove(),
       ),
     ),
   );
-  const methods = { 'workflowBoards.request': request } as unknown as ProductMethods;
+  const nodes = statuses.map((status, index) => ({ id: STAGES[index], status }));
+  const load = () => Promise.resolve(ipcSuccess({ ok: true, value: { nodes } }));
+  const methods = { 'workflowBoards.request': request, 'workflows.load': load } as unknown as ProductMethods;
   return { request, moves: new BoardMoves(methods, new Readings(methods)) };
 }
 
@@ -30,7 +40,7 @@ test('a card stands in its new stage at once, and back in the old one when that 
     retryable: false,
   }));
   const listed = [card('a'), card('b')];
-  const done = moves.move(listed[1]!, 'tasting');
+  const done = moves.move(listed[1]!, 'tasting', agree);
   expect(cardsInStage('new', listed, moves.get())).toEqual([card('a')]);
   expect(cardsInStage('tasting', [card('c', 'tasting'), card('a2', 'tasting', true)], moves.get())).toEqual([
     card('b'),
@@ -47,6 +57,32 @@ test('a card stands in its new stage at once, and back in the old one when that 
 
 test('an item that somebody else moved meanwhile is not moved from where it is now', async () => {
   const { moves, request } = moving(() => ({ ok: true, value: {} }), 'contract');
-  expect(await moves.move(card('a'), 'tasting')).toBe('conflict');
+  expect(await moves.move(card('a'), 'tasting', agree)).toBe('conflict');
   expect(request).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['new', 'contract', ['not_started', 'blocked', 'blocked'], ['new', 'tasting'], []],
+  ['new', 'contract', ['in_progress', 'blocked', 'blocked'], ['tasting'], []],
+  ['contract', 'tasting', ['completed', 'completed', 'not_started'], [], ['tasting']],
+])(
+  'moving from %s to %s with tasks %j asks first and sends nothing when declined',
+  async (from, to, statuses, skipped, reopened) => {
+    const { moves, request } = moving(() => ({ ok: true, value: {} }), from, statuses);
+    const decline = vi.fn(() => Promise.resolve(false));
+    expect(await moves.move(card('a', from), to, decline)).toBeNull();
+    expect(decline.mock.calls).toMatchObject([
+      [{ skipped: skipped.map((id) => ({ id })), reopened: reopened.map((id) => ({ id })) }],
+    ]);
+    expect(request.mock.calls.map(([{ action }]) => action)).toEqual(['context']);
+    expect(moves.get().size).toBe(0);
+  },
+);
+
+test('a move that is tried again after a lost reply keeps its command id, whatever was moved between', async () => {
+  const { moves, request } = moving(() => ({ ok: false, issue: 'offline', message: '', retryable: true }));
+  for (const id of ['a', 'b', 'a']) await moves.move(card(id), 'tasting', agree);
+  const [first, other, again] = request.mock.calls.flatMap(([, commandId]) => commandId ?? []);
+  expect(again).toBe(first);
+  expect(other).not.toBe(first);
 });

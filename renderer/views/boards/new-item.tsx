@@ -1,10 +1,14 @@
 import { useId, useState, type FormEvent } from 'react';
-import type { WorkflowEntityData } from '../../../main/contracts/boards/definition.ts';
+import { z } from 'zod';
+import {
+  WorkflowEntityDataSchema,
+  type WorkflowEntityData,
+} from '../../../main/contracts/boards/definition.ts';
 import { templateVariables } from '../../../main/contracts/product-api/templates/variables.ts';
 import { useCurrentProject } from '../../app/current-project.ts';
+import { useDraft } from '../../app/drafts.tsx';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
-import { useKeptState } from '../../data/kept.tsx';
-import { settle, type Fault } from '../../data/outcome.ts';
+import { isRefusal, settle, type Fault } from '../../data/outcome.ts';
 import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
@@ -20,13 +24,14 @@ import { boardRequest } from './requests.ts';
 import { ValueField } from './value-field.tsx';
 import { missingFields, type Field } from './values.ts';
 
-interface Draft {
+const DraftSchema = z.object({
   /** The identity of this item until it exists: sent twice, it is started once. */
-  readonly id: string;
-  readonly title: string;
-  readonly data: WorkflowEntityData;
-  readonly variables: Readonly<Record<string, string>>;
-}
+  id: z.uuid(),
+  title: z.string(),
+  data: WorkflowEntityDataSchema,
+  variables: z.record(z.string(), z.string()),
+});
+type Draft = z.infer<typeof DraftSchema>;
 
 const emptyDraft = (): Draft => ({
   id: crypto.randomUUID(),
@@ -102,7 +107,11 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
   const offline = useIsOffline();
   const id = useId();
   const { templateId, branchId, revision, contentHash } = template;
-  const [draft, setDraft] = useKeptState(`new-item:${branchId}`, emptyDraft);
+  const { draft, setDraft, clearDraft, draftWarning } = useDraft(
+    `new-item:${branchId}`,
+    DraftSchema,
+    emptyDraft,
+  );
   const [sent, setSent] = useState(false);
   const [working, setWorking] = useState(false);
   const [fault, setFault] = useState<Fault | null>(null);
@@ -112,7 +121,15 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
   );
   // A switch that nobody touched says no.
   const switches = fields.filter(({ type, required }) => required && type === 'boolean');
-  const data = { ...Object.fromEntries(switches.map((field) => [field.id, false])), ...draft.data };
+  // A field that only repeats the item's name is not asked for again. New boards begin with one, named in English.
+  const nameField = fields.find(
+    ({ name, type }) => type === 'text' && ['Name', t('boards.title')].includes(name),
+  );
+  const data: WorkflowEntityData = {
+    ...Object.fromEntries(switches.map((field) => [field.id, false])),
+    ...draft.data,
+    ...(nameField && { [nameField.id]: draft.title.trim() }),
+  };
   const missing = new Set(missingFields(fields, data).map((field) => field.id));
   const missingVariables = variables.filter((variable) => !draft.variables[variable.id]?.trim());
 
@@ -144,11 +161,12 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
     setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') {
       setFault(outcome.fault);
+      if (isRefusal(outcome.fault)) change({ id: crypto.randomUUID() });
       // The template may have changed since the form was opened.
       if (outcome.fault === 'conflict') void readings.reload('library.workflowTemplate.load', { branchId });
       return;
     }
-    setDraft(emptyDraft());
+    clearDraft();
     onClose();
     void readings.reloadAll('workflowBoards.request');
     const { context, identity } = outcome.ok ? outcome.value : { context: null };
@@ -167,20 +185,22 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
         fault={sent && draft.title.trim() === '' ? t('boards.needed') : null}
         onChange={(event) => change({ title: event.currentTarget.value })}
       />
-      {fields.map((field) => (
-        <div key={field.id} className={css.field}>
-          <label htmlFor={id + field.id}>
-            {field.required ? field.name : t('boards.optional', { field: field.name })}
-          </label>
-          <ValueField
-            field={field}
-            id={id + field.id}
-            value={data[field.id]}
-            missing={sent && missing.has(field.id)}
-            onChange={(value) => change({ data: { ...draft.data, [field.id]: value } })}
-          />
-        </div>
-      ))}
+      {fields
+        .filter((field) => field !== nameField)
+        .map((field) => (
+          <div key={field.id} className={css.field}>
+            <label htmlFor={id + field.id}>
+              {field.required ? field.name : t('boards.optional', { field: field.name })}
+            </label>
+            <ValueField
+              field={field}
+              id={id + field.id}
+              value={data[field.id]}
+              missing={sent && missing.has(field.id)}
+              onChange={(value) => change({ data: { ...draft.data, [field.id]: value } })}
+            />
+          </div>
+        ))}
       {variables.map((variable) => (
         <TextField
           key={variable.id}
@@ -194,6 +214,7 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
           }
         />
       ))}
+      {draftWarning}
       {fault && <FaultLine>{boardFaultText(t, fault)}</FaultLine>}
       <DialogActions>
         <Button look="quiet" onClick={onClose}>

@@ -1,14 +1,17 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { MAX_ITEM_NOTE_LENGTH } from '../../../main/contracts/product-api/member/item-notes.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading, useRuntime } from '../../data/context.tsx';
+import { useDelayed } from '../../data/delayed.ts';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { LinkButton } from '../../parts/button.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import css from './item.module.css';
 
-/** A text beside an item that only the member sees. It is saved when the field is left. */
+const SAVE_DELAY_MS = 400;
+
+/** A text beside an item that only the member sees. It is saved after each pause in typing. */
 export function ItemNote({ workflowId }: { readonly workflowId: string }) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
@@ -18,8 +21,7 @@ export function ItemNote({ workflowId }: { readonly workflowId: string }) {
   const { value: notes } = useReading('itemNotes.load', request);
   const [typed, setTyped] = useState<string | null>(null);
   const [failed, setFailed] = useState(false);
-  if (!notes) return null;
-  const note = notes[workflowId] ?? '';
+  const note = notes?.[workflowId] ?? '';
   const keep = async () => {
     if (typed === null || typed === note) return;
     const outcome = await settle(desktop.product['itemNotes.save']({ scope, workflowId, text: typed }));
@@ -28,6 +30,10 @@ export function ItemNote({ workflowId }: { readonly workflowId: string }) {
     readings.put('itemNotes.load', request, typed.trim() === '' ? {} : { [workflowId]: typed });
     setTyped((current) => (current === typed ? null : current));
   };
+  const paused = useDelayed(typed, SAVE_DELAY_MS);
+  const onPause = useEffectEvent(() => void keep());
+  useEffect(() => onPause(), [paused]);
+  if (!notes) return null;
   return (
     <>
       <textarea

@@ -3,6 +3,7 @@ import { useId, useMemo, useState } from 'react';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
 import { workflowOutputPorts } from '../../../main/contracts/boards/board-rules.ts';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
 import { settle, type Outcome } from '../../data/outcome.ts';
 import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -53,11 +54,14 @@ export function WaysOut({ task, ways }: WaysOutProps) {
   const offline = useIsOffline();
   const toast = useToast();
   const { desktop, readings } = useRuntime();
+  const intent = useIntent();
   const [chosen, setChosen] = useState<string | null>(null);
   const finish = async (outputId: string) => {
     if (chosen !== null) return;
     setChosen(outputId);
-    const outcome = await finishTask(desktop.product, task, outputId);
+    const outcome = await intent.carryOut([task.id, task.revision, outputId], (commandId) =>
+      finishTask(desktop.product, task, outputId, commandId),
+    );
     await Promise.all([
       readings.reload('tasks.load', { taskId: task.id }),
       readings.reloadAll('workflowBoards.request'),
@@ -91,9 +95,9 @@ function finishTask(
   product: ProductMethods,
   { id: taskId, revision: expectedRevision, workflowId, attentionKind }: WaysOutProps['task'],
   outputId: string,
+  commandId: string,
 ): Promise<Outcome<unknown>> {
   const target = { taskId, expectedRevision, outputId };
-  const commandId = crypto.randomUUID();
   return attentionKind === 'input' || workflowId === null
     ? settle(product['tasks.execute']({ command: { kind: 'complete', ...target } }, commandId))
     : settle(

@@ -20,6 +20,7 @@ import { useChatCommands } from './commands.ts';
 import { RenameDialog } from './rename-dialog.tsx';
 import { useChats } from './state/context.tsx';
 import { isBusy } from './state/directory.ts';
+import { ChatTaskItem } from './task-item.tsx';
 import { chatTitle, MAX_TITLE_LENGTH } from './titles.ts';
 
 export function ChatMenu({ session }: { readonly session: HarnessSession }) {
@@ -42,6 +43,7 @@ export function ChatMenu({ session }: { readonly session: HarnessSession }) {
         <MenuItem icon={pinned ? PinOff : Pin} off={archived} onSelect={() => commands.pin(!pinned)}>
           {t(pinned ? 'chats.unpin' : 'chats.pin')}
         </MenuItem>
+        <ChatTaskItem session={session} />
         <MenuItem icon={GitFork} off={busy || empty || archived} onSelect={() => void commands.fork()}>
           {t('chats.fork')}
         </MenuItem>

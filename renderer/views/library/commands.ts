@@ -5,7 +5,7 @@ import { settle, type Outcome } from '../../data/outcome.ts';
 import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { boardFaultText } from '../boards/faults.ts';
-import { useIntent } from '../templates/intent.ts';
+import { useIntent } from '../../data/intent.ts';
 
 type Result = ValueOf<'library.execute'>;
 

@@ -16,6 +16,7 @@ import { EditorStanding } from '../templates/standing.tsx';
 import { useTaskEditor, useWorkflowEditor } from '../templates/use-editor.ts';
 import { useLibraryCommand } from './commands.ts';
 import type { LibraryItem } from './items.ts';
+import { markVariables } from '../templates/variables.tsx';
 import css from './library.module.css';
 import { ShareDialog } from './share-dialog.tsx';
 
@@ -60,7 +61,7 @@ function TaskTemplateName({ branchId }: { readonly branchId: string }) {
   return (
     <>
       <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" className={css.into} />
-      <span className={css.itemName}>{state.draft?.title}</span>
+      <span className={css.itemName}>{markVariables(state.draft?.title ?? '')}</span>
       <EditorStanding state={state} />
     </>
   );

@@ -1,4 +1,5 @@
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
+import { foldCase } from '../../../main/contracts/values/text.ts';
 import type { PageSource } from '../../data/pages.ts';
 import type { ValueOf } from '../../data/readings.ts';
 import type { Texts } from '../../i18n/texts.ts';
@@ -38,9 +39,9 @@ export function shelfLines(
   search: string,
   locale: string,
 ): readonly ShelfLine[] {
-  const words = search.toLocaleLowerCase(locale).split(/\s+/).filter(Boolean);
+  const words = foldCase(search).split(/\s+/).filter(Boolean);
   const matches = ({ title, description, ownerName }: LibraryItem) => {
-    const text = `${title} ${description} ${ownerName}`.toLocaleLowerCase(locale);
+    const text = foldCase(`${title} ${description} ${ownerName}`);
     return words.every((word) => text.includes(word));
   };
   const { compare } = new Intl.Collator(locale, { numeric: true });

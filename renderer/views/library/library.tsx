@@ -1,6 +1,7 @@
-import { useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
+import { useNavigation } from '../../app/route.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
@@ -15,6 +16,9 @@ import { NewTemplate } from './new-item.tsx';
 import { Shelf, type NewKind } from './shelf.tsx';
 import { SkillDetails } from './skill.tsx';
 
+/** In a smaller window the canvas takes the shelf's place. */
+const SHELF_BESIDE_CANVAS = 1200;
+
 export default function Library() {
   return <LibraryView type={null} />;
 }
@@ -22,7 +26,6 @@ export default function Library() {
 /** The shelf with the open item beside it; with a type it is the same view of that kind alone. */
 export function LibraryView({ type }: { readonly type: LibraryComponentType | null }) {
   const { t } = useTexts();
-  const narrow = useNarrow();
   const [chosen, setChosen] = useKeptState<Chosen | null>(`library:${type ?? 'all'}`, () => null);
   const [stepId, setStepId] = useState<string | null>(null);
   const [creating, setCreating] = useState<NewKind | null>(null);
@@ -30,7 +33,12 @@ export function LibraryView({ type }: { readonly type: LibraryComponentType | nu
     setChosen(item && { id: item.id, componentType: item.componentType });
     setStepId(null);
   };
+  const { libraryItem } = useNavigation().route;
+  useLayoutEffect(() => {
+    if (libraryItem) setChosen(libraryItem);
+  }, [libraryItem, setChosen]);
   const isWorkflow = chosen?.componentType === 'workflow_template';
+  const narrow = useNarrow(isWorkflow ? SHELF_BESIDE_CANVAS : undefined);
   return (
     <ViewFrame
       title={t(type === null ? 'library.title' : `library.kinds.${type}`)}
@@ -38,6 +46,7 @@ export function LibraryView({ type }: { readonly type: LibraryComponentType | nu
       beside={chosen && <ItemName key={chosen.id} chosen={chosen} />}
       actions={chosen && <ItemActions key={chosen.id} chosen={chosen} onOpen={open} />}
       strip={<OfflineNotice />}
+      slimDetail
       detail={
         isWorkflow &&
         stepId !== null && (

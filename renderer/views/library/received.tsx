@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { useIsOffline } from '../../data/context.tsx';
-import { usePages, type PageSource } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
@@ -9,41 +8,42 @@ import { FaultLine } from '../../parts/fault-line.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
+import { useRepair } from '../tasks/agent/context.tsx';
 import { useLibraryCommand } from './commands.ts';
 import type { LibraryItem, Share } from './items.ts';
 import css from './library.module.css';
-
-export const SHARES: PageSource<'library.sharesPage', { readonly direction: 'received' | 'sent' }, Share> = {
-  name: 'library.sharesPage',
-  request: ({ direction }, cursor) => ({ direction, page: { cursor, limit: 100 } }),
-  read: (page) => page,
-  idOf: ({ id }) => id,
-};
+import { useOffers } from './shares.ts';
 
 interface ReceivedSharesProps {
   readonly type: LibraryComponentType | null;
+  /** Replaces the look of the shelf's card. */
+  readonly className?: string | undefined;
   readonly onOpen: (item: Pick<LibraryItem, 'id' | 'componentType'>) => void;
 }
 
 /** What colleagues offer and nobody has answered yet. */
-export function ReceivedShares({ type, onOpen }: ReceivedSharesProps) {
+export function ReceivedShares({ type, className = css.received, onOpen }: ReceivedSharesProps) {
   const { t } = useTexts();
   const offline = useIsOffline();
   const toast = useToast();
   const execute = useLibraryCommand();
-  const { items } = usePages(SHARES, { direction: 'received' });
+  const offers = useOffers();
+  const repair = useRepair();
   const [working, setWorking] = useState<string | null>(null);
   const [choosing, setChoosing] = useState<Share | null>(null);
-  const waiting = items.filter(
-    ({ status, sharedComponentType }) =>
-      status === 'pending' && (type === null || sharedComponentType === type),
-  );
+  const waiting = offers.filter(({ sharedComponentType }) => type === null || sharedComponentType === type);
   if (waiting.length === 0) return null;
   const answer = async (share: Share, kind: 'accept_share' | 'ignore_share') => {
     if (working !== null) return;
     setWorking(share.id);
     const { fault, value } = await execute({ kind, shareId: share.id });
+    const target = { kind: 'library_share', id: share.id } as const;
+    const needsRepair =
+      !value &&
+      kind === 'accept_share' &&
+      (await repair.offer({ target, onReady: () => void answer(share, kind) }));
     setWorking(null);
+    if (needsRepair) return;
     if (fault) toast({ tone: 'critical', text: fault });
     else if (kind === 'accept_share' && value) open(value);
   };
@@ -53,7 +53,7 @@ export function ReceivedShares({ type, onOpen }: ReceivedSharesProps) {
       onOpen({ id: value.branchId, componentType: value.sharedComponentType });
   };
   return (
-    <section className={css.received}>
+    <section className={className}>
       <h2 className={css.kind}>{t('library.received')}</h2>
       <ul>
         {waiting.map((share) => (

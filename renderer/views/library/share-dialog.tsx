@@ -9,7 +9,7 @@ import { PersonPicker } from '../../parts/person-picker.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { useLibraryCommand } from './commands.ts';
 import css from './library.module.css';
-import { SHARES } from './received.tsx';
+import { SHARES } from './shares.ts';
 
 interface ShareDialogProps {
   readonly branchId: string;

@@ -13,6 +13,7 @@ import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useVirtualFocus } from '../../parts/virtual-focus.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { KINDS, LIBRARY, originText, shelfLines, type LibraryItem, type ShelfLine } from './items.ts';
+import { markVariables } from '../templates/variables.tsx';
 import css from './library.module.css';
 import { ReceivedShares } from './received.tsx';
 
@@ -202,7 +203,7 @@ function ShelfRow({ item, open, tabIndex, onOpen }: ShelfRowProps) {
         <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
       )}
       <span>
-        <span className={css.name}>{title}</span>
+        <span className={css.name}>{markVariables(title)}</span>
         <small>{originText(item, userName, texts)}</small>
       </span>
     </button>

@@ -1,5 +1,7 @@
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
+import { useOpenChat } from '../chats/state/context.tsx';
+import { useRunChat } from '../tasks/agent/use-task-chats.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { useTaskSteps } from '../tasks/commands.ts';
 import { may, type Task } from '../tasks/task.ts';
@@ -9,10 +11,12 @@ interface AnswerProps {
   readonly onOpen: (task: Task) => void;
 }
 
-/** Answers in the row where the title says enough to decide, else opens the task. */
+/** Answers in the row where the title says enough to decide, else opens the agent's chat or the task. */
 export function Answer({ task, onOpen }: AnswerProps) {
   const { t } = useTexts();
   const steps = useTaskSteps();
+  const chat = useRunChat(task);
+  const openChat = useOpenChat();
   const run = (kind: 'accept_share' | 'decline_share') =>
     void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
   if (may(task, 'accept_share')) {
@@ -39,7 +43,7 @@ export function Answer({ task, onOpen }: AnswerProps) {
         ? 'tasks.review'
         : 'tasks.answer';
   return (
-    <Button small onClick={() => onOpen(task)}>
+    <Button small onClick={() => (label === 'tasks.answer' && chat ? openChat(chat.id) : onOpen(task))}>
       {t(label)}
     </Button>
   );

@@ -1,15 +1,22 @@
 import { useEffect, useMemo, useRef } from 'react';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
+import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { WaitingChats } from '../chats/list/waiting-chats.tsx';
+import { usePendingChats } from '../chats/state/context.tsx';
+import type { Chosen } from '../library/item-bar.tsx';
+import { ReceivedShares } from '../library/received.tsx';
+import { useOffers } from '../library/shares.ts';
 import { faultText } from '../tasks/commands.ts';
 import { TaskList, type TaskListHandle } from '../tasks/list.tsx';
 import { useTaskSections } from '../tasks/sections.ts';
 import { useTaskPanel } from '../tasks/use-task-panel.tsx';
 import { Answer } from './answer.tsx';
+import css from './pending.module.css';
 import { WAITING, WAITING_GROUPS, waitingTasks } from './waiting.ts';
 
 export default function Pending() {
@@ -32,6 +39,13 @@ export default function Pending() {
     for (const { id, more, loading, fault } of states) if (more && !loading && !fault) sections.readMore(id);
   }, [sections, states]);
 
+  const chatsWait = usePendingChats().length > 0;
+  const offersWait = useOffers().length > 0;
+  const [, showInLibrary] = useKeptState<Chosen | null>('library:all', () => null);
+  const openOffer = ({ id, componentType }: Chosen) => {
+    showInLibrary({ id, componentType });
+    go({ view: 'library' });
+  };
   const fault = states.find((state) => state.fault)?.fault;
   const content =
     groups.length > 0 ? (
@@ -49,7 +63,7 @@ export default function Pending() {
       <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={sections.reload} />
     ) : states.some(({ loading }) => loading) ? (
       <SkeletonRows count={6} />
-    ) : (
+    ) : chatsWait || offersWait ? null : (
       <Empty
         title={t('pending.empty')}
         text={t('pending.emptyText')}
@@ -58,7 +72,11 @@ export default function Pending() {
     );
   return (
     <ViewFrame title={t('pending.title')} strip={<OfflineNotice />} detail={panel.panel}>
-      {content}
+      <div className={css.lists}>
+        <WaitingChats />
+        <ReceivedShares type={null} className={css.offers} onOpen={openOffer} />
+        {content && <div className={css.tasks}>{content}</div>}
+      </div>
     </ViewFrame>
   );
 }

@@ -1,5 +1,7 @@
 import { useState, useSyncExternalStore } from 'react';
 import { useRuntime } from '../../data/context.tsx';
+import { usePendingChats } from '../chats/state/context.tsx';
+import { useOffers } from '../library/shares.ts';
 import { TaskSections, type SectionQuery, type SectionState } from '../tasks/sections.ts';
 import type { Task } from '../tasks/task.ts';
 
@@ -35,7 +37,9 @@ function groupOf(task: Task): WaitingGroup | null {
 export function useWaitingCount(): number {
   const { readings } = useRuntime();
   const [sections] = useState(() => new TaskSections(readings, WAITING));
-  return useSyncExternalStore(sections.subscribe, () =>
+  const inChats = usePendingChats().reduce((count, [, waits]) => count + waits.length, 0);
+  const inTasks = useSyncExternalStore(sections.subscribe, () =>
     WAITING_GROUPS.reduce((count, group) => count + waitingTasks(sections.get(), group).length, 0),
   );
+  return inChats + inTasks + useOffers().length;
 }

@@ -1,6 +1,7 @@
 import { useCallback } from 'react';
 import type { ProjectCommand } from '../../../main/contracts/product-api/projects/commands.ts';
 import { useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
@@ -12,9 +13,12 @@ type Command = Extract<ProjectCommand, { readonly kind: 'update' | 'set_member' 
 export function useProjectCommand() {
   const { desktop, readings } = useRuntime();
   const { t } = useTexts();
+  const intent = useIntent();
   return useCallback(
     async (command: Command): Promise<string | null> => {
-      const outcome = await settle(desktop.product['projects.execute']({ command }, crypto.randomUUID()));
+      const outcome = await intent.carryOut(command, (id) =>
+        settle(desktop.product['projects.execute']({ command }, id)),
+      );
       if (outcome.ok && outcome.value) {
         readings.put('projects.load', { projectId: command.projectId }, outcome.value);
       }
@@ -24,7 +28,7 @@ export function useProjectCommand() {
       ]);
       return outcome.ok || outcome.fault === 'saved' ? null : projectFaultText(t, outcome.fault);
     },
-    [desktop, readings, t],
+    [desktop, readings, intent, t],
   );
 }
 

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { BUILD_LIST_MAX, type BuildOverview } from '../../../main/contracts/boards/build-overview.ts';
 import { useReading, useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
@@ -21,6 +22,7 @@ interface EditMapProps {
 export function EditMap({ map, onClose }: EditMapProps) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
+  const intent = useIntent();
   const { projectId, projectRevision: expectedRevision } = map;
   const library = useReading('library.list', {
     componentType: 'workflow_template',
@@ -37,11 +39,9 @@ export function EditMap({ map, onClose }: EditMapProps) {
   const save = async () => {
     if (working) return;
     setWorking(true);
-    const outcome = await settle(
-      desktop.product['projects.buildList.set'](
-        { projectId, expectedRevision, workflowFamilies: families },
-        crypto.randomUUID(),
-      ),
+    const list = { projectId, expectedRevision, workflowFamilies: families };
+    const outcome = await intent.carryOut(list, (id) =>
+      settle(desktop.product['projects.buildList.set'](list, id)),
     );
     await readings.reloadAll('projects.build');
     setWorking(false);

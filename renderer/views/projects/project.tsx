@@ -1,3 +1,4 @@
+import { Plus } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
@@ -5,13 +6,16 @@ import { useNavigation } from '../../app/route.tsx';
 import { useReading } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
 import { Switcher } from '../../parts/choices.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { People } from '../../parts/marks.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import type { TaskListHandle } from '../tasks/list.tsx';
+import { NewTask } from '../tasks/new-task.tsx';
 import { TaskPanel } from '../tasks/panel.tsx';
 import type { Task } from '../tasks/task.ts';
+import { StartFromTemplate } from '../workflows/start.tsx';
 import { ProjectAutomations } from './automations.tsx';
 import { projectFaultText } from './commands.ts';
 import css from './project.module.css';
@@ -33,6 +37,7 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
   const { value: project, fault, reload } = useReading('projects.load', { projectId });
   const [part, setPart] = useKeptState<Part>('project-part', () => 'tasks');
   const [known, setKnown] = useState<Task>();
+  const [creating, setCreating] = useState(false);
   const list = useRef<TaskListHandle>(null);
   const panel = useRef<HTMLDivElement>(null);
   const { taskId } = route;
@@ -57,7 +62,22 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
           }}
         />
       }
-      actions={project && <People people={project.members} size={24} />}
+      actions={
+        project && (
+          <>
+            <span className={css.members}>
+              <People people={project.members} size={24} />
+            </span>
+            {project.role !== 'viewer' && part === 'tasks' && (
+              <Button small onClick={() => setCreating(true)}>
+                <Plus size={14} strokeWidth={2} aria-hidden="true" />
+                {t('tasks.newTask')}
+              </Button>
+            )}
+            {project.role !== 'viewer' && part === 'workflows' && <StartFromTemplate />}
+          </>
+        )
+      }
       strip={<OfflineNotice />}
       detail={
         taskId !== undefined && (
@@ -95,6 +115,7 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
       ) : (
         <SkeletonRows count={8} />
       )}
+      {creating && <NewTask projectId={projectId} onCreated={openTask} onClose={() => setCreating(false)} />}
     </ViewFrame>
   );
 }

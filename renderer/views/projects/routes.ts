@@ -1,7 +1,7 @@
 import type { BuildRoute } from '../../../main/contracts/boards/build-overview.ts';
 
 /** The measures of one stage on the map. */
-export const STAGE = { width: 148, height: 64, gap: 72 } as const;
+export const STAGE = { width: 136, height: 64, gap: 72 } as const;
 
 const LANE = 22;
 const CORNER = 8;

@@ -1,11 +1,12 @@
 import { useState } from 'react';
+import { z } from 'zod';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
+import { useDraft } from '../../app/drafts.tsx';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline } from '../../data/context.tsx';
-import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Switch } from '../../parts/choices.tsx';
@@ -49,17 +50,18 @@ export default function ProjectSettings() {
   );
 }
 
-interface Draft {
-  readonly name: string;
-  readonly icon: string;
-  readonly brief: string;
-}
+const DraftSchema = z.object({ name: z.string(), icon: z.string(), brief: z.string() });
+type Draft = z.infer<typeof DraftSchema>;
 
 function Description({ project }: { readonly project: ProjectView }) {
   const { t } = useTexts();
   const run = useProjectCommand();
   // What was typed is there again when the view was left without saving.
-  const [draft, setDraft] = useKeptState<Draft | null>(`project-settings:${project.id}`, () => null);
+  const { draft, setDraft, draftWarning } = useDraft(
+    `project-settings:${project.id}`,
+    DraftSchema.nullable(),
+    () => null,
+  );
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const { id: projectId, revision: expectedRevision, memoryEnabled, role } = project;
@@ -101,6 +103,7 @@ function Description({ project }: { readonly project: ProjectView }) {
         className={css.brief}
         onChange={(event) => change({ brief: event.currentTarget.value })}
       />
+      {draftWarning}
       {managed ? (
         <div className={css.save}>
           <CloudButton

@@ -1,10 +1,11 @@
 import type { Texts } from '../../i18n/texts.ts';
 import { momentText } from '../../rules/days.ts';
+import type { Launch } from './agent/context.tsx';
 import type { TaskStep } from './commands.ts';
 import { may, statusGroup, type Task } from './task.ts';
 
 export interface CardStep {
-  readonly kind: Exclude<TaskStep['kind'], KindWithInput> | 'open_review';
+  readonly kind: Exclude<TaskStep['kind'], KindWithInput> | 'open_review' | 'open_chat' | 'open_repair';
   readonly label: string;
 }
 type KindWithInput =
@@ -30,6 +31,11 @@ export interface Card {
 interface Reader {
   readonly userId: string;
   readonly agentsReady: boolean;
+  /** The stage that the item of a blocked task has yet to reach. */
+  readonly awaitedStage?: string | undefined;
+  /** The run's chat, when it lies on this computer, with what its agent asks there. */
+  readonly chat?: { readonly needsApproval: boolean; readonly question: string | undefined } | undefined;
+  readonly launch?: Launch | undefined;
   readonly now: Date;
   readonly texts: Pick<Texts, 't' | 'date'>;
 }
@@ -39,6 +45,8 @@ export function taskCard(task: Task, reader: Reader): Card | null {
   const { t } = reader.texts;
   const able = (kind: Parameters<typeof may>[1], label: string, step = kind as CardStep['kind']) =>
     may(task, kind) ? [{ kind: step, label }] : [];
+  const chat = chatSteps(reader, t('taskAgent.openChat'));
+  const again = reader.agentsReady ? able('reset', t('tasks.startAgain'), 'retry_agent') : [];
   if (task.archivedAt) {
     return { tone: 'info', title: t('tasks.cards.archived'), steps: able('restore', t('tasks.restore')) };
   }
@@ -62,16 +70,21 @@ export function taskCard(task: Task, reader: Reader): Card | null {
   }
   switch (task.status) {
     case 'needs_attention':
-      return attentionCard(task, reader, [
-        ...able('complete', t(task.attentionKind === 'review' ? 'tasks.acceptResult' : 'tasks.finish')),
-        ...able('review', t('tasks.review'), 'open_review'),
-      ]);
+      return attentionCard(
+        task,
+        reader,
+        [
+          ...able('complete', t(task.attentionKind === 'review' ? 'tasks.acceptResult' : 'tasks.finish')),
+          ...able('review', t('tasks.review'), 'open_review'),
+        ],
+        again,
+      );
     case 'error':
       return {
         tone: 'critical',
         title: t('tasks.cards.failed'),
-        text: t(task.executionError === 'retry_exhausted' ? 'tasks.cards.gaveUp' : 'tasks.cards.failedText'),
-        steps: reader.agentsReady ? able('reset', t('tasks.startAgain'), 'reset_agent') : [],
+        text: t(failureText(task)),
+        steps: [...again, ...chat],
       };
     case 'waiting':
       return {
@@ -82,39 +95,93 @@ export function taskCard(task: Task, reader: Reader): Card | null {
             })
           : t('tasks.cards.waiting'),
         text: task.retryReason ?? null,
-        steps: able('complete', t('tasks.finish')),
+        steps: [...able('complete', t('tasks.finish')), ...chat],
       };
     case 'completed':
       return doneCard(task, reader);
     case 'cancelled':
       return { tone: 'info', title: t('tasks.cancelled'), steps: [] };
     case 'blocked':
-      return null;
+      // A task outside of a workflow has nothing to wait for that could be named.
+      if (task.workflowId === null && task.dependencies.length === 0) return null;
+      return {
+        tone: 'info',
+        title: t('tasks.groups.blocked'),
+        text:
+          reader.awaitedStage === undefined
+            ? t('tasks.blockedByTasks')
+            : t('tasks.blockedByStage', { stage: reader.awaitedStage }),
+        steps: [],
+      };
     case 'in_progress':
     case 'not_started':
       return openCard(task, reader, able('complete', t('tasks.finish')));
   }
 }
 
-function attentionCard(task: Task, { texts: { t }, userId }: Reader, steps: readonly CardStep[]): Card {
+function chatSteps({ chat }: Reader, label: string): readonly CardStep[] {
+  return chat ? [{ kind: 'open_chat', label }] : [];
+}
+
+function failureText({ executionError }: Task) {
+  if (executionError === 'retry_exhausted') return 'tasks.cards.gaveUp';
+  return executionError === 'outcome_unknown' ? 'taskAgent.outcomeUnknown' : 'tasks.cards.failedText';
+}
+
+function waitTitle({ runStatus }: Task, { chat }: Reader) {
+  if (runStatus === 'cancelled') return 'taskAgent.stopped';
+  if (chat?.needsApproval) return 'taskAgent.approval';
+  return chat && chat.question === undefined ? 'taskAgent.turnEnded' : 'tasks.cards.question';
+}
+
+function attentionCard(
+  task: Task,
+  reader: Reader,
+  steps: readonly CardStep[],
+  again: readonly CardStep[],
+): Card {
+  const {
+    texts: { t },
+    userId,
+    chat,
+  } = reader;
   const isReview = task.attentionKind === 'review';
   const isMine = isReview ? steps.length > 0 : task.owner.id === userId;
   if (!isMine) {
     const person = (isReview ? task.reviewer : null) ?? task.owner;
-    return { tone: 'info', title: t('tasks.cards.waitsFor', { name: person.name }), steps };
+    const title = t('tasks.cards.waitsFor', { name: person.name });
+    return { tone: 'info', title, steps: [...steps, ...chatSteps(reader, t('taskAgent.openChat'))] };
+  }
+  if (isReview) {
+    return {
+      tone: 'waiting',
+      title: t('tasks.cards.review'),
+      text: t('tasks.cards.reviewText'),
+      steps: [...steps, ...chatSteps(reader, t('taskAgent.openChat'))],
+    };
   }
   return {
     tone: 'waiting',
-    title: t(isReview ? 'tasks.cards.review' : 'tasks.cards.question'),
-    text: t(isReview ? 'tasks.cards.reviewText' : 'tasks.cards.questionText'),
-    steps,
+    title: t(waitTitle(task, reader)),
+    text: chat ? (chat.question ?? t('tasks.cards.questionText')) : t('taskAgent.elsewhere'),
+    steps: chat ? [...chatSteps(reader, t('tasks.answer')), ...steps] : [...again, ...steps],
   };
 }
 
 function openCard(task: Task, reader: Reader, finish: readonly CardStep[]): Card | null {
-  const { t } = reader.texts;
+  const {
+    launch,
+    texts: { t },
+  } = reader;
   if (statusGroup(task) === 'agent_working') {
-    return { tone: 'agent', title: t('tasks.cards.working'), steps: [] };
+    return {
+      tone: 'agent',
+      title: t('tasks.cards.working'),
+      steps: chatSteps(reader, t('taskAgent.openChat')),
+    };
+  }
+  if (launch === 'launching' || (task.status === 'in_progress' && task.runStatus === 'starting')) {
+    return { tone: 'agent', title: t('taskAgent.starting'), steps: [] };
   }
   const start = may(task, 'start');
   if (task.execution !== 'user' && start && !reader.agentsReady) {
@@ -125,11 +192,29 @@ function openCard(task: Task, reader: Reader, finish: readonly CardStep[]): Card
       steps: finish,
     };
   }
+  if (task.execution !== 'user' && start && task.instructions.trim() === '') {
+    return {
+      tone: 'info',
+      title: t('taskAgent.needsInstructions'),
+      text: t('taskAgent.needsInstructionsText'),
+      steps: finish,
+    };
+  }
   const begin: readonly CardStep[] = !start
     ? []
     : task.execution === 'user'
       ? [{ kind: 'start', label: t('tasks.start') }]
       : [{ kind: 'launch_agent', label: t('tasks.startAgent') }];
+  if (launch && task.execution !== 'user' && task.status === 'not_started') {
+    const repair: readonly CardStep[] =
+      launch === 'dependencies' ? [{ kind: 'open_repair', label: t('taskAgent.repair.title') }] : [];
+    return {
+      tone: 'critical',
+      title: t('taskAgent.notStarted'),
+      text: t(`taskAgent.stages.${launch}`),
+      steps: [...repair, ...begin],
+    };
+  }
   const startsAt = task.status === 'not_started' ? (task.intendedLaunchAt ?? task.scheduledFor) : null;
   const steps = [...begin, ...finish];
   if (startsAt && Date.parse(startsAt) > reader.now.getTime()) {

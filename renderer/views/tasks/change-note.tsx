@@ -19,7 +19,8 @@ export function ChangeNote({ field, change, changes, theirs }: ChangeNoteProps) 
   const conflict = change.phase === 'conflict';
   return (
     <FaultLine>
-      {conflict ? t('tasks.changedByOther', { value: theirs }) : faultText(t, change.fault ?? 'unknown')}
+      {conflict ? t('tasks.changedByOther', { value: theirs }) : faultText(t, change.fault ?? 'unknown')}{' '}
+      {t('common.notKept')}
       <LinkButton onClick={() => changes.retry(field)}>
         {t(conflict ? 'tasks.keepMine' : 'common.retry')}
       </LinkButton>

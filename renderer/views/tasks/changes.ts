@@ -10,6 +10,7 @@ export interface TaskFields {
   readonly title: string;
   readonly description: string;
   readonly instructions: string;
+  readonly result: string;
   readonly execution: Task['execution'];
   readonly priority: Task['priority'];
   readonly dueOn: string | null;
@@ -145,6 +146,7 @@ export class TaskChanges {
 export function fieldOf<Field extends TaskField>(task: Task, field: Field): TaskFields[Field] {
   const fields: TaskFields = {
     ...task,
+    result: task.result ?? '',
     reviewerId: task.reviewer?.id ?? null,
     ownerId: task.owner.id,
   };
@@ -153,6 +155,7 @@ export function fieldOf<Field extends TaskField>(task: Task, field: Field): Task
 
 function commandFor(task: Task, field: TaskField, value: TaskFields[TaskField]): TaskCommand {
   const target = { taskId: task.id, expectedRevision: task.revision };
+  if (field === 'result') return { kind: 'edit', ...target, result: value || null };
   return field === 'ownerId'
     ? { kind: 'reassign', ...target, ownerId: value as string }
     : { kind: 'edit', ...target, [field]: value };

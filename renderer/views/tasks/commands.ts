@@ -1,14 +1,21 @@
 import { useCallback, useRef, useState } from 'react';
 import type { TaskCommand } from '../../../main/contracts/product-api/tasks/commands.ts';
 import { useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
 import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
 import { useToast } from '../../parts/toasts.tsx';
+import { useRepair } from './agent/context.tsx';
 import type { Task } from './task.ts';
 
+type Product = ReturnType<typeof useRuntime>['desktop']['product'];
 type OwnStep = Exclude<TaskCommand, { readonly kind: 'add_comment' }>;
-type AgentStep = ({ readonly kind: 'launch_agent' } | { readonly kind: 'reset_agent' }) & {
+type AgentStep = (
+  | { readonly kind: 'launch_agent' }
+  | { readonly kind: 'reset_agent' }
+  | { readonly kind: 'retry_agent' }
+) & {
   readonly taskId: string;
   readonly expectedRevision: number;
 };
@@ -26,6 +33,8 @@ export function useTaskSteps() {
   const { desktop, readings } = useRuntime();
   const { t } = useTexts();
   const toast = useToast();
+  const intent = useIntent();
+  const repair = useRepair();
   const running = useRef<Promise<Refusal | null> | null>(null);
   const [working, setWorking] = useState<TaskStep['kind'] | null>(null);
 
@@ -33,7 +42,7 @@ export function useTaskSteps() {
     (step: TaskStep): Promise<Refusal | null> => {
       const carryOut = async () => {
         setWorking(step.kind);
-        const outcome = await send(desktop.product, step);
+        const outcome = await intent.carryOut(step, (id) => send(desktop.product, step, id));
         if (outcome.ok && outcome.value) {
           readings.put('tasks.load', { taskId: outcome.value.id }, outcome.value);
         } else if ('taskId' in step) await readings.reload('tasks.load', { taskId: step.taskId });
@@ -41,12 +50,14 @@ export function useTaskSteps() {
         running.current = null;
         if (outcome.ok || outcome.fault === 'saved') return null;
         const { fault, retryable } = outcome;
-        return { text: faultText(t, fault), again: retryable && fault !== 'conflict' };
+        // The reset of a retry has changed the task, so its card offers the next step.
+        const again = retryable && fault !== 'conflict' && step.kind !== 'retry_agent';
+        return { text: refusalText(t, step, fault), again };
       };
       running.current ??= carryOut();
       return running.current;
     },
-    [desktop, readings, t],
+    [desktop, readings, intent, t],
   );
   /** Answers why it did not work, for a place that can show it, else null. */
   const run = useCallback(async (step: TaskStep) => (await attempt(step))?.text ?? null, [attempt]);
@@ -55,26 +66,54 @@ export function useTaskSteps() {
     async function start(step: TaskStep): Promise<void> {
       const refusal = await attempt(step);
       if (!refusal) return;
+      if (step.kind === 'accept_share' || step.kind === 'launch_agent' || step.kind === 'retry_agent') {
+        if (
+          await repair.offer({ target: { kind: 'task', id: step.taskId }, onReady: () => readings.refresh() })
+        )
+          return;
+      }
       const action = { label: t('common.retry'), run: () => void start(step) };
       toast({ tone: 'critical', text: refusal.text, ...(refusal.again && { action }) });
     },
-    [attempt, toast, t],
+    [attempt, repair, readings, toast, t],
   );
   return { run, runAndTell, working };
 }
 export type TaskSteps = ReturnType<typeof useTaskSteps>;
 
-async function send(
-  product: ReturnType<typeof useRuntime>['desktop']['product'],
-  step: TaskStep,
-): Promise<Outcome<Task | null>> {
-  if (step.kind !== 'launch_agent' && step.kind !== 'reset_agent') {
-    return (await settle(product['tasks.execute']({ command: step }))) as Outcome<Task>;
+async function send(product: Product, step: TaskStep, commandId: string): Promise<Outcome<Task | null>> {
+  switch (step.kind) {
+    case 'launch_agent':
+      return launch(product, step, commandId);
+    case 'reset_agent':
+    case 'retry_agent': {
+      const { taskId, expectedRevision } = step;
+      const reset = await settle(product['tasks.resetAgent']({ taskId, expectedRevision }, commandId));
+      if (!reset.ok || step.kind === 'reset_agent') return reset;
+      return launch(product, { taskId, expectedRevision: reset.value.revision }, crypto.randomUUID());
+    }
+    default:
+      return (await settle(product['tasks.execute']({ command: step }, commandId))) as Outcome<Task>;
   }
-  const { taskId, expectedRevision } = step;
-  if (step.kind === 'reset_agent') return settle(product['tasks.resetAgent']({ taskId, expectedRevision }));
-  const outcome = await settle(product['tasks.launchAgent']({ taskId, expectedRevision }));
-  return outcome.ok ? { ok: true, value: null } : outcome;
+}
+
+async function launch(
+  product: Product,
+  { taskId, expectedRevision }: Omit<AgentStep, 'kind'>,
+  commandId: string,
+): Promise<Outcome<Task | null>> {
+  const outcome = await settle(product['tasks.launchAgent']({ taskId, expectedRevision }, commandId));
+  if (outcome.ok) return { ok: true, value: null };
+  // A task that is due may have started by itself meanwhile, which is what the member wanted.
+  const now = await settle(product['tasks.load']({ taskId }));
+  return now.ok && now.value.status === 'in_progress' ? now : outcome;
+}
+
+function refusalText(t: Translate, { kind }: TaskStep, fault: Fault): string {
+  if (kind !== 'launch_agent' && kind !== 'retry_agent') return faultText(t, fault);
+  if (fault === 'workspace_unavailable')
+    return `${t('taskAgent.someNotStarted')} ${t('taskAgent.stages.workspace')}`;
+  return fault === 'unavailable' ? t('taskAgent.someNotStarted') : faultText(t, fault);
 }
 
 const TOLD_APART = ['offline', 'conflict', 'forbidden', 'not_found', 'auth_expired'] as const;

@@ -1,5 +1,7 @@
+import { z } from 'zod';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import type { DraftStore } from '../../data/draft-store.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
 import type { ChosenFile } from './chosen-files.ts';
 
@@ -17,20 +19,34 @@ interface OutboxState {
   readonly outgoing: readonly OutgoingComment[];
 }
 
+const StoredOutboxSchema = z.object({
+  text: z.string(),
+  outgoing: z.array(z.object({ id: z.uuid(), body: z.string() })),
+});
+export type StoredOutbox = z.infer<typeof StoredOutboxSchema>;
+
 /** What a member writes under a task, from the first letter until it shows among the comments. */
 export class CommentOutbox {
   readonly #taskId: string;
   readonly #methods: ProductMethods;
   /** Reads the comments again, before the sent one leaves the outbox. */
   readonly #onSent: (comment: OutgoingComment) => Promise<void>;
+  readonly #store: DraftStore<StoredOutbox>;
   readonly #listeners = new ListenerSet<null>();
   #state: OutboxState = { text: '', outgoing: [] };
   #queue: Promise<void> = Promise.resolve();
 
-  constructor(taskId: string, methods: ProductMethods, onSent: (comment: OutgoingComment) => Promise<void>) {
+  constructor(
+    taskId: string,
+    methods: ProductMethods,
+    store: DraftStore<StoredOutbox>,
+    onSent: (comment: OutgoingComment) => Promise<void>,
+  ) {
     this.#taskId = taskId;
     this.#methods = methods;
+    this.#store = store;
     this.#onSent = onSent;
+    void store.load(StoredOutboxSchema).then((stored) => stored && this.#restore(stored));
   }
 
   readonly get = (): OutboxState => this.#state;
@@ -64,6 +80,15 @@ export class CommentOutbox {
     return comment.files;
   }
 
+  /** An interrupted comment keeps its id: if it did arrive, sending it again adds nothing. */
+  #restore({ text, outgoing }: StoredOutbox): void {
+    const interrupted = outgoing.map((comment) => ({ ...comment, files: [], fault: 'cancelled' as const }));
+    this.#show({
+      text: [text, this.#state.text].filter(Boolean).join('\n\n'),
+      outgoing: [...interrupted, ...this.#state.outgoing],
+    });
+  }
+
   #deliver(comment: OutgoingComment): void {
     this.#queue = this.#queue.then(async () => {
       const { id, files } = comment;
@@ -88,6 +113,9 @@ export class CommentOutbox {
 
   #show(state: OutboxState): void {
     this.#state = state;
+    const { text } = state;
+    const outgoing = state.outgoing.flatMap(({ id, body }) => (body === '' ? [] : { id, body }));
+    this.#store.save(text === '' && outgoing.length === 0 ? null : { text, outgoing });
     this.#listeners.notify(null);
   }
 }

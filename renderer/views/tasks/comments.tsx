@@ -1,7 +1,9 @@
 import { SendHorizontal } from 'lucide-react';
-import { useEffect, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import { lazy, Suspense, useEffect, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
 import type { TaskCommentView } from '../../../main/contracts/product-api/tasks/comments.ts';
 import { useAccount } from '../../app/account.tsx';
+import { useDraftStore } from '../../app/drafts.tsx';
+import { useCell } from '../../data/cell.ts';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';
 import { useNow } from '../../data/now.ts';
@@ -14,11 +16,13 @@ import { SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { localDay, momentText } from '../../rules/days.ts';
 import { AttachButton, ChosenFileList, CommentFiles, useChosenFiles, useKeptFiles } from './attachments.tsx';
-import { CommentOutbox, type OutgoingComment } from './comment-outbox.ts';
+import { CommentOutbox, type OutgoingComment, type StoredOutbox } from './comment-outbox.ts';
 import type { ChosenFiles } from './chosen-files.ts';
 import { faultText } from './commands.ts';
 import css from './comments.module.css';
 import { may, type Task } from './task.ts';
+
+const AgentReply = lazy(() => import('./agent/reply.tsx'));
 
 const FIRST_PAGE = { cursor: null, limit: 50 } as const;
 const LONGEST_COMMENT = 131_072;
@@ -26,19 +30,32 @@ const LONGEST_COMMENT = 131_072;
 function useOutbox(taskId: string) {
   const { desktop, readings } = useRuntime();
   const chosen = useKeptFiles(taskId);
+  const store = useDraftStore<StoredOutbox>(`comments:${taskId}`);
   const outbox = useKept(
     `comments:${taskId}`,
     () =>
-      new CommentOutbox(taskId, desktop.product, ({ files }) => {
+      new CommentOutbox(taskId, desktop.product, store, ({ files }) => {
         chosen.release(files);
         return readings.reload('tasks.comments', { taskId, page: FIRST_PAGE });
       }),
   );
-  return { outbox, chosen, ...useSyncExternalStore(outbox.subscribe, outbox.get) };
+  return {
+    outbox,
+    chosen,
+    stored: useCell(store.stored),
+    ...useSyncExternalStore(outbox.subscribe, outbox.get),
+  };
+}
+
+interface CommentsProps {
+  readonly taskId: string;
+  /** The task's title, where the comments of several tasks are listed. */
+  readonly heading?: string;
+  readonly hideEmpty?: boolean;
 }
 
 /** Oldest first, so that the newest stands beside the field. */
-export function Comments({ taskId }: { readonly taskId: string }) {
+export function Comments({ taskId, heading, hideEmpty }: CommentsProps) {
   const { t, numbers } = useTexts();
   const { desktop } = useRuntime();
   const toast = useToast();
@@ -63,17 +80,19 @@ export function Comments({ taskId }: { readonly taskId: string }) {
     } else toast({ tone: 'critical', text: t('tasks.commentsFailed') });
   };
 
+  if (hideEmpty && shown.length + outgoing.length === 0) return null;
+  const Heading = heading === undefined ? 'h3' : 'h4';
   return (
     <section className={css.comments}>
-      <h3>
-        {t('tasks.comments')}
+      <Heading>
+        {heading ?? t('tasks.comments')}
         {shown.length > 0 && (
           <span>
             {numbers.format(shown.length)}
             {cursor !== null && '+'}
           </span>
         )}
-      </h3>
+      </Heading>
       {fault && !value && (
         <p className={css.quiet}>
           {t('tasks.commentsFailed')} <LinkButton onClick={reload}>{t('common.retry')}</LinkButton>
@@ -99,7 +118,10 @@ function Comment({ taskId, comment }: { readonly taskId: string; readonly commen
   const texts = useTexts();
   const { t, date } = texts;
   const now = useNow();
-  const { author, kind, body, attachments, createdAt, sessionName } = comment;
+  const { kind, body, attachments, createdAt, sessionName } = comment;
+  // An agent's reply is published under the account of the task's owner.
+  const isReply = kind === 'automated' && Boolean(sessionName);
+  const author = isReply ? null : comment.author;
   const written = new Date(createdAt);
   const isToday = localDay(written) === localDay(now);
   const when = isToday ? date(written, 'time') : momentText(written, now, texts);
@@ -115,7 +137,15 @@ function Comment({ taskId, comment }: { readonly taskId: string; readonly commen
               : when}
           </span>
         </p>
-        <p className={css.body}>{body}</p>
+        {isReply ? (
+          <div className={css.reply}>
+            <Suspense>
+              <AgentReply text={body} />
+            </Suspense>
+          </div>
+        ) : (
+          <p className={css.body}>{body}</p>
+        )}
         <CommentFiles taskId={taskId} commentId={comment.id} attachments={attachments} />
       </div>
     </li>
@@ -167,7 +197,7 @@ function Outgoing({
 export function CommentField({ task }: { readonly task: Task }) {
   const { t } = useTexts();
   const offline = useIsOffline();
-  const { outbox, text } = useOutbox(task.id);
+  const { outbox, text, outgoing, stored } = useOutbox(task.id);
   const { chosen, files, add, target, isAdding } = useChosenFiles(task.id);
   const label = t('tasks.writeComment');
   const empty = text.trim() === '' && files.length === 0;
@@ -180,8 +210,16 @@ export function CommentField({ task }: { readonly task: Task }) {
     send();
   };
   if (!may(task, 'comment')) return null;
+  const unsent = outgoing.filter(({ fault }) => fault !== null);
+  const hasFiles = files.length > 0 || unsent.some((comment) => comment.files.length > 0);
+  const isHeld = (offline && !empty) || unsent.length > 0;
   return (
     <div className={css.write} data-dock {...target}>
+      {(isHeld || !stored) && (
+        <p role="status" className={css.kept}>
+          {t(stored ? 'tasks.draftKept' : 'common.notKept')} {hasFiles && t('tasks.filesNotKept')}
+        </p>
+      )}
       <ChosenFileList files={files} onRemove={(key) => chosen.remove(key)} />
       <AttachButton add={add} off={offline} />
       <textarea

@@ -1,13 +1,13 @@
 import { useState, type KeyboardEvent } from 'react';
 import { classes } from '../../parts/classes.ts';
 import { ChangeNote } from './change-note.tsx';
-import type { Changes, TaskChanges } from './changes.ts';
+import { fieldOf, type Changes, type TaskChanges } from './changes.ts';
 import css from './panel.module.css';
 import type { Task } from './task.ts';
 
 interface EditableTextProps {
   readonly task: Task;
-  readonly field: 'title' | 'description' | 'instructions';
+  readonly field: 'title' | 'description' | 'instructions' | 'result';
   readonly label: string;
   readonly editable: boolean;
   readonly changes: TaskChanges;
@@ -33,7 +33,7 @@ export function EditableText({
   onWriting,
 }: EditableTextProps) {
   const change = pending[field];
-  const shown = change?.value ?? task[field];
+  const shown = change?.value ?? fieldOf(task, field);
   const [typed, setTyped] = useState<string | null>(null);
   // What others save while the member types is nothing that they have seen.
   const [seen, setSeen] = useState(task);
@@ -77,7 +77,7 @@ export function EditableText({
         onBlur={leave}
         onKeyDown={onKeyDown}
       />
-      <ChangeNote field={field} change={change} changes={changes} theirs={task[field]} />
+      <ChangeNote field={field} change={change} changes={changes} theirs={fieldOf(task, field)} />
     </div>
   );
 }

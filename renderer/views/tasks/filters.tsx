@@ -1,8 +1,14 @@
 import { ListFilter, X } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
+import { useReading } from '../../data/context.tsx';
+import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
+import { DayPicker } from '../../parts/day-picker.tsx';
+import { focusSoon } from '../../parts/focus.ts';
 import { Menu, MenuItem, MenuSection } from '../../parts/menu.tsx';
+import { dayText, localDay } from '../../rules/days.ts';
 import type { Narrowing, Scope } from './scopes.ts';
 import css from './tasks.module.css';
 
@@ -13,10 +19,17 @@ interface FiltersProps {
 }
 
 const DUE = ['today', 'none'] as const;
+const MAX_TEMPLATES = 50;
 
 export function FilterMenu({ scope, narrowing, onChange }: FiltersProps) {
   const { t } = useTexts();
-  const { mine, priority, due } = narrowing;
+  const today = localDay(useNow());
+  const { mine, priority, due, workflow } = narrowing;
+  const byDay = typeof due === 'object';
+  const toggleWorkflow = () => {
+    onChange({ ...narrowing, workflow: workflow === null ? '' : null });
+    if (workflow === null) focusSoon(() => document.querySelector<HTMLElement>('[data-workflow-filter]'));
+  };
   return (
     <Menu
       label={t('tasks.filter')}
@@ -33,6 +46,9 @@ export function FilterMenu({ scope, narrowing, onChange }: FiltersProps) {
           {t('tasks.onlyMine')}
         </MenuItem>
       )}
+      <MenuItem chosen={workflow !== null} onSelect={toggleWorkflow}>
+        {t('tasks.byWorkflow')}
+      </MenuItem>
       <MenuSection label={t('tasks.due')}>
         {DUE.map((value) => (
           <MenuItem
@@ -43,6 +59,12 @@ export function FilterMenu({ scope, narrowing, onChange }: FiltersProps) {
             {t(`tasks.dueFilters.${value}`)}
           </MenuItem>
         ))}
+        <MenuItem
+          chosen={byDay}
+          onSelect={() => onChange({ ...narrowing, due: byDay ? 'any' : { on: today } })}
+        >
+          {t('tasks.byDay')}
+        </MenuItem>
       </MenuSection>
       <MenuSection label={t('tasks.priority')}>
         {TASK_PRIORITIES.map((value) => (
@@ -55,33 +77,101 @@ export function FilterMenu({ scope, narrowing, onChange }: FiltersProps) {
           </MenuItem>
         ))}
       </MenuSection>
+      {scope === 'open' && <TemplateFilters narrowing={narrowing} onChange={onChange} />}
     </Menu>
   );
 }
 
+function TemplateFilters({ narrowing, onChange }: Omit<FiltersProps, 'scope'>) {
+  const { t } = useTexts();
+  const { value } = useReading('library.list', {
+    componentType: 'task_template',
+    page: { cursor: null, limit: MAX_TEMPLATES },
+  });
+  // All versions of a template are one family.
+  const families = new Map(value?.items.map(({ lineageRootId, title }) => [lineageRootId, title]));
+  if (families.size === 0) return null;
+  return (
+    <MenuSection label={t('tasks.template')}>
+      {[...families].map(([familyId, title]) => {
+        const chosen = narrowing.template?.familyId === familyId;
+        return (
+          <MenuItem
+            key={familyId}
+            chosen={chosen}
+            onSelect={() => onChange({ ...narrowing, template: chosen ? null : { familyId, title } })}
+          >
+            {title}
+          </MenuItem>
+        );
+      })}
+    </MenuSection>
+  );
+}
+
+interface Chip {
+  readonly label: string;
+  readonly without: Partial<Narrowing>;
+  /** Edits the filter's value, in place of the label. */
+  readonly control?: ReactNode;
+}
+
 /** What narrows the list, each with a way to take it away. */
 export function FilterChips({ scope, narrowing, onChange }: FiltersProps) {
-  const { t } = useTexts();
-  const { mine, priority, due } = narrowing;
-  const chips = [
-    mine && scope === 'open' && { label: t('tasks.onlyMine'), without: { mine: false } },
-    due !== 'any' && { label: t(`tasks.dueFilters.${due}`), without: { due: 'any' } as const },
-    priority && {
+  const texts = useTexts();
+  const { t } = texts;
+  const now = useNow();
+  const { mine, priority, due, workflow, template } = narrowing;
+  const chips: Chip[] = [];
+  if (mine && scope === 'open') chips.push({ label: t('tasks.onlyMine'), without: { mine: false } });
+  if (typeof due === 'object') {
+    const control = (
+      <DayPicker
+        label={t('tasks.due')}
+        value={due.on}
+        none={t('tasks.removeDate')}
+        button={<button type="button">{`${t('tasks.due')}: ${dayText(due.on, now, texts)}`}</button>}
+        onChoose={(on) => onChange({ ...narrowing, due: on === null ? 'any' : { on } })}
+      />
+    );
+    chips.push({ label: t('tasks.byDay'), without: { due: 'any' }, control });
+  } else if (due !== 'any') chips.push({ label: t(`tasks.dueFilters.${due}`), without: { due: 'any' } });
+  if (priority) {
+    chips.push({
       label: `${t('tasks.priority')}: ${t(`tasks.priorities.${priority}`)}`,
       without: { priority: null },
-    },
-  ].filter((chip) => typeof chip === 'object' && chip !== null);
+    });
+  }
+  if (workflow !== null) {
+    const control = (
+      <label>
+        {t('tasks.workflow')}:
+        <input
+          data-workflow-filter
+          maxLength={512}
+          placeholder={t('common.search')}
+          value={workflow}
+          onChange={(event) => onChange({ ...narrowing, workflow: event.currentTarget.value })}
+        />
+      </label>
+    );
+    chips.push({ label: t('tasks.byWorkflow'), without: { workflow: null }, control });
+  }
+  if (template && scope === 'open') {
+    chips.push({ label: `${t('tasks.template')}: ${template.title}`, without: { template: null } });
+  }
   if (chips.length === 0) return null;
   return (
     <ul className={css.chips}>
-      {chips.map(({ label, without }) => (
+      {chips.map(({ label, without, control }) => (
         <li key={label}>
+          {control}
           <button
             type="button"
             aria-label={t('tasks.removeFilter', { filter: label })}
             onClick={() => onChange({ ...narrowing, ...without })}
           >
-            {label}
+            {!control && label}
             <X size={12} strokeWidth={2} aria-hidden="true" />
           </button>
         </li>

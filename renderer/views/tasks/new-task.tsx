@@ -1,9 +1,12 @@
-import { useState } from 'react';
+import { lazy, Suspense, useState } from 'react';
+import { z } from 'zod';
 import { TASK_EXECUTIONS } from '../../../main/contracts/product-api/primitives/enumerations.ts';
+import { TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
+import { useCurrentProject } from '../../app/current-project.ts';
+import { useDraft } from '../../app/drafts.tsx';
 import { useRuntime } from '../../data/context.tsx';
-import { useKeptState } from '../../data/kept.tsx';
 import { useNow } from '../../data/now.ts';
-import { settle, type Fault } from '../../data/outcome.ts';
+import { isRefusal, settle, type Fault } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { DayPicker } from '../../parts/day-picker.tsx';
@@ -11,26 +14,35 @@ import { Dialog, DialogActions } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
+import { ProjectIcon } from '../../parts/project-icon.tsx';
 import { dayText } from '../../rules/days.ts';
+import { provisionalTitle, useSuggestedTitle } from './agent/titles.ts';
 import { CloudButton } from './cloud-button.tsx';
 import { faultText } from './commands.ts';
 import css from './new-task.module.css';
 import { PrioritySelect } from './properties.tsx';
 import type { Task } from './task.ts';
+import { TemplateMenu } from './templates.tsx';
 
-interface Draft {
+const MakeTask = lazy(async () => ({ default: (await import('../templates/make-dialog.tsx')).MakeTask }));
+
+const DraftSchema = z.object({
   /** The identity of this task until it exists: sent twice, it is made once. */
-  readonly id: string;
-  readonly title: string;
-  readonly description: string;
-  readonly instructions: string;
-  readonly execution: Task['execution'];
-  readonly priority: Task['priority'];
-  readonly dueOn: string | null;
-}
+  id: z.uuid(),
+  /** Null for the project that the dialog was opened in. */
+  projectId: z.string().nullable(),
+  title: z.string(),
+  description: z.string(),
+  instructions: z.string(),
+  execution: z.enum(TASK_EXECUTIONS),
+  priority: z.enum(TASK_PRIORITIES),
+  dueOn: z.string().nullable(),
+});
+type Draft = z.infer<typeof DraftSchema>;
 
 const emptyDraft = (): Draft => ({
   id: crypto.randomUUID(),
+  projectId: null,
   title: '',
   description: '',
   instructions: '',
@@ -40,33 +52,72 @@ const emptyDraft = (): Draft => ({
 });
 
 interface NewTaskProps {
-  readonly onCreated: (task: Task) => void;
+  /** Without one the task is private until the member picks a project. */
+  readonly projectId?: string;
+  readonly onCreated: (taskId: string) => void;
   readonly onClose: () => void;
 }
 
 /** What was typed is there again when the dialog was closed without making the task. */
-export function NewTask({ onCreated, onClose }: NewTaskProps) {
+export function NewTask(props: NewTaskProps) {
+  const [branchId, setBranchId] = useState<string | null>(null);
+  if (branchId === null) return <BlankTask {...props} onTemplate={setBranchId} />;
+  return (
+    <Suspense>
+      <MakeTask
+        branchId={branchId}
+        onMade={({ recordId }) => props.onCreated(recordId)}
+        onClose={props.onClose}
+      />
+    </Suspense>
+  );
+}
+
+function BlankTask({
+  projectId: openedIn,
+  onCreated,
+  onTemplate,
+  onClose,
+}: NewTaskProps & { readonly onTemplate: (branchId: string) => void }) {
   const texts = useTexts();
   const { t } = texts;
   const { desktop } = useRuntime();
   const now = useNow();
-  const [draft, setDraft] = useKeptState('new-task', emptyDraft);
+  const { draft, setDraft, clearDraft, draftWarning } = useDraft(
+    `new-task:${openedIn ?? ''}`,
+    DraftSchema,
+    emptyDraft,
+  );
+  const writable = useCurrentProject().projects.filter(({ role }) => role !== 'viewer');
+  const project =
+    writable.find(({ id }) => id === (draft.projectId ?? openedIn)) ??
+    writable.find(({ kind }) => kind !== 'shared');
   const [working, setWorking] = useState(false);
   const [fault, setFault] = useState<Fault | null>(null);
   const change = (changed: Partial<Draft>) => setDraft({ ...draft, ...changed });
+  const suggestTitle = useSuggestedTitle();
+  const title = draft.title.trim() || provisionalTitle(draft.description);
   const create = async () => {
-    const { id, title, ...content } = draft;
-    if (working || title.trim() === '') return;
+    const { id, title: typed, projectId: _, ...content } = draft;
+    if (working || title === '') return;
     setWorking(true);
-    const command = { kind: 'create', title: title.trim(), ...content, scheduledFor: null } as const;
+    const command = {
+      kind: 'create',
+      title,
+      ...content,
+      scheduledFor: null,
+      ...(project?.kind === 'shared' && { projectId: project.id }),
+    } as const;
     const outcome = await settle(desktop.product['tasks.execute']({ command }, id));
     setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') {
       setFault(outcome.fault);
+      if (isRefusal(outcome.fault)) change({ id: crypto.randomUUID() });
       return;
     }
-    setDraft(emptyDraft());
-    if (outcome.ok) onCreated(outcome.value as Task);
+    clearDraft();
+    if (outcome.ok && typed.trim() === '') void suggestTitle(outcome.value as Task);
+    if (outcome.ok) onCreated(outcome.value.id);
     onClose();
   };
   return (
@@ -80,8 +131,8 @@ export function NewTask({ onCreated, onClose }: NewTaskProps) {
       >
         <TextField
           autoFocus
-          required
           label={t('tasks.titleField')}
+          placeholder={t('taskAgent.titleHint')}
           maxLength={512}
           value={draft.title}
           onChange={(event) => change({ title: event.currentTarget.value })}
@@ -94,6 +145,18 @@ export function NewTask({ onCreated, onClose }: NewTaskProps) {
           onChange={(event) => change({ description: event.currentTarget.value })}
         />
         <div className={css.choices}>
+          {project && (
+            <Select
+              label={t('tasks.project')}
+              value={project.id}
+              options={writable.map((one) => ({
+                value: one.id,
+                label: one.name,
+                icon: <ProjectIcon project={one} size={14} />,
+              }))}
+              onChange={(projectId) => change({ projectId })}
+            />
+          )}
           <Select
             label={t('tasks.doneBy')}
             value={draft.execution}
@@ -118,12 +181,16 @@ export function NewTask({ onCreated, onClose }: NewTaskProps) {
             onChange={(event) => change({ instructions: event.currentTarget.value })}
           />
         )}
+        {draftWarning}
         {fault && <FaultLine>{faultText(t, fault)}</FaultLine>}
         <DialogActions>
+          <span className={css.template}>
+            <TemplateMenu onChoose={onTemplate} />
+          </span>
           <Button look="quiet" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <CloudButton type="submit" look="filled" off={draft.title.trim() === ''} working={working}>
+          <CloudButton type="submit" look="filled" off={title === ''} working={working}>
             {t('tasks.create')}
           </CloudButton>
         </DialogActions>

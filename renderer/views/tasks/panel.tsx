@@ -16,17 +16,18 @@ import { Fold } from '../../parts/fold.tsx';
 import shared from '../../parts/panel.module.css';
 import { PanelBar } from '../../parts/panel.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
-import { StatusIcon } from '../../parts/status.tsx';
-import { taskStatusGroup } from '../../rules/tasks.ts';
-import { TaskChanges } from './changes.ts';
+import { ChatTimeline } from './agent/chats.tsx';
+import { AgentResources } from './agent-resources.tsx';
+import { fieldOf, TaskChanges } from './changes.ts';
 import { faultText, useTaskSteps, type TaskSteps } from './commands.ts';
 import { CommentField, Comments } from './comments.tsx';
 import { EditableText } from './editable-text.tsx';
-import css from './panel.module.css';
 import { Properties } from './properties.tsx';
 import { StatusCard } from './status-card.tsx';
 import { may, type Task } from './task.ts';
 import { TaskMenu } from './task-menu.tsx';
+import { placeText, useTaskProject } from './use-project.ts';
+import { WaitsFor } from './waits-for.tsx';
 
 interface TaskPanelProps {
   readonly taskId: string;
@@ -45,6 +46,7 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
   const steps = useTaskSteps();
   const gone = fault === 'not_found' || fault === 'forbidden';
   const task = gone ? undefined : (value ?? known);
+  const project = useTaskProject(task);
   const focus = usePanelFocus();
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
@@ -53,7 +55,7 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
   };
   return (
     <div ref={ref} tabIndex={-1} data-panel className={shared.panel} onKeyDown={onKeyDown} {...focus}>
-      <PanelBar text={task?.workflowTitle ?? t('tasks.single')} onClose={onClose}>
+      <PanelBar text={placeText(project?.name, task?.workflowTitle) || t('tasks.single')} onClose={onClose}>
         {task && <TaskMenu task={task} steps={steps} />}
       </PanelBar>
       {!task ? (
@@ -115,30 +117,26 @@ function TaskDetails({ task, steps, settled, onOpen }: TaskDetailsProps) {
       />
       <StatusCard task={task} steps={steps} />
       <Properties task={task} changes={changes} pending={pending} />
-      {task.dependencies.length > 0 && (
-        <Fold label={t('tasks.waitsFor')}>
-          <ul className={css.dependencies}>
-            {task.dependencies.map((dependency) => (
-              <Dependency key={dependency.id} dependency={dependency} onOpen={onOpen} />
-            ))}
-          </ul>
-        </Fold>
-      )}
+      <WaitsFor task={task} onOpen={onOpen} />
       <LongText {...texts} field="instructions" wanted={task.execution !== 'user'} />
+      {task.execution !== 'user' && <AgentResources task={task} steps={steps} />}
       <LongText {...texts} field="description" wanted />
-      {task.result && (
-        <Fold label={t('tasks.result')}>
-          <p className={css.words}>{task.result}</p>
-        </Fold>
-      )}
+      <LongText {...texts} field="result" editable={editable && task.execution === 'user'} wanted />
+      {settled && <ChatTimeline taskIds={[task.id]} />}
       {settled && <Comments taskId={task.id} />}
       <CommentField task={task} />
     </>
   );
 }
 
+const PLACEHOLDERS = {
+  description: 'tasks.addDescription',
+  instructions: 'tasks.addInstructions',
+  result: 'tasks.addResult',
+} as const;
+
 interface LongTextProps extends Omit<ComponentProps<typeof EditableText>, 'field' | 'label' | 'longest'> {
-  readonly field: 'description' | 'instructions';
+  readonly field: keyof typeof PLACEHOLDERS;
   /** Offers to write one where there is none. */
   readonly wanted: boolean;
 }
@@ -148,38 +146,17 @@ function LongText({ field, wanted, ...props }: LongTextProps) {
   const label = t(`tasks.${field}`);
   const { task, pending, editable } = props;
   const [writtenIn, setWrittenIn] = useState<'fold' | 'panel' | null>(null);
-  const place = writtenIn ?? (task[field] !== '' || pending[field] ? 'fold' : 'panel');
+  const place = writtenIn ?? (fieldOf(task, field) !== '' || pending[field] ? 'fold' : 'panel');
   const text = (
     <EditableText
       {...props}
       field={field}
       label={label}
-      placeholder={t(field === 'description' ? 'tasks.addDescription' : 'tasks.addInstructions')}
+      placeholder={t(PLACEHOLDERS[field])}
       longest={field === 'description' ? 32_768 : 131_072}
       onWriting={(writing) => setWrittenIn(writing ? place : null)}
     />
   );
   if (place === 'fold') return <Fold label={label}>{text}</Fold>;
   return writtenIn || (editable && wanted) ? text : null;
-}
-
-interface DependencyProps {
-  readonly dependency: Task['dependencies'][number];
-  readonly onOpen: (taskId: string) => void;
-}
-
-function Dependency({ dependency, onOpen }: DependencyProps) {
-  const { t } = useTexts();
-  const { id, title, status, runStatus } = dependency;
-  const group = taskStatusGroup(status, runStatus === 'running');
-  const state = t(`tasks.groups.${group}`);
-  return (
-    <li>
-      <button type="button" onClick={() => onOpen(id)}>
-        <StatusIcon status={group} label={state} />
-        <span>{title}</span>
-        <span aria-hidden="true">{state}</span>
-      </button>
-    </li>
-  );
 }

@@ -2,6 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { TASK_EXECUTIONS } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import type { EligibleTaskMemberView } from '../../../main/contracts/product-api/people/people.ts';
 import { TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
+import { useAccount } from '../../app/account.tsx';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
 import { settle } from '../../data/outcome.ts';
@@ -11,14 +12,16 @@ import { DayPicker } from '../../parts/day-picker.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
-import { PriorityIcon } from '../../parts/status.tsx';
+import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { dayText, localDay, momentText } from '../../rules/days.ts';
+import { AgentProperties } from './agent/properties.tsx';
 import { ChangeNote } from './change-note.tsx';
 import { fieldOf, type Changes, type TaskChanges, type TaskField, type TaskFields } from './changes.ts';
 import { faultText } from './commands.ts';
 import css from './panel.module.css';
-import { isOverdue, may, type Task } from './task.ts';
+import { RetriesProperty } from './retries.tsx';
+import { isOverdue, may, statusGroup, type Task } from './task.ts';
 
 interface PropertiesProps {
   readonly task: Task;
@@ -31,6 +34,7 @@ export function Properties({ task, changes, pending }: PropertiesProps) {
   const texts = useTexts();
   const { t } = texts;
   const now = useNow();
+  const { userId } = useAccount();
   const online = !useIsOffline();
   const valueOf = <Field extends TaskField>(field: Field) =>
     (pending[field] ? pending[field].value : fieldOf(task, field)) as TaskFields[Field];
@@ -57,6 +61,7 @@ export function Properties({ task, changes, pending }: PropertiesProps) {
   );
   return (
     <dl className={css.properties}>
+      <StatusProperty task={task} />
       {row(
         'execution',
         t('tasks.doneBy'),
@@ -149,7 +154,29 @@ export function Properties({ task, changes, pending }: PropertiesProps) {
           start(starts)
         ),
       )}
+      {task.execution !== 'user' && <AgentProperties task={task} />}
+      {task.retryEnabled &&
+        task.execution !== 'user' &&
+        task.owner.id === userId &&
+        statusGroup(task) !== 'done' && <RetriesProperty task={task} />}
     </dl>
+  );
+}
+
+function StatusProperty({ task }: { readonly task: Task }) {
+  const { t } = useTexts();
+  const group = statusGroup(task);
+  const label = t(task.status === 'cancelled' ? 'tasks.cancelled' : `tasks.groups.${group}`);
+  return (
+    <div className={classes(css.property, css.wide)}>
+      <dt>{t('tasks.status')}</dt>
+      <dd>
+        <span className={css.value}>
+          <StatusIcon status={group} label={label} />
+          <span aria-hidden="true">{label}</span>
+        </span>
+      </dd>
+    </div>
   );
 }
 

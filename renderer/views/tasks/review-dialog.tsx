@@ -1,6 +1,7 @@
 import { Radio, RadioGroup, RadioProvider } from '@ariakit/react/radio';
 import { useState } from 'react';
-import { useKeptState } from '../../data/kept.tsx';
+import { z } from 'zod';
+import { useDraft } from '../../app/drafts.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
@@ -13,6 +14,7 @@ import type { Task } from './task.ts';
 
 const SCORES = [1, 2, 3, 4, 5] as const;
 const LONGEST_COMMENT = 32_768;
+const DraftSchema = z.object({ score: z.number(), comment: z.string() });
 const NOTHING_WRITTEN = { score: 0, comment: '' };
 
 interface ReviewDialogProps {
@@ -23,7 +25,11 @@ interface ReviewDialogProps {
 
 export function ReviewDialog({ task, steps, onClose }: ReviewDialogProps) {
   const { t, numbers } = useTexts();
-  const [draft, setDraft] = useKeptState(`review:${task.id}`, () => NOTHING_WRITTEN);
+  const { draft, setDraft, clearDraft, draftWarning } = useDraft(
+    `review:${task.id}`,
+    DraftSchema,
+    () => NOTHING_WRITTEN,
+  );
   const { score, comment } = draft;
   const [fault, setFault] = useState<string | null>(null);
   const send = async () => {
@@ -37,7 +43,7 @@ export function ReviewDialog({ task, steps, onClose }: ReviewDialogProps) {
     const refusal = await steps.run(command);
     setFault(refusal);
     if (refusal !== null) return;
-    setDraft(NOTHING_WRITTEN);
+    clearDraft();
     onClose();
   };
   return (
@@ -62,6 +68,7 @@ export function ReviewDialog({ task, steps, onClose }: ReviewDialogProps) {
         value={comment}
         onChange={(event) => setDraft({ ...draft, comment: event.currentTarget.value })}
       />
+      {draftWarning}
       {fault && <FaultLine>{fault}</FaultLine>}
       <DialogActions>
         <Button look="quiet" onClick={onClose}>

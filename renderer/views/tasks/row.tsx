@@ -1,4 +1,5 @@
 import { useId, useState, type ReactNode, type Ref } from 'react';
+import { useNavigation } from '../../app/route.tsx';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
@@ -8,6 +9,7 @@ import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
 import { dayText, localDay } from '../../rules/days.ts';
 import css from './row.module.css';
 import { isOverdue, statusGroup, type Task } from './task.ts';
+import { placeText, useTaskProject } from './use-project.ts';
 
 interface TaskRowProps {
   readonly task: Task;
@@ -38,6 +40,10 @@ export function TaskRow({
   const workflow = `${id}workflow`;
   const due = `${id}due`;
   const group = statusGroup(task);
+  const project = useTaskProject(task);
+  // A project's own page need not repeat its name in every row.
+  const isOwnPage = useNavigation().route.projectId === project?.id;
+  const place = placeText(isOwnPage ? null : project?.name, task.workflowTitle);
   const [hovered, setHovered] = useState(false);
   const steps = hovered && quick?.();
   return (
@@ -73,8 +79,8 @@ export function TaskRow({
           {task.title}
         </span>
       </button>
-      <span id={workflow} className={css.workflow} title={task.workflowTitle ?? undefined}>
-        {task.workflowTitle}
+      <span id={workflow} className={css.workflow} title={place}>
+        {place}
       </span>
       {(action || steps || roomy) && <span className={css.action}>{steps || action}</span>}
       <span className={css.priority}>

@@ -32,7 +32,8 @@ export function ScopeList({ scope, narrowing, list, panel, onClear, onNew }: Sco
     onMore: (id, failed) => (failed ? sections.reload() : sections.readMore(id)),
     doneFolded,
     onFoldDone: () => setDoneFolded(!doneFolded),
-  });
+    // Completed tasks cannot be filtered by template.
+  }).filter(({ id }) => id !== 'done' || asked.template === null);
 
   const open = states.filter(({ id }) => scope !== 'open' || id !== 'completed');
   const isEmpty = open.every(({ tasks, more }) => tasks.length === 0 && !more) && doneFolded;

@@ -11,10 +11,20 @@ export interface Narrowing {
   readonly search: string;
   readonly mine: boolean;
   readonly priority: Task['priority'] | null;
-  readonly due: 'any' | 'today' | 'none';
+  readonly due: 'any' | 'today' | 'none' | { readonly on: string };
+  /** Part of a workflow's title; null while that filter is off. */
+  readonly workflow: string | null;
+  readonly template: { readonly familyId: string; readonly title: string } | null;
 }
 
-export const EVERYTHING: Narrowing = { search: '', mine: false, priority: null, due: 'any' };
+export const EVERYTHING: Narrowing = {
+  search: '',
+  mine: false,
+  priority: null,
+  due: 'any',
+  workflow: null,
+  template: null,
+};
 
 type GroupId = StatusGroup | 'received' | 'sent';
 
@@ -56,8 +66,15 @@ export function canNarrow(scope: Scope): boolean {
   return scope !== 'shared';
 }
 
-export function isNarrowed({ search, mine, priority, due }: Narrowing): boolean {
-  return search.trim() !== '' || mine || priority !== null || due !== 'any';
+export function isNarrowed({ search, mine, priority, due, workflow, template }: Narrowing): boolean {
+  return (
+    search.trim() !== '' ||
+    mine ||
+    priority !== null ||
+    due !== 'any' ||
+    workflow !== null ||
+    template !== null
+  );
 }
 
 export function sectionQueries(
@@ -66,13 +83,16 @@ export function sectionQueries(
   today: string,
   doneFolded: boolean,
 ): readonly SectionQuery[] {
-  const { search, mine, ...asked } = canNarrow(scope) ? narrowing : EVERYTHING;
+  const { search, mine, workflow, template, ...asked } = canNarrow(scope) ? narrowing : EVERYTHING;
   return SECTIONS[scope]
     .filter(({ groups }) => !(doneFolded && groups.includes('done')))
     .map(({ id, query: { status, taskStatus = null } }) => {
-      const filters = { ...taskFilters(asked, today), taskStatus };
-      const onlyMine = mine && status === 'open';
-      return { id, query: { status, search, filters, limit: PAGE, ...(onlyMine && { mine: true }) } };
+      const filters = { ...taskFilters(asked, today), taskStatus, workflowSearch: workflow ?? '' };
+      const openOnly = status === 'open' && {
+        ...(mine && { mine }),
+        ...(template && { templateFamilyIds: [template.familyId] }),
+      };
+      return { id, query: { status, search, filters, limit: PAGE, ...openOnly } };
     });
 }
 
@@ -84,7 +104,10 @@ export function taskFilters(
     workflowSearch: '',
     priority,
     taskStatus: null,
-    due: due === 'today' ? { kind: 'on', date: today } : { kind: due },
+    due:
+      due === 'any' || due === 'none'
+        ? { kind: due }
+        : { kind: 'on', date: due === 'today' ? today : due.on },
   };
 }
 

@@ -3,15 +3,23 @@ import { useState } from 'react';
 import { useAccount, useAccountAccess } from '../../app/account.tsx';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { AgentMark } from '../../parts/marks.tsx';
 import { WaysOut, useWaysOut } from '../boards/ways-out.tsx';
+import { approvalHeading } from '../chats/dock/approval-texts.ts';
+import { useOpenChat, useWaitsByChat } from '../chats/state/context.tsx';
+import { isApproval } from '../chats/state/waits.ts';
+import { useLaunch, useRepair } from './agent/context.tsx';
+import { useRelaunchUnstarted } from './agent/use-relaunch.ts';
+import { useRunChat } from './agent/use-task-chats.ts';
 import { taskCard, type Card, type CardStep } from './card.ts';
 import { CloudButton } from './cloud-button.tsx';
 import type { TaskSteps } from './commands.ts';
 import css from './panel.module.css';
 import { ReviewDialog } from './review-dialog.tsx';
 import type { Task } from './task.ts';
+import { useAwaitedStage } from './waits-for.tsx';
 
 export function StatusCard({ task, steps }: { readonly task: Task; readonly steps: TaskSteps }) {
   const texts = useTexts();
@@ -19,10 +27,24 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
   const agentsReady = useAccountAccess().state.kind !== 'ai_setup_required';
   const [reviewing, setReviewing] = useState(false);
   const ways = useWaysOut(task);
-  const card = taskCard(task, { userId, agentsReady, now: useNow(), texts });
+  const awaitedStage = useAwaitedStage(task);
+  const session = useRunChat(task);
+  const waits = useWaitsByChat();
+  const openChat = useOpenChat();
+  const repair = useRepair();
+  const launch = useLaunch(task.id);
+  useRelaunchUnstarted(task);
+  const wait = session && waits.get(session.id)?.[0];
+  const chat = session && {
+    needsApproval: wait !== undefined && isApproval(wait),
+    question: wait && (isApproval(wait) ? approvalHeading(wait, texts.t) : wait.questions[0]?.question),
+  };
+  const card = taskCard(task, { userId, agentsReady, awaitedStage, chat, launch, now: useNow(), texts });
   if (!card) return null;
   const run = ({ kind }: CardStep) => {
     if (kind === 'open_review') setReviewing(true);
+    else if (kind === 'open_chat') openChat(session?.id ?? null);
+    else if (kind === 'open_repair') repair.open({ target: { kind: 'task', id: task.id } });
     else void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
   };
   return (
@@ -40,6 +62,16 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
             step.kind === 'complete' && ways?.length !== 0 ? (
               // Who finishes a deciding task says how the work goes on.
               <WaysOut key={step.kind} task={task} ways={ways} />
+            ) : step.kind === 'open_chat' ? (
+              // The chat lies on this computer, and watching an agent at work moves nothing on.
+              <Button
+                key={step.kind}
+                small
+                look={index === 0 && card.tone === 'waiting' ? 'filled' : 'outlined'}
+                onClick={() => run(step)}
+              >
+                {step.label}
+              </Button>
             ) : (
               <CloudButton
                 key={step.kind}

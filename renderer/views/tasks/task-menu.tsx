@@ -1,4 +1,12 @@
-import { Archive, ArrowDownToLine, ArrowUpToLine, CircleX, RotateCcw, Undo2 } from 'lucide-react';
+import {
+  Archive,
+  ArrowDownToLine,
+  ArrowUpToLine,
+  CircleX,
+  RotateCcw,
+  SquareCheck,
+  Undo2,
+} from 'lucide-react';
 import { useState } from 'react';
 import type { CascadeReopenPreview } from '../../../main/contracts/product-api/tasks/commands.ts';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
@@ -8,8 +16,10 @@ import { Confirmation } from '../../parts/dialog.tsx';
 import { MenuItem, MenuLine } from '../../parts/menu.tsx';
 import { MoreMenu } from '../../parts/more-menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
+import { AgentMenuItems, ResetConfirmation } from './agent/menu-items.tsx';
 import { faultText, type TaskSteps } from './commands.ts';
 import { may, type Task } from './task.ts';
+import { LoadTemplate } from './templates.tsx';
 
 /** What is done to a task now and then. What ends it comes last. */
 export function TaskMenu({ task, steps }: { readonly task: Task; readonly steps: TaskSteps }) {
@@ -18,6 +28,8 @@ export function TaskMenu({ task, steps }: { readonly task: Task; readonly steps:
   const toast = useToast();
   const offline = useIsOffline();
   const [cancelling, setCancelling] = useState(false);
+  const [resetting, setResetting] = useState(false);
+  const [loadingTemplate, setLoadingTemplate] = useState(false);
   const [reopening, setReopening] = useState<CascadeReopenPreview | null>(null);
   const target = { taskId: task.id, expectedRevision: task.revision };
 
@@ -50,6 +62,12 @@ export function TaskMenu({ task, steps }: { readonly task: Task; readonly steps:
             {t('tasks.toOwnPlace')}
           </MenuItem>
         )}
+        {may(task, 'apply_template') && (
+          <MenuItem icon={SquareCheck} off={offline} onSelect={() => setLoadingTemplate(true)}>
+            {t('tasks.loadTemplate')}
+          </MenuItem>
+        )}
+        <AgentMenuItems task={task} steps={steps} onReset={() => setResetting(true)} />
         {may(task, 'reopen_direct') ? (
           <MenuItem
             icon={RotateCcw}
@@ -88,12 +106,17 @@ export function TaskMenu({ task, steps }: { readonly task: Task; readonly steps:
           </MenuItem>
         )}
       </MoreMenu>
+      {loadingTemplate && (
+        <LoadTemplate task={task} steps={steps} onClose={() => setLoadingTemplate(false)} />
+      )}
+      {resetting && <ResetConfirmation task={task} steps={steps} onClose={() => setResetting(false)} />}
       {cancelling && (
         <Confirmation
           critical
           title={t('tasks.cancelTitle')}
           text={t('tasks.cancelText')}
           action={t('tasks.cancel')}
+          decline={t('tasks.keep')}
           onConfirm={() => steps.run({ kind: 'cancel', ...target })}
           onClose={() => setCancelling(false)}
         />

@@ -1,12 +1,17 @@
 import { expect, test, vi } from 'vitest';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import {
+  MAX_ITEM_NOTE_LENGTH,
+  parseItemNoteSaveRequest,
+} from '../../../main/contracts/product-api/member/item-notes.ts';
+import { DraftStore } from '../../data/draft-store.ts';
 import { Readings } from '../../data/readings.ts';
 import { en } from '../../i18n/en/index.ts';
 import { createTexts } from '../../i18n/texts.ts';
 import { taskCard } from './card.ts';
 import { TaskChanges } from './changes.ts';
 import { ChosenFiles } from './chosen-files.ts';
-import { CommentOutbox } from './comment-outbox.ts';
+import { CommentOutbox, type StoredOutbox } from './comment-outbox.ts';
 import { EVERYTHING, sectionQueries, taskGroups } from './scopes.ts';
 import { TaskSections } from './sections.ts';
 import type { Task } from './task.ts';
@@ -122,10 +127,57 @@ test.each([
   await vi.waitFor(() => expect(parts.state.task.title).toBe('Mine'));
 });
 
-test('a comment that did not arrive stays, and can be sent again or changed', async () => {
-  const { execute, methods } = cloud();
+/** Each outbox that is opened finds the notes of the ones before it, as after a restart. */
+function commenting() {
+  const notes: Record<string, string> = {};
+  const { execute, methods } = cloud({
+    'itemNotes.load': () => Promise.resolve(answer({ ...notes })),
+    'itemNotes.save': (request: unknown) => {
+      const { workflowId, text } = parseItemNoteSaveRequest(request);
+      notes[workflowId] = text;
+      return Promise.resolve(answer(null));
+    },
+  });
   const onSent = vi.fn(() => Promise.resolve());
-  const outbox = new CommentOutbox('t1', methods, onSent);
+  const scope = { userId: crypto.randomUUID(), organizationId: crypto.randomUUID() };
+  const open = () => {
+    const store = new DraftStore<StoredOutbox>(methods, scope, 'comments:t1');
+    return { store, outbox: new CommentOutbox('t1', methods, store, onSent) };
+  };
+  return { execute, onSent, open, stored: () => Object.values(notes).join('') };
+}
+
+test('after a restart unsent comments are back, and one that may have arrived keeps its id', async () => {
+  const { execute, open, stored } = commenting();
+  execute.mockResolvedValueOnce(refusal('offline')).mockResolvedValueOnce(answer({}));
+  const before = open().outbox;
+  before.write('Sent into the outage');
+  before.send();
+  before.write('Half a thought');
+  await vi.waitFor(() => expect(stored()).toContain('Half a thought'));
+
+  const { outbox } = open();
+  outbox.write('Typed while loading');
+  await vi.waitFor(() => expect(outbox.get().text).toBe('Half a thought\n\nTyped while loading'));
+  outbox.retry(outbox.get().outgoing[0]!.id);
+  outbox.write('');
+  await vi.waitFor(() => expect(stored()).toBe(''));
+  expect(execute.mock.calls[1]).toEqual(execute.mock.calls[0]);
+});
+
+test('a text too long to store says so, and leaves no older one behind', async () => {
+  const { open, stored } = commenting();
+  const { outbox, store } = open();
+  outbox.write('Short');
+  await vi.waitFor(() => expect(stored()).toContain('Short'));
+  outbox.write('x'.repeat(MAX_ITEM_NOTE_LENGTH));
+  await vi.waitFor(() => expect(store.stored.get()).toBe(false));
+  expect(stored()).toBe('');
+});
+
+test('a comment that did not arrive stays, and can be sent again or changed', async () => {
+  const { execute, onSent, open } = commenting();
+  const { outbox } = open();
   execute.mockResolvedValueOnce(refusal('unavailable'));
   outbox.write(' First ');
   outbox.send();

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
+import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Switcher } from '../../parts/choices.tsx';
@@ -19,8 +20,8 @@ import { useTaskPanel } from './use-task-panel.tsx';
 export default function Tasks() {
   const { t } = useTexts();
   const { go } = useNavigation();
-  const [scope, setScope] = useState<Scope>('open');
-  const [narrowing, setNarrowing] = useState(EVERYTHING);
+  const [scope, setScope] = useKeptState<Scope>('task-scope', () => 'open');
+  const [narrowing, setNarrowing] = useKeptState('task-filters', () => EVERYTHING);
   const [creating, setCreating] = useState(false);
   const list = useRef<TaskListHandle>(null);
   const panel = useTaskPanel('tasks', list);
@@ -78,10 +79,7 @@ export default function Tasks() {
         onNew={() => setCreating(true)}
       />
       {creating && (
-        <NewTask
-          onCreated={({ id }) => go({ view: 'tasks', taskId: id })}
-          onClose={() => setCreating(false)}
-        />
+        <NewTask onCreated={(taskId) => go({ view: 'tasks', taskId })} onClose={() => setCreating(false)} />
       )}
     </ViewFrame>
   );

@@ -12,7 +12,9 @@ import {
   type Board,
 } from './board.ts';
 import type { WorkflowTemplate } from './content.ts';
-import { addStep, removeStageWithSteps, removeStep, waitFor } from './steps.ts';
+import { connectWay, moveTask, shiftTask } from './rearrange.ts';
+import { addStep, changeStep, removeStageWithSteps, removeStep, waitFor } from './steps.ts';
+import { undoChange } from './undo.ts';
 
 const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 const [NEW, DONE, START, ENTRY, CHECK, MOVE, LAST, END] = [1, 2, 3, 4, 5, 6, 7, 8].map(id) as [
@@ -126,4 +128,58 @@ test('without stages, what waited for a removed task waits for what came before 
   const left = removeStep(chain, 'b');
   expect(left.connections).toMatchObject([{ fromNodeId: 'a', toNodeId: 'c' }]);
   expect(waitFor(left, 'c', 'a')).toBe(left);
+});
+
+const [SECOND, THIRD] = [id(20), id(21)];
+/** CHECK, SECOND and THIRD in a row; SECOND decides, and its second way ends. */
+const THREE = changeBoard(
+  addStep(addStep(TEMPLATE, SECOND, { afterId: CHECK }), THIRD, { afterId: SECOND }),
+  (board) => {
+    const decides = addWay(board, SECOND, ['Yes', 'No']);
+    return leadTo(decides, SECOND, waysOf(decides, SECOND)[1]!.id, { kind: 'end' });
+  },
+);
+const targets = (board: Board, task: string) =>
+  waysOf(board, task).map(({ target }) => (target?.kind === 'end' ? 'end' : target?.id));
+
+test('wherever a task is dropped, the board stays sound and a decision keeps its ways', () => {
+  const board = boardOf(THREE)!;
+  for (const task of [CHECK, SECOND, THIRD]) {
+    for (const line of board.edges.filter(({ from }) => from !== START)) {
+      const moved = expectSound(changeBoard(THREE, () => moveTask(board, task, line)));
+      const stageOf = (node: string) => moved.nodes.find((one) => one.id === node)?.stateId;
+      expect(moved.edges.filter(({ from, to }) => stageOf(from) !== stageOf(to))).toEqual([]);
+      expect(stageOf(task)).toBe(stageOf(line.from));
+      expect(waysOf(moved, SECOND).map(({ name, target }) => target && name)).toEqual(['Yes', 'No']);
+    }
+  }
+});
+
+test.each([
+  ['ArrowUp', [CHECK, 'end']],
+  ['ArrowDown', [DONE, 'end']],
+  ['ArrowRight', ['end', 'end']],
+  ['ArrowLeft', [THIRD, 'end']],
+])('%s moves a task one place', (key, expected) => {
+  expect(targets(shiftTask(boardOf(THREE)!, SECOND, key), SECOND)).toEqual(expected);
+});
+
+test.each([
+  ['a later task', { nodeId: THIRD }, THIRD],
+  ['another lane', { laneId: DONE }, DONE],
+  ['something in another lane', { nodeId: END }, DONE],
+  ['an earlier task, which would be a circle', { nodeId: CHECK }, 'end'],
+  ['its own lane', { laneId: NEW }, 'end'],
+])('a way out that is drawn to %s', (_name, end, expected) => {
+  expect(targets(connectWay(boardOf(THREE)!, SECOND, 1, end), SECOND)).toEqual([THIRD, expected]);
+});
+
+test('undoing a removal keeps what was written since', () => {
+  const after = removeStep(THREE, SECOND);
+  const change = { before: THREE, after };
+  const renamed = (template: WorkflowTemplate) => changeStep(template, CHECK, { title: 'Check twice' });
+  expect(undoChange(renamed(after), change)).toEqual(renamed(THREE));
+
+  const rewired = expectSound(undoChange(addStep(after, id(22), { afterId: THIRD }), change));
+  expect([CHECK, SECOND, THIRD].map((task) => targets(rewired, task))).toEqual([[SECOND], [THIRD], [id(22)]]);
 });

@@ -39,14 +39,14 @@ export function changeBoard(template: WorkflowTemplate, change: (board: Board) =
   };
 }
 
-const edge = (from: string, to: string, outputId?: string): Edge => ({
+export const edge = (from: string, to: string, outputId?: string): Edge => ({
   id: crypto.randomUUID(),
   from,
   to,
   ...(outputId !== undefined && { outputId }),
 });
 
-const findTask = ({ nodes }: Board, id: string): TaskNode | undefined =>
+export const findTask = ({ nodes }: Board, id: string): TaskNode | undefined =>
   nodes.find((node): node is TaskNode => node.id === id && node.kind === 'task');
 
 const entryOf = ({ nodes }: Board, stageId: string): FlowNode | undefined =>
@@ -76,7 +76,7 @@ export function insertTask(board: Board, id: string, afterId: string | null, sta
 }
 
 /** The last of the tasks that follow each other from the start of a stage. */
-function lastOf(board: Board, stageId: string): FlowNode | undefined {
+export function lastOf(board: Board, stageId: string): FlowNode | undefined {
   let last = entryOf(board, stageId);
   const seen = new Set<string>();
   while (last && !seen.has(last.id)) {
@@ -90,8 +90,12 @@ function lastOf(board: Board, stageId: string): FlowNode | undefined {
   return last;
 }
 
-/** What led to the task leads on to what came after it. */
 export function removeTaskNode(board: Board, id: string): Board {
+  return tidy(bypassTask(board, id));
+}
+
+/** What led to the task leads on to what came after it. */
+export function bypassTask(board: Board, id: string): Board {
   const arriving = board.edges.filter(({ to }) => to === id);
   const leaving = board.edges.filter(({ from }) => from === id);
   const isDecision = findTask(board, id)?.decision !== 'none';
@@ -106,11 +110,11 @@ export function removeTaskNode(board: Board, id: string): Board {
       .map((to) => edge(from, to, outputId)),
   );
   const nodes = board.nodes.filter((node) => node.id !== id);
-  return tidy({ ...board, nodes, edges: [...others, ...bridges] });
+  return { ...board, nodes, edges: [...others, ...bridges] };
 }
 
 /** A move or an end that nothing leads to any more goes too. */
-function tidy(board: Board): Board {
+export function tidy(board: Board): Board {
   const reached = new Set(board.edges.map(({ to }) => to));
   const isLeft = ({ id, kind }: FlowNode) => (kind === 'change_state' || kind === 'end') && !reached.has(id);
   return board.nodes.some(isLeft) ? { ...board, nodes: board.nodes.filter((node) => !isLeft(node)) } : board;
@@ -132,7 +136,7 @@ export function waysOf(board: Board, taskId: string): readonly Way[] {
   return leaving.map((entry) => ({ id: entry.id, name: null, target: target(entry) }));
 }
 
-function targetOf({ nodes }: Board, id: string): Target | null {
+export function targetOf({ nodes }: Board, id: string): Target | null {
   const node = nodes.find((candidate) => candidate.id === id);
   if (node?.kind === 'task') return { kind: 'task', id };
   if (node?.kind === 'change_state') return { kind: 'stage', id: node.targetStateId };
@@ -162,7 +166,7 @@ export function leadTo(board: Board, taskId: string, wayId: string, target: Targ
 }
 
 /** The point of a stage that leads to the target; there is one for each. */
-function exitTo(
+export function exitTo(
   board: Board,
   stateId: string,
   target: Target,

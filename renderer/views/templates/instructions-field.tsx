@@ -1,13 +1,11 @@
 import { Braces, Plus } from 'lucide-react';
-import { memo, useCallback, useId, useMemo, useRef, useState, type ReactNode } from 'react';
-import {
-  templateVariableTokens,
-  templateVariables,
-} from '../../../main/contracts/product-api/templates/variables.ts';
+import { memo, useCallback, useId, useRef, useState } from 'react';
+import { templateVariables } from '../../../main/contracts/product-api/templates/variables.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
 import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
 import css from './templates.module.css';
+import { VariableArea } from './variables.tsx';
 
 interface InstructionsFieldProps {
   readonly label: string;
@@ -30,7 +28,6 @@ export function InstructionsField({
 }: InstructionsFieldProps) {
   const id = useId();
   const field = useRef<HTMLTextAreaElement>(null);
-  const marked = useMemo(() => markVariables(value), [value]);
   const insert = useCallback(
     (name: string, select: boolean) => {
       const element = field.current;
@@ -50,10 +47,7 @@ export function InstructionsField({
     <div className={css.field}>
       <label htmlFor={id}>{label}</label>
       <div className={css.instructions}>
-        <div className={css.marks} aria-hidden="true">
-          {marked}
-        </div>
-        <textarea
+        <VariableArea
           ref={field}
           id={id}
           rows={3}
@@ -105,15 +99,4 @@ function KnownVariables({ texts, onInsert }: VariableMenuProps) {
       {variables.length > 0 && <MenuLine />}
     </>
   );
-}
-
-/** The same words as in the field, which lies over them. */
-function markVariables(text: string): readonly ReactNode[] {
-  const tokens = new Set(templateVariableTokens(text).map((token) => token.text));
-  const parts = text.split(/(\{\{[^{}]*\}\})/);
-  // A line that ends the text has no height of its own.
-  return [
-    ...parts.map((part, index) => (tokens.has(part) ? <mark key={index}>{part}</mark> : part)),
-    '\u200b',
-  ];
 }

@@ -83,12 +83,12 @@ export function ItemFieldsDialog({ board, store, onClose }: ItemFieldsDialogProp
         <div className={css.field} role="group" aria-label={t('templates.icon')}>
           <span>{t('templates.icon')}</span>
           <div className={css.choices}>
-            {WORKFLOW_ENTITY_ICONS.map((one, index) => (
+            {WORKFLOW_ENTITY_ICONS.map((one) => (
               <button
                 key={one}
                 type="button"
                 aria-pressed={one === icon}
-                aria-label={t('templates.iconNumber', { number: index + 1 })}
+                aria-label={t(`templates.icons.${one}`)}
                 onClick={() => setEntity({ ...entity, icon: one })}
               >
                 <EntityIcon icon={one} />

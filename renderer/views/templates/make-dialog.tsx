@@ -19,7 +19,7 @@ import { dayText } from '../../rules/days.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { LONGEST_TITLE, textsOf } from './content.ts';
-import { useIntent } from './intent.ts';
+import { useIntent } from '../../data/intent.ts';
 import css from './templates.module.css';
 import { useTaskEditor, useWorkflowEditor } from './use-editor.ts';
 

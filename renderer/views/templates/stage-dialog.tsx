@@ -58,12 +58,12 @@ export function StageDialog({ board, stageId, editable, store, onClose }: StageD
           <div className={css.field} role="group" aria-label={t('templates.icon')}>
             <span>{t('templates.icon')}</span>
             <div className={css.choices}>
-              {WORKFLOW_STAGE_ICONS.map((icon, index) => (
+              {WORKFLOW_STAGE_ICONS.map((icon) => (
                 <button
                   key={icon}
                   type="button"
                   aria-pressed={look.icon === icon}
-                  aria-label={t('templates.iconNumber', { number: index + 1 })}
+                  aria-label={t(`templates.icons.${icon}`)}
                   onClick={() => change({ icon })}
                 >
                   <StageIcon look={{ icon, color: look.color }} />

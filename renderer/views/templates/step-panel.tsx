@@ -2,6 +2,7 @@ import { Plus, Split, Trash2, X } from 'lucide-react';
 import { memo, useCallback, useEffect, useEffectEvent, useMemo, useRef, type KeyboardEvent } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
+import { focusSoon } from '../../parts/focus.ts';
 import { Menu, MenuItem, Select } from '../../parts/menu.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
 import {
@@ -18,10 +19,12 @@ import {
   type Target,
 } from './board.ts';
 import { LONGEST_TITLE, textsOf, type Step, type WorkflowTemplate } from './content.ts';
-import { changeStep, possibleEarlierSteps, removeStep, stopWaiting, waitFor } from './steps.ts';
+import { changeStep, possibleEarlierSteps, stopWaiting, waitFor } from './steps.ts';
 import { TaskForm } from './task-form.tsx';
 import css from './templates.module.css';
 import { useWorkflowEditor, type WorkflowTemplateEditorStore } from './use-editor.ts';
+import { useStepEdits } from './use-step-edits.ts';
+import { VariableArea, withVariableLabels } from './variables.tsx';
 
 interface StepPanelProps {
   readonly branchId: string;
@@ -46,19 +49,27 @@ export function StepPanel({ branchId, stepId, onClose }: StepPanelProps) {
     [store, stepId],
   );
   const texts = useCallback(() => store.get().draft?.nodes.flatMap(textsOf) ?? [], [store]);
+  const edits = useStepEdits(branchId, store);
   const titles = useStepTitles(draft);
   if (!draft || !step) return null;
   const { editable } = draft;
   const board = boardOf(draft);
+  // The keyboard goes on where the canvas was left.
+  const close = () => {
+    onClose();
+    requestAnimationFrame(() =>
+      focusSoon(() => document.querySelector<HTMLElement>('[data-node][tabindex="0"]')),
+    );
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     event.preventDefault();
-    onClose();
+    close();
   };
   return (
     <div className={css.panel} onKeyDown={onKeyDown}>
       <div className={css.panelHead}>
-        <textarea
+        <VariableArea
           ref={title}
           rows={1}
           aria-label={t('tasks.titleField')}
@@ -77,14 +88,14 @@ export function StepPanel({ branchId, stepId, onClose }: StepPanelProps) {
             small
             label={t('templates.removeTask')}
             onClick={() => {
-              onClose();
-              store.edited((template) => removeStep(template, stepId));
+              edits.remove(stepId);
+              close();
             }}
           >
             <Trash2 size={16} strokeWidth={1.75} aria-hidden="true" />
           </IconButton>
         )}
-        <IconButton small label={t('common.close')} onClick={onClose}>
+        <IconButton small label={t('common.close')} onClick={close}>
           <X size={16} strokeWidth={1.75} aria-hidden="true" />
         </IconButton>
       </div>
@@ -111,7 +122,9 @@ function useStepTitles(template: WorkflowTemplate | null): ReadonlyMap<string, s
   const key = JSON.stringify(template?.nodes.map(({ id, title }) => [id, title.trim()]) ?? []);
   return useMemo(() => {
     const titles = JSON.parse(key) as [string, string][];
-    return new Map(titles.map(([id, title]) => [id, title || t('workflowFlow.untitledTask')]));
+    return new Map(
+      titles.map(([id, title]) => [id, withVariableLabels(title) || t('workflowFlow.untitledTask')]),
+    );
   }, [key, t]);
 }
 

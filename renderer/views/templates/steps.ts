@@ -1,11 +1,38 @@
 import { MOST_TEMPLATE_TASKS } from '../../../main/contracts/product-api/templates/editors.ts';
+import type { Position } from '../../parts/flow/layout.ts';
 import { boardOf, changeBoard, insertTask, removeStage, removeTaskNode } from './board.ts';
 import type { Connection, Step, WorkflowTemplate } from './content.ts';
 
 export { MOST_TEMPLATE_TASKS };
 
 const COLUMN = 320;
-const ROW = 160;
+const ROW = 96;
+const CARD_WIDTH = 208;
+
+/** Steps are made in one row along the top, which no drag can reach: until one has left it, the canvas arranges them. */
+export const isArranged = ({ nodes }: WorkflowTemplate): boolean =>
+  nodes.some(({ position }) => position.y !== 0);
+
+/** Without positions the steps go back into their row. */
+export function placeSteps(
+  template: WorkflowTemplate,
+  positions: ReadonlyMap<string, Position>,
+): WorkflowTemplate {
+  const nodes = template.nodes.map((node, index) => ({
+    ...node,
+    position: positions.get(node.id) ?? { x: COLUMN * index, y: 0 },
+  }));
+  return { ...template, nodes };
+}
+
+/** The first place below a step that no other one covers. */
+function placeBelow({ nodes }: WorkflowTemplate, step: Step): Position {
+  const place = { ...step.position };
+  const covers = ({ position: { x, y } }: Step) =>
+    Math.abs(x - place.x) < CARD_WIDTH && Math.abs(y - place.y) < ROW;
+  while (nodes.some(covers)) place.y += ROW;
+  return place;
+}
 
 /** Adds a task behind the chosen one, or at the end. The member names it next. */
 export function addStep(
@@ -15,6 +42,7 @@ export function addStep(
 ): WorkflowTemplate {
   const after = template.nodes.find((node) => node.id === afterId);
   const place = after ? template.nodes.indexOf(after) + 1 : template.nodes.length;
+  const above = isArranged(template) ? (after ?? template.nodes.at(-1)) : undefined;
   const step: Step = {
     id,
     title: '',
@@ -26,7 +54,7 @@ export function addStep(
     agentConfiguration: null,
     guideStorageReference: null,
     taskBranch: null,
-    position: after ? { x: after.position.x, y: after.position.y + ROW } : { x: COLUMN * place, y: 0 },
+    position: above ? placeBelow(template, above) : { x: COLUMN * place, y: 0 },
   };
   const added = { ...template, nodes: template.nodes.toSpliced(place, 0, step) };
   const board = boardOf(template);

@@ -1,24 +1,16 @@
-import { Cloud, Plus, ScrollText, X } from 'lucide-react';
-import { memo, type ReactNode } from 'react';
+import { memo, useId, type ReactNode } from 'react';
 import { EXECUTION_TYPES } from '../../../main/contracts/work-items/records.ts';
-import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
-import { IconButton } from '../../parts/button.tsx';
 import { Switcher } from '../../parts/choices.tsx';
-import { TextArea, TextField } from '../../parts/field.tsx';
-import { Menu, MenuItem, MenuSection, Select } from '../../parts/menu.tsx';
+import { TextField } from '../../parts/field.tsx';
+import { Select } from '../../parts/menu.tsx';
 import { PrioritySelect } from '../tasks/properties.tsx';
-import {
-  availableResources,
-  delayOf,
-  usesResource,
-  withDelay,
-  withResource,
-  type Resource,
-} from './agent-setup.ts';
+import { delayOf, withDelay } from './agent-setup.ts';
 import type { TaskContent } from './content.ts';
 import { InstructionsField } from './instructions-field.tsx';
+import { MayUse } from './may-use.tsx';
 import css from './templates.module.css';
+import { VariableArea } from './variables.tsx';
 
 interface TaskFormProps {
   readonly value: TaskContent;
@@ -39,6 +31,7 @@ interface TaskFormProps {
 export function TaskForm({ value, editable, texts, onChange, owner, children }: TaskFormProps) {
   const { t } = useTexts();
   const { execution, priority, instructions, description, agentConfiguration: setup } = value;
+  const descriptionId = useId();
   const withAgent = execution !== 'user';
   return (
     <>
@@ -58,14 +51,17 @@ export function TaskForm({ value, editable, texts, onChange, owner, children }: 
         <Priority priority={priority} editable={editable} onChange={onChange} />
       </div>
       {withAgent && <StartsLater setup={setup} editable={editable} onChange={onChange} />}
-      <TextArea
-        label={t('tasks.description')}
-        rows={2}
-        maxLength={32_768}
-        readOnly={!editable}
-        value={description}
-        onChange={(event) => onChange({ description: event.currentTarget.value })}
-      />
+      <div className={css.field}>
+        <label htmlFor={descriptionId}>{t('tasks.description')}</label>
+        <VariableArea
+          id={descriptionId}
+          className={css.description}
+          maxLength={32_768}
+          readOnly={!editable}
+          value={description}
+          onChange={(event) => onChange({ description: event.currentTarget.value })}
+        />
+      </div>
     </>
   );
 }
@@ -117,72 +113,6 @@ const Priority = memo(function Priority({
 });
 
 type SetupProps = PartProps & { readonly setup: TaskContent['agentConfiguration'] };
-
-const ICONS = { skill: ScrollText, connector: Cloud };
-
-const MayUse = memo(function MayUse({ setup, editable, onChange }: SetupProps) {
-  const { t } = useTexts();
-  const { value } = useReading('tasks.agentResources', {});
-  const all = value ? availableResources(value) : [];
-  const chosen = all.filter((resource) => usesResource(setup, resource));
-  const choose = (resource: Resource, on: boolean) => {
-    if (value) onChange({ agentConfiguration: withResource(setup, resource, on, value) });
-  };
-  if (!editable && chosen.length === 0) return null;
-  return (
-    <div className={css.field} role="group" aria-label={t('templates.mayUse')}>
-      <span>{t('templates.mayUse')}</span>
-      <div className={css.chips}>
-        {chosen.map((resource) => {
-          const Icon = ICONS[resource.kind];
-          return (
-            <span key={`${resource.kind}:${resource.id}`} className={css.chip}>
-              <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
-              <span>{resource.label}</span>
-              {editable && (
-                <IconButton
-                  small
-                  label={t('templates.stopUsing', { name: resource.label })}
-                  onClick={() => choose(resource, false)}
-                >
-                  <X size={12} strokeWidth={2} aria-hidden="true" />
-                </IconButton>
-              )}
-            </span>
-          );
-        })}
-        {editable && (
-          <Menu
-            label={t('templates.addResource')}
-            button={
-              <IconButton small label={t('templates.addResource')} off={!value}>
-                <Plus size={14} strokeWidth={2} aria-hidden="true" />
-              </IconButton>
-            }
-          >
-            {(['skill', 'connector'] as const).map((kind) => {
-              const others = all.filter((resource) => resource.kind === kind && !chosen.includes(resource));
-              return (
-                <MenuSection key={kind} label={t(`templates.resources.${kind}`)}>
-                  {others.map((resource) => (
-                    <MenuItem key={resource.id} icon={ICONS[kind]} onSelect={() => choose(resource, true)}>
-                      {resource.label}
-                    </MenuItem>
-                  ))}
-                  {others.length === 0 && (
-                    <MenuItem off onSelect={() => undefined}>
-                      {t('templates.nothingMore')}
-                    </MenuItem>
-                  )}
-                </MenuSection>
-              );
-            })}
-          </Menu>
-        )}
-      </div>
-    </div>
-  );
-});
 
 const USUAL_DELAY = { days: 1, time: '09:00' };
 

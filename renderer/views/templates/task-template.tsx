@@ -7,6 +7,7 @@ import { LONGEST_TITLE, textsOf, type TaskContent } from './content.ts';
 import { TaskForm } from './task-form.tsx';
 import css from './templates.module.css';
 import { useTaskEditor } from './use-editor.ts';
+import { VariableArea } from './variables.tsx';
 
 interface TaskTemplateEditorProps {
   readonly branchId: string;
@@ -37,7 +38,7 @@ export function TaskTemplateEditor({ branchId, onCopied }: TaskTemplateEditorPro
       {phase === 'conflict' && <ConflictNote branchId={branchId} store={store} onCopied={onCopied} />}
       <div className={css.page}>
         {!editable && <p className={css.note}>{t('templates.readOnly')}</p>}
-        <textarea
+        <VariableArea
           rows={1}
           aria-label={t('tasks.titleField')}
           placeholder={t('tasks.titleField')}

@@ -1,4 +1,4 @@
-import { Columns3, Plus, Tags, UserRound } from 'lucide-react';
+import { Columns3, Network, Plus, Tags, UserRound } from 'lucide-react';
 import { useCallback, useMemo, useState, type ReactNode } from 'react';
 import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -6,7 +6,10 @@ import type { Translate } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
 import { FlowCanvas, type TaskFace } from '../../parts/flow/canvas.tsx';
 import { boardFlow, plainFlow } from '../../parts/flow/drawing.ts';
+import type { Position } from '../../parts/flow/layout.ts';
+import { useFoldedNavigation } from '../../parts/frame.tsx';
 import { AgentMark } from '../../parts/marks.tsx';
+import { useNarrow } from '../../parts/narrow.ts';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { boardFaultText } from '../boards/faults.ts';
@@ -15,10 +18,12 @@ import { ConflictNote } from './conflict.tsx';
 import type { Step, WorkflowTemplate } from './content.ts';
 import { ItemFieldsDialog } from './item-fields.tsx';
 import { StageDialog } from './stage-dialog.tsx';
-import { MOST_TEMPLATE_TASKS, addStep } from './steps.ts';
+import { MOST_TEMPLATE_TASKS, addStep, isArranged } from './steps.ts';
 import css from './templates.module.css';
 import { useWorkflowEditor } from './use-editor.ts';
 import { UseStagesDialog } from './use-stages.tsx';
+import { useStepEdits } from './use-step-edits.ts';
+import { markVariables, withVariableLabels } from './variables.tsx';
 
 interface WorkflowTemplateEditorProps {
   readonly branchId: string;
@@ -34,6 +39,9 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
   const { store, state, reload } = useWorkflowEditor(branchId);
   const [layer, setLayer] = useState<{ readonly stageId: string } | 'fields' | 'stages' | null>(null);
   const { draft } = state;
+  const edits = useStepEdits(branchId, store);
+  const narrow = useNarrow();
+  useFoldedNavigation();
   const open = useCallback((id: string) => onStep(id), [onStep]);
   const flow = useTemplateFlow(draft);
   const steps = useMemo(() => new Map(draft?.nodes.map((node) => [node.id, node])), [draft?.nodes]);
@@ -71,6 +79,10 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
     store.edited((template) => addStep(template, id, { afterId: stepId }));
     onStep(id);
   };
+  const remove = (id: string) => {
+    if (id === stepId) onStep(null);
+    edits.remove(id);
+  };
   const full = draft.nodes.length >= MOST_TEMPLATE_TASKS;
   return (
     <div className={css.editor}>
@@ -96,6 +108,7 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
             heads={heads}
             openId={stepId}
             onOpen={open}
+            editing={editable && !narrow ? { ...edits, remove } : undefined}
             tools={
               editable ? (
                 <>
@@ -123,10 +136,18 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
                       </Button>
                     </>
                   ) : (
-                    <Button small onClick={() => setLayer('stages')}>
-                      <Columns3 size={14} strokeWidth={1.75} aria-hidden="true" />
-                      {t('templates.useStages')}
-                    </Button>
+                    <>
+                      <Button small onClick={() => setLayer('stages')}>
+                        <Columns3 size={14} strokeWidth={1.75} aria-hidden="true" />
+                        {t('templates.useStages')}
+                      </Button>
+                      {isArranged(draft) && (
+                        <Button small onClick={() => edits.place(new Map())}>
+                          <Network size={14} strokeWidth={1.75} aria-hidden="true" />
+                          {t('templates.tidyUp')}
+                        </Button>
+                      )}
+                    </>
                   )}
                 </>
               ) : (
@@ -158,7 +179,8 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
 function faceOf({ title, execution }: Step, t: Translate): TaskFace {
   const isTitled = title.trim() !== '';
   return {
-    name: isTitled ? title : t('workflowFlow.untitledTask'),
+    name: isTitled ? withVariableLabels(title) : t('workflowFlow.untitledTask'),
+    marked: isTitled ? markVariables(title) : undefined,
     look: isTitled ? undefined : 'untitled',
     state: (
       <>
@@ -179,6 +201,9 @@ function useTemplateFlow(template: WorkflowTemplate | null) {
   const board = template && boardOf(template);
   const ids = template?.nodes.map(({ id }) => id).join(' ') ?? null;
   const connections = template?.connections;
+  const positions = JSON.stringify(
+    template && isArranged(template) ? template.nodes.map((node) => node.position) : [],
+  );
   return useMemo(() => {
     if (board) return boardFlow(board, t('workflowFlow.end'));
     if (ids === null || !connections) return null;
@@ -188,6 +213,6 @@ function useTemplateFlow(template: WorkflowTemplate | null) {
       to,
       label: outcomeKey === 'error' ? t('workflows.afterFailure') : null,
     }));
-    return plainFlow(ids === '' ? [] : ids.split(' '), edges);
-  }, [board, ids, connections, t]);
+    return plainFlow(ids === '' ? [] : ids.split(' '), edges, JSON.parse(positions) as Position[]);
+  }, [board, ids, connections, positions, t]);
 }

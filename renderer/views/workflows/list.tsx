@@ -3,12 +3,11 @@ import { useMemo, useState, type KeyboardEvent } from 'react';
 import { Virtualizer } from 'virtua';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
-import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline } from '../../data/context.tsx';
 import { usePages, type PageSource } from '../../data/pages.ts';
 import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { Button, IconButton, LinkButton } from '../../parts/button.tsx';
+import { IconButton, LinkButton } from '../../parts/button.tsx';
 import { Switcher } from '../../parts/choices.tsx';
 import { classes } from '../../parts/classes.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
@@ -22,6 +21,7 @@ import { boardFaultText } from '../boards/faults.ts';
 import { TaskPanel } from '../tasks/panel.tsx';
 import { stepsInOrder } from './flow.ts';
 import css from './list.module.css';
+import { StartFromTemplate } from './start.tsx';
 import { StepList } from './step-list.tsx';
 import { useFlow } from './use-flow.ts';
 import { useWorkflowEnding } from './workflow-menu.tsx';
@@ -55,7 +55,6 @@ interface WorkflowListProps {
 
 export function WorkflowList({ scope, onScope, openTaskId, onOpen, onTask }: WorkflowListProps) {
   const { t } = useTexts();
-  const { go } = useNavigation();
   const { project } = useCurrentProject();
   const { items, more, first, fault, readMore, reload } = usePages(WORKFLOWS, {
     lifecycle: scope,
@@ -101,6 +100,7 @@ export function WorkflowList({ scope, onScope, openTaskId, onOpen, onTask }: Wor
           </div>
         </>
       }
+      actions={<StartFromTemplate />}
       strip={<OfflineNotice />}
       detail={
         openTaskId !== undefined && (
@@ -117,11 +117,7 @@ export function WorkflowList({ scope, onScope, openTaskId, onOpen, onTask }: Wor
           title={t(`workflows.empty.${scope}`)}
           {...(scope === 'active' && {
             text: t('workflows.emptyText'),
-            action: (
-              <Button look="filled" onClick={() => go({ view: 'monitor' })}>
-                {t('workflows.toMonitor')}
-              </Button>
-            ),
+            action: <StartFromTemplate filled />,
           })}
         />
       ) : (

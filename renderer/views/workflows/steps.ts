@@ -9,9 +9,7 @@ const AT_WORK: readonly Step['runStatus'][] = ['running', 'reconciling'];
 
 type Standing = Pick<Step, 'status' | 'execution' | 'runStatus'>;
 
-/** Within its workflow a task that only waits for earlier ones has simply not begun. */
 export function stepGroup({ status, execution, runStatus }: Standing): StatusGroup {
-  if (status === 'blocked') return 'not_started';
   return taskStatusGroup(status, execution !== 'user' && AT_WORK.includes(runStatus));
 }
 

@@ -1,6 +1,7 @@
 import { Archive, ArchiveRestore, CircleCheck, Users } from 'lucide-react';
 import { useState } from 'react';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { MenuItem, MenuLine } from '../../parts/menu.tsx';
@@ -18,9 +19,11 @@ export function useWorkflowEnding() {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
   const toast = useToast();
+  const intent = useIntent();
   return async (ending: Ending, { id: workflowId, revision: expectedRevision }: Target) => {
-    const outcome = await settle(
-      desktop.product[`workflows.${ending}`]({ workflowId, expectedRevision }, crypto.randomUUID()),
+    const target = { workflowId, expectedRevision };
+    const outcome = await intent.carryOut([ending, target], (id) =>
+      settle(desktop.product[`workflows.${ending}`](target, id)),
     );
     if (!outcome.ok && outcome.fault !== 'saved') {
       toast({ tone: 'critical', text: boardFaultText(t, outcome.fault) });
@@ -77,10 +80,13 @@ function WorkflowMembers({
 }) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
+  const intent = useIntent();
   const { id: workflowId, revision: expectedRevision } = workflow;
   const change = async (memberUserId: string, _before: Role | null, role: Role | null) => {
     const command = { kind: 'replace_member', workflowId, expectedRevision, memberUserId, role } as const;
-    const outcome = await settle(desktop.product['workflows.execute']({ command }, crypto.randomUUID()));
+    const outcome = await intent.carryOut(command, (id) =>
+      settle(desktop.product['workflows.execute']({ command }, id)),
+    );
     if (outcome.ok) readings.put('workflows.load', { workflowId }, outcome.value);
     else await readings.reload('workflows.load', { workflowId });
     return outcome.ok || outcome.fault === 'saved' ? null : boardFaultText(t, outcome.fault);

@@ -6,6 +6,7 @@ import { makeTask } from '../library/materialization.ts';
 import { type Context, assertMember, procedure, uuid } from '../procedures/procedure.ts';
 import { revision } from '../procedures/task-definition.ts';
 import type { Automation } from '../projects/automations.ts';
+import { readyToStart } from '../runs/starts.ts';
 import { seen } from '../tables/sight.ts';
 
 const DAY = 86_400_000;
@@ -65,7 +66,8 @@ function start(context: Context, automation: Automation, id: string, nominalAt: 
     task_due_on: dueDate(automation, nominalAt),
     task_scheduled_for: null,
   };
-  makeTask(context, order, automation.project_id ?? undefined, id);
+  const task = makeTask(context, order, automation.project_id ?? undefined, id);
+  if (task.execution_type !== 'human') store.save('tasks', { id, ...readyToStart(store, task) });
   return id;
 }
 

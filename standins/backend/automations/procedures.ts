@@ -14,6 +14,7 @@ import { WORKING_ROLES, membersOf } from '../projects/people.ts';
 import { assertMay, findProject } from '../projects/rights.ts';
 import { read } from '../store/rows.ts';
 import { seen } from '../tables/sight.ts';
+import { AUTOMATION_CHECK_PROCEDURES } from './checks.ts';
 import { OCCURRENCE_PROCEDURES } from './occurrences.ts';
 
 /** What somebody approves who runs the automation: the template as it is now. */
@@ -99,13 +100,14 @@ function remove(context: Context, input: Definition): Automation {
 const memberDefinition = { ...definition, mutation: z.enum(['save', 'delete']) };
 const inProject = { target_project_id: uuid };
 
-const agentReply = (automation: Automation) => ({
-  value: definitionOf(automation),
-  revision: automation.revision,
-  auditEventId: randomUUID(),
-  replayed: false,
-});
-const again = (reply: ReturnType<typeof agentReply>) => ({ ...reply, replayed: true });
+function saveForAgent(context: Context, input: Definition, projectId?: string) {
+  const automation = save(context, input, projectId);
+  if (automation.template_kind !== 'task_template')
+    throw refuse.argument('automation_workflow_template_unsupported');
+  const value = definitionOf(context, automation);
+  return { value, revision: automation.revision, auditEventId: randomUUID(), replayed: false };
+}
+const again = (reply: ReturnType<typeof saveForAgent>) => ({ ...reply, replayed: true });
 
 /** What the member sees and, of the copies that each member runs, their own. */
 const PAGE = `
@@ -123,6 +125,7 @@ const page = {
 
 export const AUTOMATION_PROCEDURES = {
   ...OCCURRENCE_PROCEDURES,
+  ...AUTOMATION_CHECK_PROCEDURES,
 
   list_template_automations_v3_page: procedure(
     { ...page, template_branch_id: uuid.nullable() },
@@ -138,36 +141,29 @@ export const AUTOMATION_PROCEDURES = {
         .map(({ payload }) => {
           const automation = read<'template_automations'>(payload);
           const approval = { ...decisionOf(context, automation), setUpBy: null };
-          return { ...definitionOf(automation), approval };
+          return { ...definitionOf(context, automation), approval };
         }),
   ),
 
-  // No automation has a check here: this server refuses to save one.
-  list_template_automation_checks_v2_page: procedure(page, () => []),
-  list_project_template_automation_checks: procedure({ target_project_id: uuid }, (context, input) => {
-    findProject(context, input.target_project_id);
-    return [];
-  }),
-
   save_template_automation: command('command_key', memberDefinition, (context, { mutation, ...input }) =>
-    definitionOf(mutation === 'delete' ? remove(context, input) : save(context, input)),
+    definitionOf(context, mutation === 'delete' ? remove(context, input) : save(context, input)),
   ),
   save_template_automation_in_project: command(
     'command_key',
     { ...memberDefinition, ...inProject, mutation: z.literal('save') },
     (context, { mutation: _save, target_project_id: projectId, ...input }) =>
-      definitionOf(save(context, input, projectId)),
+      definitionOf(context, save(context, input, projectId)),
   ),
   save_agent_automation: command(
     'command_key',
     definition,
-    (context, input) => agentReply(save(context, input)),
+    (context, input) => saveForAgent(context, input),
     again,
   ),
   save_agent_automation_in_project: command(
     'command_key',
     { ...definition, ...inProject },
-    (context, { target_project_id: projectId, ...input }) => agentReply(save(context, input, projectId)),
+    (context, { target_project_id: projectId, ...input }) => saveForAgent(context, input, projectId),
     again,
   ),
 

@@ -164,7 +164,7 @@ const byAge = (left: TaskRow, right: TaskRow): number =>
 const isReady = (task: TaskRow, states: Readonly<Record<string, NodeState>>): boolean =>
   states[task.workflow_node_id ?? ''] === 'ready';
 
-/** What the item waits for: what needs attention, else what is being done, else what was done last. */
+/** What the item waits for: what needs attention, else what is being done or is up next, else what was done last. */
 function footerTask(
   tasks: readonly TaskRow[],
   states: Readonly<Record<string, NodeState>>,
@@ -173,7 +173,10 @@ function footerTask(
   const urgent = attention && tasks.find(({ id }) => id === attention.taskId);
   if (urgent) return urgent;
   const running = tasks.filter((task) => isReady(task, states) && task.status === 'in_progress');
-  if (completedAt === null) return running.toSorted(byAge)[0];
+  const upNext = tasks.filter(
+    (task) => isReady(task, states) && ['not_started', 'waiting'].includes(task.status),
+  );
+  if (completedAt === null) return running.toSorted(byAge)[0] ?? upNext.toSorted(byAge)[0];
   const done = tasks.filter(({ status }) => status === 'completed');
   return [...done, ...running].toSorted(
     (left, right) => right.updated_at.localeCompare(left.updated_at) || byAge(left, right),

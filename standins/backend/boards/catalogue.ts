@@ -1,5 +1,6 @@
 import { isPlainRecord } from '../../../main/contracts/values/records.ts';
 import type { WorkflowBoardRequest } from '../../../main/contracts/boards/requests.ts';
+import { includesFolded } from '../../../main/contracts/values/text.ts';
 import type { Context } from '../procedures/procedure.ts';
 import type { RowOf } from '../store/collections.ts';
 import { read } from '../store/rows.ts';
@@ -40,7 +41,7 @@ export function catalogue(context: Context, organizationId: string, request: Req
     request.includeTemplates === true && section !== 'in_use'
       ? unusedTemplates(context, organizationId, request)
       : [];
-  const found = [...used, ...unused].filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()));
+  const found = [...used, ...unused].filter(({ title }) => includesFolded(title, query));
   const sorted = found.toSorted(
     (left, right) => left.title.localeCompare(right.title, 'en') || (left.id < right.id ? -1 : 1),
   );

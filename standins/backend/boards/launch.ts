@@ -89,6 +89,7 @@ export function launch(context: Context, organizationId: string, request: Launch
       execution_type: task.execution_type,
       priority: task.priority,
       agent_configuration: task.agent_configuration ?? null,
+      feedback_required: task.agent_configuration?.['feedback_required'] === true,
       canvas_position: task.canvas_position,
       status: 'blocked',
       created_by: caller.id,

@@ -107,7 +107,7 @@ function boardFor(template: TemplateRow, tasks: readonly PlainTask[]): WorkflowB
     entity: {
       name: 'Item',
       icon: 'square-text',
-      fields: [{ id: id('name'), name: 'Name', type: 'text', required: true, visible: true }],
+      fields: [{ id: id('name'), name: 'Name', type: 'text', required: true, visible: false }],
     },
     states: [
       { id: work, name: 'In progress', final: false },

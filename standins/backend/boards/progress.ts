@@ -3,6 +3,7 @@ import type { WorkflowBoardDefinition } from '../../../main/contracts/boards/def
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import type { Context } from '../procedures/procedure.ts';
+import { readyToStart } from '../runs/starts.ts';
 import type { RowOf, TaskRow, TaskStatus } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
 import { type Position, type Progress, finish } from './flow.ts';
@@ -13,6 +14,9 @@ export type BoardRow = RowOf<'workflow_board_instances'>;
 const WAITS_ON_PERSON = new Set<TaskStatus>(['needs_input', 'needs_review', 'error']);
 const UNSTARTED = new Set<TaskStatus>(['blocked', 'not_started']);
 const OVER = new Set<TaskStatus>(['completed', 'cancelled', 'error']);
+
+/** In the result data of a task that was skipped before its item reached it. */
+export const SKIPPED_AHEAD = 'skipped_ahead';
 
 export const definitionOf = (board: BoardRow) => board.definition as unknown as WorkflowBoardDefinition;
 
@@ -67,9 +71,10 @@ export function continueWorkflow(context: Context, task: TaskRow, selection?: st
 export function openDependents(store: RowStore, workflowId: string): void {
   const tasks = currentTasks(store, workflowId);
   const done = new Set(tasks.filter(({ status }) => status === 'completed').map(({ id }) => id));
-  for (const { id, status, input_connections: inputs } of tasks) {
+  for (const task of tasks) {
+    const { id, status, input_connections: inputs } = task;
     const satisfied = inputs.every(({ required, from_task_id: source }) => !required || done.has(source));
-    if (status === 'blocked' && satisfied) store.save('tasks', { id, status: 'not_started' });
+    if (status === 'blocked' && satisfied) store.save('tasks', { id, ...readyToStart(store, task) });
   }
 }
 
@@ -101,14 +106,17 @@ export function follow(
     route_backs: progress.routeBacks,
   });
   const columns = new Map(definition.nodes.map(({ id, stateId }) => [id, stateId]));
+  const passed: TaskRow[] = [];
   for (const task of currentTasks(store, workflowId)) {
     const node = task.workflow_node_id ?? '';
     const state = progress.states[node];
     const { id, status } = task;
-    if (OVER.has(status) && entered.includes(columns.get(node) ?? '')) {
+    if (status === 'completed' && task.result_data?.[SKIPPED_AHEAD] === true) {
+      if (state === 'ready') passed.push(store.save('tasks', { id, result_data: null }));
+    } else if (OVER.has(status) && entered.includes(columns.get(node) ?? '')) {
       runAgain(store, task, board.state_id, state === 'ready' ? 'not_started' : 'blocked');
     } else if (state === 'ready' && status === 'blocked') {
-      store.save('tasks', { id, status: 'not_started' });
+      store.save('tasks', { id, ...readyToStart(store, task) });
     } else if (state === 'pending' && status === 'not_started') {
       store.save('tasks', { id, status: 'blocked' });
     } else if (state === 'skipped' && UNSTARTED.has(status)) {
@@ -129,6 +137,7 @@ export function follow(
     });
   }
   rewriteCard(store, workflowId);
+  for (const task of passed) continueWorkflow(context, task);
 }
 
 const KEPT_BY_A_NEW_RUN = [
@@ -162,7 +171,7 @@ function runAgain(store: RowStore, task: TaskRow, fromStateId: string, status: T
   const { id } = store.save('tasks', {
     ...kept,
     id: randomUUID(),
-    status,
+    ...(status === 'not_started' ? readyToStart(store, task) : { status }),
     rerun_from_state_id: fromStateId,
   });
   store.save('tasks', { id: task.id, superseded_by_task_id: id });

@@ -1,10 +1,10 @@
 import { WorkflowRunSearchRequestSchema } from '../../../main/contracts/boards/requests.ts';
 import { assertMember, procedure, uuid } from '../procedures/procedure.ts';
-import { read } from '../store/rows.ts';
+import { read, type RowStore } from '../store/rows.ts';
 import { seen } from '../tables/sight.ts';
 import { findTemplate } from './branches.ts';
 import { personOf } from './cards.ts';
-import { definitionOf } from './progress.ts';
+import { currentTasks, definitionOf } from './progress.ts';
 
 /** Workflows by their words, stage and template, the newest first. */
 export const SEARCH_PROCEDURES = {
@@ -68,7 +68,7 @@ export const SEARCH_PROCEDURES = {
               completedAt,
               archivedAt,
               revision: card.revision,
-              owners: card.owner_ids.map((id) => personOf(store, id)),
+              owners: ownersOfOpenWork(store, card.workflow_id).map((id) => personOf(store, id)),
               attention: card.attention,
             },
           ];
@@ -78,3 +78,10 @@ export const SEARCH_PROCEDURES = {
     },
   ),
 };
+
+function ownersOfOpenWork(store: RowStore, workflowId: string): string[] {
+  const open = currentTasks(store, workflowId).filter(
+    ({ status }) => status !== 'completed' && status !== 'cancelled',
+  );
+  return [...new Set(open.map(({ owner_id: owner }) => owner))];
+}

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { secretsMatch } from '../../../main/support/digest.ts';
+import type { QueuedAnswer, QueuedAnswers, SeenModelRequest } from '../../gateway/queued-answers.ts';
 import { type Handler, bearerOf, emptyReply, jsonBody, jsonReply } from '../http/calls.ts';
 import { Refusal } from '../http/errors.ts';
 import { serve } from '../http/server.ts';
@@ -13,7 +14,7 @@ export interface ControlAddress {
 }
 
 /** Opens the listener on a port of its own; whoever uses the backend itself cannot reach it. */
-export async function serveControl(faults: Faults, options: SwitchOptions) {
+export async function serveControl(faults: Faults, answers: QueuedAnswers, options: SwitchOptions) {
   const token = randomBytes(32).toString('hex');
   const handle: Handler = (call) => {
     if (!secretsMatch(bearerOf(call) ?? '', token)) throw new Refusal(401, { message: 'unknown token' });
@@ -23,12 +24,21 @@ export async function serveControl(faults: Faults, options: SwitchOptions) {
         return emptyReply;
       case 'DELETE /faults':
         faults.clear();
+        answers.clear();
         return emptyReply;
       case 'GET /calls':
         return jsonReply(faults.calls);
       case 'POST /state':
         changeState(options, jsonBody(call));
         return emptyReply;
+      case 'POST /model/answers':
+        answers.add(jsonBody(call)['answers']);
+        return emptyReply;
+      case 'POST /model/release':
+        answers.release();
+        return emptyReply;
+      case 'GET /model/requests':
+        return jsonReply(answers.requests);
       default:
         throw new Refusal(404, { message: 'unknown call' });
     }
@@ -50,7 +60,7 @@ export class BackendControl {
     await this.#send('POST', '/faults', rule);
   }
 
-  /** Forgets all faults and all calls seen so far. */
+  /** Forgets all faults, queued answers and calls seen so far. */
   async reset(): Promise<void> {
     await this.#send('DELETE', '/faults');
   }
@@ -61,6 +71,21 @@ export class BackendControl {
 
   async change(change: StateChange): Promise<void> {
     await this.#send('POST', '/state', change);
+  }
+
+  /** The model's next answers, in order. */
+  async answer(...answers: QueuedAnswer[]): Promise<void> {
+    await this.#send('POST', '/model/answers', { answers });
+  }
+
+  /** Lets the answers go on that wait at a `hold` step. */
+  async release(): Promise<void> {
+    await this.#send('POST', '/model/release');
+  }
+
+  /** What the model was asked, whatever the route. */
+  async modelRequests(): Promise<SeenModelRequest[]> {
+    return (await (await this.#send('GET', '/model/requests')).json()) as SeenModelRequest[];
   }
 
   async #send(method: string, path: string, body?: unknown): Promise<Response> {

@@ -1,5 +1,7 @@
 import { z } from 'zod';
+import { fieldsOf } from '../../../main/contracts/values/records.ts';
 import type { Clock } from '../clock.ts';
+import { GrantChangesSchema, publishPolicy, revokeCapabilities } from '../policy/grants.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import type { Sessions } from '../sign-in/sessions.ts';
 import { COLLECTIONS, type Collection } from '../store/collections.ts';
@@ -32,6 +34,20 @@ const state = z.discriminatedUnion('change', [
     userId: text,
     suspended: z.boolean(),
   }),
+  /** Publishes a weekly allowance for one member, in dollars; null lifts it. */
+  z.strictObject({
+    change: z.literal('set_allowance'),
+    organizationId: text,
+    userId: text,
+    allowanceUsd: text.nullable(),
+  }),
+  /** Without grants, only the revision and the epoch move. */
+  z.strictObject({
+    change: z.literal('publish_policy'),
+    organizationId: text,
+    grants: GrantChangesSchema.default({}),
+  }),
+  z.strictObject({ change: z.literal('revoke_capabilities'), organizationId: text, userId: text.optional() }),
   z.strictObject({ change: z.literal('shift_clock'), milliseconds: z.int() }),
   z.strictObject({ change: z.literal('token_lifetime'), seconds: z.int().min(1) }),
 ]);
@@ -82,6 +98,31 @@ export function changeState(options: SwitchOptions, input: unknown): void {
         status: change.suspended ? 'suspended' : 'active',
       });
       return;
+    case 'set_allowance': {
+      const { organizationId, userId, allowanceUsd } = change;
+      const [row] = store.list('managed_configurations', {
+        organization_id: organizationId,
+        user_id: userId,
+      });
+      if (!row) throw new Error(`${userId} has no policy.`);
+      const rule = {
+        groupId: row.id,
+        groupName: 'Everybody',
+        scope: 'member',
+        modelId: null,
+        providerId: null,
+      };
+      const weeklyQuotas = allowanceUsd === null ? [] : [{ ...rule, allowanceUsd }];
+      store.save('managed_configurations', {
+        id: row.id,
+        effective_config: { ...fieldsOf(row.effective_config), weeklyQuotas },
+      });
+      return;
+    }
+    case 'publish_policy':
+      return publishPolicy(store, change.organizationId, change.grants);
+    case 'revoke_capabilities':
+      return revokeCapabilities(store, change.organizationId, change.userId);
     case 'shift_clock':
       return options.clock.shift(change.milliseconds);
     case 'token_lifetime':

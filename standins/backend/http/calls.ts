@@ -8,12 +8,16 @@ export interface Call {
   readonly query: URLSearchParams;
   readonly headers: IncomingHttpHeaders;
   readonly body: Buffer;
+  /** Aborts when the caller leaves. */
+  readonly signal: AbortSignal;
 }
 
 export interface Reply {
   readonly status: number;
   readonly headers?: Readonly<Record<string, string>>;
   readonly body?: string | Uint8Array;
+  /** A body that is sent as it comes. When it throws, the connection breaks. */
+  readonly stream?: AsyncIterable<string | Uint8Array>;
 }
 
 export type Handler = (call: Call) => Reply | Promise<Reply>;

@@ -56,12 +56,15 @@ async function respond(
   const body = await readBody(request);
   if (body === null) return send(response, { status: 413, body: 'The request is too large.' });
   const url = new URL(request.url ?? '/', 'http://127.0.0.1');
+  const left = new AbortController();
+  response.once('close', () => response.writableFinished || left.abort());
   const call: Call = {
     method: request.method ?? 'GET',
     path: url.pathname,
     query: url.searchParams,
     headers: request.headers,
     body,
+    signal: left.signal,
   };
   await deliver(call, () => answer(call, handle), response);
 }
@@ -88,7 +91,21 @@ async function sendAnswer(_call: Call, reply: () => Promise<Reply>, response: Se
 
 export function send(response: ServerResponse, reply: Reply): void {
   response.writeHead(reply.status, reply.headers);
-  response.end(reply.body);
+  if (reply.stream) void sendStream(response, reply.stream);
+  else response.end(reply.body);
+}
+
+async function sendStream(response: ServerResponse, stream: NonNullable<Reply['stream']>): Promise<void> {
+  try {
+    for await (const piece of stream) {
+      if (response.destroyed) return;
+      response.write(piece);
+    }
+    response.end();
+  } catch {
+    // What was written still arrives; the missing end tells the caller that the rest never will.
+    response.socket?.destroySoon();
+  }
 }
 
 async function readBody(request: IncomingMessage): Promise<Buffer | null> {

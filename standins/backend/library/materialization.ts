@@ -16,6 +16,7 @@ import {
 } from '../procedures/task-definition.ts';
 import { assertMay, assertRevision, findTask } from '../procedures/task-access.ts';
 import { changeTask } from '../procedures/task-changes.ts';
+import { readyToStart } from '../runs/starts.ts';
 import type { TaskRow, WorkflowRow } from '../store/collections.ts';
 import {
   type Branch,
@@ -99,6 +100,7 @@ const contentOf = (branch: Branch, template: TaskTemplate, values?: Readonly<Rec
   execution_type: template.execution_type,
   priority: template.priority,
   agent_configuration: template.agent_configuration,
+  feedback_required: template.agent_configuration?.['feedback_required'] === true,
   guide_storage_reference: template.guide_storage_reference,
 });
 
@@ -211,7 +213,12 @@ function addSteps(
       guide_storage_reference: task.guide_storage_reference ?? null,
       canvas_position: task.canvas_position,
       input_connections: inputs,
-      status: inputs.some(({ required }) => required) ? 'blocked' : 'not_started',
+      ...(inputs.some(({ required }) => required)
+        ? { status: 'blocked' }
+        : readyToStart(store, {
+            execution_type: task.execution_type,
+            instructions: task.instructions ?? null,
+          })),
       owner_id,
       reviewer_id,
       created_by: caller.id,

@@ -44,6 +44,13 @@ function sharedBranch({ store }: Context, share: Share): Branch {
   return branch;
 }
 
+/** A share of the caller's whose item they may look into. */
+export function openOrAcceptedShare(context: Context, id: string): { share: Share; branch: Branch } {
+  const share = findShare(context, id, 'recipient');
+  if (share.status !== 'accepted') assertOpen(context, share);
+  return { share, branch: sharedBranch(context, share) };
+}
+
 const copyFor = ({ store, caller }: Context, branch: Branch): string =>
   copyItem(store, branch, { organizationId: branch.organization_id, ownerId: caller.id }).id;
 

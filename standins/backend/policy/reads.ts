@@ -25,7 +25,7 @@ export const POLICY_PROCEDURES = {
       const organization = store.find('organizations', organizationId);
       const membership = store.find('organization_members', `${organizationId}:${userId}`);
       return {
-        searchAvailable: false,
+        searchAvailable: true,
         organizationId,
         userId,
         revision: configuration.revision,

@@ -1,3 +1,4 @@
+import { USAGE_PROCEDURES } from '../../gateway/usage.ts';
 import { AUTOMATION_PROCEDURES } from '../automations/procedures.ts';
 import { BOARD_PROCEDURES } from '../boards/request.ts';
 import { SEARCH_PROCEDURES } from '../boards/search.ts';
@@ -12,7 +13,9 @@ import { POLICY_GROUP_PROCEDURES } from '../policy/groups.ts';
 import { POLICY_PROCEDURES } from '../policy/reads.ts';
 import { AGENT_TASK_PROCEDURES } from '../runs/agent-procedures.ts';
 import { TASK_RUN_PROCEDURES } from '../runs/run-procedures.ts';
+import { AGENT_TEMPLATE_PROCEDURES } from '../templates/procedures.ts';
 import { COMMENT_PROCEDURES } from './comments.ts';
+import { DEPENDENCY_PROCEDURES } from './dependencies.ts';
 import { INVITATION_PROCEDURES } from './invitations.ts';
 import { PEOPLE_PROCEDURES } from './people.ts';
 import { PLAN_USAGE_PROCEDURES } from './plan-usage.ts';
@@ -34,6 +37,7 @@ const PROCEDURES: ReadonlyMap<string, Procedure> = new Map(
     ...TASK_PROCEDURES,
     ...TASK_SHARING_PROCEDURES,
     ...COMMENT_PROCEDURES,
+    ...DEPENDENCY_PROCEDURES,
     ...ATTACHMENT_PROCEDURES,
     ...CONNECTOR_FILE_PROCEDURES,
     ...INVITATION_PROCEDURES,
@@ -45,9 +49,11 @@ const PROCEDURES: ReadonlyMap<string, Procedure> = new Map(
     ...LIBRARY_PROCEDURES,
     ...AUTOMATION_PROCEDURES,
     ...POLICY_PROCEDURES,
+    ...USAGE_PROCEDURES,
     ...POLICY_GROUP_PROCEDURES,
     ...TASK_RUN_PROCEDURES,
     ...AGENT_TASK_PROCEDURES,
+    ...AGENT_TEMPLATE_PROCEDURES,
   }),
 );
 

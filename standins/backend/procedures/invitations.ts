@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { EmailSchema } from '../../../main/contracts/values/email.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import { normalEmail } from '../sign-in/accounts.ts';
@@ -24,7 +25,7 @@ export const INVITATION_PROCEDURES = {
   create_organization_invite: procedure(
     {
       target_organization_id: uuid,
-      invite_email: z.email().max(320),
+      invite_email: EmailSchema,
       invite_role: z.enum(['administrator', 'member']),
       invite_department_label: text,
       invite_display_name: text,

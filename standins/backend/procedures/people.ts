@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { foldCase } from '../../../main/contracts/values/text.ts';
 import { refuse } from '../http/errors.ts';
 import { seen } from '../tables/sight.ts';
 import { type Context, assertMember, procedure, uuid } from './procedure.ts';
@@ -70,7 +71,7 @@ export const PEOPLE_PROCEDURES = {
         `${CHOICES} AND member.user_id > :after
          AND (instr(fold(displayName), :search) > 0 OR instr(fold(account.email), :search) > 0)
          ORDER BY member.user_id LIMIT ${PAGE + 1}`,
-        { ...values, after: input.cursor_user_id ?? '', search: input.search_query.toLowerCase() },
+        { ...values, after: input.cursor_user_id ?? '', search: foldCase(input.search_query) },
       );
       const items = people.slice(0, PAGE);
       return {

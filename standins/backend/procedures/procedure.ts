@@ -15,6 +15,8 @@ export interface Context {
   readonly clock: Clock;
   /** Differs for each database that was ever made, so that a copy of an older one is recognised. */
   readonly databaseId: string;
+  /** Of the real model behind the gateway; without one the practice model answers. */
+  readonly modelName?: string | undefined;
 }
 
 export interface Procedure {

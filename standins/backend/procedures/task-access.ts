@@ -48,13 +48,18 @@ function isClosedWorkflow({ store }: Context, task: TaskRow): boolean {
   return workflow !== undefined && (workflow.archived_at !== null || workflow.completed_at !== null);
 }
 
+/** Whether the member has any say over the task, whatever its state. */
+export function mayWorkOn(context: Context, task: TaskRow): boolean {
+  const role = roleFor(context, task);
+  return task.owner_id === context.caller.id || role === 'manager' || role === 'editor';
+}
+
 export function may(context: Context, task: TaskRow, action: TaskAction): boolean {
   if (action === 'comment') return task.archived_at === null;
   const role = roleFor(context, task);
-  const leads = role === 'manager' || role === 'editor';
   const owns = task.owner_id === context.caller.id;
   const reviews = action === 'review' && task.reviewer_id === context.caller.id;
-  if (!owns && !leads && !reviews) return false;
+  if (!reviews && !mayWorkOn(context, task)) return false;
   if (isClosedWorkflow(context, task)) return false;
   if (action === 'archive') return true;
   if (task.archived_at !== null) return false;

@@ -1,5 +1,6 @@
 import { sha256 } from '../../../main/support/digest.ts';
 import { continueWorkflow, rewriteCard } from '../boards/progress.ts';
+import { withClosingReplyHold } from '../runs/starts.ts';
 import type { TaskRow } from '../store/collections.ts';
 import type { NewRow } from '../store/rows.ts';
 import type { Context } from './procedure.ts';
@@ -25,7 +26,7 @@ export function changeTask(
       store.save('task_comments', { id });
   }
   if (changed.status === 'completed' && task.status !== 'completed') {
-    continueWorkflow(context, changed, selection);
+    withClosingReplyHold(store, changed, () => continueWorkflow(context, changed, selection));
   }
   if (changed.workflow_id !== null) rewriteCard(store, changed.workflow_id);
   return store.find('tasks', task.id) ?? changed;

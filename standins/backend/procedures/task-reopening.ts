@@ -58,6 +58,7 @@ export function startAfresh(context: Context, task: TaskRow, status: 'not_starte
   return changeTask(context, task, {
     status,
     outcome_key: null,
+    intended_launch_at: null,
     run_id: null,
     run_status: null,
     execution_error: null,

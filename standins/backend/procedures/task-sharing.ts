@@ -61,7 +61,7 @@ function offer(context: Context, task: TaskRow, recipientId: string): TaskRow {
 
 const DECISIONS = { accept: 'assigned', decline: 'declined', cancel: 'cancelled' } as const;
 
-function resolve(context: Context, task: TaskRow, decision: keyof typeof DECISIONS): TaskRow {
+export function resolveOffer(context: Context, task: TaskRow, decision: keyof typeof DECISIONS): TaskRow {
   if (task.assignment_status !== 'pending') throw refuse.state('share_not_pending');
   const decides =
     decision === 'cancel'
@@ -119,7 +119,7 @@ export const TASK_SHARING_PROCEDURES = {
     (context, input) => {
       const task = findTask(context, input.target_task_id);
       assertRevision(task, input.expected_revision);
-      return resolve(context, task, input.decision);
+      return resolveOffer(context, task, input.decision);
     },
   ),
 

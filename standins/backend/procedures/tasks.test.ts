@@ -183,3 +183,33 @@ test('a procedure that does not exist says so and shows on the development page'
   expect([answer.status, answer.body.code]).toEqual([404, 'PGRST202']);
   expect(await (await fetch(backend.webOrigin)).text()).toContain('create_workflow_command');
 });
+
+test('a step that is added to a workflow waits for its inputs, which must belong to that workflow', async () => {
+  const [workflow] = await mara.rows('workflows', { select: 'id', title: 'eq.Open the café in Majorna' });
+  const [open] = await mara.rows('tasks', {
+    select: 'id',
+    workflow_id: `eq.${workflow.id}`,
+    status: 'eq.blocked',
+  });
+  const step = async (source: string) => ({
+    command_key: randomUUID(),
+    target_organization_id: await mara.organizationId(),
+    target_workflow_id: workflow.id,
+    task_canvas_position: { x: 0, y: 0 },
+    task_description: null,
+    task_due_on: null,
+    task_execution_type: 'human',
+    task_input_connections: [{ id: 'after', from_task_id: source, outcome_key: 'completed', required: true }],
+    task_instructions: null,
+    task_owner_id: await idOf(tomas),
+    task_priority: 'low',
+    task_reviewer_id: null,
+    task_scheduled_for: null,
+    task_title: 'Hang the sign',
+  });
+  expect(await mara.rpc('create_task_command', await step(open.id))).toMatchObject({ status: 'blocked' });
+  const { task: alone } = await mara.newTask('Alone');
+  await expect(mara.rpc('create_task_command', await step(alone.id))).rejects.toThrow(
+    'invalid_task_connections',
+  );
+});

@@ -1,11 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { DATABASE_EXECUTION_TYPES } from '../../../main/contracts/work-items/records.ts';
+import { findWorkflow, leads, roleIn } from '../boards/items.ts';
+import { rewriteCard } from '../boards/progress.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
+import { writableProject } from '../library/materialization.ts';
 import { spendWakeUps, wakeUpsLeft } from '../runs/runs.ts';
 import type { TaskRow, TaskStatus } from '../store/collections.ts';
-import { type Context, command, procedure, uuid } from './procedure.ts';
+import { type Context, assertMember, command, procedure, uuid } from './procedure.ts';
 import { assertMay, assertRevision, findTask } from './task-access.ts';
 import { changeTask } from './task-changes.ts';
 import {
@@ -50,12 +53,80 @@ const REVIEWABLE = new Set<TaskStatus>(['needs_review', 'completed']);
 
 const outputHash = z.string().regex(/^[0-9a-f]{64}$/);
 const jsonObject = z.record(z.string(), z.json()).nullable();
+const inputConnection = z.strictObject({
+  id: z.string().min(1).max(128),
+  from_task_id: uuid,
+  outcome_key: z.enum(['completed', 'error']),
+  required: z.boolean(),
+});
 
 export const TASK_PROCEDURES = {
   set_task_execution_status_command: command(
     'command_key',
     { ...target, target_status: z.enum(['in_progress', 'completed', 'cancelled']) },
     setStatus,
+  ),
+
+  create_task_command: command(
+    'command_key',
+    {
+      command_key: uuid,
+      target_organization_id: uuid,
+      target_workflow_id: uuid.nullable(),
+      task_canvas_position: z.strictObject({ x: z.number(), y: z.number() }),
+      task_description: descriptionText.nullable(),
+      task_due_on: dueDate,
+      task_execution_type: z.enum(DATABASE_EXECUTION_TYPES),
+      task_input_connections: z.array(inputConnection).max(200),
+      task_instructions: instructionsText.nullable(),
+      task_owner_id: uuid,
+      task_priority: priority,
+      task_reviewer_id: uuid.nullable(),
+      task_scheduled_for: moment,
+      task_title: titleText,
+    },
+    (context, { target_organization_id: organizationId, target_workflow_id: workflowId, ...fields }) => {
+      const { store, caller } = context;
+      assertMember(context, organizationId);
+      for (const person of [fields.task_owner_id, fields.task_reviewer_id]) {
+        if (person !== null) assertColleague(context, organizationId, person);
+      }
+      const workflow = workflowId === null ? null : findWorkflow(context, organizationId, workflowId);
+      if (workflow === undefined) throw refuse.notFound('workflow_not_found');
+      if (workflow && !leads(roleIn(context, workflow))) throw refuse.notAllowed('workflow_not_editable');
+      if (workflow && store.find('workflow_board_instances', workflow.id))
+        throw refuse.state('workflow_board_fixed');
+      const inputs = fields.task_input_connections;
+      if (
+        inputs.some(({ from_task_id: id }) => !workflow || findTask(context, id).workflow_id !== workflow.id)
+      ) {
+        throw refuse.argument('invalid_task_connections');
+      }
+      const waits = inputs.some(
+        ({ required, from_task_id: id }) => required && findTask(context, id).status !== 'completed',
+      );
+      const task = store.save('tasks', {
+        id: randomUUID(),
+        organization_id: organizationId,
+        project_id: workflow?.project_id ?? writableProject(context, organizationId),
+        workflow_id: workflowId,
+        status: waits ? 'blocked' : 'not_started',
+        created_by: caller.id,
+        canvas_position: fields.task_canvas_position,
+        description: fields.task_description,
+        due_on: fields.task_due_on,
+        execution_type: fields.task_execution_type,
+        input_connections: inputs,
+        instructions: fields.task_instructions,
+        owner_id: fields.task_owner_id,
+        priority: fields.task_priority,
+        reviewer_id: fields.task_reviewer_id,
+        scheduled_for: fields.task_scheduled_for,
+        title: fields.task_title,
+      });
+      if (workflow) rewriteCard(store, workflow.id);
+      return task;
+    },
   ),
 
   update_task_command: command(

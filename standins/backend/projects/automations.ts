@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { refuse } from '../http/errors.ts';
+import { contentOf } from '../library/branches.ts';
 import { type Context, command, procedure, uuid } from '../procedures/procedure.ts';
 import type { RowOf } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
@@ -11,12 +12,18 @@ export type Automation = RowOf<'template_automations'>;
 
 export const copiesOf = (store: RowStore, id: string) => store.list('template_automations', { copy_of: id });
 
+/** Null once the template has left the Library. */
+function snapshotOf(store: RowStore, { template_branch_id: id, template_kind: kind }: Automation) {
+  const branch = store.find('library_branches', id);
+  return branch?.deleted_at === null ? { branch, content: contentOf(store, id, kind) } : null;
+}
+
 /** What an automation does, in the names that the desktop has for it. */
-export const definitionOf = (automation: Automation) => ({
+export const definitionOf = ({ store }: Context, automation: Automation) => ({
   id: automation.id,
   templateBranchId: automation.template_branch_id,
   templateKind: automation.template_kind,
-  templateSnapshot: null,
+  templateSnapshot: snapshotOf(store, automation),
   title: automation.title,
   ownerId: automation.owner_id,
   reviewerId: automation.reviewer_id,
@@ -38,7 +45,7 @@ function automationReply(context: Context, automation: Automation, editable: boo
   const copies = automation.run_mode === 'each_member' ? copiesOf(store, automation.id) : [];
   const own = copies.find(({ owner_id: owner }) => owner === caller.id);
   return {
-    ...definitionOf(automation),
+    ...definitionOf(context, automation),
     ownerName: nameOf(context, automation.owner_id),
     editable,
     runMode: automation.run_mode,

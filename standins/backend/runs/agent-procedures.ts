@@ -1,112 +1,62 @@
-import { isDeepStrictEqual } from 'node:util';
-import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import {
-  LiveTaskDefinitionSchema,
-  LiveTaskFieldsSchema,
-} from '../../../main/contracts/templates/live-task.ts';
+import { workflowOutputPorts } from '../../../main/contracts/boards/board-rules.ts';
+import { continueWorkflow, definitionOf, rewriteCard, SKIPPED_AHEAD } from '../boards/progress.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
-import { type Context, assertMember, command, procedure, uuid } from '../procedures/procedure.ts';
-import { assertMay, assertRevision, findTask, may } from '../procedures/task-access.ts';
+import { type Context, assertMember, procedure, uuid } from '../procedures/procedure.ts';
+import { assertMay, assertRevision, findTask, mayWorkOn } from '../procedures/task-access.ts';
 import { changeTask, resultOf } from '../procedures/task-changes.ts';
-import { createTask, editTask, revision } from '../procedures/task-definition.ts';
+import { revision } from '../procedures/task-definition.ts';
 import { setStatus } from '../procedures/tasks.ts';
 import type { TaskRow } from '../store/collections.ts';
+import { AGENT_AUTHORING_PROCEDURES, editValues, isEditable } from './agent-authoring.ts';
+import { agentCommand, written, type Written } from './agent-reply.ts';
 import { runOf, spendWakeUps, wakeUpsLeft } from './runs.ts';
 
-const LiveTaskPatchSchema = LiveTaskFieldsSchema.extend({
-  title: LiveTaskFieldsSchema.shape.title.exactOptional(),
-});
-type LiveTaskPatch = z.output<typeof LiveTaskPatchSchema>;
-
 const target = { command_key: uuid, target_organization_id: uuid, target_task_id: uuid };
-
-/** What agents' writes answer. */
-const written = (task: TaskRow, more: object = {}) => ({
-  auditEventId: randomUUID(),
-  replayed: false,
-  revision: task.revision,
-  value: task,
-  ...more,
-});
-const again = (reply: ReturnType<typeof written>) => ({ ...reply, replayed: true });
-
-/** A task as agents edit it. */
-const editValues = (task: TaskRow) => ({
-  title: task.title,
-  description: task.description ?? '',
-  instructions: task.instructions ?? '',
-  execution_type: task.execution_type === 'human' ? ('user' as const) : task.execution_type,
-  priority: task.priority,
-  workspace: task.agent_configuration?.['workspace'] ?? null,
-  guide_source_template_id: task.guide_storage_reference?.['template_id'] ?? null,
-  scheduled_for: task.scheduled_for,
-  due_on: task.due_on,
-});
-
-function patchOf({ execution_type, scheduled_for, due_on, ...patch }: LiveTaskPatch) {
-  const { guide_source_template_id: _guide, ...texts } = patch;
-  return {
-    ...texts,
-    ...(execution_type !== undefined && { execution: execution_type }),
-    ...(scheduled_for !== undefined && { scheduledFor: scheduled_for }),
-    ...(due_on !== undefined && { dueOn: due_on }),
-  };
-}
-
-function withGuide({ store }: Context, task: TaskRow, guide: string | null | undefined): TaskRow {
-  if (guide === undefined) return task;
-  const reference = guide === null ? null : { template_id: guide };
-  return store.save('tasks', { id: task.id, guide_storage_reference: reference });
-}
-
-const creation = {
-  target_organization_id: uuid,
-  definition: LiveTaskDefinitionSchema,
-  resolved_workspace: z.null(),
-  command_key: uuid,
-};
-
-function create(context: Context, input: z.output<z.ZodObject<typeof creation>>, projectId?: string) {
-  const { target_organization_id, command_key, definition } = input;
-  const place = { target_organization_id, command_key, target_task_id: null, expected_revision: null };
-  const task = createTask(context, { ...place, patch: patchOf(definition) }, projectId);
-  return written(withGuide(context, task, definition.guide_source_template_id));
-}
-
-/** Refuses an edit that would undo what somebody else has changed since the agent looked. */
-function assertNoConflict(
-  task: TaskRow,
-  base: Readonly<Record<string, unknown>>,
-  patch: LiveTaskPatch,
-): void {
-  const current: Readonly<Record<string, unknown>> = editValues(task);
-  const conflicts = Object.entries(patch).flatMap(([field, after]) => {
-    const isFree = [base[field], after].some((value) => isDeepStrictEqual(value, current[field]));
-    return isFree ? [] : [{ field, before: base[field] ?? null, current: current[field] ?? null, after }];
-  });
-  if (conflicts.length === 0) return;
-  const fields = conflicts.map(({ field }) => field).join(',');
-  throw refuse.conflict(`task_field_conflict:${fields}`, JSON.stringify(conflicts));
-}
-
-const completion = { ...target, launch_id: uuid, output_id: z.string().exactOptional() };
-
-interface Completion {
-  readonly target_task_id: string;
-  readonly launch_id: string;
-  readonly output_id?: string;
-}
+const revised = { command_key: uuid, expected_revision: revision, target_task_id: uuid };
+const completion = { ...target, launch_id: uuid, output_id: z.json().exactOptional() };
 
 const handoff = z.strictObject({
   summary: z.string().max(1_500).exactOptional(),
   files: z.array(z.string().max(1_024)).max(10).exactOptional(),
 });
 
+interface RunInput {
+  readonly target_task_id: string;
+  readonly launch_id: string;
+}
+
+const AGENT_AT_WORK = new Set<TaskRow['status']>(['in_progress', 'needs_input']);
+
+/** The task of the run that an agent speaks for. */
+function runTask(context: Context, input: RunInput): TaskRow {
+  const task = findTask(context, input.target_task_id);
+  if (task.owner_id !== context.caller.id) throw refuse.notAllowed('task_owner_required');
+  const isCurrent = runOf(context.store, task.id)?.launch_id === input.launch_id;
+  if (!isCurrent || !AGENT_AT_WORK.has(task.status)) throw refuse.state('task_run_superseded');
+  return task;
+}
+
+/** Where the task stands on its board, and its ways out when it is a decision. */
+function stepOf({ store }: Context, { workflow_id: workflowId, workflow_node_id: node }: TaskRow) {
+  const board = workflowId === null ? undefined : store.find('workflow_board_instances', workflowId);
+  if (!board || node === null) return { state: 'ready', outputs: [] };
+  return { state: board.node_states[node], outputs: workflowOutputPorts(definitionOf(board), node) };
+}
+
+/** Undefined for a task with one way forward, whatever was sent. The Timeout path cannot be chosen. */
+function chosenOutput(context: Context, task: TaskRow, outputId: unknown): string | undefined {
+  const { outputs } = stepOf(context, task);
+  if (outputs.length === 0) return undefined;
+  const chosen = outputs.find(({ id, outcome }) => id === outputId && outcome === 'completed');
+  if (!chosen) throw refuse.state('output_required');
+  return chosen.id;
+}
+
 function finishRun(
   context: Context,
-  input: Completion,
+  input: RunInput & { readonly output_id?: unknown },
   { summary, files = [] }: z.output<typeof handoff> = {},
 ) {
   const { store } = context;
@@ -118,7 +68,7 @@ function finishRun(
   };
   if (task.execution_type !== 'agent_review') {
     const done = { ...result, status: 'completed', outcome_key: 'completed' } as const;
-    return written(changeTask(context, task, done, input.output_id));
+    return written(changeTask(context, task, done, chosenOutput(context, task, input.output_id)));
   }
   const reviewer = task.reviewer_id ?? task.owner_id;
   const submitted = changeTask(context, task, { ...result, status: 'needs_review' });
@@ -129,49 +79,63 @@ function finishRun(
   return written(submitted, { reviewSubmission: { name, email: account?.email ?? '' } });
 }
 
-/** The task of the run that an agent speaks for. */
-function runTask(
-  context: Context,
-  input: { readonly target_task_id: string; readonly launch_id: string },
-): TaskRow {
+/** Ends a task that asked for a wake-up when it had none left. Its item goes on along the Timeout path. */
+function timeOut(context: Context, task: TaskRow): TaskRow {
+  const failed = { status: 'error', run_status: 'failed', execution_error: 'retry_exhausted' } as const;
+  const ended = changeTask(context, task, failed);
+  const timeout = stepOf(context, task).outputs.find(({ outcome }) => outcome === 'error');
+  if (timeout) continueWorkflow(context, ended, timeout.id);
+  return findTask(context, task.id);
+}
+
+const skip = {
+  ...revised,
+  reason: z.string(),
+  output_id: z.string().exactOptional(),
+  launch_id: uuid.exactOptional(),
+};
+
+function skipTask(context: Context, input: z.output<z.ZodObject<typeof skip>>): TaskRow {
+  const { launch_id: launch, output_id: outputId } = input;
   const task = findTask(context, input.target_task_id);
-  const isOwn = task.owner_id === context.caller.id;
-  if (!isOwn || runOf(context.store, task.id)?.launch_id !== input.launch_id) {
-    throw refuse.state('task_run_not_current');
+  const { state, outputs } = stepOf(context, task);
+  const reason = input.reason.trim();
+  if (reason === '' || reason.length > 500) throw refuse.argument('task_skip_reason_required');
+  if (task.workflow_id === null) throw refuse.state('task_not_in_workflow');
+  if (task.archived_at !== null) throw refuse.state('task_archived');
+  if (task.superseded_by_task_id !== null) throw refuse.state('task_superseded');
+  if (task.status === 'completed' || task.status === 'cancelled') throw refuse.state('task_is_terminal');
+  if (task.assignment_status === 'pending') throw refuse.state('cancel_task_share_before_execution');
+  assertMay(context, task, 'cancel');
+  assertRevision(task, input.expected_revision);
+  if (launch !== undefined) runTask(context, { ...input, launch_id: launch });
+  else if (task.execution_type !== 'human' && AGENT_AT_WORK.has(task.status)) {
+    throw refuse.state('task_agent_running');
   }
-  return task;
+  if (state !== 'ready' && state !== 'pending') throw refuse.state('workflow_task_not_on_active_path');
+  if (outputs.length === 0 && outputId !== undefined) throw refuse.argument('task_has_no_switch');
+  if (outputs.length > 0 && state === 'pending') throw refuse.state('task_skip_choice_needs_active_step');
+  const skipped = {
+    status: 'completed',
+    outcome_key: 'completed',
+    skipped_at: timestamp(context.clock.now()),
+    skip_reason: reason,
+    ...(launch !== undefined && { run_status: 'succeeded' }),
+  } as const;
+  if (state === 'ready') return changeTask(context, task, skipped, chosenOutput(context, task, outputId));
+  const ahead = context.store.save('tasks', {
+    ...skipped,
+    id: task.id,
+    result_data: { [SKIPPED_AHEAD]: true },
+  });
+  rewriteCard(context.store, task.workflow_id);
+  return ahead;
 }
 
 export const AGENT_TASK_PROCEDURES = {
-  create_agent_task: command('command_key', creation, (context, input) => create(context, input), again),
-  create_agent_task_in_project: command(
-    'command_key',
-    { ...creation, target_project_id: uuid },
-    (context, { target_project_id: projectId, ...input }) => create(context, input, projectId),
-    again,
-  ),
+  ...AGENT_AUTHORING_PROCEDURES,
 
-  update_agent_task_v2: command(
-    'command_key',
-    {
-      ...target,
-      base_values: z.record(z.string(), z.json()),
-      patch: LiveTaskPatchSchema,
-      resolved_workspace: z.null(),
-    },
-    (context, { base_values: base, patch, ...input }) => {
-      const task = findTask(context, input.target_task_id);
-      if (task.status !== 'not_started') throw refuse.state('task_not_editable');
-      assertNoConflict(task, base, patch);
-      const place = { ...input, expected_revision: task.revision, patch: patchOf(patch) };
-      const edited = editTask(context, place, task.id);
-      return written(withGuide(context, edited, patch.guide_source_template_id));
-    },
-    again,
-  ),
-
-  retry_task_in: command(
-    'command_key',
+  retry_task_in: agentCommand(
     {
       ...target,
       launch_id: uuid,
@@ -181,7 +145,9 @@ export const AGENT_TASK_PROCEDURES = {
     (context, input) => {
       const { store, clock } = context;
       const task = runTask(context, input);
-      if (!wakeUpsLeft(store, task)) throw refuse.state('task_retry_not_available');
+      const left = wakeUpsLeft(store, task);
+      if (left === null) throw refuse.state('task_retry_not_available');
+      if (left === 0) return written(timeOut(context, task));
       spendWakeUps(store, task.id);
       return written(
         changeTask(context, task, {
@@ -191,74 +157,36 @@ export const AGENT_TASK_PROCEDURES = {
         }),
       );
     },
-    again,
   ),
 
-  complete_workflow_task_run_v2: command(
-    'command_key',
-    completion,
-    (context, input) => finishRun(context, input),
-    again,
-  ),
-  complete_workflow_task_run_v3: command(
-    'command_key',
-    { ...completion, handoff },
-    (context, { handoff: left, ...input }) => finishRun(context, input, left),
-    again,
+  complete_workflow_task_run_v2: agentCommand(completion, (context, input) => finishRun(context, input)),
+  complete_workflow_task_run_v3: agentCommand({ ...completion, handoff }, (context, input) =>
+    finishRun(context, input, input.handoff),
   ),
 
-  complete_task_run_command_result: command(
-    'command_key',
-    { command_key: uuid, expected_revision: revision, launch_id: uuid, target_task_id: uuid },
+  complete_task_run_command_result: agentCommand({ ...revised, launch_id: uuid }, (context, input) => {
+    assertRevision(runTask(context, input), input.expected_revision);
+    return finishRun(context, input);
+  }),
+
+  set_manual_task_status_command_result: agentCommand(
+    { ...revised, target_status: z.enum(['in_progress', 'completed', 'cancelled']) },
     (context, input) => {
-      assertRevision(runTask(context, input), input.expected_revision);
-      return finishRun(context, input);
+      const { execution_type: execution, status } = findTask(context, input.target_task_id);
+      if (execution !== 'human' && input.target_status !== 'cancelled')
+        throw refuse.state('agent_run_required');
+      if (execution !== 'human' && status !== 'not_started') {
+        throw refuse.state('agent_task_not_cancellable_before_start');
+      }
+      return written(setStatus(context, input));
     },
-    again,
   ),
 
-  set_manual_task_status_command_result: command(
-    'command_key',
-    {
-      command_key: uuid,
-      expected_revision: revision,
-      target_status: z.enum(['in_progress', 'completed', 'cancelled']),
-      target_task_id: uuid,
-    },
-    (context, input) => written(setStatus(context, input)),
-    again,
+  skip_workflow_task_command_result: agentCommand(skip, (context, input) =>
+    written(skipTask(context, input)),
   ),
 
-  skip_workflow_task_command_result: command(
-    'command_key',
-    {
-      target_task_id: uuid,
-      expected_revision: revision,
-      command_key: uuid,
-      reason: z.string().trim().min(1).max(500),
-      output_id: z.string().exactOptional(),
-      launch_id: uuid.exactOptional(),
-    },
-    (context, { launch_id: launch, ...input }) => {
-      const task = findTask(context, input.target_task_id);
-      if (task.workflow_id === null) throw refuse.state('workflow_task_required');
-      if (launch !== undefined) runTask(context, { ...input, launch_id: launch });
-      assertMay(context, task, 'cancel');
-      assertRevision(task, input.expected_revision);
-      const skipped = {
-        status: 'completed',
-        outcome_key: 'completed',
-        skipped_at: timestamp(context.clock.now()),
-        skip_reason: input.reason,
-        ...(launch !== undefined && { run_status: 'succeeded' }),
-      } as const;
-      return written(changeTask(context, task, skipped, input.output_id));
-    },
-    again,
-  ),
-
-  add_task_agent_comment_result: command(
-    'command_key',
+  add_task_agent_comment_result: agentCommand(
     {
       attachment_reservation_ids: z.array(uuid).max(0),
       command_key: uuid,
@@ -280,7 +208,6 @@ export const AGENT_TASK_PROCEDURES = {
       });
       return written(task);
     },
-    again,
   ),
 
   inspect_task_tool_operation: procedure(
@@ -293,7 +220,7 @@ export const AGENT_TASK_PROCEDURES = {
          AND reply ->> '$.auditEventId' IS NOT NULL`,
         { member: caller.id, id },
       );
-      const task = saved && (JSON.parse(saved.reply) as ReturnType<typeof written>).value;
+      const task = saved && (JSON.parse(saved.reply) as Written).value;
       return {
         operation_id: id,
         commit_state: task ? 'committed' : 'unknown',
@@ -308,19 +235,18 @@ export const AGENT_TASK_PROCEDURES = {
   read_task_tool_context_v2: procedure(
     { target_organization_id: uuid, target_task_id: uuid },
     (context, { target_task_id: id }) => {
-      const { store } = context;
+      const { store, caller } = context;
       const task = findTask(context, id);
       const workflow = task.workflow_id === null ? undefined : store.find('workflows', task.workflow_id);
       const isSatisfied = task.input_connections.every(
         ({ required, from_task_id: source }) =>
           !required || store.find('tasks', source)?.status === 'completed',
       );
-      const canEdit = task.status === 'not_started' && may(context, task, 'edit');
       return {
-        ...(canEdit && { edit_values: editValues(task) }),
+        ...(task.owner_id === caller.id && isEditable(task) && { edit_values: editValues(task) }),
         attention: runOf(store, id)?.attention ?? null,
         revision: task.revision,
-        can_edit: canEdit,
+        can_edit: mayWorkOn(context, task),
         dependencies_satisfied: isSatisfied,
         workflow_archived: (workflow?.archived_at ?? null) !== null,
       };

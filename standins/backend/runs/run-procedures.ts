@@ -9,7 +9,8 @@ import { revision } from '../procedures/task-definition.ts';
 import { startAfresh } from '../procedures/task-reopening.ts';
 import type { TaskRow } from '../store/collections.ts';
 import { type NewRow, read } from '../store/rows.ts';
-import { beginRun, findRun, requireRun, runOf, setAttention } from './runs.ts';
+import { beginRun, findRun, requireRun, runOf, setAttention, wasHeld } from './runs.ts';
+import { holdClosingReply, releaseClosingReply } from './starts.ts';
 
 const DUE_PAGE = 20;
 
@@ -22,7 +23,8 @@ const DUE = `
 SELECT payload FROM records WHERE collection = 'tasks' AND organization_id = :organizationId
   AND payload ->> '$.owner_id' = :member AND payload ->> '$.execution_type' <> 'human'
   AND payload ->> '$.status' = 'not_started' AND payload ->> '$.archived_at' IS NULL
-  AND payload ->> '$.assignment_status' = 'assigned' AND payload ->> '$.scheduled_for' <= :now
+  AND payload ->> '$.assignment_status' = 'assigned' AND coalesce(payload ->> '$.scheduled_for', payload ->> '$.intended_launch_at') <= :now
+  AND coalesce(payload ->> '$.intended_launch_at', '') <= :now
   AND id > :after
 ORDER BY id LIMIT ${DUE_PAGE}`;
 
@@ -34,12 +36,16 @@ const ENDS: Readonly<
 > = {
   needs_input: () => ASKING,
   failed: (stage) => ({ status: 'error', run_status: 'failed', execution_error: stage ?? 'run_failed' }),
-  cancelled: () => ({ status: 'cancelled', run_status: 'cancelled', execution_error: null }),
+  cancelled: () => ({ status: 'needs_input', run_status: 'cancelled', execution_error: null }),
   // The computer lost sight of the chat. It may find out later that the work went on.
   reconciling: () => ({ status: 'error', run_status: 'reconciling', execution_error: 'outcome_unknown' }),
 };
 
-const isOver = ({ status }: TaskRow) => status === 'completed' || status === 'needs_review';
+/** News of a run that comes after its task was finished, cancelled or paused changes nothing. */
+const isLive = ({ status, run_status: runStatus }: TaskRow) =>
+  status === 'in_progress' ||
+  (status === 'needs_input' && runStatus === 'waiting_for_input') ||
+  (status === 'error' && runStatus === 'reconciling');
 
 /** Continues a run under another launch, when it is the one that the desktop takes it for. */
 function resume(
@@ -54,13 +60,17 @@ function resume(
   from: readonly TaskRow['status'][],
 ): TaskRow {
   const place = { target_task_id: input.target_task_id, owner_device_id: input.owner_device_id };
+  // The first answer may have been lost on its way.
+  const known = findRun(context, { ...place, launch_id: input.resumed_launch_id });
+  if (known) return known;
   const task = requireRun(context, { ...place, launch_id: input.previous_launch_id });
   assertRevision(task, input.expected_revision);
   if (!from.includes(task.status)) throw refuse.state('task_run_not_resumable');
-  beginRun(context.store, { ...place, launch_id: input.resumed_launch_id });
+  beginRun(context, { ...place, launch_id: input.resumed_launch_id });
   return changeTask(context, task, {
     ...WORKING,
     run_id: input.resumed_launch_id,
+    outcome_key: null,
     retry_at: null,
     retry_reason: null,
   });
@@ -76,8 +86,6 @@ const resumption = {
 };
 
 const isCurrent = procedure(run, (context, input) => findRun(context, input) !== undefined);
-/** Steps that follow start at once here, so there is nothing to hold back. */
-const holdsNothing = procedure(run, () => false);
 
 export const TASK_RUN_PROCEDURES = {
   list_due_task_agents_page: procedure(
@@ -99,14 +107,9 @@ export const TASK_RUN_PROCEDURES = {
     assertMay(context, task, 'start');
     assertRevision(task, input.expected_revision);
     if (task.execution_type === 'human' || task.status !== 'not_started') return { claimed: false, task };
-    beginRun(context.store, input);
-    const claimed = changeTask(context, task, {
-      status: 'in_progress',
-      run_id: input.launch_id,
-      run_status: 'starting',
-      execution_error: null,
-      scheduled_for: null,
-    });
+    beginRun(context, input);
+    // Running at once: the receipt of the launch must not raise the revision, and so can change nothing.
+    const claimed = changeTask(context, task, { ...WORKING, run_id: input.launch_id, scheduled_for: null });
     return { claimed: true, task: claimed };
   }),
 
@@ -120,22 +123,30 @@ export const TASK_RUN_PROCEDURES = {
     (context, { error_code: error, ...input }) => {
       const task = findRun(context, input);
       if (!task) return false;
-      changeTask(context, task, error === undefined ? WORKING : ENDS.failed(error));
+      if (error !== undefined && isLive(task)) changeTask(context, task, ENDS.failed(error));
       return true;
     },
   ),
 
   observe_task_run: isCurrent,
   task_agent_session_current: isCurrent,
-  confirm_task_run_stopped: isCurrent,
-  hold_task_agent_closing_reply: holdsNothing,
-  release_task_agent_closing_reply: holdsNothing,
+  confirm_task_run_stopped: procedure(run, wasHeld),
+  hold_task_agent_closing_reply: procedure(run, (context, input) => {
+    const isRun = findRun(context, input) !== undefined;
+    if (isRun) holdClosingReply(context.store, input.launch_id);
+    return isRun;
+  }),
+  release_task_agent_closing_reply: procedure(run, (context, input) => {
+    const isOwn = wasHeld(context, input);
+    if (isOwn) releaseClosingReply(context.store, input.launch_id);
+    return isOwn;
+  }),
 
   recover_task_run_observation: procedure(
     { ...revisedRun, observation_phase: z.enum(['question', 'permission', 'running']) },
     (context, { observation_phase: phase, ...input }) => {
       const task = findRun(context, input);
-      if (task?.run_status !== 'reconciling') return false;
+      if (task?.run_status !== 'reconciling' || !isLive(task)) return false;
       assertRevision(task, input.expected_revision);
       setAttention(context.store, task.id, phase === 'running' ? null : phase);
       changeTask(context, task, phase === 'running' ? WORKING : ASKING);
@@ -152,7 +163,7 @@ export const TASK_RUN_PROCEDURES = {
     (context, { attention_phase: phase, ...input }) => {
       const task = findRun(context, input);
       const next = phase === 'running' ? WORKING : ASKING;
-      if (!task || isOver(task)) return false;
+      if (!task || !isLive(task) || task.status === 'error') return false;
       setAttention(context.store, task.id, phase === 'running' ? null : phase);
       if (task.status === next.status && task.run_status === next.run_status) return false;
       assertRevision(task, input.expected_revision);
@@ -193,20 +204,24 @@ export const TASK_RUN_PROCEDURES = {
     },
   ),
 
-  finalize_task_run: command(
-    'completion_key',
+  finalize_task_run: procedure(
     {
       ...revisedRun,
       terminal_status: z.enum(['needs_input', 'failed', 'cancelled', 'reconciling']),
       completion_key: z.string().min(1).max(200),
       failure_stage: code.nullable(),
-      sanitized_reason: z.string().max(2_000),
+      sanitized_reason: z.string().max(4_000),
     },
     (context, input) => {
       const task = requireRun(context, input);
-      // A run that has finished its task, or waits to be woken, ends its turn without undoing that.
-      if (isOver(task) || task.status === 'waiting') return task;
+      const end = { launch: input.launch_id, key: input.completion_key };
+      const isNew = context.store.database.run(
+        'INSERT OR IGNORE INTO task_run_ends VALUES (:launch, :key)',
+        end,
+      );
+      if (!isNew || !isLive(task)) return task;
       assertRevision(task, input.expected_revision);
+      setAttention(context.store, task.id, null);
       return changeTask(context, task, ENDS[input.terminal_status](input.failure_stage));
     },
   ),
@@ -220,7 +235,7 @@ export const TASK_RUN_PROCEDURES = {
   }),
   resume_task_retry: procedure(resumption, (context, input) => resume(context, input, ['waiting'])),
   resume_task_agent_run: procedure(resumption, (context, input) =>
-    resume(context, input, ['in_progress', 'needs_input', 'needs_review', 'error']),
+    resume(context, input, ['in_progress', 'needs_input', 'needs_review', 'error', 'completed', 'waiting']),
   ),
 
   reset_task_agent: procedure(

@@ -22,11 +22,29 @@ export const runOf = (store: RowStore, taskId: string): Run | undefined =>
     taskId,
   });
 
-export function beginRun(store: RowStore, input: RunInput): void {
+/** Whether the launch was ever this member's on this device, whatever has become of its task. */
+export function wasHeld({ store, caller }: Context, input: RunInput): boolean {
+  const launch = store.database.get(
+    `SELECT 1 FROM task_launches
+     WHERE launch_id = :launch AND task_id = :task AND device_id = :device AND account_id = :account`,
+    {
+      task: input.target_task_id,
+      launch: input.launch_id,
+      device: input.owner_device_id,
+      account: caller.id,
+    },
+  );
+  return launch !== undefined;
+}
+
+export function beginRun({ store, caller }: Context, input: RunInput): void {
+  const run = { task: input.target_task_id, launch: input.launch_id, device: input.owner_device_id };
+  const sql = 'INSERT OR IGNORE INTO task_launches VALUES (:launch, :task, :account, :device, 0)';
+  if (store.database.run(sql, { ...run, account: caller.id }) === 0) throw refuse.state('task_launch_used');
   store.database.run(
     `INSERT INTO task_runs (task_id, launch_id, device_id) VALUES (:task, :launch, :device)
      ON CONFLICT DO UPDATE SET launch_id = :launch, device_id = :device, attention = NULL`,
-    { task: input.target_task_id, launch: input.launch_id, device: input.owner_device_id },
+    run,
   );
 }
 

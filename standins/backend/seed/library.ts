@@ -128,7 +128,7 @@ function seasonalBlend(): Step[] {
     agent_configuration: null,
     guide_storage_reference: null,
     task_branch: null,
-    canvas_position: { x: index * 320, y: after.length > 1 ? 160 : 0 },
+    canvas_position: { x: index * 320, y: 0 },
     input_connections: after.map((from) => ({
       id: randomUUID(),
       from_node_id: ids[from] ?? '',

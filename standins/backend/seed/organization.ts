@@ -5,10 +5,11 @@ import { admitMember } from '../procedures/organizations.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import type { Database } from '../store/database.ts';
 import { RowStore } from '../store/rows.ts';
+import { addBoardItem, addBoardTemplate } from './board.ts';
 import { addChecklistTemplate, addOpening } from './cafe-openings.ts';
 import { addLibrary } from './library.ts';
 import { addProjects } from './projects.ts';
-import { addSupplier, addSupplierTemplate } from './supplier-board.ts';
+import { SUPPLIER_BOARD } from './supplier-board.ts';
 import { OPENINGS, PEOPLE, PROJECTS, type Person, type Project, SUPPLIERS, TASKS } from './work.ts';
 
 const DOMAIN = 'northfold.example';
@@ -16,6 +17,7 @@ const DAY = 86_400_000;
 
 export interface SeededMember {
   readonly id: string;
+  readonly organizationId: string;
   readonly email: string;
   readonly name: string;
   readonly role: string;
@@ -95,10 +97,10 @@ export function seedOrganization(
     ownerId: idOf('mara'),
     memberIds: PROJECTS.suppliers.members.map(idOf),
   };
-  const template = addSupplierTemplate(store, place);
+  const template = addBoardTemplate(store, place, SUPPLIER_BOARD);
   SUPPLIERS.forEach((supplier, index) => {
     const owners = supplier.owners.map(idOf);
-    addSupplier(store, template, { ...place, dueOn: day(index + 1) }, { ...supplier, owners });
+    addBoardItem(store, template, { ...place, dueOn: day(index + 1) }, { ...supplier, owners });
   });
 
   const cafes = {
@@ -111,7 +113,7 @@ export function seedOrganization(
   for (const opening of OPENINGS) addOpening(store, cafes, opening);
   addLibrary(store, { organizationId, idOf, projects });
   addProjects(store, { organizationId, idOf, projects, now });
-  return members.map(({ person: _person, ...member }) => member);
+  return members.map(({ person: _person, ...member }) => ({ ...member, organizationId }));
 }
 
 function addTasks(

@@ -1,6 +1,6 @@
 import type { Priority, TaskRow } from '../store/collections.ts';
 import type { Opening } from './cafe-openings.ts';
-import type { Supplier } from './supplier-board.ts';
+import type { BoardItem } from './board.ts';
 
 interface SeededPerson {
   readonly name: string;
@@ -178,35 +178,31 @@ export const TASKS: readonly SeededTask[] = [
   },
 ];
 
-export const SUPPLIERS: readonly (Omit<Supplier, 'owners'> & { readonly owners: readonly Person[] })[] = [
+export const SUPPLIERS: readonly (Omit<BoardItem, 'owners'> & { readonly owners: readonly Person[] })[] = [
   {
     name: 'Finca La Palma',
-    origin: 'Colombia',
-    bags: 40,
+    values: ['Colombia', 40],
     stage: 0,
     status: 'not_started',
     owners: ['tomas', 'mara'],
   },
   {
     name: 'Altura',
-    origin: 'Colombia',
-    bags: 40,
+    values: ['Colombia', 40],
     stage: 1,
     status: 'needs_review',
     owners: ['priya', 'mara'],
   },
   {
     name: 'Santa Rosalía',
-    origin: 'Guatemala',
-    bags: 35,
+    values: ['Guatemala', 35],
     stage: 2,
     status: 'in_progress',
     owners: ['henrik'],
   },
   {
     name: 'Hacienda Lorena',
-    origin: 'Peru',
-    bags: 80,
+    values: ['Peru', 80],
     stage: 3,
     status: 'not_started',
     owners: ['priya', 'mara'],

@@ -1,5 +1,6 @@
 import { renameSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { foldCase } from '../../../main/contracts/values/text.ts';
 import { sha256 } from '../../../main/support/digest.ts';
 import { SCHEMA, SHAPE } from './schema.ts';
 
@@ -33,7 +34,7 @@ export class Database {
     this.#handle = open(file);
     this.#handle.exec('PRAGMA synchronous = NORMAL');
     // Searches find every letter in either case; the engine's own folding knows only the first 128.
-    this.#handle.function('fold', { deterministic: true }, (text) => String(text ?? '').toLowerCase());
+    this.#handle.function('fold', { deterministic: true }, (text) => foldCase(String(text ?? '')));
   }
 
   all<Row>(sql: string, values: Values = {}): Row[] {

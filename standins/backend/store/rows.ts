@@ -24,6 +24,10 @@ export class RowStore {
     return row && read<Name>(row.payload);
   }
 
+  get now(): number {
+    return this.#clock.now();
+  }
+
   /** All rows whose columns have these values, oldest change first. */
   list<Name extends Collection>(collection: Name, where: Condition<Name>): RowOf<Name>[] {
     const columns = Object.keys(where);

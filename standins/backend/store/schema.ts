@@ -1,6 +1,7 @@
+import { GATEWAY_USAGE } from '../../gateway/schema.ts';
 import { PLAN_USAGE, SNAPSHOTS } from '../feed/schema.ts';
 import { PROJECT_FOLDERS } from '../projects/schema.ts';
-import { AUTOMATION_RUNS } from '../automations/schema.ts';
+import { AUTOMATION_CHECKS, AUTOMATION_RUNS } from '../automations/schema.ts';
 import { TASK_RUNS } from '../runs/schema.ts';
 import { STORAGE } from '../storage/schema.ts';
 import { COLLECTIONS, FEED_COLLECTIONS } from './collections.ts';
@@ -137,8 +138,10 @@ export const SCHEMA = [
   STORAGE,
   PROJECT_FOLDERS,
   PLAN_USAGE,
+  GATEWAY_USAGE,
   TASK_RUNS,
   AUTOMATION_RUNS,
+  AUTOMATION_CHECKS,
 ].join('\n');
 
 /** Changes with the tables and with the form of the rows in them. */

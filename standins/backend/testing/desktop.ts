@@ -65,6 +65,23 @@ export class Desktop {
     return (await this.rows('organizations', { select: 'id,name', order: 'name.asc' }))[0].id;
   }
 
+  /** Changes some columns of a task that has not begun. */
+  async updateTask(id: string, changes: object): Promise<any> {
+    const columns =
+      'agent_configuration,description,due_on,execution_type,instructions,output_hash,priority,result_data,result_text,reviewer_id,scheduled_for,title';
+    const [{ revision, ...saved }] = await this.rows('tasks', {
+      select: `revision,${columns}`,
+      id: `eq.${id}`,
+    });
+    const fields = Object.entries({ ...saved, description: saved.description ?? '', ...changes });
+    return this.rpc('update_task_command', {
+      ...Object.fromEntries(fields.map(([column, value]) => [`task_${column}`, value])),
+      target_task_id: id,
+      expected_revision: revision,
+      command_key: randomUUID(),
+    });
+  }
+
   async newTask(title: string, more: object = {}): Promise<any> {
     return this.rpc('save_task_definition_v2', {
       target_organization_id: await this.organizationId(),

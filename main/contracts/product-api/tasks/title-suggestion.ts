@@ -20,6 +20,6 @@ export function generatedTaskTitle(value: unknown): string | null {
     .replace(/^["“](.*)["”]$/, '$1')
     .trim();
   const isShort = title.length <= MAX_TITLE_LENGTH && title.split(/\s+/).length <= MAX_TITLE_WORDS;
-  const isPlain = ![...title].some((character) => character < ' ');
+  const isPlain = !title.split('').some((character) => character < ' ');
   return title !== '' && isShort && isPlain && title !== 'Generating title...' ? title : null;
 }

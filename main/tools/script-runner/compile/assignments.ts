@@ -7,7 +7,12 @@ import { binary, numericOperand } from './operators.ts';
 import { compilePattern, nameOf } from './patterns.ts';
 import { readVariable, writeVariable } from './variables.ts';
 
-export function compileLogical(c: Compiler, operator: LogicalOperator, left: Eval, compileRight: () => Eval): Eval {
+export function compileLogical(
+  c: Compiler,
+  operator: LogicalOperator,
+  left: Eval,
+  compileRight: () => Eval,
+): Eval {
   const code = c.isolate(compileRight);
   if (suspends(code)) {
     const held = c.hold(left);
@@ -24,12 +29,15 @@ export function compileLogical(c: Compiler, operator: LogicalOperator, left: Eva
   return operator === '||' ? (env) => left(env) || right(env) : (env) => left(env) ?? right(env);
 }
 
-function withTarget(c: Compiler, node: AnyNode, role: string, use: (target: Target) => Eval): Eval {
-  if (node.type === 'MemberExpression') return compileMemberTarget(c, node, use);
+function withTarget(c: Compiler, node: AnyNode, role: string, compile: (target: Target) => Eval): Eval {
+  if (node.type === 'MemberExpression') return compileMemberTarget(c, node, compile);
   if (node.type !== 'Identifier') {
     return raising(() => typeError(`${role} target must be an Identifier or MemberExpression.`, node));
   }
-  return use({ read: readVariable(c, node.name, node), write: (source) => writeVariable(c, node, source) });
+  return compile({
+    read: readVariable(c, node.name, node),
+    write: (source) => writeVariable(c, node, source),
+  });
 }
 
 export function compileAssignment(c: Compiler, node: AssignmentExpression): Eval {

@@ -46,14 +46,23 @@ export function compileList(
 }
 
 export function listOf(parts: readonly Eval[]): Eval<Value[]> {
-  const [first, second, third] = parts;
+  const [first, second, third, fourth, fifth] = parts;
   if (!first) return () => [];
   if (!second) return (env) => [first(env)];
   if (!third) return (env) => [first(env), second(env)];
+  if (!fourth) return (env) => [first(env), second(env), third(env)];
+  if (!fifth) return (env) => [first(env), second(env), third(env), fourth(env)];
   return (env) => parts.map((part) => part(env));
 }
 
-function dispatch(ctx: Interpreter, callee: Value, self: Value, args: Value[], node: AnyNode, calleeNode: AnyNode) {
+function dispatch(
+  ctx: Interpreter,
+  callee: Value,
+  self: Value,
+  args: Value[],
+  node: AnyNode,
+  calleeNode: AnyNode,
+) {
   if (callee instanceof Callable) return ctx.call(callee, self, args, node);
   if (callee instanceof ToolReference) return ctx.call(callee, self, args, calleeNode);
   throw typeError(`${calleeDescription(calleeNode)} is not a function.`, calleeNode);
@@ -86,13 +95,19 @@ class Chain {
     return this.link(node, (value) => this.#guard(value, optional, rest));
   }
 
-  call(node: CallExpression | TaggedTemplateExpression, callee: AnyNode, args: Code<Value[]>, rest: Rest): Eval {
+  call(
+    node: CallExpression | TaggedTemplateExpression,
+    callee: AnyNode,
+    args: Code<Value[]>,
+    rest: Rest,
+  ): Eval {
     const c = this.#c;
     const { ctx } = c;
     const optional = node.type === 'CallExpression' && node.optional;
     const invoke = (source: Eval, selfSlot?: number) => {
       const [target, list] = c.pair(source, () => c.inline(args));
-      if (selfSlot === undefined) return rest((env) => dispatch(ctx, target(env), undefined, list(env), node, callee));
+      if (selfSlot === undefined)
+        return rest((env) => dispatch(ctx, target(env), undefined, list(env), node, callee));
       return rest((env) => dispatch(ctx, target(env), env[selfSlot] as Value, list(env), node, callee));
     };
     if (callee.type !== 'MemberExpression') return this.guarded(callee, optional, invoke);
@@ -125,11 +140,13 @@ class Chain {
   }
 }
 
-export const compileChain = (c: Compiler, node: AnyNode): Eval => new Chain(c, undefined).link(node, (value) => value);
+export const compileChain = (c: Compiler, node: AnyNode): Eval =>
+  new Chain(c, undefined).link(node, (value) => value);
 
 export function compileDelete(c: Compiler, node: UnaryExpression): Eval {
   const operand = node.argument.type === 'ChainExpression' ? node.argument.expression : node.argument;
-  if (operand.type === 'Identifier') return raising(() => typeError('Only data fields may be deleted.', operand));
+  if (operand.type === 'Identifier')
+    return raising(() => typeError('Only data fields may be deleted.', operand));
   if (operand.type !== 'MemberExpression') return c.after(c.expression(node.argument), () => () => true);
   return new Chain(c, true).guarded(operand.object, operand.optional, (object) =>
     compileMemberDelete(c, operand, object),

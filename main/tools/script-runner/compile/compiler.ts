@@ -154,7 +154,11 @@ export class Compiler {
     };
   }
 
-  choose<Result>(test: Eval<unknown>, consequent: () => Eval<Result>, alternate: () => Eval<Result>): Eval<Result> {
+  choose<Result>(
+    test: Eval<unknown>,
+    consequent: () => Eval<Result>,
+    alternate: () => Eval<Result>,
+  ): Eval<Result> {
     const yes = this.isolate(consequent);
     const no = this.isolate(alternate);
     if (suspends(yes) || suspends(no)) return this.suspend((env) => perform(test(env) ? yes : no, env));
@@ -175,7 +179,11 @@ export class Compiler {
   /** Compiles the inside of a function, which has an `Env` of its own. */
   activation<Result>(asyncGenerator: boolean, compile: () => Result): Result {
     const outer = [this.scope, this.inAsyncGenerator, this.#inLoop] as const;
-    [this.scope, this.inAsyncGenerator, this.#inLoop] = [new Scope(this.scope, new Layout()), asyncGenerator, false];
+    [this.scope, this.inAsyncGenerator, this.#inLoop] = [
+      new Scope(this.scope, new Layout()),
+      asyncGenerator,
+      false,
+    ];
     const result = compile();
     [this.scope, this.inAsyncGenerator, this.#inLoop] = outer;
     return result;

@@ -17,7 +17,14 @@ import { boundedString } from '../values/limits.ts';
 import { isNullish, IteratorSymbol, type Key, Obj, type Shape, type Value } from '../values/object.ts';
 import { typeofValue } from '../values/references.ts';
 import { compileAssignment, compileLogical, compileUpdate } from './assignments.ts';
-import { compileChain, compileDelete, compileList, compileNew, compileTaggedTemplate, listOf } from './calls.ts';
+import {
+  compileChain,
+  compileDelete,
+  compileList,
+  compileNew,
+  compileTaggedTemplate,
+  listOf,
+} from './calls.ts';
 import { type Compiler, type Eval, raising } from './compiler.ts';
 import { compileFunction, isAnonymousFunction } from './functions.ts';
 import { binary, numericOperand } from './operators.ts';
@@ -26,7 +33,9 @@ import { isBound, readVariable } from './variables.ts';
 
 function compileLiteral({ ctx }: Compiler, node: Literal): Eval {
   const { regex } = node;
-  if (regex) return () => ctx.callNative(() => constructRegExp(ctx, [regex.pattern, regex.flags]), undefined, [], node);
+  if (regex)
+    return () =>
+      ctx.callNative(() => constructRegExp(ctx, [regex.pattern, regex.flags]), undefined, [], node);
   if (node.bigint !== undefined) return raising(() => typeError('BigInt literals are not supported.', node));
   const value = node.value as Value;
   return () => value;
@@ -59,10 +68,12 @@ function compileProperty(c: Compiler, node: Property | SpreadElement, object: Ev
     const source = c.expression(node.argument);
     return (env) => {
       const value = source(env);
-      if (!isNullish(value)) copyProperties(object(env), enumerableSource(c.ctx, 'Object spread', value, node));
+      if (!isNullish(value))
+        copyProperties(object(env), enumerableSource(c.ctx, 'Object spread', value, node));
     };
   }
-  if (node.kind !== 'init') return raising(() => typeError('Only init object properties are supported.', node));
+  if (node.kind !== 'init')
+    return raising(() => typeError('Only init object properties are supported.', node));
   const key = compilePropertyKey(c, node);
   if (isAnonymousFunction(node.value)) {
     const { slot, read } = c.temporary<Key>();
@@ -82,7 +93,9 @@ function compileObject(c: Compiler, { properties }: ObjectExpression): Eval {
   if (shape) {
     const prototype = ctx.builtins.Object;
     const values = listOf(
-      c.ordered(properties.map((node, index) => () => c.expression((node as Property).value, shape.keys[index]))),
+      c.ordered(
+        properties.map((node, index) => () => c.expression((node as Property).value, shape.keys[index])),
+      ),
     );
     return (env) => new Obj(prototype, shape, values(env));
   }
@@ -97,7 +110,8 @@ function compileObject(c: Compiler, { properties }: ObjectExpression): Eval {
 function compileUnary(c: Compiler, node: UnaryExpression): Eval {
   const { operator, argument } = node;
   if (operator === 'delete') return compileDelete(c, node);
-  if (operator === 'typeof' && argument.type === 'Identifier' && !isBound(c, argument.name)) return () => 'undefined';
+  if (operator === 'typeof' && argument.type === 'Identifier' && !isBound(c, argument.name))
+    return () => 'undefined';
   const operand = c.expression(argument);
   const number: Eval<number> = (env) =>
     numericOperand(c.ctx, operand(env), 'Unary operators require data values.', node);
@@ -126,7 +140,7 @@ function compileYield(c: Compiler, node: YieldExpression): Eval {
 }
 
 function compileAwait(c: Compiler, operand: Eval): Eval {
-  return c.suspend(function* (env) {
+  return c.suspend<Value>(function* (env) {
     return yield operand(env);
   });
 }

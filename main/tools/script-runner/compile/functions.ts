@@ -4,24 +4,42 @@ import { asyncGenerator, plainGenerator } from '../tasks/generators.ts';
 import type { Task } from '../tasks/scheduler.ts';
 import { Arguments, type Env, Fn, type FunctionBody, GeneratorObj } from '../values/kinds.ts';
 import { HIDDEN, Obj, type Value } from '../values/object.ts';
-import { type Code, type Compiler, type Completion, type Eval, NORMAL, perform, suspends } from './compiler.ts';
+import {
+  type Code,
+  type Compiler,
+  type Completion,
+  type Eval,
+  NORMAL,
+  perform,
+  suspends,
+} from './compiler.ts';
 import { compilePattern } from './patterns.ts';
 import { Scope } from './scope.ts';
 import { patternNames, varNames } from './syntax.ts';
 import { initializeVariable } from './variables.ts';
 
-export const isLexical = (node: AnyNode | null | undefined): node is VariableDeclaration =>
+export const isLexical = (
+  node: AnyNode | null | undefined,
+): node is VariableDeclaration & { kind: 'let' | 'const' } =>
   node?.type === 'VariableDeclaration' && (node.kind === 'let' || node.kind === 'const');
 
 /** Where control can jump past the declaration, `readyAt` must lie beyond all uses. */
-export function declareLexical(c: Compiler, { kind, declarations }: VariableDeclaration, readyAt?: number): void {
+export function declareLexical(
+  c: Compiler,
+  { kind, declarations }: VariableDeclaration,
+  readyAt?: number,
+): void {
   for (const { id, end } of declarations) {
     for (const name of patternNames(id)) c.scope.declare(name, kind === 'let', { readyAt: readyAt ?? end });
   }
 }
 
 /** Declares what stands directly in the list. Returns the compiler of the code that makes its functions. */
-export function hoist(c: Compiler, list: readonly AnyNode[], readyAt?: number): (() => Eval<unknown>) | undefined {
+export function hoist(
+  c: Compiler,
+  list: readonly AnyNode[],
+  readyAt?: number,
+): (() => Eval<unknown>) | undefined {
   for (const node of list) if (isLexical(node)) declareLexical(c, node, readyAt);
   const functions = list.flatMap((node) =>
     node.type === 'FunctionDeclaration' && node.id ? [{ name: node.id.name, node }] : [],
@@ -97,10 +115,15 @@ interface Activation {
   readonly body: Code<Completion>;
 }
 
-function compileParameters(c: Compiler, params: readonly Pattern[], args: Eval<readonly Value[]>): Eval<unknown> {
+function compileParameters(
+  c: Compiler,
+  params: readonly Pattern[],
+  args: Eval<readonly Value[]>,
+): Eval<unknown> {
   return c.effects(
     params.map((param, index) => () => {
-      if (param.type !== 'RestElement') return compilePattern(c, param, (env) => args(env)[index], 'initialize');
+      if (param.type !== 'RestElement')
+        return compilePattern(c, param, (env) => args(env)[index], 'initialize');
       return compilePattern(c, param.argument, (env) => c.ctx.array(args(env).slice(index)), 'initialize');
     }),
   );
@@ -121,7 +144,9 @@ function compileActivation(c: Compiler, node: FunctionNode): Activation {
   if (hasArguments) parameters.offer('arguments', true);
   const slots = names.map((name) => parameters.declare(name, true).slot);
 
-  const list = node.params.every(({ type }) => type === 'Identifier') ? undefined : c.temporary<readonly Value[]>();
+  const list = node.params.every(({ type }) => type === 'Identifier')
+    ? undefined
+    : c.temporary<readonly Value[]>();
   const bind = list && c.isolate(() => compileParameters(c, node.params, list.read)).run;
   const body = c.isolate(() =>
     node.body.type === 'BlockStatement' ? compileBody(c, node.body.body) : c.expression(node.body),
@@ -165,7 +190,12 @@ function asyncBody({ ctx: { scheduler } }: Compiler, { enter, bind, body }: Acti
   };
 }
 
-function generatorBody({ ctx }: Compiler, { enter, bind, body }: Activation, isAsync: boolean, base: Obj): FunctionBody {
+function generatorBody(
+  { ctx }: Compiler,
+  { enter, bind, body }: Activation,
+  isAsync: boolean,
+  base: Obj,
+): FunctionBody {
   function* run(env: Env): Task {
     const result = resultOf(yield* perform(body, env));
     return isAsync && result !== undefined ? yield result : result;
@@ -180,13 +210,16 @@ function generatorBody({ ctx }: Compiler, { enter, bind, body }: Activation, isA
 }
 
 export const isAnonymousFunction = (node: Node): boolean =>
-  node.type === 'ArrowFunctionExpression' || (node.type === 'FunctionExpression' && !(node as FunctionNode).id);
+  node.type === 'ArrowFunctionExpression' ||
+  (node.type === 'FunctionExpression' && !(node as FunctionNode).id);
 
 /** `name` is a closure where it comes from a computed key. */
 export function compileFunction(c: Compiler, node: FunctionNode, name: string | Eval<string>): Eval {
   const { builtins } = c.ctx;
   const activation = c.activation(node.async && node.generator, () => compileActivation(c, node));
-  const optional = node.params.findIndex(({ type }) => type === 'AssignmentPattern' || type === 'RestElement');
+  const optional = node.params.findIndex(
+    ({ type }) => type === 'AssignmentPattern' || type === 'RestElement',
+  );
   const length = optional < 0 ? node.params.length : optional;
   const base = node.async ? builtins.AsyncGenerator : builtins.Generator;
   const body = node.generator

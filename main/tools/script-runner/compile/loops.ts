@@ -7,7 +7,17 @@ import { enumerableSource } from '../values/conversions.ts';
 import { invalidData, passInterruption, unsupportedSyntax } from '../values/failures.ts';
 import { type Cursor, DONE, hostCursor, isNullish, ToolReference, type Value } from '../values/object.ts';
 import { describeValue } from '../values/references.ts';
-import { type Code, type Compiler, type Completion, type Eval, Jump, NORMAL, perform, raising, suspends } from './compiler.ts';
+import {
+  type Code,
+  type Compiler,
+  type Completion,
+  type Eval,
+  Jump,
+  NORMAL,
+  perform,
+  raising,
+  suspends,
+} from './compiler.ts';
 import { declareLexical, isLexical } from './functions.ts';
 import { compilePattern } from './patterns.ts';
 import { Scope } from './scope.ts';
@@ -18,10 +28,12 @@ const isOwnJump = (completion: Completion, labels: Labels): completion is Jump =
   completion instanceof Jump && (completion.label === undefined || labels.includes(completion.label));
 
 const goesOn = (completion: Completion, labels: Labels) =>
-  (typeof completion === 'symbol' && completion === NORMAL) || (isOwnJump(completion, labels) && completion.continues);
+  (typeof completion === 'symbol' && completion === NORMAL) ||
+  (isOwnJump(completion, labels) && completion.continues);
 
 /** The completion of a loop whose body does not let it go on. */
-const exitOf = (completion: Completion, labels: Labels) => (isOwnJump(completion, labels) ? NORMAL : completion);
+const exitOf = (completion: Completion, labels: Labels) =>
+  isOwnJump(completion, labels) ? NORMAL : completion;
 
 interface Loop {
   readonly test: Code;
@@ -32,7 +44,11 @@ interface Loop {
   readonly copiesEnv: boolean;
 }
 
-function runLoop(c: Compiler, { test, body, update, testsFirst, copiesEnv }: Loop, labels: Labels): Eval<Completion> {
+function runLoop(
+  c: Compiler,
+  { test, body, update, testsFirst, copiesEnv }: Loop,
+  labels: Labels,
+): Eval<Completion> {
   const { ctx } = c;
   if (suspends(test) || suspends(body) || suspends(update)) {
     return c.suspend(function* (first) {
@@ -80,7 +96,9 @@ export function compileLoop(
   };
   if (!init) return turns(false);
   if (!isLexical(init)) {
-    return c.after(init.type === 'VariableDeclaration' ? c.statement(init) : c.expression(init), () => turns(false));
+    return c.after(init.type === 'VariableDeclaration' ? c.statement(init) : c.expression(init), () =>
+      turns(false),
+    );
   }
   return c.repeated(() =>
     c.scoped(node, (hasOwnEnv) => {
@@ -132,7 +150,11 @@ function* closeCursor(cursor: Cursor, awaits: boolean): Task<void> {
   else cursor.close();
 }
 
-export function compileForEach(c: Compiler, node: ForInStatement | ForOfStatement, labels: Labels): Eval<Completion> {
+export function compileForEach(
+  c: Compiler,
+  node: ForInStatement | ForOfStatement,
+  labels: Labels,
+): Eval<Completion> {
   const { ctx } = c;
   const { left } = node;
   if (left.type === 'VariableDeclaration' && left.kind.endsWith('using')) {

@@ -37,7 +37,8 @@ function keyFor(ctx: Interpreter, object: Value, key: Value, place: Place): Key 
   if (isNullish(object)) {
     throw typeError(`Cannot read properties of ${object} (reading '${coerceToString(key)}').`, place.object);
   }
-  if (typeof object === 'symbol') throw typeError('Cannot access a property on a non-object value.', place.object);
+  if (typeof object === 'symbol')
+    throw typeError('Cannot access a property on a non-object value.', place.object);
   if (object instanceof ToolReference && (typeof key === 'number' || typeof key === 'symbol')) {
     throw typeError('Tool paths must use string property names.', place.property);
   }
@@ -68,17 +69,27 @@ export function destructuredProperty(ctx: Interpreter, object: Value, key: Value
 export function readMember(ctx: Interpreter, object: Value, rawKey: Value, node: MemberExpression): Value {
   if (isIndex(rawKey)) {
     if (typeof object === 'string') return object[rawKey];
-    const item = object instanceof Arr ? object.items[rawKey] : object instanceof Bytes ? object.data[rawKey] : undefined;
+    const item =
+      object instanceof Arr
+        ? object.items[rawKey]
+        : object instanceof Bytes
+          ? object.data[rawKey]
+          : undefined;
     if (item !== undefined) return item;
   }
-  const key = typeof rawKey === 'string' && object instanceof Obj ? rawKey : keyFor(ctx, object, rawKey, node);
+  const key =
+    typeof rawKey === 'string' && object instanceof Obj ? rawKey : keyFor(ctx, object, rawKey, node);
   const value = lookUp(ctx, object, key, node);
   if (value === undefined) rejectUnawaited(object, key, node);
   return value;
 }
 
 /** Remembers where the last object of this site kept the property. */
-export function namedReader(ctx: Interpreter, name: string, node: MemberExpression): (object: Value) => Value {
+export function namedReader(
+  ctx: Interpreter,
+  name: string,
+  node: MemberExpression,
+): (object: Value) => Value {
   let shape: Shape | undefined;
   let position = 0;
   return (object) => {
@@ -128,7 +139,10 @@ function assignableKey(ctx: Interpreter, object: Value, rawKey: Value, node: Mem
   if (object instanceof ToolReference || isStringPart(object, key)) {
     throw typeError('Only data fields may be assigned.', node);
   }
-  throw typeError(`Cannot create property '${String(key)}' on ${typeof object} '${coerceToString(object)}'.`, node);
+  throw typeError(
+    `Cannot create property '${String(key)}' on ${typeof object} '${coerceToString(object)}'.`,
+    node,
+  );
 }
 
 function writeMember(target: Obj, key: MemberKey, value: Value, node: Node): void {
@@ -156,8 +170,12 @@ export interface Target {
   write(source: Eval): Eval;
 }
 
-/** Evaluates the object and the key once, then runs what `use` makes of the member. */
-export function compileMemberTarget(c: Compiler, node: MemberExpression, use: (target: Target) => Eval): Eval {
+/** Evaluates the object and the key once, then runs what `compile` makes of the member. */
+export function compileMemberTarget(
+  c: Compiler,
+  node: MemberExpression,
+  compile: (target: Target) => Eval,
+): Eval {
   const { ctx } = c;
   const [object, key] = c.pair(c.expression(node.object), () => compileKey(c, node));
   const { slot: objectSlot } = c.temporary();
@@ -168,7 +186,7 @@ export function compileMemberTarget(c: Compiler, node: MemberExpression, use: (t
       env[keySlot] = assignableKey(ctx, target, key(env), node);
     },
     () =>
-      use({
+      compile({
         read: (env) => readMember(ctx, env[objectSlot] as Obj, env[keySlot] as MemberKey, node),
         write: (source) => (env) => {
           const value = source(env);

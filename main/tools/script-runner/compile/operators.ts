@@ -50,7 +50,8 @@ function hasProperty(ctx: Interpreter, key: Value, object: Value, node: Node): b
 }
 
 function isInstance(value: Value, constructor: Value, node: Node): boolean {
-  if (!(constructor instanceof Callable)) throw typeError("The right-hand side of 'instanceof' is not callable.", node);
+  if (!(constructor instanceof Callable))
+    throw typeError("The right-hand side of 'instanceof' is not callable.", node);
   const prototype = constructor.get('prototype');
   if (!(prototype instanceof Obj)) {
     throw typeError("The right-hand side of 'instanceof' has no 'prototype' object.", node);
@@ -75,7 +76,13 @@ function arithmetic(ctx: Interpreter, operator: Arithmetic, node: Node): Operati
 }
 
 /** The frequent operators get a closure each, so that the platform compiles them for numbers. */
-export function binary(ctx: Interpreter, operator: BinaryOperator, left: Eval, right: Eval, node: Node): Eval {
+export function binary(
+  ctx: Interpreter,
+  operator: BinaryOperator,
+  left: Eval,
+  right: Eval,
+  node: Node,
+): Eval {
   if (operator === '===') return (env) => left(env) === right(env);
   if (operator === '!==') return (env) => left(env) !== right(env);
   if (operator === '==') return (env) => looselyEqual(ctx, left(env), right(env), node);

@@ -4,7 +4,15 @@ import { closeAfter, collect, requireIterable } from '../tasks/iteration.ts';
 import { enumerableSource, toPropertyKey } from '../values/conversions.ts';
 import { typeError } from '../values/failures.ts';
 import type { Env } from '../values/kinds.ts';
-import { type Cursor, DONE, isNullish, type Key, type Obj, propertyKey, type Value } from '../values/object.ts';
+import {
+  type Cursor,
+  DONE,
+  isNullish,
+  type Key,
+  type Obj,
+  propertyKey,
+  type Value,
+} from '../values/object.ts';
 import { type Compiler, type Eval, perform, raising, suspends } from './compiler.ts';
 import { compileMemberTarget, destructuredProperty } from './members.ts';
 import { initializeVariable, writeVariable } from './variables.ts';
@@ -12,10 +20,9 @@ import { initializeVariable, writeVariable } from './variables.ts';
 /** Whether the names get their first value or are assigned to. */
 export type Mode = 'initialize' | 'assign';
 
-
-
 /** The name that an anonymous function takes from the target that it is bound to. */
-export const nameOf = (target: AnyNode): string | undefined => (target.type === 'Identifier' ? target.name : undefined);
+export const nameOf = (target: AnyNode): string | undefined =>
+  target.type === 'Identifier' ? target.name : undefined;
 
 export function staticKey({ computed, key }: Property | AssignmentProperty): string | undefined {
   if (computed) return undefined;
@@ -47,7 +54,11 @@ function compileObjectPattern(c: Compiler, node: ObjectPattern, source: Eval, mo
       const others: Eval = (env) => {
         const rest = ctx.object();
         const taken = new Set(takenKeys.map((key) => propertyKey(key(env))));
-        copyProperties(rest, enumerableSource(ctx, 'Object destructuring', object.read(env), property), taken);
+        copyProperties(
+          rest,
+          enumerableSource(ctx, 'Object destructuring', object.read(env), property),
+          taken,
+        );
         return rest;
       };
       return compilePattern(c, property.argument, others, mode);
@@ -94,7 +105,12 @@ function compileArrayPattern(c: Compiler, node: ArrayPattern, source: Eval, mode
   const { ctx } = c;
   const { slot, read: elements } = c.temporary<Elements>();
   const open = (env: Env) => {
-    const cursor = requireIterable(ctx, source(env), 'Array destructuring requires a supported iterable value.', node);
+    const cursor = requireIterable(
+      ctx,
+      source(env),
+      'Array destructuring requires a supported iterable value.',
+      node,
+    );
     return (env[slot] = new Elements(cursor));
   };
   const next: Eval = (env) => {

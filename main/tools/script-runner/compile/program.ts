@@ -18,7 +18,12 @@ function parseProgram(code: string): AnyNode[] {
   });
   const last = body.at(-1);
   if (last?.type !== 'ExpressionStatement') return body;
-  return body.with(-1, { type: 'ReturnStatement', argument: last.expression, start: last.start, end: last.end });
+  return body.with(-1, {
+    type: 'ReturnStatement',
+    argument: last.expression,
+    start: last.start,
+    end: last.end,
+  });
 }
 
 export function* runProgram(ctx: Interpreter, code: string, globals: ReadonlyMap<string, Value>): Task {

@@ -13,7 +13,10 @@ export class Layout {
   }
 
   create(parent: Env | null): Env {
-    const env = this.#initial.slice();
+    const initial = this.#initial;
+    // Most callbacks need no more, and a literal is several times as quick as a copy.
+    if (initial.length <= 4) return [parent, initial[1], initial[2], initial[3]];
+    const env = initial.slice();
     env[0] = parent;
     return env;
   }

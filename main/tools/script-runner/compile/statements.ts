@@ -1,9 +1,24 @@
 import type { AnyNode, CatchClause, SwitchStatement, TryStatement, VariableDeclaration } from 'acorn';
 import { materialize } from '../values/errors.ts';
-import { GeneratorReturn, Interruption, passInterruption, Throw, unsupportedSyntax } from '../values/failures.ts';
+import {
+  GeneratorReturn,
+  Interruption,
+  passInterruption,
+  Throw,
+  unsupportedSyntax,
+} from '../values/failures.ts';
 import type { Env } from '../values/kinds.ts';
 import type { Value } from '../values/object.ts';
-import { type Compiler, type Completion, type Eval, Jump, NORMAL, perform, raising, suspends } from './compiler.ts';
+import {
+  type Compiler,
+  type Completion,
+  type Eval,
+  Jump,
+  NORMAL,
+  perform,
+  raising,
+  suspends,
+} from './compiler.ts';
 import { compileStatements, hoist, isLexical, sequence } from './functions.ts';
 import { compileForEach, compileLoop } from './loops.ts';
 import { compilePattern, nameOf } from './patterns.ts';
@@ -22,7 +37,9 @@ function completing(effect: Eval<unknown>): Eval<Completion> {
 function breakable(run: Eval<Completion>, label: string | undefined): Eval<Completion> {
   return (env) => {
     const completion = run(env);
-    return completion instanceof Jump && !completion.continues && completion.label === label ? NORMAL : completion;
+    return completion instanceof Jump && !completion.continues && completion.label === label
+      ? NORMAL
+      : completion;
   };
 }
 
@@ -44,7 +61,8 @@ function compileSelection(c: Compiler, { cases }: SwitchStatement, value: Eval):
   const tests = cases.map(({ test }) => test && c.isolate(() => c.expression(test)));
   if (tests.some((test) => test && suspends(test))) {
     return c.suspend(function* (env) {
-      for (const [index, test] of tests.entries()) if (test && (yield* perform(test, env)) === value(env)) return index;
+      for (const [index, test] of tests.entries())
+        if (test && (yield* perform(test, env)) === value(env)) return index;
       return otherwise;
     });
   }
@@ -101,7 +119,9 @@ function compileCatch(c: Compiler, node: CatchClause, slot: number): Eval<Comple
   if (!param) return c.statement(body);
   return c.scoped(node, (hasOwnEnv) => {
     for (const name of patternNames(param)) c.scope.declare(name, true, { readyAt: param.end });
-    return c.after(compilePattern(c, param, outerSlot(slot, hasOwnEnv), 'initialize'), () => c.statement(body));
+    return c.after(compilePattern(c, param, outerSlot(slot, hasOwnEnv), 'initialize'), () =>
+      c.statement(body),
+    );
   });
 }
 
@@ -169,7 +189,11 @@ function compileTry(c: Compiler, node: TryStatement): Eval<Completion> {
   };
 }
 
-export function compileStatement(c: Compiler, node: AnyNode, labels: readonly string[] = []): Eval<Completion> {
+export function compileStatement(
+  c: Compiler,
+  node: AnyNode,
+  labels: readonly string[] = [],
+): Eval<Completion> {
   switch (node.type) {
     case 'ExpressionStatement':
       return completing(c.expression(node.expression));
@@ -179,7 +203,9 @@ export function compileStatement(c: Compiler, node: AnyNode, labels: readonly st
       return node.argument ? c.expression(node.argument) : () => undefined;
     case 'BlockStatement': {
       const declares = node.body.some((part) => isLexical(part) || part.type === 'FunctionDeclaration');
-      return declares ? c.scoped(node, () => compileStatements(c, node.body)) : compileStatements(c, node.body);
+      return declares
+        ? c.scoped(node, () => compileStatements(c, node.body))
+        : compileStatements(c, node.body);
     }
     case 'IfStatement':
       return c.choose(

@@ -33,7 +33,8 @@ export function varNames(node: AnyNode): string[] {
   if (node.type === 'VariableDeclaration') {
     return node.kind === 'var' ? node.declarations.flatMap(({ id }) => patternNames(id)) : [];
   }
-  const holdsStatements = node.type.endsWith('Statement') || node.type === 'SwitchCase' || node.type === 'CatchClause';
+  const holdsStatements =
+    node.type.endsWith('Statement') || node.type === 'SwitchCase' || node.type === 'CatchClause';
   return holdsStatements ? childrenOf(node).flatMap(varNames) : [];
 }
 

@@ -6,7 +6,8 @@ import { type Compiler, type Eval, raising } from './compiler.ts';
 import { UNSET } from './scope.ts';
 
 const unknownName = (name: string, node: Node) => referenceError(`Unknown identifier '${name}'.`, node);
-const tooEarly = (name: string, node: Node) => referenceError(`Cannot access '${name}' before initialization.`, node);
+const tooEarly = (name: string, node: Node) =>
+  referenceError(`Cannot access '${name}' before initialization.`, node);
 
 function resolve(c: Compiler, name: string, node: Node) {
   const found = c.scope.resolve(name);

@@ -84,7 +84,7 @@ export class Interpreter {
     this.site = node;
     this.#nativeDepth += 1;
     try {
-      return work(self, args);
+      return work(self, args) as Value;
     } catch (error) {
       throw locate(error, node);
     } finally {

@@ -39,7 +39,12 @@ function* awaitedSyncStep(source: ProgramIterator, kind: RequestKind, args: read
   }
 }
 
-function* request(source: ProgramIterator, kind: RequestKind, args: readonly Value[], awaits: boolean): Task<Step> {
+function* request(
+  source: ProgramIterator,
+  kind: RequestKind,
+  args: readonly Value[],
+  awaits: boolean,
+): Task<Step> {
   if (awaits && !source.asynchronous) return yield* inLaterJob(awaitedSyncStep(source, kind, args));
   const answer = source.request(kind, args);
   const result = source.requireResult(kind, awaits ? yield answer : answer);

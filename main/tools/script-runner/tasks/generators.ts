@@ -17,7 +17,10 @@ export function plainGenerator(ctx: Interpreter, body: Task): GeneratorRequest {
     try {
       // A body that has not started, or has ended, throws the signal right back.
       const step = kind === 'next' ? body.next(value) : body.throw(signalOf(kind, value));
-      return ctx.iteratorResult(step.value instanceof Yielded ? step.value.value : step.value, step.done === true);
+      return ctx.iteratorResult(
+        step.value instanceof Yielded ? step.value.value : step.value,
+        step.done === true,
+      );
     } catch (error) {
       if (error instanceof GeneratorReturn) return ctx.iteratorResult(error.value, true);
       throw error;

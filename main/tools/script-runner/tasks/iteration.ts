@@ -41,7 +41,8 @@ export class ProgramIterator implements Cursor {
   }
 
   request(kind: RequestKind, args: readonly Value[]): Value {
-    const method = kind === 'next' ? this.#next : requireMethod(this.#object.get(kind), `Iterator ${kind}`, this.#node);
+    const method =
+      kind === 'next' ? this.#next : requireMethod(this.#object.get(kind), `Iterator ${kind}`, this.#node);
     return this.#ctx.call(method, this.#object, args, this.#node);
   }
 
@@ -95,7 +96,8 @@ export function requireIterable(ctx: Interpreter, value: Value, message: string,
 /** Drives an iterator by its own `next`, without asking for `Symbol.iterator`. */
 export function iterateDirect(ctx: Interpreter, value: Value): Cursor {
   if (value instanceof IteratorObj) return value.cursor;
-  if (!(value instanceof Obj)) throw typeError(`An iterator must be an object, received ${describeValue(value)}.`);
+  if (!(value instanceof Obj))
+    throw typeError(`An iterator must be an object, received ${describeValue(value)}.`);
   return new ProgramIterator(ctx, value, false);
 }
 
@@ -117,7 +119,11 @@ export function closeAfter(cursor: Cursor, failure: unknown): unknown {
 }
 
 /** Visits every value, and closes the cursor when a visit fails. */
-export function consume(ctx: Interpreter, cursor: Cursor, visit: (value: Value, index: number) => unknown): void {
+export function consume(
+  ctx: Interpreter,
+  cursor: Cursor,
+  visit: (value: Value, index: number) => unknown,
+): void {
   for (let index = 0, value; (value = cursor.next()) !== DONE; index += 1) {
     ctx.tick();
     try {

@@ -49,12 +49,16 @@ export class Scheduler {
     return [...this.#unhandled].sort((left, right) => left.id - right.id).map(({ failure }) => failure);
   }
 
-  create(): PromiseObj {
+  requireRoom(): void {
     if (this.#pending >= MAX_PENDING_PROMISES) {
       throw rangeError(
         `Too many pending promises (limit ${MAX_PENDING_PROMISES}); await promises before creating more.`,
       );
     }
+  }
+
+  create(): PromiseObj {
+    this.requireRoom();
     this.#pending += 1;
     return new PromiseObj(this.#ctx.builtins.Promise, this.#created++, this.#ctx.site);
   }
@@ -123,7 +127,11 @@ export class Scheduler {
       decided = true;
     };
     const native = (name: string, settle: (value: Value) => void) =>
-      new Native(this.#ctx.builtins.Function, { name, length: 1, call: (_self, [value]) => void settle(value) });
+      new Native(this.#ctx.builtins.Function, {
+        name,
+        length: 1,
+        call: (_self, [value]) => settle(value),
+      });
     return {
       resolve: native('resolve', resolve),
       reject: native('reject', (reason) => fail(new Throw(reason))),
@@ -213,7 +221,7 @@ export class Scheduler {
       onValue: (value) => (outcome = { value }),
       onFailure: (failure) => (outcome = { failure }),
     });
-    for (let count = 0; !outcome; ) {
+    for (let count = 0; !outcome;) {
       if (this.#jobs.length === 0) await this.#idle();
       const jobs = this.#jobs;
       this.#jobs = [];
@@ -229,7 +237,7 @@ export class Scheduler {
   }
 
   async #idle(): Promise<void> {
-    const { remainingMs } = this.#ctx;
+    const remainingMs = Math.max(0, this.#ctx.remainingMs);
     let timer: NodeJS.Timeout | undefined;
     await new Promise<void>((resolve) => {
       this.#wake = resolve;

@@ -54,21 +54,27 @@ class Walk {
     const container = this.#forHost && value instanceof SetObj ? ctx.array([...value.data]) : value;
     if (this.#path.has(container)) throw typeError('Converting circular structure to JSON.');
     this.#path.add(container);
-    const data = yield* container instanceof Arr ? this.#list(container, depth + 1) : this.#map(container, depth + 1);
+    const data = yield* container instanceof Arr
+      ? this.#list(container, depth + 1)
+      : this.#map(container, depth + 1);
     this.#path.delete(container);
     return data;
   }
 
   /** Spares most values of a large result a generator of their own. */
   #isFinal(value: Value, depth: number): value is string | number {
-    return (typeof value === 'string' || Number.isFinite(value)) && !this.#replacer && depth <= MAX_VALUE_DEPTH;
+    return (
+      (typeof value === 'string' || Number.isFinite(value)) && !this.#replacer && depth <= MAX_VALUE_DEPTH
+    );
   }
 
   *#list(array: Arr, depth: number): Task<JsonValue> {
     const list: JsonValue[] = [];
     for (let index = 0, { length } = array.items; index < length; index += 1) {
       const item = array.items[index];
-      list.push(this.#isFinal(item, depth) ? item : ((yield* this.#visit(array, String(index), item, depth)) ?? null));
+      list.push(
+        this.#isFinal(item, depth) ? item : ((yield* this.#visit(array, String(index), item, depth)) ?? null),
+      );
     }
     return list;
   }
@@ -86,15 +92,17 @@ class Walk {
 }
 
 /** Awaits the promises that it finds. */
-export const toBoundary = (ctx: Interpreter, value: Value): Task<Converted> => new Walk(ctx, 'boundary').run(value);
+export const toBoundary = (ctx: Interpreter, value: Value): Task<Converted> =>
+  new Walk(ctx, 'boundary').run(value);
 
 /** For a plain call, which cannot wait: it takes the outcome of a settled promise and refuses a pending one. */
 export function toBoundaryNow(ctx: Interpreter, value: Value, label: string): Converted {
   const walk = toBoundary(ctx, value);
-  for (let step = walk.next(); ; ) {
+  for (let step = walk.next(); ;) {
     if (step.done) return step.value;
     const promise = step.value as PromiseObj;
-    if (promise.state === 'pending') throw invalidData(`${label} received an un-awaited Promise; ${AWAIT_HINT}`);
+    if (promise.state === 'pending')
+      throw invalidData(`${label} received an un-awaited Promise; ${AWAIT_HINT}`);
     ctx.scheduler.markObserved(promise);
     step = promise.state === 'fulfilled' ? walk.next(promise.value) : walk.throw(promise.failure);
   }

@@ -64,9 +64,13 @@ export function invoke(ctx: Interpreter, value: Value, name: string, label: stri
 
 /** The object whose keys `Object.keys`, spread and `for...in` list for a value. */
 export function enumerableSource(ctx: Interpreter, label: string, value: Value, node?: Node): Obj {
-  if (isNullish(value)) throw typeError(`${label} cannot convert ${describeValue(value)} to an object.`, node);
+  if (isNullish(value))
+    throw typeError(`${label} cannot convert ${describeValue(value)} to an object.`, node);
   if (value instanceof PromiseObj) {
-    throw invalidData(`${label} received an un-awaited Promise; await it before inspecting the result.`, node);
+    throw invalidData(
+      `${label} received an un-awaited Promise; await it before inspecting the result.`,
+      node,
+    );
   }
   if (value instanceof ToolReference) {
     throw invalidData(

@@ -9,6 +9,7 @@ import {
   type Cursor,
   DATA,
   dataSlot,
+  type ENUMERABLE,
   HIDDEN,
   hostCursor,
   isNullish,
@@ -74,8 +75,8 @@ export class Arr extends Obj {
     return Reflect.deleteProperty(this.items, index);
   }
 
-  override ownKeys(): readonly Key[] {
-    return [...Object.keys(this.items), 'length', ...super.ownKeys()];
+  override ownKeys(required: 0 | typeof ENUMERABLE = 0): readonly Key[] {
+    return [...Object.keys(this.items), ...(required === 0 ? ['length'] : []), ...super.ownKeys(required)];
   }
 
   override children(): readonly Value[] {
@@ -126,7 +127,10 @@ export class ErrorObj extends Obj {
   override toString(): string {
     const name = this.get('name');
     const message = this.get('message');
-    return joinNameAndMessage(typeof name === 'string' ? name : 'Error', typeof message === 'string' ? message : '');
+    return joinNameAndMessage(
+      typeof name === 'string' ? name : 'Error',
+      typeof message === 'string' ? message : '',
+    );
   }
 
   override inspect(): string {
@@ -179,9 +183,9 @@ export abstract class Callable extends Opaque {
     return (key === 'length' || key === 'name' ? this.ownTable() : this.table)?.get(key);
   }
 
-  override ownKeys(): readonly Key[] {
+  override ownKeys(required: 0 | typeof ENUMERABLE = 0): readonly Key[] {
     this.ownTable();
-    return super.ownKeys();
+    return super.ownKeys(required);
   }
 
   /** Few functions are ever asked for a property, so theirs are made on first use. */
@@ -209,7 +213,7 @@ export class Fn extends Callable {
   }
 }
 
-export type NativeCall<Self = Value> = (self: Self, args: readonly Value[]) => Value;
+export type NativeCall<Self = Value> = (self: Self, args: readonly Value[]) => Value | void;
 
 export interface NativeOptions {
   readonly name: string;

@@ -231,17 +231,21 @@ export class Obj {
     return (slot.flags & CONFIGURABLE) !== 0 && this.ownTable().delete(key);
   }
 
-  /** Indices in ascending order, then the other strings and at last the symbols, as they were added. */
-  ownKeys(): readonly Key[] {
+  /**
+   * The own keys with these attributes: indices in ascending order, then the other strings and at last the symbols,
+   * as they were added.
+   */
+  ownKeys(required: 0 | typeof ENUMERABLE = 0): readonly Key[] {
     if (this.shape !== null) return this.shape.keys;
     const indices: number[] = [];
     const names: Key[] = [];
     const symbols: Key[] = [];
-    for (const key of this.table?.keys() ?? []) {
+    this.table?.forEach(({ flags }, key) => {
+      if ((flags & required) !== required) return;
       const index = parseArrayIndex(key);
       if (index >= 0) indices.push(index);
       else (typeof key === 'string' ? names : symbols).push(key);
-    }
+    });
     const sorted: Key[] = indices.sort((left, right) => left - right).map(String);
     return sorted.concat(names, symbols);
   }
@@ -252,11 +256,14 @@ export class Obj {
 
   /** What spread and `Object.assign` copy. */
   enumerableKeys(): readonly Key[] {
-    return this.shape?.keys ?? this.ownKeys().filter((key) => this.isEnumerable(key));
+    return this.ownKeys(ENUMERABLE);
   }
 
   keys(): readonly string[] {
-    return this.shape?.keys ?? this.enumerableKeys().filter((key) => typeof key === 'string');
+    const keys = this.enumerableKeys();
+    return typeof keys.at(-1) === 'symbol'
+      ? keys.filter((key) => typeof key === 'string')
+      : (keys as string[]);
   }
 
   entries(): [string, Value][] {

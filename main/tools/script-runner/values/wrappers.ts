@@ -5,6 +5,7 @@ import {
   type Cursor,
   DATA,
   dataSlot,
+  type ENUMERABLE,
   hostCursor,
   type Key,
   Obj,
@@ -210,8 +211,8 @@ export class Bytes extends Wrapper<Uint8Array> {
     return index < 0 ? super.remove(key) : index >= this.data.length;
   }
 
-  override ownKeys(): readonly Key[] {
-    return [...Object.keys(this.data), ...super.ownKeys()];
+  override ownKeys(required: 0 | typeof ENUMERABLE = 0): readonly Key[] {
+    return [...Object.keys(this.data), ...super.ownKeys(required)];
   }
 
   protected override writeElement(key: Key, value: Value): boolean | undefined {

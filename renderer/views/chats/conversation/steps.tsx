@@ -24,6 +24,7 @@ import { PRODUCT_TOOLS_BY_ID } from '../../../../main/contracts/agents/product-t
 import type { LocalToolName } from '../../../../main/contracts/agents/tool-names.ts';
 import type { HarnessToolPart, HarnessToolState } from '../../../../main/contracts/harness/messages.ts';
 import { useSettings } from '../../../app/settings.tsx';
+import { useCellValue } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import type { PlainTextKey, Translate } from '../../../i18n/texts.ts';
 import { LinkButton } from '../../../parts/button.tsx';
@@ -31,7 +32,7 @@ import { classes } from '../../../parts/classes.ts';
 import { useNarrow } from '../../../parts/narrow.ts';
 import { Spinner } from '../../../parts/spinner.tsx';
 import { durationText } from '../../../rules/durations.ts';
-import { useOpenChat } from '../state/context.tsx';
+import { useChats, useOpenChat } from '../state/context.tsx';
 import css from './steps.module.css';
 import { TOOL_ICONS } from './tool-icons.ts';
 import type { PartOf, Step } from './turns.ts';
@@ -89,6 +90,8 @@ function stateOf(step: Step, live: boolean): HarnessToolState {
   const state = step.kind === 'thinking' ? (step.completedAt ? 'completed' : 'running') : step.state;
   if (step.kind === 'tool' && state === 'completed' && hasFailed(step)) return 'failed';
   if (state !== 'pending' && state !== 'running') return state;
+  // A helper in the background outlasts the answer that started it.
+  if (step.kind === 'subagent' && step.background && step.childSessionId) return 'running';
   // A run that was cut off never finishes its steps.
   return live ? 'running' : 'cancelled';
 }
@@ -218,8 +221,13 @@ function ThinkingStep({ part: { text, startedAt, completedAt }, state }: StepPro
 function SubagentStep({ part: { description, childSessionId }, state }: StepProps<'subagent'>) {
   const { t } = useTexts();
   const openChat = useOpenChat();
+  const childState = useCellValue(
+    useChats().directory.state,
+    ({ sessions }) => sessions.get(childSessionId ?? '')?.state,
+  );
+  const shown = state === 'running' && childState === 'failed' ? 'failed' : state;
   return (
-    <StepLine icon={Bot} label={t('chats.steps.subagent')} detail={description} state={state}>
+    <StepLine icon={Bot} label={t('chats.steps.subagent')} detail={description} state={shown}>
       <p className={css.thinking}>
         {description}{' '}
         {childSessionId && (

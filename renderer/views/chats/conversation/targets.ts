@@ -16,8 +16,8 @@ import { resultOf } from '../state/relay.ts';
 
 const TASK_LINK = /^ostrel:task\/([\w-]{1,128})$/;
 
-/** Where the links and pictures in a chat's messages lead. */
-export function useChatTargets(sessionId: HarnessSessionId): MarkdownTargets {
+/** Where the links and pictures in a chat's messages lead. Away from its chat, a message shows no pictures. */
+export function useChatTargets(sessionId: HarnessSessionId | null): MarkdownTargets {
   const { t } = useTexts();
   const { desktop } = useRuntime();
   const { organizationId } = useChats().relay;
@@ -36,6 +36,7 @@ export function useChatTargets(sessionId: HarnessSessionId): MarkdownTargets {
           });
       },
       async loadImage(href) {
+        if (sessionId === null) return null;
         const source = { kind: 'session', sessionId } as const;
         const found = await resultOf(desktop.files.resolveMarkdownImage({ organizationId, source, href }));
         const file = found.ok ? found.value[0] : undefined;

@@ -201,6 +201,9 @@ export class ChatClient {
       void this.workspaces.reload();
     }
     if (!isBusy(before) || isBusy(session)) return;
+    // No event changes the step of a helper that ends in the background.
+    if (session.isSubagent && session.parentSessionId === this.#viewed && this.#viewed)
+      void this.conversation(this.#viewed).reload();
     if (this.waits.state.get().some(({ sessionId }) => sessionId === session.id))
       void this.waits.reload(session.id);
     setTimeout(() => void this.#outboxes.get(session.id)?.drain(), IDLE_GRACE_MS);

@@ -4,6 +4,7 @@ import type {
   HarnessSessionLifecycle,
   ListHarnessSessionsRequest,
 } from '../../../../main/contracts/harness/sessions.ts';
+import type { TaskId } from '../../../../main/contracts/values/identifiers.ts';
 import { compareCodeUnits } from '../../../../main/contracts/values/text.ts';
 import { Cell } from '../../../data/cell.ts';
 import { resultOf, type Relay, type Result } from './relay.ts';
@@ -94,6 +95,25 @@ export class ChatDirectory {
   /** Reads on until these chats are known or the list ends. */
   async find(sessionIds: readonly string[]): Promise<void> {
     while (sessionIds.some((id) => !this.get(id))) if (!(await this.readMore())) return;
+  }
+
+  /** A task's chats may be older than the pages read so far. */
+  async readTask(taskId: string): Promise<void> {
+    const { desktop, organizationId } = this.#relay;
+    const ofTask = { scope: 'task', taskId: taskId as TaskId, workspaceHandleId: null } as const;
+    const page = { beforeSessionId: null, limit: PAGE_SIZE };
+    const result = await resultOf(
+      desktop.localChats.listSessions({
+        schemaVersion: 1,
+        organizationId,
+        ...ofTask,
+        ...ACTIVE_CHATS,
+        ...page,
+      }),
+    );
+    if (!result.ok) return;
+    for (const session of result.value)
+      if (this.get(session.id)?.taskId !== taskId) this.put(this.#shown(session));
   }
 
   /** Has the engine check the state of each chat: one that ran when the engine stopped runs no more. */

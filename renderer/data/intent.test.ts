@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Outcome } from '../../data/outcome.ts';
+import type { Outcome } from './outcome.ts';
 import { Intent } from './intent.ts';
 
 test('what is sent again is the same, and what is asked for again is another', async () => {

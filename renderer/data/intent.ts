@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { Outcome } from '../../data/outcome.ts';
+import type { Outcome } from './outcome.ts';
 
 /**
  * What a member asks for has one identity until it is answered: sent again after a failure it is done once, and asked for
@@ -19,6 +19,17 @@ export class Intent {
     const isOpen = !outcome.ok && outcome.fault !== 'saved' && outcome.retryable;
     if (!isOpen && this.#current === intent) this.#current = null;
     return outcome;
+  }
+}
+
+/** One intent for each of several things that can be changed independently. */
+export class Intents {
+  readonly #byKey = new Map<string, Intent>();
+
+  of(key: string): Intent {
+    const intent = this.#byKey.get(key) ?? new Intent();
+    this.#byKey.set(key, intent);
+    return intent;
   }
 }
 

@@ -1,0 +1,421 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { CloudSupabaseError } from '../cloud/errors.ts';
+import type { TaskLaunchNotice } from '../contracts/ipc/task-launch-notice.ts';
+import { subagentCompletionPromptId } from '../support/subagent-prompt-id.ts';
+import type { TaskAgentExecutorOptions } from './executor.ts';
+import type { Call, Computer } from './testing/computer.ts';
+import type { MemoryChat } from './testing/engine.ts';
+import { startOffice, type Office } from './testing/office.ts';
+
+let office: Office;
+let computer: Computer;
+beforeAll(async () => {
+  office = await startOffice();
+  computer = await office.computer();
+});
+afterEach(() => {
+  computer.kill();
+  computer.onCall = () => {};
+  computer.engine.chats.clear();
+  for (const key of computer.journal.keyPage(null, 200)) if (key !== 'device') computer.journal.delete(key);
+});
+afterAll(() => office.close());
+
+const stateOf = async (id: string) => {
+  const { status, run_status: run } = await office.task(id);
+  return `${status}/${run}`;
+};
+const chatOf = (id: string) => computer.engine.chatsOf(id).at(-1)!;
+const promptsOf = ({ sends }: MemoryChat) => sends.map(({ text }) => text);
+
+async function launched(more?: Partial<TaskAgentExecutorOptions>, ...task: Parameters<Office['dueTask']>) {
+  const id = await office.dueTask(...task);
+  computer.start(more);
+  await office.pass();
+  return { id, chat: chatOf(id) };
+}
+
+async function answer(chat: MemoryChat, text: string): Promise<void> {
+  computer.engine.endTurn(chat, 'completed', text);
+  await office.settle();
+}
+
+async function followUp(chat: MemoryChat, id = `msg_${randomUUID()}`): Promise<string> {
+  computer.engine.prompt(chat, id, 'And one more thing.');
+  await office.settle();
+  return id;
+}
+
+/** Acts on the first such call only. */
+function once(name: string, when: Call['when'], act: () => void | Promise<void>): void {
+  let isDone = false;
+  computer.onCall = (call) => {
+    if (isDone || call.name !== name || call.when !== when) return undefined;
+    isDone = true;
+    return act();
+  };
+}
+
+const offline = () => {
+  throw new CloudSupabaseError('unavailable', 'The network is gone.');
+};
+
+async function reset(id: string): Promise<void> {
+  await computer.executor.reset(id, (await office.task(id)).revision);
+  await office.settle();
+}
+
+describe('a launch', () => {
+  test.each([
+    ['claimTaskAgent', 'before'],
+    ['claimTaskAgent', 'after'],
+    ['sessions.create', 'before'],
+    ['sessions.create', 'after'],
+    ['messages.send', 'after'],
+    ['finishTaskAgentLaunch', 'before'],
+  ] as const)('that a kill meets at %s (%s) is prompted once, and its task gets done', async (name, when) => {
+    once(name, when, () => computer.kill());
+    const { id } = await launched();
+    expect(computer.isRunning).toBe(false);
+    computer.start();
+    await office.settle();
+    const [chat, ...others] = computer.engine.chatsOf(id);
+    expect([promptsOf(chat!).filter((text) => text.includes('Count')).length, others]).toEqual([1, []]);
+    expect(await office.finish(computer, chat!)).toBe(true);
+    await answer(chat!, 'Forty.');
+    expect([await stateOf(id), await office.replies(id)]).toEqual(['completed/succeeded', ['Forty.']]);
+    expect(computer.journal.unfinishedKeys()).toEqual([]);
+  });
+
+  test('whose prompt may or may not have arrived is not sent again; a chat that cannot be read decides nothing', async () => {
+    once('messages.send', 'before', () => computer.kill());
+    const { id, chat } = await launched();
+    once('messages.list', 'before', () => Promise.reject(new Error('The engine did not answer.')));
+    computer.start();
+    await office.settle();
+    expect(await stateOf(id)).toBe('in_progress/running');
+    await office.pass();
+    expect([await stateOf(id), chat.sends]).toEqual(['error/reconciling', []]);
+
+    await reset(id);
+    expect(computer.journal.unfinishedKeys()).toEqual([expect.stringMatching(/^cleanup:/)]);
+    await office.pass(600_000);
+    expect(computer.journal.unfinishedKeys()).toEqual([]);
+  });
+
+  test('applies an answer that comes after it stopped waiting', async () => {
+    const late = Promise.withResolvers<void>();
+    once('messages.send', 'before', () => late.promise);
+    const { id } = await launched();
+    await office.pass(60_000);
+    await office.pass();
+    expect(await stateOf(id)).toBe('in_progress/running');
+    late.resolve();
+    await office.settle();
+    expect(computer.journal.read(id)).toMatchObject({
+      phase: 'admitted',
+      receiptConfirmed: true,
+      attempts: 1,
+    });
+  });
+
+  test('waits for a new engine when this one has not loaded its model, and that send does not count', async () => {
+    computer.engine.refusals.push('model-not-ready');
+    const { id, chat } = await launched();
+    await office.pass();
+    expect(chat.sends).toEqual([]);
+    computer.engine.crash();
+    await office.settle();
+    expect(computer.journal.read(id)).toMatchObject({ phase: 'admitted', attempts: 1 });
+  });
+
+  test('that the engine refuses fails its task, and runs again once when the owner opens it', async () => {
+    computer.engine.refusals.push('engine-locked');
+    const { id } = await launched();
+    const { revision, execution_error: error } = await office.task(id);
+    expect([await stateOf(id), error]).toEqual(['error/failed', 'launch_failed']);
+    expect(await computer.executor.relaunchUnstarted(id, revision - 1)).toBeNull();
+    expect(await computer.executor.relaunchUnstarted(id, revision)).toMatchObject({ status: 'not_started' });
+    await office.settle();
+    expect([await stateOf(id), chatOf(id).sends.length]).toEqual(['in_progress/running', 1]);
+  });
+
+  test('leaves a task whose folder is elsewhere alone until a folder changes, and tells a member why', async () => {
+    let checks = 0;
+    let isHere = false;
+    let foldersChanged = () => {};
+    const { id } = await launched({
+      projectFolderHere: async () => (checks += 1) > 0 && isHere,
+      subscribeFolderChanges: (listener) => {
+        foldersChanged = listener;
+        return () => {};
+      },
+    });
+    await office.pass();
+    expect([checks, computer.journal.read(id)]).toEqual([1, null]);
+    const manual = computer.executor.launch(id, (await office.task(id)).revision);
+    await expect(manual).rejects.toMatchObject({ issue: 'workspace_unavailable' });
+    isHere = true;
+    foldersChanged();
+    await office.settle();
+    expect(await stateOf(id)).toBe('in_progress/running');
+  });
+
+  test('backs off from a setup that needs the member, with a notice each time', async () => {
+    const notices: TaskLaunchNotice[] = [];
+    let isMended = false;
+    const id = await office.dueTask();
+    computer.start({
+      prepareWorkspaceTask: (task) =>
+        isMended ? Promise.resolve(task) : Promise.reject(new Error('Sign in.')),
+      dependencyFailure: () => ({ revision: 1, attributes: {} }),
+    });
+    computer.executor.subscribeLaunchNotices((notice) => notices.push(notice));
+    const attempts = [];
+    for (const wait of [30_000, 15_000, 30_000, 30_000, 30_000]) {
+      await office.pass(wait);
+      attempts.push(notices.filter(({ stage }) => stage === 'dependencies').length);
+    }
+    expect(attempts).toEqual([1, 2, 3, 3, 4]);
+    isMended = true;
+    expect(await computer.executor.launch(id, (await office.task(id)).revision)).toMatchObject({
+      taskId: id,
+    });
+  });
+});
+
+test('instructions of 131,072 Chinese characters start, wait and wake', async () => {
+  const instructions = '咖'.repeat(131_072);
+  const { id, chat } = await launched({}, instructions, { retry_limit: 2 });
+  expect(await office.pause(computer, chat)).toBe(true);
+  await answer(chat, 'Waiting.');
+  await office.pass(299_000);
+  expect([await stateOf(id), chat.sends.length]).toEqual(['waiting/running', 1]);
+  await office.pass(1_000);
+  const prompts = promptsOf(chat).map((text) => text.replace(instructions, '…'));
+  expect(prompts).toEqual([
+    expect.stringMatching(/^…/),
+    expect.stringMatching(/^\[Task woke up][^]*The delivery\.\n\n…/),
+  ]);
+  expect(await office.finish(computer, chat)).toBe(true);
+});
+
+test('the wait of a chat that was archived is cancelled', async () => {
+  const { id, chat } = await launched({}, 'Wait.', { retry_limit: 1 });
+  await office.pause(computer, chat);
+  chat.session.lifecycle = 'archived';
+  await answer(chat, 'Waiting.');
+  expect(await office.task(id)).toMatchObject({ status: 'error', execution_error: 'retry_cancelled' });
+});
+
+test('a damaged record stops no other task, and its own can be reset and run again', async () => {
+  const { id } = await launched();
+  const { scope, deviceState } = computer.desktop.localData.access!;
+  const codec = { schemaVersion: 1, encode: () => ({ phase: 'lost' }), decode: () => null };
+  const address = {
+    scope: { kind: 'organization', scope },
+    namespace: 'task-agent-launches',
+    key: id,
+  } as const;
+  deviceState.set({ ...address, codec, value: null, updatedAt: new Date().toISOString() });
+  const other = await office.dueTask();
+  await office.pass();
+  expect(await stateOf(other)).toBe('in_progress/running');
+  await reset(id);
+  expect(await computer.executor.launch(id, (await office.task(id)).revision)).toMatchObject({ taskId: id });
+  expect(computer.diagnostics.filter(({ code }) => code === 'launch.record_discarded')).toHaveLength(1);
+});
+
+test('a reset stops the turn, and the old chat can no longer finish the task', async () => {
+  const { id, chat } = await launched();
+  await reset(id);
+  expect([chat.session.state, await stateOf(id), computer.journal.unfinishedKeys()]).toEqual([
+    'idle',
+    'not_started/null',
+    [],
+  ]);
+  expect(await computer.executor.executionContext(id, chat.session.id)).toMatchObject({ state: 'missing' });
+});
+
+describe('a turn', () => {
+  test('that the member stops leaves the task to them', async () => {
+    const { id, chat } = await launched();
+    computer.engine.endTurn(chat, 'cancelled');
+    await office.settle();
+    expect(await stateOf(id)).toBe('needs_input/cancelled');
+  });
+
+  test('that sleep cut off is continued once, also when the engine is not back at once', async () => {
+    const { id, chat } = await launched();
+    computer.sleep(true);
+    await office.pass();
+    expect([chat.session.state, chat.sends.length]).toEqual(['idle', 1]);
+    computer.engine.refusals.push('harness-unavailable');
+    computer.sleep(false);
+    await office.pass();
+    await office.pass();
+    expect([await stateOf(id), promptsOf(chat).slice(1)]).toEqual([
+      'in_progress/running',
+      [expect.stringContaining('went to sleep')],
+    ]);
+  });
+
+  test('that a restart cut off goes on in the first pass, behind however many finished runs', async () => {
+    const { chat } = await launched();
+    computer.kill();
+    // So that no report of the harness draws attention to it.
+    chat.session.state = 'idle';
+    for (let count = 0; count < 60; count += 1) {
+      computer.journal.save({
+        taskId: `0-${count}`,
+        launchId: randomUUID(),
+        sessionId: 's',
+        phase: 'admitted',
+        retired: true,
+      });
+    }
+    computer.start();
+    await office.settle();
+    expect(chat.sends).toHaveLength(2);
+  });
+
+  test('does not end the run before the result of its subagent has been answered', async () => {
+    const { id, chat } = await launched();
+    const report = (phase: 'pending' | 'delivering' | 'delivered') =>
+      computer.executor.observeSubagentWork(id, chat.session.id, {
+        jobId: 'job',
+        childSessionId: 'child',
+        phase,
+      });
+    await report('pending');
+    expect(await office.finish(computer, chat)).toBe(false);
+    await answer(chat, 'A helper is on it.');
+    expect(await stateOf(id)).toBe('in_progress/running');
+    await report('delivering');
+    await followUp(chat, subagentCompletionPromptId('job'));
+    await report('delivered');
+    await report('pending');
+    await answer(chat, 'The helper counted forty.');
+    expect(await stateOf(id)).toBe('needs_input/waiting_for_input');
+    expect(await office.replies(id)).toContain('The helper counted forty.');
+  });
+});
+
+describe('a wait for the member', () => {
+  const ask = async ({ session }: MemoryChat) => {
+    computer.engine.emit({
+      kind: 'question.requested',
+      question: { questionId: 'q', sessionId: session.id },
+    });
+    session.state = 'awaiting_question';
+    await office.settle();
+  };
+
+  test('reaches the cloud although its first report was lost, and ends when the owner completes the task', async () => {
+    const { id, chat } = await launched();
+    once('reportTaskAttention', 'before', offline);
+    await ask(chat);
+    expect(await stateOf(id)).toBe('in_progress/running');
+    await office.pass();
+    expect(await stateOf(id)).toBe('needs_input/waiting_for_input');
+    await office.finish(computer, chat);
+    computer.executor.ownerClosed(id);
+    await office.settle();
+    expect([chat.session.state, computer.journal.read(id)?.retired]).toEqual(['idle', true]);
+  });
+
+  test('lasts, after a dismissed question, until a fresh prompt', async () => {
+    const { id, chat } = await launched();
+    await ask(chat);
+    computer.engine.emit({
+      kind: 'question.resolved',
+      sessionId: chat.session.id,
+      questionId: 'q',
+      resolution: 'rejected',
+    });
+    await answer(chat, 'Very well.');
+    expect(await computer.executor.executionContext(id, chat.session.id)).toMatchObject({
+      attention: 'question',
+    });
+    expect(computer.journal.read(id)?.terminal).toBeUndefined();
+    await followUp(chat);
+    expect(await stateOf(id)).toBe('in_progress/running');
+    expect(await computer.executor.executionContext(id, chat.session.id)).toMatchObject({
+      state: 'current',
+      attention: null,
+    });
+  });
+
+  test('is the wait of a fork, too, whose original was deleted', async () => {
+    const { id, chat } = await launched();
+    chat.session.parentSessionId = 'ses_deleted';
+    await ask(chat);
+    expect(await stateOf(id)).toBe('needs_input/waiting_for_input');
+  });
+});
+
+describe('a follow-up', () => {
+  test('continues a completed task under a new launch, although a colleague edited it meanwhile', async () => {
+    const { id, chat } = await launched();
+    await office.finish(computer, chat);
+    await answer(chat, 'Forty.');
+    const { run_id: firstLaunch } = await office.task(id);
+    once('resumeTaskAgentRun', 'before', offline);
+    await followUp(chat);
+    await office.raiseRevision(id);
+    await office.pass();
+    expect(await office.task(id)).toMatchObject({
+      status: 'in_progress',
+      run_id: expect.not.stringContaining(firstLaunch),
+    });
+    await answer(chat, 'Forty-one.');
+    expect((await office.replies(id)).toSorted()).toEqual(['Forty-one.', 'Forty.']);
+  });
+
+  test.each([
+    ['accepted', () => {}],
+    ['refused', () => Promise.reject(new CloudSupabaseError('failed_precondition', 'No.'))],
+  ])(
+    'that is queued behind one which is %s becomes the prompt of the run; an echo of the old one does not',
+    async (_, outcome) => {
+      const { id, chat } = await launched();
+      await answer(chat, 'Forty.');
+      computer.onCall = ({ name }) => (name === 'resumeTaskAgentRun' ? offline() : undefined);
+      await followUp(chat);
+      await computer.executor.acceptedPrompt(id, chat.session.id, chat.messages[0].id);
+      await answer(chat, 'Forty-one.');
+      const last = await followUp(chat);
+      once('resumeTaskAgentRun', 'before', outcome);
+      await office.pass();
+      await office.pass();
+      expect(computer.journal.read(id)).toMatchObject({ promptMessageId: last, awaitingPrompt: false });
+      expect(await office.finish(computer, chat)).toBe(true);
+    },
+  );
+});
+
+test('the reply of a task that was finished before its admission was known survives a failed publication', async () => {
+  once('messages.send', 'after', () => Promise.reject(new Error('The answer was lost.')));
+  const id = await office.dueTask();
+  computer.start();
+  await computer.executor.launch(id, (await office.task(id)).revision);
+  await office.finish(computer, chatOf(id));
+  once('publishTaskAgentReply', 'before', offline);
+  await answer(chatOf(id), 'Forty.');
+  await office.pass();
+  expect([await office.replies(id), computer.journal.read(id)]).toMatchObject([
+    ['Forty.'],
+    { phase: 'dispatching', retired: true },
+  ]);
+});
+
+test('a shutdown waits for a launch under way and takes no other', async () => {
+  const late = Promise.withResolvers<void>();
+  once('messages.send', 'after', () => late.promise);
+  const { id } = await launched();
+  const drained = computer.executor.beginShutdown(new AbortController().signal);
+  await expect(computer.executor.launch(randomUUID(), 1)).rejects.toThrow('The desktop is shutting down.');
+  late.resolve();
+  expect([await drained, computer.journal.read(id)?.phase]).toEqual([true, 'admitted']);
+});

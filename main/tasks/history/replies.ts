@@ -1,0 +1,45 @@
+import type { HarnessMessage } from '../../contracts/harness/messages.ts';
+import { isCompletedHarnessPrompt, latestHarnessResponse } from '../../contracts/harness/responses.ts';
+import { runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
+
+export interface AgentReply {
+  readonly messageId: string;
+  readonly body: string;
+}
+
+export function findPrompt(
+  messages: readonly HarnessMessage[],
+  promptId: string,
+): HarnessMessage | undefined {
+  return messages.find(({ id, role }) => id === promptId && role === 'user');
+}
+
+function ownTexts({ parts }: HarnessMessage) {
+  return parts.flatMap((part) => (part.kind === 'text' && !part.synthetic ? [part] : []));
+}
+
+/** Whether the chat holds the run's prompt, with the very text that was prepared. */
+export function holdsExactPrompt(messages: readonly HarnessMessage[], record: TaskAgentDispatch): boolean {
+  const prompt = findPrompt(messages, runPromptId(record));
+  if (!prompt || !record.prepared) return prompt !== undefined;
+  return (
+    ownTexts(prompt)
+      .map(({ text }) => text)
+      .join('') === record.prepared.prompt.text
+  );
+}
+
+/** The agent's finished answers to this prompt and to every later one. */
+export function taskAgentReplies(messages: readonly HarnessMessage[], promptId: string): AgentReply[] {
+  const first = findPrompt(messages, promptId);
+  if (!first) return [];
+  const prompts = messages.filter(({ role, createdAt }) => role === 'user' && createdAt >= first.createdAt);
+  return prompts.flatMap(({ id }) => {
+    const answer = latestHarnessResponse(messages, id);
+    if (!answer || !isCompletedHarnessPrompt(messages, id)) return [];
+    const body = ownTexts(answer)
+      .flatMap(({ text, ignored }) => (ignored ? [] : [text]))
+      .join('\n\n');
+    return body.trim() === '' ? [] : [{ messageId: answer.id, body }];
+  });
+}

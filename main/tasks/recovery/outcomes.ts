@@ -1,0 +1,90 @@
+import { latestHarnessResponse } from '../../contracts/harness/responses.ts';
+import type { TaskRunEnd } from '../../repositories/collaboration.ts';
+import type { TaskRecord } from '../../repositories/records.ts';
+import type { TaskRunContext } from '../access/run-context.ts';
+import { observeChat, readChat, readMessages } from '../history/reads.ts';
+import { hasPendingChildren } from '../journal/child-work.ts';
+import { runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
+import { interrupt } from '../runs/interruption.ts';
+import { isCurrentTurn } from '../runs/prompts.ts';
+import { hasQueuedMessages } from '../runs/queries.ts';
+
+/** What a step of recovery asks for next; nothing when it is done for this pass. */
+export type Step = 'look_again' | 'authority_lost' | void;
+
+type Outcome = Pick<TaskRunEnd, 'terminalStatus' | 'idempotencyKey' | 'failureStage' | 'sanitizedReason'>;
+
+export async function finalizeRun(
+  run: TaskRunContext,
+  record: TaskAgentDispatch,
+  task: TaskRecord,
+  outcome: Outcome,
+) {
+  const request = { ...run.identity(record), expectedRevision: task.revision, ...outcome };
+  const ended = await run.cloud((cloud, signal) => cloud.finalizeTaskRun(request, signal));
+  run.state.reports.changed(task.id);
+  return ended;
+}
+
+export function hasDismissedQuestions({ journal }: TaskRunContext, record: TaskAgentDispatch): boolean {
+  return (journal.current(record)?.dismissedQuestions?.length ?? 0) > 0;
+}
+
+async function wasCutOff(run: TaskRunContext, record: TaskAgentDispatch): Promise<boolean> {
+  if (!(await readChat(run, record))) return false;
+  return latestHarnessResponse(await readMessages(run, record), runPromptId(record))?.state === 'interrupted';
+}
+
+/** Tells the cloud of a turn's end that the journal holds. */
+export async function reportTurnEnd(
+  run: TaskRunContext,
+  record: TaskAgentDispatch,
+  task: TaskRecord,
+  terminal: NonNullable<TaskAgentDispatch['terminal']>,
+): Promise<Step> {
+  const { state, journal } = run;
+  const { status, stage, reason, promptMessageId } = terminal;
+  const successful = status === 'succeeded';
+  if (!(await run.sessionCurrent(record))) return 'authority_lost';
+  // After a crash the harness reports the turn that was cut off as a failed one.
+  if (status === 'failed' && (await wasCutOff(run, record)) && (await interrupt(run, record, task))) return;
+  if (successful) {
+    if (hasDismissedQuestions(run, record)) return;
+    if (
+      hasPendingChildren(journal.current(record)) ||
+      (await hasQueuedMessages(state, task.id, record.sessionId ?? ''))
+    ) {
+      await observeChat(run, record);
+      return;
+    }
+    run.check();
+  }
+  if (!isCurrentTurn(run, record, { successful })) return;
+  const ended = await finalizeRun(run, record, task, {
+    // A finished turn does not prove the task done.
+    terminalStatus: successful ? 'needs_input' : status,
+    idempotencyKey: `task-run-terminal:${record.launchId}`,
+    failureStage: stage,
+    sanitizedReason: reason,
+  });
+  if (
+    ended.status === 'error' &&
+    status === 'failed' &&
+    record.phase === 'dispatching' &&
+    !record.relaunchOf
+  ) {
+    state.pendingRelaunches.add(task.id);
+    return state.wake();
+  }
+  const stored = journal.current(record);
+  const isSameEnd =
+    stored?.promptMessageId === record.promptMessageId &&
+    stored?.terminal?.promptMessageId === promptMessageId &&
+    stored?.terminal?.status === status;
+  if (!isSameEnd || ended.status !== 'needs_input' || ended.runStatus !== 'waiting_for_input') return;
+  journal.amend(record, { terminal: undefined });
+  if (successful)
+    state.reports.turnEnded(run.access.scope, task, record, promptMessageId ?? runPromptId(record));
+  // The turn's reply is still to be published.
+  return 'look_again';
+}

@@ -1,0 +1,107 @@
+import type { HarnessEvent } from '../../contracts/harness/events.ts';
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import type { TaskRecord } from '../../repositories/records.ts';
+import { shuttingDown, unavailable, unavailableForNow } from '../access/errors.ts';
+import { TaskRunContext } from '../access/run-context.ts';
+import type { ExecutorState } from '../executor/state.ts';
+import { cancelPrompt, isAtRest, readChat, readMessages } from '../history/reads.ts';
+import { findPrompt } from '../history/replies.ts';
+import { cleanupKey } from '../journal/identities.ts';
+import { isSuperseded, runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
+import { PROMPT_ANSWER_DEADLINE_MS } from '../launch/dispatch.ts';
+import { recordOfChat } from './queries.ts';
+
+export type TurnEnd = Extract<HarnessEvent, { kind: 'execution.finished' }>;
+
+/** Journals how the run's turn ended; the next pass tells the cloud. The ends of other turns are ignored. */
+export function recordTerminal(
+  state: ExecutorState,
+  taskId: string,
+  sessionId: string,
+  event: TurnEnd,
+): void {
+  const journal = state.journalFor(taskId);
+  const record = recordOfChat(state, taskId, sessionId);
+  if (!journal || !record || record.adoptedChat?.waitingForNextPrompt) return;
+  const { status, error, promptMessageId } = event;
+  const { resumption, interrupted } = record;
+  const isCompleted = status === 'completed';
+  const current = resumption?.promptMessageId ?? runPromptId(record);
+  const endsCurrent =
+    promptMessageId === undefined
+      ? !isCompleted && record.promptMessageId === undefined && !resumption
+      : promptMessageId === current && !isSuperseded(record, current);
+  if (!endsCurrent || (isCompleted && record.dismissedQuestions?.length)) return;
+  if (!isCompleted && (state.draining || state.asleep || interrupted?.promptMessageId === current)) {
+    journal.amend(record, { interrupted: interrupted ?? { promptMessageId: current } });
+  } else {
+    journal.amend(record, {
+      interrupted: undefined,
+      ...(promptMessageId && { activePromptId: current, awaitingPrompt: false }),
+      terminal: {
+        promptMessageId,
+        status: isCompleted ? 'succeeded' : status === 'cancelled' && !error ? 'cancelled' : 'failed',
+        stage: error?.code ?? status,
+        reason: error?.message ?? '',
+      },
+    });
+  }
+  state.recoverSoon(taskId);
+}
+
+/** Resets the task in the cloud. The next pass stops whatever its old chat is still doing. */
+export async function resetRun(
+  state: ExecutorState,
+  taskId: string,
+  expectedRevision: number,
+): Promise<TaskRecord> {
+  if (state.draining) throw shuttingDown();
+  const run = TaskRunContext.tryOpen(state);
+  if (!run) throw unavailable('Sign in to reset this task.');
+  if (state.resetting.has(taskId))
+    throw new ProductBoundaryError('conflict', 'This task is already being reset.');
+  const { journal } = run;
+  const record = journal.readOrReport(taskId, (error) =>
+    state.reports.warning(error, 'launch.record_discarded', taskId),
+  );
+  const request = { taskId, expectedRevision, deviceId: journal.deviceId };
+  state.resetting.add(taskId);
+  try {
+    const task = await state.operations.track(
+      run.cloud((cloud, signal) => cloud.resetTaskAgent(request, signal)),
+    );
+    if (record) revokeRun(run, record);
+    else journal.delete(taskId);
+    return task;
+  } finally {
+    state.release(taskId, state.resetting);
+  }
+}
+
+export function revokeRun({ journal, state }: TaskRunContext, record: TaskAgentDispatch): void {
+  journal.revoke(record);
+  state.recoverSoon(cleanupKey(record.launchId));
+}
+
+/** Stops the turn of a run that is no longer the task's, and has the cloud confirm it. Throws while that is not certain. */
+export async function cancelDispatch(run: TaskRunContext, record: TaskAgentDispatch): Promise<void> {
+  const { state, journal } = run;
+  const { taskId, launchId, phase } = record;
+  if (record.revoked) await state.recovered(taskId);
+  if (record.revoked && state.running.has(taskId) && (journal.read(taskId) ?? record).launchId === launchId) {
+    throw unavailableForNow('Previous prompt admission is still being reconciled.');
+  }
+  const chat = phase === 'dispatching' || phase === 'admitted' ? await readChat(run, record) : null;
+  const mayStillArrive =
+    phase === 'dispatching' && state.now() < (record.dispatchedAt ?? 0) + PROMPT_ANSWER_DEADLINE_MS;
+  if (chat && mayStillArrive && !findPrompt(await readMessages(run, record), runPromptId(record))) {
+    throw unavailableForNow('Previous prompt admission is unconfirmed.');
+  }
+  if (chat && !isAtRest(chat)) await cancelPrompt(run, record);
+  const isConfirmed = await run.cloud((cloud, signal) =>
+    cloud.confirmTaskRunStopped(run.identity(record), signal),
+  );
+  // The cloud cannot confirm a launch whose claim it never got.
+  if (!isConfirmed && phase !== 'claiming')
+    throw unavailableForNow('The previous run stop is not acknowledged.');
+}

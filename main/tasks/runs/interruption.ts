@@ -1,0 +1,168 @@
+import { randomUUID } from 'node:crypto';
+import { HarnessPromptSnapshotSchema } from '../../contracts/harness/prompts.ts';
+import { isCompletedHarnessPrompt } from '../../contracts/harness/responses.ts';
+import type { TaskRecord } from '../../repositories/records.ts';
+import { isLastingChatRefusal, PromptNotAdmittedError } from '../access/errors.ts';
+import { TaskRunContext } from '../access/run-context.ts';
+import type { ExecutorState } from '../executor/state.ts';
+import {
+  awaitedInput,
+  cancelPrompt,
+  isWorking,
+  observeChat,
+  readChat,
+  readMessages,
+} from '../history/reads.ts';
+import { findPrompt } from '../history/replies.ts';
+import { taskAgentMessageId } from '../journal/identities.ts';
+import { runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
+import { newResumption, resumeDispatch } from './resumption.ts';
+
+export const TASK_CONTINUATION_PROMPT =
+  '*This computer went to sleep or shut down while you were working on this task, so your work stopped. A tool call that was running then was interrupted and may or may not have taken effect. Check the current state before you repeat anything that changes data, then continue the task.*';
+
+type Interruption = NonNullable<TaskAgentDispatch['interrupted']>;
+
+/** The computer goes to sleep: stops every running turn, and marks it to be continued. */
+export function suspendRuns(state: ExecutorState): void {
+  const run = state.draining ? null : TaskRunContext.tryOpen(state);
+  if (!run) return;
+  const report = (error: unknown) => state.reports.warning(error, 'task_agent_sleep_stop_unavailable');
+  const stopAll = async () => {
+    for (const key of run.journal.unfinishedKeys()) await stopTurn(run, key).catch(report);
+  };
+  void state.operations.track(stopAll().catch(report));
+}
+
+async function stopTurn(run: TaskRunContext, key: string): Promise<void> {
+  const isRunning = (record: TaskAgentDispatch | null): record is TaskAgentDispatch =>
+    record?.phase === 'admitted' &&
+    !(record.revoked || record.terminal || record.interrupted || record.resumption);
+  const listed = run.journal.read(key);
+  const chat = isRunning(listed) ? await readChat(run, listed) : null;
+  const record = listed && chat && isWorking(chat) ? run.journal.current(listed) : null;
+  if (!isRunning(record)) return;
+  const promptMessageId = record.activePromptId ?? runPromptId(record);
+  run.journal.amend(record, { interrupted: { promptMessageId } });
+  run.state.urgent.add(key);
+  await cancelPrompt(run, record, promptMessageId);
+}
+
+/** Recovery has found the run's turn cut off. Returns false when it cannot be continued. */
+export async function interrupt(
+  run: TaskRunContext,
+  record: TaskAgentDispatch,
+  task: TaskRecord,
+): Promise<boolean> {
+  const stored = run.journal.current(record);
+  if (!stored || stored.resumption || stored.promptMessageId !== record.promptMessageId) return true;
+  const interrupted = stored.interrupted ?? { promptMessageId: runPromptId(record) };
+  const marked = run.journal.amend(stored, { interrupted, phase: 'admitted' });
+  return !marked || continueInterrupted(run, marked, task);
+}
+
+/** Sends one continuation into the run's chat. Returns false when there is nothing to continue. */
+export async function continueInterrupted(
+  run: TaskRunContext,
+  record: TaskAgentDispatch,
+  task: TaskRecord,
+): Promise<boolean> {
+  const { interrupted } = record;
+  if (!interrupted || record.phase !== 'admitted') return false;
+  const drop = () => {
+    run.journal.amend(record, { interrupted: undefined });
+    return false;
+  };
+  const { status, runStatus } = task;
+  // An approval that the run waited for is lost with the engine, and only the agent can ask for it again.
+  const hasLostItsWait =
+    status === 'needs_input' && runStatus === 'waiting_for_input' && !record.dismissedQuestions?.length;
+  const isLive =
+    status === 'in_progress' || hasLostItsWait || (status === 'error' && runStatus === 'reconciling');
+  const chat = isLive ? await observeChat(run, record) : null;
+  if (!chat || awaitedInput(chat)) return drop();
+  const { promptMessageId, continuationMessageId: chosenId } = interrupted;
+  if (isWorking(chat) && !chosenId) {
+    await cancelPrompt(run, record, promptMessageId);
+    return true;
+  }
+  const messages = await readMessages(run, record);
+  if (!chosenId && isCompletedHarnessPrompt(messages, promptMessageId)) return drop();
+  const continuationId = chosenId ?? taskAgentMessageId(randomUUID());
+  if (!findPrompt(messages, continuationId)) {
+    if (isWorking(chat)) return true;
+    if (!(await sendContinuation(run, record, interrupted, continuationId))) return drop();
+  }
+  await resumeUnder(run, record, continuationId, task.revision);
+  return true;
+}
+
+/** Returns false when it can never be sent. */
+async function sendContinuation(
+  run: TaskRunContext,
+  record: TaskAgentDispatch,
+  mark: Interruption,
+  messageId: string,
+) {
+  const settings = await continuationSettings(run, record, mark);
+  // The id is journaled first, so that a repeat sends the same message.
+  if (!settings || !run.journal.amend(record, { interrupted: { ...mark, continuationMessageId: messageId } }))
+    return false;
+  const { selectedModelId, selectedAgent, modelVariant } = settings;
+  try {
+    await run.ask('messages.send', {
+      sessionId: record.sessionId,
+      messageId,
+      delivery: 'queue',
+      text: TASK_CONTINUATION_PROMPT,
+      attachmentHandleIds: [],
+      workspaceReferenceIds: [],
+      skillSelections: [],
+      connectorServerIds: [],
+      selectedModelId,
+      selectedAgent,
+      modelVariant,
+    });
+    return true;
+  } catch (error) {
+    run.checkScope();
+    if (isLastingChatRefusal(error)) return false;
+    if (error instanceof PromptNotAdmittedError) run.journal.amend(record, { interrupted: mark });
+    throw error;
+  }
+}
+
+/** The model and agent of the turn that was cut off. */
+async function continuationSettings(run: TaskRunContext, record: TaskAgentDispatch, mark: Interruption) {
+  for (const messageId of new Set([mark.promptMessageId, runPromptId(record)])) {
+    try {
+      const answer = await run.ask('messages.restore', { sessionId: record.sessionId, messageId });
+      const snapshot = HarnessPromptSnapshotSchema.parse(answer);
+      if (snapshot.selectedModelId) return snapshot;
+    } catch (error) {
+      if (!isLastingChatRefusal(error)) throw error;
+    }
+  }
+  return record.prepared?.prompt ?? null;
+}
+
+async function resumeUnder(
+  run: TaskRunContext,
+  record: TaskAgentDispatch,
+  promptId: string,
+  revision: number,
+) {
+  const { journal } = run;
+  const resumption = journal.current(record)?.resumption ?? newResumption(promptId, revision);
+  const resuming = journal.amend(record, { awaitingPrompt: true, resumption });
+  try {
+    if (resuming) await resumeDispatch(run, resuming);
+  } catch (error) {
+    // A refusal has superseded the prompt, but the next pass must be able to resume under it.
+    const superseded = run.isOfCurrentScope ? journal.current(record)?.supersededPromptIds : undefined;
+    if (superseded?.includes(promptId)) {
+      journal.amend(record, { supersededPromptIds: superseded.filter((id) => id !== promptId) });
+    }
+    throw error;
+  }
+}

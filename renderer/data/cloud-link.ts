@@ -1,0 +1,65 @@
+import type { ProductMethods } from '../../bridge/desktop-api.ts';
+import type { RuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
+import { Cell } from './cell.ts';
+import { settle } from './outcome.ts';
+
+const MIN_REFRESH_INTERVAL_MS = 10_000;
+
+type Method = (payload: unknown, commandId?: string) => Parameters<typeof settle>[0];
+
+/** Refreshes the local copy on demand, and notices an outage before the runtime's own polling does. */
+export class CloudLink {
+  /** True from a failed command or refresh until the cloud answers again. */
+  readonly unreachable = new Cell(false);
+  /** The product's methods, with the outcome of every command observed. */
+  readonly methods: ProductMethods;
+  readonly #now: () => number;
+  #refreshing: Promise<boolean> | null = null;
+  #refreshedAt = -Infinity;
+  /** The runtime knows of the outage and retries by itself. A refresh would only start another wait for the sign-in. */
+  #offline = false;
+
+  constructor(methods: ProductMethods, now = () => performance.now()) {
+    this.#now = now;
+    this.methods = Object.fromEntries(
+      Object.entries(methods).map(([name, method]) => [name, this.#observed(method as Method)]),
+    ) as unknown as ProductMethods;
+  }
+
+  follow({ cloud }: Pick<RuntimeHealth, 'cloud'>): void {
+    this.#offline = cloud === 'offline';
+  }
+
+  /** Returns whether the local copy is up to date. */
+  refresh(): Promise<boolean> {
+    this.#refreshing ??= settle(this.methods['system.refreshProductData']({})).then((outcome) => {
+      this.#refreshing = null;
+      this.#refreshedAt = this.#now();
+      if (outcome.ok) this.unreachable.set(false);
+      else if (outcome.fault === 'offline' || outcome.fault === 'stale') this.unreachable.set(true);
+      return outcome.ok;
+    });
+    return this.#refreshing;
+  }
+
+  refreshThrottled(): void {
+    if (!this.#offline && this.#now() - this.#refreshedAt >= MIN_REFRESH_INTERVAL_MS) void this.refresh();
+  }
+
+  #observed(method: Method): Method {
+    return (...call) => {
+      const reply = method(...call);
+      // Only commands: a refresh retries failed reads, which would trigger the next refresh.
+      if (call[1] === undefined) return reply;
+      void settle(reply).then((outcome) => {
+        if (outcome.ok) this.unreachable.set(false);
+        else if (outcome.fault === 'offline') {
+          this.unreachable.set(true);
+          // Tells a single lost reply from an outage.
+          if (!this.#offline) void this.refresh();
+        }
+      });
+      return reply;
+    };
+  }
+}

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { en } from '../../../i18n/en/index.ts';
+import { createTexts } from '../../../i18n/texts.ts';
+import { taskCard } from '../card.ts';
+import type { Task } from '../task.ts';
+
+const TASK = {
+  execution: 'agent',
+  instructions: 'Count the bags',
+  owner: { id: 'me', name: 'Me' },
+  assignmentStatus: 'assigned',
+};
+const WAITING = { status: 'needs_attention', attentionKind: 'input', allowedActions: ['complete', 'reset'] };
+const NOT_STARTED = { status: 'not_started', allowedActions: ['start'] };
+const chat = { needsApproval: true, question: 'Run a command' };
+
+test.each<[string, object, object, string[]]>([
+  ['a question is answered in its chat', WAITING, { chat }, ['open_chat', 'complete']],
+  ['without the chat on this computer the task can start again', WAITING, {}, ['retry_agent', 'complete']],
+  ['a failed run', { status: 'error', allowedActions: ['reset'] }, { chat }, ['retry_agent', 'open_chat']],
+  ['a launch under way is not offered twice', NOT_STARTED, { launch: 'launching' }, []],
+  [
+    'a launch that lacks dependencies',
+    NOT_STARTED,
+    { launch: 'dependencies' },
+    ['open_repair', 'launch_agent'],
+  ],
+  ['an agent without instructions cannot start', { ...NOT_STARTED, instructions: ' ' }, {}, []],
+])('%s', (_, task, reader, steps) => {
+  const member = { userId: 'me', agentsReady: true, now: new Date(), texts: createTexts('en', en) };
+  const card = taskCard({ ...TASK, ...task } as unknown as Task, { ...member, ...reader });
+  expect(card?.steps.map(({ kind }) => kind)).toEqual(steps);
+});

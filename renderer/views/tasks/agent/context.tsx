@@ -1,0 +1,99 @@
+import { createContext, lazy, Suspense, use, useEffect, useMemo, useState, type ReactNode } from 'react';
+import type { TaskLaunchStage } from '../../../../main/contracts/ipc/task-launch-notice.ts';
+import type { DependencyTarget } from '../../../../main/contracts/work-items/received-dependencies.ts';
+import { useAccount } from '../../../app/account.tsx';
+import { useNavigation } from '../../../app/route.tsx';
+import { Cell, useCellValue } from '../../../data/cell.ts';
+import { useRuntime } from '../../../data/context.tsx';
+import { settle } from '../../../data/outcome.ts';
+import { useTexts } from '../../../i18n/context.tsx';
+import { useToast } from '../../../parts/toasts.tsx';
+
+const DependencyDialog = lazy(() => import('./dependency-dialog.tsx'));
+
+/** A launch under way on this computer, or the stage at which the last one stopped. */
+export type Launch = 'launching' | TaskLaunchStage;
+
+export interface Repair {
+  readonly target: DependencyTarget;
+  /** Goes on with what the member was doing, once everything is in place. */
+  readonly onReady?: () => void;
+}
+
+interface TaskAgents {
+  readonly launches: Cell<ReadonlyMap<string, Launch>>;
+  readonly openRepair: (repair: Repair) => void;
+}
+
+const TaskAgentsContext = createContext<TaskAgents>({
+  launches: new Cell(new Map()),
+  openRepair: () => undefined,
+});
+
+export function useLaunch(taskId: string): Launch | undefined {
+  return useCellValue(use(TaskAgentsContext).launches, (launches) => launches.get(taskId));
+}
+
+export function useRepair() {
+  const { openRepair } = use(TaskAgentsContext);
+  const { desktop } = useRuntime();
+  return useMemo(
+    () => ({
+      open: openRepair,
+      /** After a refusal: opens the dialog and resolves to true if missing dependencies were the reason. */
+      async offer(repair: Repair): Promise<boolean> {
+        const check = await settle(
+          desktop.product['dependencies.execute']({ target: repair.target, action: 'check' }),
+        );
+        const isNeeded = check.ok && !check.value.ready;
+        if (isNeeded) openRepair(repair);
+        return isNeeded;
+      },
+    }),
+    [desktop, openRepair],
+  );
+}
+
+/** Lives as long as the account, since agents start whatever view is open. */
+export function TaskAgentsProvider({ children }: { readonly children: ReactNode }) {
+  const [repair, openRepair] = useState<Repair | null>(null);
+  const [agents] = useState<TaskAgents>(() => ({ launches: new Cell(new Map()), openRepair }));
+  useLaunchNotices(agents.launches);
+  return (
+    <TaskAgentsContext value={agents}>
+      {children}
+      <Suspense>{repair && <DependencyDialog {...repair} onClose={() => openRepair(null)} />}</Suspense>
+    </TaskAgentsContext>
+  );
+}
+
+function useLaunchNotices(launches: TaskAgents['launches']): void {
+  const { desktop } = useRuntime();
+  const { organizationId, userId } = useAccount();
+  const { t } = useTexts();
+  const { go } = useNavigation();
+  const toast = useToast();
+  useEffect(
+    () =>
+      desktop.onTaskLaunchNotice(({ taskId, stage, launching, claimLost, ...member }) => {
+        if (member.organizationId !== organizationId || member.userId !== userId) return;
+        const before = launches.get().get(taskId);
+        // The end of a launch must not hide why it failed.
+        if (launching === false && before !== 'launching') return;
+        const launch = launching ? 'launching' : claimLost ? null : stage;
+        const next = new Map(launches.get());
+        if (launch === null) next.delete(taskId);
+        else next.set(taskId, launch);
+        launches.set(next);
+        // The executor keeps trying; the member hears of it once.
+        if (launch === null || launch === 'launching' || launch === before) return;
+        const action = { label: t('taskAgent.openTask'), run: () => go({ view: 'tasks', taskId }) };
+        toast({
+          tone: 'warning',
+          text: `${t('taskAgent.someNotStarted')} ${t(`taskAgent.stages.${launch}`)}`,
+          action,
+        });
+      }),
+    [desktop, organizationId, userId, launches, t, go, toast],
+  );
+}

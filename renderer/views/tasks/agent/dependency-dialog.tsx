@@ -1,0 +1,127 @@
+import { CircleAlert, CircleCheck, CircleDashed } from 'lucide-react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import type {
+  DependencyCommand,
+  DependencyReport,
+  DependencyRow,
+} from '../../../../main/contracts/work-items/received-dependencies.ts';
+import { useRuntime } from '../../../data/context.tsx';
+import { settle } from '../../../data/outcome.ts';
+import { useTexts } from '../../../i18n/context.tsx';
+import { Button } from '../../../parts/button.tsx';
+import { Dialog, DialogActions, DialogText, Refusal } from '../../../parts/dialog.tsx';
+import { SkeletonRows } from '../../../parts/states.tsx';
+import { CloudButton } from '../cloud-button.tsx';
+import { faultText } from '../commands.ts';
+import css from './agent.module.css';
+import type { Repair } from './context.tsx';
+
+type Request = Omit<DependencyCommand, 'target'>;
+
+const needsMember = ({ status }: DependencyRow) => status !== 'ready' && status !== 'install';
+
+/** The folders, connectors and skills that an item needs on this computer, and what is still to do for each. */
+export default function DependencyDialog({
+  target,
+  onReady,
+  onClose,
+}: Repair & { readonly onClose: () => void }) {
+  const { t } = useTexts();
+  const { desktop, readings } = useRuntime();
+  const [report, setReport] = useState<DependencyReport | null>(null);
+  const [working, setWorking] = useState<Request['action'] | null>(null);
+  const [refusal, setRefusal] = useState<string | null>(null);
+
+  const send = async (request: Request) => {
+    if (working) return;
+    setWorking(request.action);
+    setRefusal(null);
+    const outcome = await settle(desktop.product['dependencies.execute']({ target, ...request }));
+    setWorking(null);
+    if (!outcome.ok) {
+      if (outcome.fault === 'saved') return onClose();
+      return setRefusal(
+        request.action === 'locate' ? t('taskAgent.repair.notLocated') : faultText(t, outcome.fault),
+      );
+    }
+    setReport(outcome.value);
+    if (request.action !== 'install' || !outcome.value.ready) return;
+    readings.refresh();
+    onClose();
+    onReady?.();
+  };
+  const check = useEffectEvent(() => void send({ action: 'check' }));
+  useEffect(() => check(), []);
+
+  const canSetUp = report && !report.rows.some(needsMember) && (!report.ready || onReady !== undefined);
+  return (
+    <Dialog title={t('taskAgent.repair.title')} width={520} onClose={onClose}>
+      {!report && !refusal && <SkeletonRows count={3} />}
+      {report && (
+        <div role="status">
+          <DialogText>{t(report.ready ? 'taskAgent.repair.ready' : 'taskAgent.repair.text')}</DialogText>
+        </div>
+      )}
+      {report && report.rows.length > 0 && (
+        <ul className={css.needs}>
+          {report.rows.map((row) => (
+            <Need
+              key={`${row.kind}:${row.id}`}
+              row={row}
+              onLocate={() => void send({ action: 'locate', expectedHash: report.hash, workspaceId: row.id })}
+            />
+          ))}
+        </ul>
+      )}
+      <Refusal text={refusal} />
+      <DialogActions>
+        <Button look="quiet" onClick={onClose}>
+          {t('common.close')}
+        </Button>
+        <CloudButton working={working === 'check'} onClick={() => void send({ action: 'check' })}>
+          {t('taskAgent.repair.checkAgain')}
+        </CloudButton>
+        {canSetUp && (
+          <CloudButton
+            look="filled"
+            working={working === 'install'}
+            onClick={() => void send({ action: 'install', expectedHash: report.hash })}
+          >
+            {t('taskAgent.repair.setUp')}
+          </CloudButton>
+        )}
+      </DialogActions>
+    </Dialog>
+  );
+}
+
+function Need({ row, onLocate }: { readonly row: DependencyRow; readonly onLocate: () => void }) {
+  const { t } = useTexts();
+  const { kind, label, status, tasks } = row;
+  // The report names what the member cannot see after its kind.
+  const isUnnamed = kind !== 'workspace' && label.toLowerCase() === kind;
+  const [Icon, tone] = needsMember(row)
+    ? [CircleAlert, 'warning']
+    : status === 'ready'
+      ? [CircleCheck, 'success']
+      : [CircleDashed, 'quiet'];
+  return (
+    <li>
+      <Icon size={16} strokeWidth={1.75} color={`var(--${tone})`} aria-hidden="true" />
+      <p>
+        <b>
+          {isUnnamed
+            ? t(`taskAgent.repair.unnamed.${kind}`)
+            : t(`taskAgent.repair.kinds.${kind}`, { name: label })}
+        </b>
+        {t(`taskAgent.repair.states.${status}`)}
+        <small>{t('taskAgent.repair.neededBy', { titles: tasks.join(', ') })}</small>
+      </p>
+      {status === 'missing' && (
+        <CloudButton small onClick={onLocate}>
+          {t('taskAgent.repair.locate')}
+        </CloudButton>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,12 @@
+import { MarkdownTargetsContext } from '../../../parts/markdown/links.tsx';
+import { Markdown } from '../../../parts/markdown/markdown.tsx';
+import { useChatTargets } from '../../chats/conversation/targets.ts';
+
+/** What an agent said in its chat, as a comment on its task shows it. */
+export default function AgentReply({ text }: { readonly text: string }) {
+  return (
+    <MarkdownTargetsContext value={useChatTargets(null)}>
+      <Markdown text={text} />
+    </MarkdownTargetsContext>
+  );
+}

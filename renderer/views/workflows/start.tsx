@@ -1,0 +1,69 @@
+import { LayoutTemplate, Plus } from 'lucide-react';
+import { lazy, Suspense, useState } from 'react';
+import { useNavigation } from '../../app/route.tsx';
+import { useIsOffline, useReading } from '../../data/context.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { EntityIcon } from '../../parts/stage.tsx';
+import { NewItem } from '../boards/new-item.tsx';
+import type { LibraryItem } from '../library/items.ts';
+
+const StartWorkflow = lazy(async () => ({
+  default: (await import('../templates/make-dialog.tsx')).StartWorkflow,
+}));
+
+const MAX_TEMPLATES = 50;
+
+/** Starts a workflow in the current project. `filled` is for an empty view, where it is the way on. */
+export function StartFromTemplate({ filled = false }: { readonly filled?: boolean }) {
+  const { t } = useTexts();
+  const { go } = useNavigation();
+  const offline = useIsOffline();
+  const { value } = useReading('library.list', {
+    componentType: 'workflow_template',
+    page: { cursor: null, limit: MAX_TEMPLATES },
+  });
+  const templates = value?.items ?? [];
+  const [chosen, setChosen] = useState<LibraryItem | null>(null);
+  const open = (workflowId: string) => go({ view: 'workflows', workflowId });
+  const close = () => setChosen(null);
+  return (
+    <>
+      <Menu
+        label={t('workflows.start')}
+        placement="bottom-end"
+        button={
+          <Button small={!filled} look={filled ? 'filled' : 'outlined'}>
+            <Plus size={14} strokeWidth={2} aria-hidden="true" />
+            {t('workflows.start')}
+          </Button>
+        }
+      >
+        {templates.map((template) => (
+          <MenuItem
+            key={template.id}
+            mark={<EntityIcon icon={template.entityIcon ?? 'square-text'} />}
+            off={offline}
+            onSelect={() => setChosen(template)}
+          >
+            {template.title}
+          </MenuItem>
+        ))}
+        {templates.length > 0 && <MenuLine />}
+        <MenuItem icon={LayoutTemplate} onSelect={() => go({ view: 'workflow-templates' })}>
+          {t('boards.toTemplates')}
+        </MenuItem>
+      </Menu>
+      {chosen &&
+        // Only a template with a board has an icon for its items.
+        (chosen.entityIcon ? (
+          <NewItem branchId={chosen.id} onCreated={open} onClose={close} />
+        ) : (
+          <Suspense>
+            <StartWorkflow branchId={chosen.id} onMade={({ recordId }) => open(recordId)} onClose={close} />
+          </Suspense>
+        ))}
+    </>
+  );
+}

@@ -1,0 +1,88 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { PageDriver } from '../../platform/testing/driver.ts';
+
+const PATIENCE_MS = 40_000;
+const ANSWERS = `[...document.querySelectorAll('article[aria-label="Ostrel"]')]`;
+
+/** The chat screens, as a member uses them. */
+export class ChatScreen {
+  readonly #page: PageDriver;
+
+  constructor(page: PageDriver) {
+    this.#page = page;
+  }
+
+  /** Shows an empty message box for a new chat, once a model can answer. */
+  async openNew(): Promise<void> {
+    await this.#page.click('button', /^Chats/);
+    await this.#page.click('button', 'New chat');
+    await this.#page.find('combobox', 'Model');
+  }
+
+  /** Types a message and presses Enter, without waiting for anything. */
+  async say(text: string): Promise<void> {
+    await this.#page.click('textbox', 'Message');
+    await this.#page.type(text);
+    await this.#page.press('Enter');
+  }
+
+  /** Sends a message and returns the agent's finished answer to it. */
+  async ask(text: string): Promise<string> {
+    await this.#page.evaluate(`globalThis.earlierAnswers = new Set(${ANSWERS})`);
+    await this.say(text);
+    await this.#until(`${ANSWERS}.some((answer) => !earlierAnswers.has(answer))`);
+    return this.answer();
+  }
+
+  /** The text of the last answer, steps included, once the agent is done. */
+  async answer(): Promise<string> {
+    const done = `${ANSWERS}.at(-1)?.ariaBusy === 'false' && !document.querySelector('article[aria-busy="true"]')`;
+    await this.#until(done);
+    return String(await this.#page.evaluate(`${ANSWERS}.at(-1).innerText`));
+  }
+
+  /** The text of the card that waits for the member. */
+  async card(): Promise<string> {
+    await this.#page.find('region', 'Waiting for you');
+    return String(
+      await this.#page.evaluate(`document.querySelector('[aria-label="Waiting for you"]').innerText`),
+    );
+  }
+
+  /** The messages that the member sent, as far as they are on the screen. */
+  async prompts(): Promise<readonly string[]> {
+    const texts = `[...document.querySelectorAll('article[aria-label="You"] > p:first-of-type')].map((text) => text.textContent)`;
+    return (await this.#page.evaluate(texts)) as string[];
+  }
+
+  async draft(): Promise<string> {
+    await this.#page.find('textbox', 'Message');
+    return String(
+      await this.#page.evaluate(`document.querySelector('textarea[aria-label="Message"]').value`),
+    );
+  }
+
+  /** Loads the page anew, which leaves it on Home. */
+  async reload(): Promise<void> {
+    await this.#page.evaluate('globalThis.beforeReload = true; setTimeout(() => location.reload())');
+    await this.#until(`!globalThis.beforeReload && document.querySelector('nav') !== null`);
+  }
+
+  /** Chooses from the open chat's menu. */
+  async choose(item: string): Promise<void> {
+    await this.#page.click('button', 'More actions');
+    await this.#page.click('menuitem', item);
+  }
+
+  async #until(condition: string): Promise<void> {
+    const deadline = performance.now() + PATIENCE_MS;
+    while (!(await this.#page.evaluate(condition).catch(() => false))) {
+      if (performance.now() > deadline) {
+        throw new Error(
+          `The page never came to this: ${condition}. It shows:\n${await this.#page.outline()}`,
+        );
+      }
+      await wait(25);
+    }
+  }
+}

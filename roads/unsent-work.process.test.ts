@@ -1,0 +1,83 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Desktop } from './testing/desktop.ts';
+
+// What becomes of a member's work when replies, the network or the runtime fail under it.
+
+const PATIENCE = { timeout: 10_000 };
+const TASK = /Book the train/;
+
+let mara: Desktop;
+
+beforeAll(async () => {
+  mara = await Desktop.signedIn('mara');
+});
+afterAll(() => mara.dispose());
+
+const valueOf = (label: string) =>
+  mara.page.evaluate(`[...document.querySelectorAll('input, textarea')]
+    .find((field) => (field.ariaLabel ?? field.labels[0]?.textContent) === '${label}')?.value`);
+
+test('an outage shows at once, and what was typed during it survives a crash', async () => {
+  const { page, control } = mara;
+  await page.click('button', 'Tasks');
+  await page.click('button', TASK);
+  await page.click('textbox', 'Write a comment');
+  await mara.loseNetwork();
+  await page.type('Written offline');
+  await page.press('Enter');
+  await page.find('StaticText', /^Offline\./);
+  await page.type('Half a thought');
+  await page.click('button', 'New task');
+  await page.click('textbox', 'Title');
+  await page.type('Pack the samples');
+  await expect.poll(() => mara.filesWith('Pack the samples'), PATIENCE).not.toEqual([]);
+
+  await mara.kill();
+  await control.reset();
+  await mara.start();
+  await page.click('button', 'Tasks');
+  await page.click('button', TASK);
+  await expect.poll(() => valueOf('Write a comment'), PATIENCE).toBe('Half a thought');
+  await page.click('button', 'Try again');
+  await page.find('heading', /^Comments\s*1$/);
+  await page.click('button', 'Close');
+  await page.click('button', 'New task');
+  await expect.poll(() => valueOf('Title'), PATIENCE).toBe('Pack the samples');
+  await page.click('button', 'Cancel');
+});
+
+test('a change of a project that is tried again keeps its command id', async () => {
+  const { page, control } = mara;
+  await page.click('button', 'Project settings');
+  await page.click('textbox', 'Name');
+  await page.type(' 2');
+  await control.reset();
+  await mara.loseNetwork();
+  const before = (await control.calls()).length;
+  await page.click('button', 'Save');
+  await page.find('alert');
+  const keys = async (from: number) => (await control.calls()).slice(from).flatMap(({ key }) => key ?? []);
+  const [first] = await keys(before);
+  expect(first).toBeDefined();
+
+  await control.reset();
+  await page.click('button', 'Refresh');
+  await page.find('StaticText', 'Everything is up to date.');
+  await page.click('button', 'Save');
+  await expect.poll(() => page.findAll('alert'), PATIENCE).toEqual([]);
+  expect((await keys(0)).at(-1)).toBe(first);
+});
+
+test('an action that waits for the sign-in says so, and can be cancelled', async () => {
+  const { page, control } = mara;
+  await page.click('button', 'Tasks');
+  await page.click('button', 'New task');
+  await control.fail({ path: '/auth/v1/token*', times: 1_000, action: { kind: 'close', when: 'before' } });
+  await control.change({ change: 'shift_clock', milliseconds: 7_200_000 });
+  await page.click('button', 'Create task');
+  await page.click('button', 'Cancel waiting');
+  // Well before the wait would have timed out.
+  await page.find('StaticText', /^You are offline/);
+  expect(await valueOf('Title')).toBe('Pack the samples');
+  expect(await page.findAll('button', 'Cancel waiting')).toEqual([]);
+});

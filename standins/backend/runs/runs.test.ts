@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Backend, startBackend } from '../main.ts';
+import { Desktop } from '../testing/desktop.ts';
+
+let backend: Backend;
+let mara: Desktop;
+let shift: number;
+beforeEach(async () => {
+  shift = 0;
+  backend = await startBackend({ dueWork: true, now: () => Date.now() + shift });
+  mara = await Desktop.signedIn(backend, 'mara');
+});
+afterEach(() => backend.close());
+
+const due = async (): Promise<any[]> =>
+  mara.rpc('list_due_task_agents_page', { target_organization_id: await mara.organizationId() });
+const dueTitles = async (): Promise<string[]> => (await due()).map(({ title }): string => title).toSorted();
+
+async function claim(title: string) {
+  const {
+    id,
+    revision,
+    organization_id: organizationId,
+  } = (await due()).find((task) => task.title === title);
+  const run = { target_task_id: id, launch_id: randomUUID(), owner_device_id: randomUUID() };
+  const { task } = await mara.rpc('claim_task_agent', {
+    ...run,
+    expected_revision: revision,
+    automatic: true,
+  });
+  const completion = { target_task_id: id, target_organization_id: organizationId, launch_id: run.launch_id };
+  return {
+    run,
+    revision: task.revision as number,
+    finish: () => mara.rpc('complete_workflow_task_run_v2', { ...completion, command_key: randomUUID() }),
+    read: async () => (await mara.rows('tasks', { select: 'status,revision', id: `eq.${id}` }))[0],
+  };
+}
+
+test('late news of a run does not bring its completed task back', async () => {
+  const { run, finish, read } = await claim('Write the packing note');
+  await finish();
+  const done = await read();
+  await mara.rpc('finish_task_agent_launch', run);
+  await mara.rpc('finish_task_agent_launch', { ...run, error_code: 'launch_failed' });
+  const attention = {
+    attention_phase: 'running',
+    attention_identity: null,
+    expected_revision: done.revision,
+  };
+  await mara.rpc('report_task_agent_attention', { ...run, ...attention });
+  expect(await read()).toEqual({ ...done, status: 'completed' });
+});
+
+test('an end or a resumption that is sent twice takes effect once, and a stop is confirmed after a reset', async () => {
+  const { run, revision, read } = await claim('Write the packing note');
+  const end = {
+    ...run,
+    terminal_status: 'needs_input',
+    completion_key: 'end',
+    failure_stage: null,
+    sanitized_reason: '',
+  };
+  await mara.rpc('finalize_task_run', { ...end, expected_revision: revision });
+  await mara.rpc('finalize_task_run', { ...end, expected_revision: revision + 1 });
+  const { launch_id: previous, ...place } = run;
+  const resumption = {
+    ...place,
+    previous_launch_id: previous,
+    resumed_launch_id: randomUUID(),
+    resume_prompt_id: 'p',
+    expected_revision: revision + 1,
+  };
+  await mara.rpc('resume_task_agent_run', resumption);
+  await mara.rpc('resume_task_agent_run', resumption);
+  expect(await read()).toEqual({ status: 'in_progress', revision: revision + 2 });
+
+  await mara.rpc('reset_task_agent', { ...place, expected_revision: revision + 2 });
+  expect(await dueTitles()).not.toContain('Write the packing note');
+  expect(await mara.rpc('confirm_task_run_stopped', run)).toBe(true);
+  expect(await mara.rpc('confirm_task_run_stopped', { ...run, owner_device_id: randomUUID() })).toBe(false);
+});
+
+test.each(['its release', 'ten minutes'])(
+  'the next agent step waits for a closing reply until %s',
+  async (end) => {
+    const { run, finish } = await claim('Collect the news: October');
+    await mara.rpc('hold_task_agent_closing_reply', run);
+    await finish();
+    expect(await dueTitles()).toEqual(['Write the packing note']);
+    if (end === 'ten minutes') shift = 600_000;
+    else await mara.rpc('release_task_agent_closing_reply', run);
+    expect(await dueTitles()).toEqual(['Write the letter: October', 'Write the packing note']);
+  },
+);
+
+test("an automation's agent task is due at once", async () => {
+  const [template] = await mara.rows('task_templates', {
+    select: 'library_branch_id',
+    title: 'eq.Follow a container',
+  });
+  const automation = await mara.rpc('save_template_automation', {
+    mutation: 'save',
+    target_organization_id: await mara.organizationId(),
+    template_branch_id: template.library_branch_id,
+    target_automation_id: null,
+    expected_template_revision: 1,
+    expected_revision: null,
+    definition: { kind: 'weekly', every: 1, days: [1], time: '07:00' },
+    enabled: true,
+    zone: 'UTC',
+    deadline_days: null,
+    deadline_kind: 'calendar',
+    command_key: randomUUID(),
+  });
+  await mara.rpc('admit_template_automation_event', {
+    p_automation_id: automation.id,
+    p_event_key: 'e',
+    p_trigger_data: null,
+  });
+  expect(await dueTitles()).toContain('Follow a container');
+});
