@@ -1,10 +1,31 @@
-import { Lexer, type Token } from 'marked';
+import { Lexer, type Token, type Tokens } from 'marked';
 
 /** The last block alone can parse wrongly, for instance a list that goes on after a blank line. */
 const OPEN_BLOCKS = 2;
 
+/** No real text nests this deep, and rendering recurses for each level. */
+const MAX_DEPTH = 64;
+
+/** What is nested too deep for the lexer or the page shows as it was written. */
 export function lexBlocks(source: string): readonly Token[] {
-  return Lexer.lex(source);
+  try {
+    return Lexer.lex(source).map((token) => (isTooDeep(token, 0) ? verbatim(token.raw) : token));
+  } catch {
+    return [verbatim(source)];
+  }
+}
+
+function verbatim(raw: string): Tokens.HTML {
+  return { type: 'html', raw, text: raw, block: true, pre: false };
+}
+
+function isTooDeep(token: object, depth: number): boolean {
+  if (depth > MAX_DEPTH) return true;
+  const { tokens, items, header, rows } = token as Partial<
+    Tokens.Paragraph & Pick<Tokens.List, 'items'> & Pick<Tokens.Table, 'header' | 'rows'>
+  >;
+  const children = tokens ?? items ?? (rows && header ? [...header, ...rows.flat()] : []);
+  return children.some((child) => isTooDeep(child, depth + 1));
 }
 
 /** Lexes a growing text without reading its finished blocks again. Those keep their identity from call to call. */

@@ -78,3 +78,8 @@ test('a link that is defined further down appears when the text is finished', as
   const { links } = await show([start, true], [whole, true], [whole, false]);
   expect(links).toEqual(['https://example.com/offer']);
 });
+
+test.each([500, 20_000])('a quote nested %i deep shows as it was written', async (depth) => {
+  const text = `${'>'.repeat(depth)} deep`;
+  for (const streaming of [true, false]) expect((await show([text, streaming])).page.textContent).toBe(text);
+});
