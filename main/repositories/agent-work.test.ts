@@ -7,8 +7,9 @@ import { id } from './testing/rows.ts';
 import { signedInTransport } from './testing/transports.ts';
 
 let backend: Backend;
+let aheadMs = 0;
 beforeAll(async () => {
-  backend = await startBackend();
+  backend = await startBackend({ now: () => Date.now() + aheadMs });
 });
 afterAll(() => backend.close());
 
@@ -22,7 +23,7 @@ test('a task that an agent created is claimed once, answered once and completed'
     title: 'Ask the port about the delay',
     instructions: 'Write to the port, then wait.',
     execution_type: 'agent',
-    scheduled_for: '2020-01-02T08:00:00+01:00',
+    scheduled_for: new Date(Date.now() + 300_000).toISOString(),
   };
   const creation = { definition, ...key() };
   const { value: task } = await tools.createTask(organizationId, creation);
@@ -42,6 +43,7 @@ test('a task that an agent created is claimed once, answered once and completed'
     tools.updateTask(organizationId, { ...edit, patch: { title: 'Ask the airport' }, ...key() }),
   ).rejects.toThrow('task_field_conflict');
 
+  aheadMs = 600_000;
   const due = await work.listDueTaskAgents(organizationId);
   expect(due.map((found) => found.id)).toContain(taskId);
   const run = { taskId, launchId: crypto.randomUUID(), deviceId: crypto.randomUUID() };
