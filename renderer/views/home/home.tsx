@@ -55,10 +55,7 @@ export default function Home() {
         </Suspense>
       </div>
       {creating && (
-        <NewTask
-          onCreated={({ id }) => go({ view: 'tasks', taskId: id })}
-          onClose={() => setCreating(false)}
-        />
+        <NewTask onCreated={(taskId) => go({ view: 'tasks', taskId })} onClose={() => setCreating(false)} />
       )}
     </div>
   );
