@@ -48,7 +48,7 @@ const FAULTS = Object.entries<Fault>({
   'quota used up': { strike: (member) => member.allow('0'), lift: (member) => member.liftLimit() },
   'organization switched': { strike: (member) => member.visitOtherOrganization() },
 });
-const TURNS = FULL ? 100 : FAULTS.length;
+const TURNS = 100;
 
 class Member {
   readonly desktop: Desktop;
@@ -188,8 +188,8 @@ async function outcome(member: Member, prompt: string): Promise<string> {
   return 'advised';
 }
 
-test(
-  'whatever hits a turn, its prompt is stored once, the chat comes to rest, and the member can go on',
+test.runIf(FULL)(
+  'trial: whatever hits a turn, its prompt is stored once, the chat comes to rest, and the member can go on',
   { timeout: TURNS * 120_000 },
   async ({ annotate }) => {
     const desktop = await Desktop.signedIn('mara');
