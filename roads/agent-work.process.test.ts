@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Desktop as BareDesktop } from '../standins/backend/testing/desktop.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
@@ -65,6 +65,13 @@ test('a workflow run is started, changed after the member agrees, and opened fro
     /Stage: Documents · 1 field changed[^]*Stage: Tasting/,
   );
 
-  await page.click('button', 'Workflow moved');
-  await page.find('heading', 'Kiambu Estate');
+  // The finished steps fold away above the card, which can move it from under the pointer.
+  await vi.waitFor(
+    async () => {
+      if ((await page.findAll('button', 'Workflow moved')).length > 0)
+        await page.click('button', 'Workflow moved');
+      expect(await page.findAll('heading', 'Kiambu Estate')).not.toEqual([]);
+    },
+    { timeout: 30_000, interval: 1_000 },
+  );
 });
