@@ -72,6 +72,10 @@ test('an action that waits for the sign-in says so, and can be cancelled', async
   const { page, control } = mara;
   await page.click('button', 'Tasks');
   await page.click('button', 'New task');
+  // Opening a view refreshes; if that met the expired token first, the window would be offline before the click.
+  let seen = -1;
+  const isQuiet = async () => seen === (seen = (await control.calls()).length);
+  await expect.poll(isQuiet, { ...PATIENCE, interval: 700 }).toBe(true);
   await control.fail({ path: '/auth/v1/token*', times: 1_000, action: { kind: 'close', when: 'before' } });
   await control.change({ change: 'shift_clock', milliseconds: 7_200_000 });
   await page.click('button', 'Create task');
