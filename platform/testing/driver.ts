@@ -41,6 +41,28 @@ const KEYS: Readonly<Record<string, readonly [code: number, text?: string]>> = {
   Delete: [46],
 };
 const MODIFIERS: Readonly<Record<string, number>> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
+const MAX_CLICK_ATTEMPTS = 8;
+/** Swallows the next click if the node is no longer under it. Returns a function that ends the guard and says so. */
+const GUARD_CLICK = `function () {
+  const element = this.nodeType === Node.ELEMENT_NODE ? this : this.parentElement;
+  const guard = new AbortController();
+  let missed = false;
+  const check = (event) => {
+    if (!event.isTrusted) return;
+    if (event.type === 'pointerdown' || (event.type === 'pointerup' && element?.checkVisibility())) {
+      const box = element?.getBoundingClientRect();
+      const { clientX: x, clientY: y } = event;
+      missed ||= !box || x < box.left - 1 || x > box.right + 1 || y < box.top - 1 || y > box.bottom + 1;
+    }
+    if (!missed) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']) {
+    addEventListener(type, check, { capture: true, signal: guard.signal });
+  }
+  return () => (guard.abort(), missed);
+}`;
 
 export class PageDriver {
   readonly #transmit: Transmit;
@@ -104,10 +126,7 @@ export class PageDriver {
 
   /** Its middle and its lower edge in the page, scrolled into view. */
   async locate(role: string, name?: string | RegExp): Promise<Point & { readonly bottom: number }> {
-    const { backendNodeId } = await this.find(role, name);
-    await this.send('DOM.scrollIntoViewIfNeeded', { backendNodeId });
-    const [left = 0, top = 0, , , right = 0, bottom = 0] = await this.#settledPlace(backendNodeId);
-    return { x: (left + right) / 2, y: (top + bottom) / 2, bottom };
+    return this.#place((await this.find(role, name)).backendNodeId);
   }
 
   /** Its middle on the screen, for the real mouse. */
@@ -130,12 +149,48 @@ export class PageDriver {
     await mouse('mouseReleased', to);
   }
 
+  /** Aims again when the page moves or replaces it under the pointer; such a click reaches nothing. */
   async click(role: string, name?: string | RegExp): Promise<void> {
-    const { x, y } = await this.locate(role, name);
-    const point = { x, y, button: 'left', clickCount: 1 } as const;
-    await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseMoved', button: 'none' });
-    await this.send('Input.dispatchMouseEvent', { ...point, type: 'mousePressed' });
-    await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseReleased' });
+    for (let attempt = 1; attempt <= MAX_CLICK_ATTEMPTS; attempt++) {
+      const { backendNodeId } = await this.find(role, name);
+      const aim = await this.#aimAt(backendNodeId).catch((error: unknown) => {
+        if (attempt === MAX_CLICK_ATTEMPTS) throw error;
+      });
+      if (!aim) continue;
+      const point = { x: aim.x, y: aim.y, button: 'left', clickCount: 1 } as const;
+      await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseMoved', button: 'none' });
+      await this.send('Input.dispatchMouseEvent', { ...point, type: 'mousePressed' });
+      await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseReleased' });
+      if (!(await this.#hasMissed(aim.guard))) return;
+    }
+    throw new Error(`The ${role} ${String(name ?? '')} keeps moving from under the pointer.`);
+  }
+
+  async #aimAt(backendNodeId: number): Promise<Point & { readonly guard: string }> {
+    const { x, y } = await this.#place(backendNodeId);
+    const { object } = await this.send('DOM.resolveNode', { backendNodeId });
+    const { result } = await this.send('Runtime.callFunctionOn', {
+      objectId: object.objectId!,
+      functionDeclaration: GUARD_CLICK,
+    });
+    await this.send('Runtime.releaseObject', { objectId: object.objectId! });
+    return { x, y, guard: result.objectId! };
+  }
+
+  async #hasMissed(guard: string): Promise<boolean> {
+    const asking = this.send('Runtime.callFunctionOn', {
+      objectId: guard,
+      functionDeclaration: 'function () { return this(); }',
+    });
+    // A click that closed or replaced the page has hit.
+    const answer = await Promise.race([asking.catch(() => null), wait(LOOK_MS, null, { ref: false })]);
+    return answer?.result.value === true;
+  }
+
+  async #place(backendNodeId: number): Promise<Point & { readonly bottom: number }> {
+    await this.send('DOM.scrollIntoViewIfNeeded', { backendNodeId });
+    const [left = 0, top = 0, , , right = 0, bottom = 0] = await this.#settledPlace(backendNodeId);
+    return { x: (left + right) / 2, y: (top + bottom) / 2, bottom };
   }
 
   /** Where it lies once nothing scrolls or grows any more: a member does not click on what still moves. */
