@@ -65,6 +65,7 @@ test('a task that was deleted and saved comes back with its text and its lines',
   await eventually(() => page.findAll('button', LABEL)).toEqual([]);
   await page.find('StaticText', 'Saved');
   await page.press('Control+z');
+  await eventually(() => page.findAll('button', 'Undo')).toEqual([]);
   await page.click('button', LABEL);
   await page.find('StaticText', /^Origin, taste, roast date/);
   await page.click('button', 'Remove the task');

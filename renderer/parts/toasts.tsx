@@ -17,6 +17,8 @@ interface Toast {
   readonly tone: 'info' | 'success' | 'warning' | 'critical';
   readonly text: string;
   readonly action?: { readonly label: string; readonly run: () => void };
+  /** Takes the toast away, once what it offers is gone. */
+  readonly until?: AbortSignal;
 }
 
 const SHOWN = 3;
@@ -32,14 +34,18 @@ export function ToastProvider({ children }: { readonly children: ReactNode }) {
   const { t } = useTexts();
   const [toasts, setToasts] = useState<readonly (Toast & { readonly id: number })[]>([]);
   const nextId = useRef(0);
-  const show = useCallback((toast: Toast) => {
-    nextId.current += 1;
-    const entry = { ...toast, id: nextId.current };
-    setToasts((current) => [entry, ...current].slice(0, SHOWN));
-  }, []);
   const dismiss = useCallback((id: number) => {
     setToasts((current) => current.filter((toast) => toast.id !== id));
   }, []);
+  const show = useCallback(
+    (toast: Toast) => {
+      nextId.current += 1;
+      const entry = { ...toast, id: nextId.current };
+      setToasts((current) => [entry, ...current].slice(0, SHOWN));
+      toast.until?.addEventListener('abort', () => dismiss(entry.id));
+    },
+    [dismiss],
+  );
   return (
     <ToastContext value={show}>
       {children}

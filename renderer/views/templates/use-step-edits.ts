@@ -12,29 +12,35 @@ import { withVariableLabels } from './variables.tsx';
 
 const MAX_UNDO = 50;
 
+interface Undoable extends Change {
+  readonly undone: AbortController;
+}
+
 /** The edits of a template's canvas. Each can be undone; a removal says so in a toast. */
 export function useStepEdits(branchId: string, store: WorkflowTemplateEditorStore): FlowEditing {
   const { t } = useTexts();
   const toast = useToast();
-  const history = useKept<Change[]>(`workflow-template-undo:${branchId}`, () => []);
+  const history = useKept<Undoable[]>(`workflow-template-undo:${branchId}`, () => []);
 
-  const apply = (edit: (template: WorkflowTemplate) => WorkflowTemplate): Change | null => {
+  const apply = (edit: (template: WorkflowTemplate) => WorkflowTemplate): Undoable | null => {
     const before = store.get().draft;
     store.edited(edit);
     const after = store.get().draft;
     if (!before || !after || after === before) return null;
-    const change = { before, after };
+    const change = { before, after, undone: new AbortController() };
     if (history.push(change) > MAX_UNDO) history.shift();
     return change;
   };
-  const undo = (change: Change | undefined) => {
+  const undo = (change: Undoable | undefined) => {
     if (!change || !history.includes(change)) return;
     history.splice(history.indexOf(change), 1);
+    change.undone.abort();
     store.edited((template) => undoChange(template, change));
   };
-  const offerUndo = (change: Change | null, text: string) => {
-    if (change)
-      toast({ tone: 'info', text, action: { label: t('templates.undo'), run: () => undo(change) } });
+  const offerUndo = (change: Undoable | null, text: string) => {
+    if (!change) return;
+    const action = { label: t('templates.undo'), run: () => undo(change) };
+    toast({ tone: 'info', text, action, until: change.undone.signal });
   };
 
   return {
