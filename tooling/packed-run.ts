@@ -4,7 +4,7 @@ import process from 'node:process';
 import { PACKED_APPLICATION } from './build.ts';
 
 /** What a developer's shell may hold must not reach a build that people get. */
-function memberEnvironment(): NodeJS.ProcessEnv {
+export function memberEnvironment(): NodeJS.ProcessEnv {
   return Object.fromEntries(
     Object.entries(process.env).filter(([name]) => !/^(OSTREL|SUPABASE|NODE)_/.test(name)),
   );

@@ -13,6 +13,7 @@ export type FileDialogTexts = Readonly<
     | 'importSkillTitle'
     | 'importSkillButton'
     | 'skillPackageFilter'
+    | 'skillFolder'
     | 'recoverWorkspaceTitle'
     | 'sharedWorkspacesTitle'
     | 'findSharedFolderTitle'

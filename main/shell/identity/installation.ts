@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { sha256 } from '../../support/digest.ts';
-import type { HostSystem } from '../../../platform/ports.ts';
+import type { HostSystem, Platform } from '../../../platform/ports.ts';
+import type { DesktopIdentity } from './desktop-identity.ts';
 
 /** The installation folder of a Windows program that lies in a version folder of its own, as ".v/v/VERSION". */
 export function versionedInstallation(executable: string): { readonly versions: string } | null {
@@ -18,7 +19,17 @@ export function windowsInstallEntryPoint(executable: string, platform: HostSyste
   return existsSync(entry) ? entry : executable;
 }
 
-/** Where this installation and its update helper meet; each installation has its own place. */
-export function installHandoffDirectory(userDataFolder: string, executable: string): string {
-  return path.join(userDataFolder, 'update-install', sha256(path.resolve(executable)));
+/** The places that belong to this installed copy, whatever data folder a run was given. */
+export function installationOf(
+  { host, places }: Pick<Platform, 'host' | 'places'>,
+  identity: DesktopIdentity,
+) {
+  const entryPoint = windowsInstallEntryPoint(places.executable, host.system);
+  const userDataFolder = path.join(places.applicationData, identity.userDataDirectoryName);
+  return {
+    entryPoint,
+    /** Where it meets its update helper. */
+    handoffDirectory: path.join(userDataFolder, 'update-install', sha256(path.resolve(entryPoint))),
+    stateDirectory: (host.system === 'win32' && versionedInstallation(places.executable)?.versions) || null,
+  };
 }

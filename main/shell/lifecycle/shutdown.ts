@@ -116,13 +116,13 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
     await state.engine?.stop(deadlineSignal(ENGINE_STOP_MS));
     state.engine = null;
   });
-  shutdown.register('desktop-application', async () => {
+  shutdown.register('desktop-application', async ({ reason }) => {
     state.endRefreshSignals?.();
     state.endRefreshSignals = null;
     state.endUpdaterStatus?.();
     state.endUpdaterStatus = null;
     await state.applicationStart;
-    await state.application?.shutdown();
+    await state.application?.shutdown({ preserveUpdater: reason === 'update-install' });
     state.application = null;
   });
   shutdown.register('execution-drain', ({ reason }) => drainExecution(options, reason));

@@ -1,5 +1,5 @@
 import type { DialogsPort, NoticesPort } from '../../../platform/ports.ts';
-import { DESKTOP_UPDATE_INSTALL_AUTHORIZATION, type DesktopUpdater } from './updater.ts';
+import { DESKTOP_UPDATE_INSTALL_AUTHORIZATION, type DesktopUpdater } from '../../updates/snapshot.ts';
 
 const INSTALL = 1;
 

@@ -1,17 +1,19 @@
 import { expect, test, vi } from 'vitest';
 import type { AppWindow, Question } from '../../../platform/ports.ts';
+import { DesktopUpdaterController } from '../../updates/controller.ts';
+import type { DesktopUpdater, UpdaterSnapshot, UpdaterErrorCode } from '../../updates/snapshot.ts';
 import { DesktopStartupCoordinator } from '../startup/phases.ts';
 import { ProcessState } from '../startup/process-state.ts';
 import { ShutdownCoordinator } from './shutdown-coordinator.ts';
 import { stopRuntime } from './shutdown.ts';
 import { checkForUpdatesFromTray } from './update-check.ts';
 import { UpdateInstallation, type InstallHandoff } from './update-install.ts';
-import { createUnavailableUpdater, type DesktopUpdater, type UpdaterSnapshot } from './updater.ts';
 
-const base = createUnavailableUpdater('1.0.0').snapshot;
+const configuration = { enabled: false, feedUrl: null } as const;
+const base = new DesktopUpdaterController({ configuration, currentVersion: '1.0.0' }).snapshot;
 
 /** An updater that goes through these states, one for each operation. */
-function scripted(states: readonly Partial<UpdaterSnapshot>[], errors: readonly string[] = []) {
+function scripted(states: readonly Partial<UpdaterSnapshot>[], errors: readonly UpdaterErrorCode[] = []) {
   const left = states.map((state): UpdaterSnapshot => ({ ...base, ...state }));
   const called: string[] = [];
   const operation = (name: string) => async () => {
