@@ -2,12 +2,12 @@ import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { cutWhole, kilobytes } from '../contracts/values/text.ts';
 import { NoPlainFileError, readSteadyFile } from '../support/steady-file.ts';
+import { MAX_OFFICE_SOURCE_BYTES, OfficeTextError, officeTextKind } from './office-kinds.ts';
 
 const FILE_TEXT_MAX_LENGTH = 1_000_000;
 const MAX_TEXT_FILE_BYTES = 4_194_304;
 
 const TEXT_FILE = /^\.(?:md|markdown|txt|text|csv|tsv|jsonl?|xml|html?|ya?ml|log|eml|ics|ini|toml|sql)$/;
-const OFFICE_FILE = /^\.(?:doc|xls|ppt)[xm]$/;
 
 type FileText =
   | { readonly kind: 'pdf' }
@@ -17,26 +17,39 @@ type FileText =
 export async function readFileText(path: string, label: string): Promise<FileText> {
   const extension = extname(path).toLowerCase();
   if (extension === '.pdf') return { kind: 'pdf' };
-  // Absent: the extraction of text from Office files.
-  if (OFFICE_FILE.test(extension)) throw new Error(`${label}: Office files can't be converted to text here.`);
-  if (!TEXT_FILE.test(extension)) {
-    throw new Error(
-      `Only text files (.md, .txt, .csv, .json and similar), Word, Excel and PowerPoint files, and PDFs can be read as text. ${label} is none of these.`,
-    );
-  }
-  const bytes = await readSteadyFile(path, MAX_TEXT_FILE_BYTES).catch((cause: unknown) => {
-    throw cause instanceof NoPlainFileError ? new Error(`${label} is not a file.`, { cause }) : cause;
-  });
-  if (!bytes) {
-    const { size } = await stat(path);
-    throw new Error(
-      `${label} is ${kilobytes(size)}, too large to read as text (limit ${kilobytes(MAX_TEXT_FILE_BYTES)}).`,
-    );
-  }
-  const text = new TextDecoder().decode(bytes);
+  const text = await readWholeText(path, extension, label);
   return {
     kind: 'text',
     text: cutWhole(text, FILE_TEXT_MAX_LENGTH),
     truncated: text.length > FILE_TEXT_MAX_LENGTH,
   };
+}
+
+async function readWholeText(path: string, extension: string, label: string): Promise<string> {
+  if (TEXT_FILE.test(extension))
+    return new TextDecoder().decode(await readBounded(path, MAX_TEXT_FILE_BYTES, label));
+  const kind = officeTextKind(extension);
+  if (!kind) {
+    throw new Error(
+      `Only text files (.md, .txt, .csv, .json and similar), Word, Excel and PowerPoint files, and PDFs can be read as text. ${label} is none of these.`,
+    );
+  }
+  const bytes = await readBounded(path, MAX_OFFICE_SOURCE_BYTES, label);
+  const { extractOfficeText } = await import('./office-text.ts');
+  try {
+    return extractOfficeText(bytes, kind);
+  } catch (cause) {
+    throw cause instanceof OfficeTextError ? new Error(`${label}: ${cause.message}`, { cause }) : cause;
+  }
+}
+
+async function readBounded(path: string, maxBytes: number, label: string): Promise<Uint8Array> {
+  const bytes = await readSteadyFile(path, maxBytes).catch((cause: unknown) => {
+    throw cause instanceof NoPlainFileError ? new Error(`${label} is not a file.`, { cause }) : cause;
+  });
+  if (bytes) return bytes;
+  const { size } = await stat(path);
+  throw new Error(
+    `${label} is ${kilobytes(size)}, too large to read as text (limit ${kilobytes(maxBytes)}).`,
+  );
 }
