@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { localConnectorToolset } from '../connectors/local.ts';
 import type { DiagnosticRequest } from '../contracts/diagnostics/events.ts';
 import type { GovernedSkill } from '../repositories/library.ts';
 import { parseRuntimeCatalog } from '../repositories/managed-policy.ts';
@@ -119,7 +120,7 @@ function world(given: {
   const catalog = new ManagedDesktopHarnessCatalog({
     cloud: { managedPolicy, library } as unknown as CatalogOptions['cloud'],
     localMcp: { resolve: () => Promise.reject(new Error('No generation runs.')) },
-    localConnectors: null,
+    localConnectors: { toolset: localConnectorToolset, onResolved: () => undefined },
     catalogueWebOrigin: null,
     faviconService: 'https://icons.example/faviconV2',
     onDiagnostic: (event) => void events.push(event),

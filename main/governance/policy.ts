@@ -3,4 +3,6 @@ export { PolicyPathDeniedError } from './policy/critical-paths.ts';
 export type { PathInspection } from './policy/path-inspection.ts';
 export * from './policy/policy.ts';
 export { POLICY_REVISION } from './policy/schema.ts';
+export { isDestructive } from './policy/shell/harm.ts';
+export { shellPolicyInput } from './policy/shell/policy-input.ts';
 export { namesFiles } from './policy/tool-sets.ts';

@@ -53,7 +53,7 @@ let without: TestAgent;
 let chat: Chat;
 beforeAll(async () => {
   world = await startWorld({ meetings, projects });
-  without = await connectAgent(world.desktop, { meetings: undefined, projects: undefined });
+  without = await connectAgent(world.desktop, { meetings: undefined });
   chat = await world.agent.chat();
 });
 afterAll(async () => {
@@ -63,14 +63,9 @@ afterAll(async () => {
 
 test('without their services the tools say so, and that nothing was written', async () => {
   const bare = await without.chat();
-  const project_id = without.projectId('Café openings');
   const results = await Promise.all([
     bare.call('meetings.find'),
     bare.call('meetings.read_transcript', { meetingId: 'many' }),
-    bare.call('projects.list'),
-    bare.call('projects.create', { name: 'Harvest', folder: '/harvest' }),
-    bare.call('projects.add_member', { project_id, user_id: PERSON, role: 'editor' }),
-    bare.call('people.search', { query: 'Elif' }),
   ]);
   for (const result of results)
     expect(result).toMatchObject({ outcome: 'rejected', error: { code: 'unavailable' } });

@@ -1,3 +1,5 @@
+import { mkdtemp } from 'node:fs/promises';
+import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ProductMcpToolName } from '../contracts/agents/product-tools.ts';
 import { connectAgent } from './testing/agent.ts';
@@ -20,6 +22,7 @@ const TABLES = [
   'workflows',
   'workflow_board_instances',
   'template_automations',
+  'projects',
   'project_members',
 ] as const;
 const everything = () => Promise.all(TABLES.map((table) => world.rows(table)));
@@ -130,6 +133,14 @@ const WRITES: readonly (readonly [ProductMcpToolName, () => Promise<object>])[] 
       await world.desktop.refresh();
       return { project_id, user_id, role: 'editor' };
     },
+  ],
+  [
+    'projects.create',
+    async () => ({
+      name: 'Harvest',
+      folder: await mkdtemp(path.join(world.folder, 'harvest-')),
+      members: [{ user_id: world.userId('elif'), role: 'editor' }],
+    }),
   ],
   ['automations.create', () => world.automation()],
   [

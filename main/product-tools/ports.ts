@@ -92,7 +92,7 @@ export interface ProductHostPorts {
   /** True when this computer's task executor took the launch. */
   readonly launchCreatedTask?: ((taskId: string, revision: number) => boolean) | undefined;
   readonly meetings?: MeetingsPort | undefined;
-  readonly projects?: ProjectsPort | undefined;
+  readonly projects: ProjectsPort;
 }
 
 export interface ProductQueries {

@@ -65,6 +65,26 @@ test('a run is launched for a colleague, changed, moved, found, and its history 
   ]);
 });
 
+test('values that the backend refuses are named by their paths', async () => {
+  const input = await world.supplierLaunch('Meru Estate');
+  const [origin = '', bags = ''] = Object.keys(input.entity_data);
+  const refused = await chat.call('workflow_runs.launch', { ...input, entity_data: { [bags]: 'ten' } });
+  expect(refused).toMatchObject({
+    outcome: 'rejected',
+    issues: [
+      { field: `entity_data.${origin}`, message: 'Origin is required.' },
+      { field: `entity_data.${bags}`, message: 'Bags is not a number.' },
+    ],
+  });
+
+  const { workflow_run_id, stages } = await launch('Meru Estate');
+  const fields = { [bags]: { before: 10, after: 'twelve' } };
+  const change = { workflow_run_id, stage_id: stages[0].stage_id, fields };
+  expect((await chat.call('workflow_runs.update_fields', change)).issues).toEqual([
+    { field: `fields.${bags}.after`, message: 'Bags is not a number.' },
+  ]);
+});
+
 test('a skipped step lets the item go on, also past a step that was skipped before it was reached', async () => {
   const { read } = await launch('Nyeri Union');
   const skip = async (title: string, more = {}) => {

@@ -22,6 +22,8 @@ import { SkillAuthoringRequestSchema } from './skills.ts';
 
 export const MAX_CHAT_MESSAGE_LENGTH = 50_000;
 
+export const MAX_CAPABILITY_REQUEST_BYTES = 2_100_000;
+
 const callId = ToolCallIdSchema;
 const connectorCall = { connectorId: UuidSchema, callId };
 const connectorIds = z.array(UuidSchema).min(1).max(64);

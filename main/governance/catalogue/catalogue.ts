@@ -303,7 +303,7 @@ export class ManagedDesktopHarnessCatalog {
     // An older backend lists no local connectors at all, which must not read as "none is permitted".
     if (runtime.schemaVersion < 6) return;
     const permitted = runtime.localMcpServers.filter(({ id }) => permittedIds.includes(id));
-    this.#options.localConnectors?.onResolved(
+    this.#options.localConnectors.onResolved(
       scope,
       new Set(permitted.map(({ id }) => id)),
       new Map(permitted.flatMap(({ id, sharedLogin }) => (sharedLogin ? [[id, sharedLogin.version]] : []))),

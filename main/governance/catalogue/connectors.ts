@@ -39,7 +39,6 @@ export async function openLocalConnector(
 ) {
   assertOwner(organizationId, server);
   const { tools } = parseToolManifest(server.activeToolManifest);
-  if (!localConnectors) fail('catalog_resource_invalid');
   const toolset = await catalogStage('catalog_resource_invalid', undefined, () =>
     localConnectors.toolset(server, tools),
   );

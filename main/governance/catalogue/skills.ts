@@ -36,7 +36,7 @@ export interface SkillVersion {
 /** Puts a member's permitted Library skills on disk, and tells their versions apart. */
 export class GovernedSkills {
   readonly #library: CatalogOptions['cloud']['library'];
-  readonly #resolver: SkillPackageResolver | null;
+  readonly #resolver: SkillPackageResolver;
   readonly #policy: PolicySource;
   readonly #diagnostics: CatalogDiagnostics;
 
@@ -52,9 +52,7 @@ export class GovernedSkills {
     effective: EffectiveUserConfiguration,
     signal: AbortSignal,
   ): Promise<InstalledSkills> {
-    const resolver = this.#resolver;
     const permitted = new Set(effective.permissions.libraryBranchIds);
-    if (!resolver) return { skills: [], rejectedIds: [], release: () => undefined };
     const rows = await catalogStage('governed_skills_unavailable', signal, () =>
       this.#library.loadGovernedSkills(effective.organizationId, [...permitted], signal),
     );
@@ -67,7 +65,7 @@ export class GovernedSkills {
       assertOwner(effective.organizationId, row);
       if (!permitted.has(row.libraryBranchId)) fail('catalog_resource_invalid');
       const authorize = () => this.#assertCurrent(scope, effective, row, signal);
-      const lease = await resolver.acquire({ ...row, scope, signal, authorize });
+      const lease = await this.#resolver.acquire({ ...row, scope, signal, authorize });
       leases.push(lease);
       return resolvedSkill(row, lease.directory);
     };
@@ -97,11 +95,11 @@ export class GovernedSkills {
   }
 
   hasInvalidFolder(skills: readonly ResolvedSkill[]): boolean {
-    return skills.some(({ directory }) => this.#resolver?.isDirectoryInvalid(directory));
+    return skills.some(({ directory }) => this.#resolver.isDirectoryInvalid(directory));
   }
 
   retain(skills: readonly ResolvedSkill[]): () => void {
-    return this.#resolver?.retain(skills.map(({ directory }) => directory)) ?? (() => undefined);
+    return this.#resolver.retain(skills.map(({ directory }) => directory));
   }
 
   async versions(

@@ -141,10 +141,8 @@ export interface CatalogOptions {
     readonly library: Pick<LibraryRepository, 'loadGovernedSkills' | 'loadBranchCreationTimes'>;
   };
   readonly localMcp: ManagedLocalMcpResolver;
-  /** Without it no Library skill reaches an agent. */
-  readonly skills: SkillPackageResolver | null;
-  /** Without it every connector that runs on this computer is left out. */
-  readonly localConnectors: LocalConnectorSupport | null;
+  readonly skills: SkillPackageResolver;
+  readonly localConnectors: LocalConnectorSupport;
   readonly catalogueWebOrigin: string | null;
   readonly faviconService: string;
   readonly onDiagnostic?: RecordDiagnostic | undefined;

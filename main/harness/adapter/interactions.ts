@@ -1,4 +1,5 @@
 // What a chat waits for: its approval cards and its questions.
+import { TaskApprovalFactsSchema } from '../../contracts/agents/approval-card.ts';
 import { ToolApprovalWaitRequestSchema } from '../../contracts/agents/approval-requests.ts';
 import {
   AutomationApprovalFactsSchema,
@@ -78,6 +79,7 @@ export function toApproval(
       members: approval.members?.map(({ sessionId, callId }) => ({ sessionId, toolCallId: callId })),
       automation: AutomationApprovalFactsSchema.safeParse(metadata?.automation).data,
       project: ProjectApprovalFactsSchema.safeParse(metadata?.project).data,
+      task: TaskApprovalFactsSchema.safeParse(redactCredentialLikeContent(metadata?.task)).data,
       ...toolApprovals.lastingGrant(approvalId),
     }),
     workspaceHandleId: binding.workspaceHandleId,

@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { HarnessEventSchema } from '../../contracts/harness/events.ts';
+import { HarnessEventCoalescer } from './events/coalescer.ts';
 import { OpenCodeHarnessError, OpenCodeTransportError } from '../../contracts/harness/failures.ts';
 import type { TransportStreamEvent } from '../engine-transport.ts';
 import { CHAT, PROMPT } from '../testing/memory-state.ts';
@@ -193,6 +195,19 @@ test('a long delta arrives whole, in order and before the next event of its chat
   expect(chunks.map(({ delta: chunk }) => chunk).join('')).toBe(text + 'x'.repeat(1000));
   expect(chunks.map(({ sequence }) => sequence)).toEqual([...chunks.keys()]);
   expect(chat.events.slice(chunks.length).map(({ kind }) => kind)).toEqual(['session.upserted']);
+});
+
+test('the first words of a part go out at once, and those that follow are joined', () => {
+  const coalescer = new HarnessEventCoalescer();
+  const address = { schemaVersion: 1, sessionId, messageId: 'msg_a', partId: 'prt_a', channel: 'text' };
+  const push = (delta: string) =>
+    coalescer.push(HarnessEventSchema.parse({ kind: 'message.delta', ...address, sequence: 0, delta }));
+  expect([push('One '), push('two '), push('three'), coalescer.flush()]).toMatchObject([
+    [{ sequence: 0, delta: 'One ' }],
+    [],
+    [],
+    [{ sequence: 1, delta: 'two three' }],
+  ]);
 });
 
 test('a chat whose lane overflows is invalidated at once and again when it has drained', async () => {

@@ -71,7 +71,16 @@ export class ApprovalCard {
   }
 
   get event(): TransportApproval {
-    const { tool, callId, arguments: given, targets, browserDownload, automation, project } = this.request;
+    const {
+      tool,
+      callId,
+      arguments: given,
+      targets,
+      browserDownload,
+      automation,
+      project,
+      task,
+    } = this.request;
     const shown = {
       ...given,
       ...defined({ browserDownload, targets: targets?.length ? targets : undefined }),
@@ -85,7 +94,7 @@ export class ApprovalCard {
       action: actionOf(this.request),
       title: tool,
       patterns: [],
-      metadata: { mcp: { toolName: tool, arguments: shown }, ...defined({ automation, project }) },
+      metadata: { mcp: { toolName: tool, arguments: shown }, ...defined({ automation, project, task }) },
       createdAtMs: this.#options.createdAtMs,
     };
   }

@@ -11,6 +11,7 @@ const DetailsSchema = approvalRecord.pick({
   patterns: true,
   presentation: true,
   display: true,
+  fileChange: true,
   risk: true,
 });
 
@@ -71,6 +72,15 @@ test.each([
   ],
   ['echo sk-abcdefghijklmnopqrstuvwx; rm -rf x', 'echo [credential redacted]; rm -rf x'],
   ['TOKEN="$(rm -rf x)"', 'TOKEN="$(rm -rf x)"'],
+  ['rm -rf Bearer important-folder', 'rm -rf Bearer␣important-folder'],
+  ['rm -rf token= v w', 'rm -rf token= v w'],
+  ['cp token= v w', 'cp token= v w'],
+  ['r"m" -rf -- --password "v" w', 'r"m" -rf -- --password "v" w'],
+  ['MY_TOKEN=v; mv $MY_TOKEN w', 'MY_TOKEN=v; mv $MY_TOKEN w'],
+  [
+    'curl -H "Authorization: Bearer abcdefghijklmnop" x; rm x',
+    'curl -H "Authorization: [credential redacted]" x; rm x',
+  ],
   ['echo basic\nreboot', 'echo basic\nreboot'],
   [
     'echo -----BEGIN PRIVATE KEY-----\nreboot\necho -----END PRIVATE KEY-----',
@@ -98,6 +108,19 @@ test.each([
   ['low', ['/Users/me/Documents', '//server/share/folder', '/etcetera']],
 ])('paths of %s risk', (risk, paths) => {
   expect(paths.map((path) => filesystemApprovalRisk([path]))).toEqual(paths.map(() => risk));
+});
+
+test.each([
+  [
+    'edit',
+    { oldString: 'API_KEY=abc\n', newString: '', replaceAll: true },
+    { before: 'API_KEY=[credential redacted]\n', after: '', everywhere: true, truncated: false },
+  ],
+  ['write', { content: '\nrm -rf -- --token v\n' }, { text: '\nrm -rf -- --token v\n', truncated: false }],
+  ['write', { content: 'x'.repeat(30_001) }, { truncated: true }],
+  ['apply_patch', { patchText: '*** Add File: a\n+rm token=v' }, { text: '*** Add File: a\n+rm token=v' }],
+])('the card of %s shows what would be written (%#)', (tool, args, fileChange) => {
+  expect(card(tool, { ...args, targets: ['/w/.env'] })).toMatchObject({ fileChange });
 });
 
 test('a patch that deletes says so, beside the right file', () => {

@@ -1,13 +1,14 @@
 // What an approval card says: the kind of access, its heading, what exactly would happen, and how risky that is.
 import type { ApprovalDisplay, ApprovalPresentation } from '../../contracts/agents/approval-card.ts';
 import { POLICY_PERMISSION } from '../../contracts/agents/engine-names.ts';
-import type { HarnessApprovalRequest } from '../../contracts/harness/approvals.ts';
+import { MAX_APPROVAL_PATTERNS, type HarnessApprovalRequest } from '../../contracts/harness/approvals.ts';
 import { containsCredentialLikeValue } from '../../contracts/safety/credentials.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import type { TransportApproval } from '../engine-transport.ts';
 import { basename } from '../projection/display-text.ts';
-import { filledText, listOf, recordOf, textOf } from '../projection/fields.ts';
+import { defined, filledText, listOf, recordOf, textOf } from '../projection/fields.ts';
 import { READ_SESSION_ACTION } from './cards.ts';
+import { fileChangeOf } from './file-change.ts';
 import { filesystemApprovalRisk } from './path-risk.ts';
 import { commandPieces, shellPresentation } from './shell.ts';
 import { capitalized, MAX_DETAILS, structuredPresentation } from './structured.ts';
@@ -32,7 +33,7 @@ export const DOWNLOAD_TEXTS = {
 };
 
 type Details = ToolDescription &
-  Pick<HarnessApprovalRequest, 'patterns' | 'presentation' | 'risk'> & {
+  Pick<HarnessApprovalRequest, 'fileChange' | 'patterns' | 'presentation' | 'risk'> & {
     readonly display: ApprovalDisplay;
   };
 
@@ -68,7 +69,8 @@ export function projectApprovalRequestDetails(
     ...shown,
     capabilityLabel: safeLabel(shown.capabilityLabel, 160),
     rationale: isSessionRead ? `${shown.rationale} ${SESSION_READ_NOTE}` : shown.rationale,
-    patterns: patterns.slice(0, MAX_PLACES),
+    patterns: patterns.slice(0, MAX_APPROVAL_PATTERNS),
+    ...defined({ fileChange: fileChangeOf(call.action, call.args) }),
     display: {
       ...display,
       ...(isShell && call.targets.length > 0 && { targets: places(call.targets).targets }),

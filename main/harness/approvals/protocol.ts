@@ -91,8 +91,8 @@ export class ApprovalProtocol {
   }
 
   #ensure(key: string, request: Ensure, owner: AbortSignal, scope: string): Call {
-    // The desktop reads these two facts anew for each repeat, so they may differ.
-    const { automation: _, project: __, ...action } = request;
+    // The desktop reads these facts anew for each repeat, so they may differ.
+    const { automation: _, project: __, task: ___, ...action } = request;
     const fingerprint = sha256(JSON.stringify(action));
     const known = this.#calls.get(key);
     if (known) {

@@ -11,7 +11,7 @@ import { basename } from '../projection/display-text.ts';
 import { filledText, listOf, recordOf, recordsOf } from '../projection/fields.ts';
 import { operationFromTokens, type Operand, type ShellOperation } from './shell-operations.ts';
 import { hasShellEffects, splitShellSegments, tokenizeShell } from './shell-syntax.ts';
-import { CardText, MAX_CARD_TEXT, redactApprovalText, safeLabel } from './value-safety.ts';
+import { CardText, MAX_CARD_TEXT, safeLabel, scriptRedaction, visibleSpace } from './value-safety.ts';
 
 const MAX_COMMANDS = 16;
 const MAX_ENTRIES = 16;
@@ -25,7 +25,7 @@ interface Command {
 /** `facts` are those that an engine may send along with its request; without them the text is analysed. */
 export function shellPresentation(lines: readonly string[], facts: unknown): ApprovalPresentation | null {
   const stated = commandsFromFacts(facts, lines);
-  const text = new CardText();
+  const text = new CardText(scriptRedaction(lines.join('\n')));
   const items = text
     .first(stated.length > 0 ? stated : lines.flatMap(splitShellSegments).map(analyse), MAX_COMMANDS)
     .map((command) => ({
@@ -41,14 +41,12 @@ export function shellPresentation(lines: readonly string[], facts: unknown): App
 /** The whole command in pieces that fit a pattern; joined, they read as the command. */
 export function commandPieces(command: string): string[] {
   const pieces: string[] = [];
-  for (let rest = redactApprovalText(command).trim(); rest !== '';) {
+  for (let rest = scriptRedaction(command)(command).trim(); rest !== '';) {
     let piece = cutWhole(rest, MAX_CARD_TEXT);
     // A pattern is trimmed, so cut inside a word; where there is none near, make the white space visible.
     if (piece !== rest) piece = /^[^]{512,}\S(?=[^\s\udc00-\udfff])/.exec(piece)?.[0] ?? piece;
     rest = rest.slice(piece.length);
-    pieces.push(
-      redactCredentialLikeValues(piece.replaceAll(/^\s|\s$/g, (space) => (space === '\n' ? '↵' : '␣'))),
-    );
+    pieces.push(redactCredentialLikeValues(piece.replaceAll(/^\s|\s$/g, visibleSpace)));
   }
   return pieces.map((piece) => cutWhole(piece, MAX_CARD_TEXT));
 }

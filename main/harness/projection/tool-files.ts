@@ -1,5 +1,6 @@
 // The local files that a completed call read or wrote.
 import {
+  frontMatterField,
   isProjectMemoryPath,
   MAX_MEMORY_FACT_DESCRIPTION_LENGTH,
   MemoryFactCardSchema,
@@ -38,15 +39,17 @@ export function memoryFactCard(
     const fact = /^([^/]+)\/(?:workflows\/([^/]+)\/)?facts\/([^/]+)\.md$/.exec(place ?? '');
     if (!fact) continue;
     const added = recordsOf(metadata.files).some((file) => file.type === 'add' && file.filePath === path);
-    const head = /^---\r?\n([^]*?)\n---/.exec(textOf(input.content) ?? '')?.[1] ?? '';
-    const field = (name: string) => new RegExp(`^${name}:[ \\t]*(["']?)(.*?)\\1\\r?$`, 'm').exec(head)?.[2];
+    const content = textOf(input.content) ?? '';
     return MemoryFactCardSchema.safeParse({
       action: added || (tool === 'write' && metadata.exists !== true) ? 'saved' : 'updated',
       projectId: fact[1],
       workflowId: fact[2] ?? null,
       name: fact[3],
-      description: publicSummary(field('description'), MAX_MEMORY_FACT_DESCRIPTION_LENGTH),
-      type: MemoryFactCardSchema.shape.type.safeParse(field('type')).data ?? null,
+      description: publicSummary(
+        frontMatterField(content, 'description'),
+        MAX_MEMORY_FACT_DESCRIPTION_LENGTH,
+      ),
+      type: MemoryFactCardSchema.shape.type.safeParse(frontMatterField(content, 'type')).data ?? null,
     }).data;
   }
   return undefined;

@@ -1,5 +1,4 @@
 // The only file of the harness that knows the engine's routes.
-import { createParser } from 'eventsource-parser';
 import { z } from 'zod';
 import { ENGINE_CALL_PATH, ENGINE_CALLS, EngineRefusal } from '../../contracts/engine/calls.ts';
 import type { EngineAnswer, EngineCallName, EngineInput } from '../../contracts/engine/calls.ts';
@@ -10,6 +9,7 @@ import { parseJson } from '../../contracts/values/json.ts';
 import { hasOnlyOriginAndPath } from '../../contracts/values/loopback-url.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
+import { serverSentEvents } from '../../support/event-stream.ts';
 import { LOOPBACK_HOST } from '../../support/loopback-server.ts';
 
 const ENGINE_DEADLINE_MS = 15_000;
@@ -105,13 +105,7 @@ export class EngineClient {
     unwrap: (data: unknown) => EngineEvent,
   ): AsyncGenerator<EngineEvent> {
     const { body } = await this.#request(path, signal);
-    const decoder = new TextDecoder();
-    const arrived: string[] = [];
-    const parser = createParser({ onEvent: ({ data }) => arrived.push(data) });
-    for await (const chunk of body ?? []) {
-      parser.feed(decoder.decode(chunk, { stream: true }));
-      for (const data of arrived.splice(0)) yield unwrap(JSON.parse(data));
-    }
+    for await (const { data } of serverSentEvents(body ?? [])) yield unwrap(JSON.parse(data));
   }
 
   async #request(path: string, signal: AbortSignal | undefined, body?: string): Promise<Response> {

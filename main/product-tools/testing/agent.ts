@@ -4,6 +4,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { productToolHost } from '../../composition/product-tools.ts';
 import { chatLookups } from '../../composition/projects.ts';
+import type { desktopWithFolders } from '../../composition/testing/projects.ts';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import {
   OSTREL_PRODUCT_TOOL_PRESENTATIONS,
@@ -17,17 +18,16 @@ import {
 } from '../../contracts/agents/product-tools.ts';
 import { AUTOMATIONS_CAPABILITY_ID, PROJECTS_CAPABILITY_ID } from '../../contracts/agents/toolsets.ts';
 import type { DiagnosticRequest } from '../../contracts/diagnostics/events.ts';
-import { HarnessSessionBindingSchema } from '../../contracts/harness/bindings.ts';
 import {
   ProductionDesktopProductMcpGenerationFactory,
   type ProductToolHost,
 } from '../../generations/product-session.ts';
 import type { RuntimeMcpServer } from '../../governance/catalogue.ts';
 import { DeviceStateHarnessSessionBindingStore } from '../../harness-state/bindings.ts';
+import { chatBinding } from '../../harness-state/testing/binding.ts';
 import { createMirrorProjectDirectory } from '../../local-data/records.ts';
-import type { TestDesktop } from '../../product/testing/desktop.ts';
 import { ProjectChatSessions } from '../../projects/chats.ts';
-import { timestamp, type Clock } from '../../support/clock.ts';
+import type { Clock } from '../../support/clock.ts';
 import { invocationKey } from '../../support/invocation-key.ts';
 
 export const NEVER = new AbortController().signal;
@@ -50,7 +50,6 @@ const NO_EXECUTOR = {
   executionContext: async () => ({ state: 'unknown', attention: null }) as const,
   launchCreated: async () => null,
 };
-const NO_FOLDERS = { resources: { registerWorkspace: async () => fail('There is no such folder.') } };
 
 export type TestAgent = Awaited<ReturnType<typeof connectAgent>>;
 
@@ -59,7 +58,7 @@ export type TestAgent = Awaited<ReturnType<typeof connectAgent>>;
  * stands in for those that the application does not have yet.
  */
 export async function connectAgent(
-  desktop: TestDesktop,
+  desktop: Awaited<ReturnType<typeof desktopWithFolders>>,
   services: Partial<ProductToolHost> = {},
   now: Clock = Date.now,
 ) {
@@ -81,7 +80,7 @@ export async function connectAgent(
     },
   };
   const host = productToolHost(
-    { cloud: { cloud, localData }, product: application, files: NO_FOLDERS },
+    { cloud: { cloud, localData }, product: application, files: desktop },
     {
       projects: { projectDirectory, projectChats, bindings, chats },
       capabilities: () => capabilities,
@@ -117,23 +116,8 @@ export async function connectAgent(
   /** A chat in the named project, or in the Private one. */
   async function chat(projectName?: string) {
     const sessionId = `ses_${randomUUID().replaceAll('-', '')}`;
-    const binding = {
-      sessionId,
-      organizationId: scope.organizationId,
-      projectId: projectName === undefined ? null : projectId(projectName),
-      taskId: null,
-      workspaceHandleId: null,
-      parentSessionId: null,
-      title: 'A chat',
-      state: 'idle',
-      lifecycle: 'active',
-      revertedMessageId: null,
-      createdAt: timestamp(),
-      updatedAt: timestamp(),
-      lastUsedAt: null,
-      archivedAt: null,
-    };
-    await bindings.save(HarnessSessionBindingSchema.parse(binding));
+    const project = projectName === undefined ? null : projectId(projectName);
+    await bindings.save(chatBinding(sessionId, scope.organizationId, { projectId: project }));
 
     /** Adds what the engine plugin adds. The same `callId` makes a redelivery. */
     async function prepare(name: ProductMcpToolName, input: object, callId: string = randomUUID()) {

@@ -5,8 +5,8 @@ import path from 'node:path';
 import { startBackend } from '../../../standins/backend/main.ts';
 import { COLLECTIONS, type Collection } from '../../../standins/backend/store/collections.ts';
 import { Desktop } from '../../../standins/backend/testing/desktop.ts';
+import { desktopWithFolders } from '../../composition/testing/projects.ts';
 import type { ProductToolHost } from '../../generations/product-session.ts';
-import { signedInDesktop } from '../../product/testing/desktop.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import type { TaskExecution } from '../ports.ts';
 import { connectAgent, type TestAgent } from './agent.ts';
@@ -22,7 +22,7 @@ export async function startWorld(services: Partial<ProductToolHost> = {}) {
   const folder = await mkdtemp(path.join(tmpdir(), 'product-tools-'));
   const backend = await startBackend();
   const [desktop, bare] = await Promise.all([
-    signedInDesktop(backend, folder, 'mara'),
+    desktopWithFolders(backend, folder, 'mara'),
     Desktop.signedIn(backend, 'mara'),
   ]);
   /** By task and chat, as the task executor would report it. */
@@ -42,6 +42,7 @@ export async function startWorld(services: Partial<ProductToolHost> = {}) {
   const row = async (table: Collection, filter: Record<string, string>) => (await rows(table, filter))[0];
   return {
     backend,
+    folder,
     desktop,
     agent,
     /** Mara at the backend, past the desktop. */

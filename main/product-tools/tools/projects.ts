@@ -6,7 +6,7 @@ import { ACCESS_ROLES } from '../../contracts/work-items/records.ts';
 import type { MutationReceipt } from '../envelope.ts';
 import { invalidField, ProductMcpApplicationError, refusal } from '../errors.ts';
 import type { ProjectsPort, ProjectSummary } from '../ports.ts';
-import { available, example, ProjectChoiceSchema, readTool, writeTool, type ToolCall } from './tool.ts';
+import { example, ProjectChoiceSchema, readTool, writeTool, type ToolCall } from './tool.ts';
 
 const MAX_PROJECTS = 200;
 const MAX_PEOPLE = 20;
@@ -43,7 +43,7 @@ function projectReceipt(key: string, revision: number): MutationReceipt {
 
 async function loadedProjects({ ports, scope, signal }: ToolCall): Promise<ProjectsPort> {
   await ports.assertToolsetLoaded(scope.sessionId, PROJECTS_CAPABILITY_ID, signal);
-  return available(ports.projects);
+  return ports.projects;
 }
 
 const trueFirst = (left: boolean, right: boolean) => Number(right) - Number(left);
@@ -77,7 +77,7 @@ const listProjects = readTool({
   input: z.strictObject({}),
   output: z.strictObject({ projects: z.array(ProjectSummarySchema) }),
   async execute(_input, { ports, signal, scope }) {
-    const { currentProjectId, projects } = await available(ports.projects).list(signal, scope);
+    const { currentProjectId, projects } = await ports.projects.list(signal, scope);
     if (projects.length > MAX_PROJECTS) throw refusal('unavailable', 'too_many_projects');
     const listed = projects.map((project) => presentProject(project, project.id === currentProjectId));
     return { data: { projects: listed.toSorted((left, right) => trueFirst(left.current, right.current)) } };

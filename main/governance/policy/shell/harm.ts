@@ -1,4 +1,5 @@
 import type { ShellPolicyInput } from './policy-input.ts';
+import { programName } from './words.ts';
 
 const WORD_START = String.raw`(?<=^|[\s;|&/\\("'\x60])`;
 const WORD_END = String.raw`(?=[\s"'\x60);]|$)`;
@@ -35,6 +36,10 @@ export function isCriticalOperation({ words, destructiveText }: ShellPolicyInput
 }
 
 /** Removes files, changes who may use them, or throws away work in Git. */
-export function isDestructive({ destructiveText }: ShellPolicyInput): boolean {
-  return [PERMISSION_CHANGE, REMOVAL, GIT_HISTORY_LOSS].some((test) => test.test(destructiveText));
+export function isDestructive({ words, destructiveText }: ShellPolicyInput): boolean {
+  return (
+    [PERMISSION_CHANGE, REMOVAL, GIT_HISTORY_LOSS].some((test) => test.test(destructiveText)) ||
+    (words.some(({ value }) => programName(value) === 'find') &&
+      words.some(({ value }) => value === '-delete'))
+  );
 }

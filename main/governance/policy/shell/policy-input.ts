@@ -17,6 +17,8 @@ const LAUNCHERS: ReadonlySet<string> = new Set(
 );
 const LAUNCHER_SETTING = /^(?:-|\d|\{\}$)/;
 
+const VARIABLE = /\$(?:(\w+)|\{(\w+)\})/g;
+const MAX_SUBSTITUTED_LENGTH = 1024;
 const HERE_DOCUMENT_WORD = /(?:[^\s;|&<>"']|"[^"\n]*"|'[^'\n]*')+/g;
 
 export interface ShellWord {
@@ -57,6 +59,8 @@ class CommandReader {
   /** Quoted text, which counts only when a shell might be handed it. */
   readonly #literals: string[] = [];
   readonly #hereDocuments: { delimiter: string; literal: boolean; tabs: boolean }[] = [];
+  /** What the command itself has assigned so far. */
+  readonly #variables = new Map<string, string>();
   #index = 0;
   #feedsShell = false;
   #command = newCommand();
@@ -142,12 +146,26 @@ class CommandReader {
       command.expectsProgram = LAUNCHERS.has(name);
       command.launched ||= command.expectsProgram;
       this.#addWord(word, { executable });
-      this.#source.push(word.dynamic ? word.raw : word.value);
+      this.#source.push(word.dynamic ? `${word.raw} ${this.#substituted(word.value)}` : word.value);
     } else {
       this.#addWord(word, { executable });
       this.#readArgument(word);
+      const assigned = ASSIGNMENT.exec(word.value)?.[0];
+      if (assigned) {
+        this.#variables.set(assigned.slice(0, -1), this.#substituted(word.value.slice(assigned.length)));
+      }
     }
     command.previous = word.value;
+  }
+
+  /** After "X=rm", "$X" is "rm". The cut keeps a chain of doubling assignments small. */
+  #substituted(text: string): string {
+    return text
+      .replaceAll(
+        VARIABLE,
+        (_, bare?: string, braced?: string) => this.#variables.get(bare ?? braced ?? '') ?? '',
+      )
+      .slice(0, MAX_SUBSTITUTED_LENGTH);
   }
 
   #readArgument(word: ScannedWord): void {

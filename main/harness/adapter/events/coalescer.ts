@@ -63,6 +63,8 @@ export class HarnessEventCoalescer {
       text: '',
     }) as TextBuffer;
     buffer.text += event.delta;
+    // The member is waiting for a part's first words, so those are not held back.
+    if (buffer.text !== '' && !this.#sequences.has(buffer.key)) ready.push(this.#take(buffer));
     while (buffer.text.length >= STREAM_DELTA_CHUNK_SIZE) ready.push(this.#take(buffer));
     if (buffer.text === '') this.#buffers.delete(sessionId);
     else this.#buffers.set(sessionId, buffer);
