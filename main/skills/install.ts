@@ -1,0 +1,2 @@
+export { DesktopSkillPackageResolver } from './install/resolver.ts';
+export { SkillPackageScopeLifetime } from './install/scope-lifetime.ts';
