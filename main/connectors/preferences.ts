@@ -20,6 +20,15 @@ export function readConnectorPreferences(access: DeviceAccess, connectorId: stri
   return records.get(access, connectorId) ?? { revision: 0, tools: [] };
 }
 
+export function writeConnectorPreferences(
+  access: DeviceAccess,
+  connectorId: string,
+  preferences: ConnectorPreferences,
+  updatedAt: string,
+): void {
+  records.set(access, connectorId, preferences, updatedAt);
+}
+
 export function connectorPreferenceAction({ tools }: ConnectorPreferences, toolName: string): ToolAction {
   const saved = tools.find(({ name }) => name === toolName)?.action;
   return saved === 'block' ? 'deny' : saved === 'ask' ? 'ask' : 'allow';

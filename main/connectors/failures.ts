@@ -1,0 +1,1 @@
+export { failedWith, ConnectorDiscoveryFailure, type ConnectorFailureCode } from './gateway/failures.ts';
