@@ -1,4 +1,5 @@
 /** The rules that tie chats to projects. */
+export { ProjectFolderAdoption } from './chats/adoption.ts';
 export {
   ProjectChatError,
   ProjectChatSessions,

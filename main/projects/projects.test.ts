@@ -79,9 +79,9 @@ test.each([
   const { folders, workflowFolders } = desktop();
   workflowFolders.add(uuid(40));
   const task = { organizationId: ACME, ownerId: MARA, workflowId: null, agentConfiguration: {}, ...fields };
-  expect((await folders.privateTaskWorkspace(task))?.id).toBe(handle);
+  expect((await folders.tasks.privateTaskWorkspace(task))?.id).toBe(handle);
   const unknown = { ...task, ownerId: MARA, projectId: uuid(98) };
-  await expect(folders.privateTaskWorkspace(unknown)).rejects.toThrow('still loading');
+  await expect(folders.tasks.privateTaskWorkspace(unknown)).rejects.toThrow('still loading');
 });
 
 test.each([

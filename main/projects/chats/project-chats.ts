@@ -5,7 +5,7 @@ import { ProjectIdSchema } from '../../contracts/values/identifiers.ts';
 import { firstCodePoints } from '../../contracts/values/text.ts';
 import type { MirrorProjectDirectory, ProjectEntry } from '../../local-data/records.ts';
 
-const MAX_PROJECT_NAME_LENGTH = 120;
+export const MAX_PROJECT_NAME_LENGTH = 120;
 const MAX_PROJECT_BRIEF_LENGTH = 4000;
 
 export class ProjectChatError extends Error {
@@ -48,9 +48,10 @@ interface Chat {
 }
 
 interface ProjectChatOptions {
-  readonly directory: Pick<MirrorProjectDirectory, 'privateProjectId' | 'get'>;
+  readonly directory: Pick<MirrorProjectDirectory, 'privateProjectId' | 'get' | 'list'>;
   readonly folders: {
     chatWorkspace(project: ProjectEntry): Promise<OpaqueWorkspaceHandleId>;
+    folderHandle(project: ProjectEntry): string | null;
     privateChatWorkspace(organizationId: string): Promise<OpaqueWorkspaceHandleId>;
   };
 }
@@ -78,7 +79,8 @@ export class ProjectChatSessions {
   async prepareCreate(request: CreateHarnessSessionRequest): Promise<CreateHarnessSessionRequest> {
     const { organizationId, parentSessionId, taskId, workspaceHandleId } = request;
     if (parentSessionId !== null) return request;
-    if (!request.projectId && (taskId !== null || workspaceHandleId !== null)) return request;
+    if (!request.projectId && taskId !== null) return request;
+    if (!request.projectId && workspaceHandleId !== null) return this.#inFolder(request);
     const projectId = request.projectId ?? this.privateProjectId();
     if (projectId === null) {
       const folder = this.#folders.privateChatWorkspace(organizationId);
@@ -137,6 +139,14 @@ export class ProjectChatSessions {
     const name = firstCodePoints(project.name.trim(), MAX_PROJECT_NAME_LENGTH);
     const brief = firstCodePoints(project.brief.trim(), MAX_PROJECT_BRIEF_LENGTH);
     return name === '' ? null : { id, name, brief, ...viewerMark(project) };
+  }
+
+  /** A chat in a project's folder belongs to that project, or it would work there under the Private project's rules. */
+  #inFolder(request: CreateHarnessSessionRequest): CreateHarnessSessionRequest {
+    const [project, other] = this.#directory
+      .list()
+      .filter((entry) => this.#folders.folderHandle(entry) === request.workspaceHandleId);
+    return project && !other ? { ...request, projectId: ProjectIdSchema.parse(project.id) } : request;
   }
 
   #project(projectId: string, organizationId: string): ProjectEntry | null {

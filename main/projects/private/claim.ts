@@ -1,19 +1,25 @@
 import { lstat, mkdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import type { HostSystem } from '../../../platform/ports.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
+import { hideWindowsFile } from '../markers/hidden-attribute.ts';
 import { PRIVATE_PROJECT_AGENTS_MD } from './agents-text.ts';
 
 export const PRIVATE_PROJECT_FOLDER = 'Private';
 const MAX_PRIVATE_FOLDER_SUFFIX = 99;
-const OWNER_MARKER = '.ostrel-private.json';
+export const OWNER_MARKER = '.ostrel-private.json';
 
 export async function isFolder(place: string): Promise<boolean> {
   return (await stat(place).catch(() => null))?.isDirectory() ?? false;
 }
 
 /** The first of "Private", "Private 2" and so on that is this owner's or nobody's; returns its real path. */
-export async function claimFolder(organizationFolder: string, owner: string): Promise<string> {
+export async function claimFolder(
+  organizationFolder: string,
+  owner: string,
+  platform: HostSystem,
+): Promise<string> {
   await mkdir(organizationFolder, { recursive: true });
   for (let number = 1; number <= MAX_PRIVATE_FOLDER_SUFFIX; number += 1) {
     const name = number === 1 ? PRIVATE_PROJECT_FOLDER : `${PRIVATE_PROJECT_FOLDER} ${number}`;
@@ -26,6 +32,7 @@ export async function claimFolder(organizationFolder: string, owner: string): Pr
     // Creating it exclusively settles a race with another process, whose marker is then the one that is read.
     if ((await lstat(marker).catch(() => null)) === null) {
       await createOnce(marker, `${JSON.stringify({ version: 1, owner })}\n`);
+      await hideWindowsFile(marker, platform);
     }
     if ((await readOwner(marker)) === owner) return folder;
   }

@@ -1,4 +1,5 @@
 import path from 'node:path';
+import type { HostSystem } from '../../../platform/ports.ts';
 import {
   OpaqueWorkspaceHandleIdSchema,
   type OpaqueWorkspaceHandleId,
@@ -54,6 +55,7 @@ interface WorkspaceCatalogue {
 
 interface PrivateFoldersOptions {
   readonly home: string;
+  readonly platform: HostSystem;
   readonly localData: DeviceData;
   readonly catalogue: WorkspaceCatalogue;
   readonly organizationName: (organizationId: string) => string | null;
@@ -115,7 +117,7 @@ export class PrivateProjectFolders {
     remembered: OpaqueWorkspaceHandleId | null,
     assertCurrent: () => void,
   ): Promise<PrivateFolder> {
-    const { catalogue } = this.#options;
+    const { catalogue, platform } = this.#options;
     const { organizationId } = scope;
     const ownHandle = privateProjectWorkspaceHandleId(scope);
     const workspaceHandleId = remembered ?? ownHandle;
@@ -127,9 +129,11 @@ export class PrivateProjectFolders {
     if (registered !== null && (await isFolder(registered)))
       return { workspaceHandleId, directory: registered };
     assertCurrent();
-    const directory = await claimFolder(this.organizationRoot(organizationId), folderOwner(scope)).catch(
-      unavailable,
-    );
+    const directory = await claimFolder(
+      this.organizationRoot(organizationId),
+      folderOwner(scope),
+      platform,
+    ).catch(unavailable);
     const placement = { ...handle, directory, assertCurrent };
     if (registered === null) {
       const request = { ...placement, workspaceHandleId: ownHandle, displayName: PRIVATE_PROJECT_FOLDER };

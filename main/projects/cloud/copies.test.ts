@@ -1,0 +1,241 @@
+import { promises, rmSync, symlinkSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import path from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
+import { ACME, TestDevice, TOMAS, uuid } from '../../harness-state/testing/device.ts';
+import { ProjectCloudCopies, type CopyNotice } from './copies.ts';
+import { filesIn, practiceDrive, writeFiles, type Provider } from './testing/drive.ts';
+
+const PROJECT = { id: uuid(10), organizationId: ACME, sharedId: 'plans', name: 'Plans' };
+
+async function setUp(provider: Provider, files: Record<string, string>, limits = {}) {
+  const device = new TestDevice();
+  const drive = await practiceDrive(device.path('drives'), provider);
+  writeFiles(drive.folder, files);
+  const notices: Partial<CopyNotice>[] = [];
+  const world = { time: 1000, isOffline: false, calls: 0 };
+  const start = () => {
+    const copies = new ProjectCloudCopies({
+      ...drive,
+      root: device.path('copies'),
+      localData: device,
+      onFailure: () => undefined,
+      catalogue: device.catalogue,
+      locations: async () => (world.isOffline ? Promise.reject(new Error('offline')) : [drive.location]),
+      limits: async () => ({ wholeProjectBytes: 1000, spaceBytes: 1000, ...limits }),
+      now: () => (world.time += 1),
+    });
+    copies.subscribe(({ sideBySide, notSent, failed }) => notices.push({ sideBySide, notSent, failed }));
+    return copies;
+  };
+  /** Runs once, at that point of the next transfer. */
+  const during = (step: RegExp, when: 'before' | 'after', act: () => void) => {
+    drive.hooks.around = (name, now) => {
+      if (!step.test(name) || now !== when) return;
+      drive.hooks.around = () => undefined;
+      act();
+    };
+  };
+  const copies = start();
+  const here = device.path(`copies/${ACME}/${PROJECT.id}`);
+  return {
+    device,
+    drive,
+    world,
+    notices,
+    start,
+    during,
+    copies,
+    here,
+    cloud: drive.folder,
+    sync: () => copies.sync(PROJECT),
+  };
+}
+
+const cutOff = () => {
+  throw new Error('The connection broke.');
+};
+
+describe.each(['sharepoint', 'onedrive', 'google'] as const)('%s', (provider) => {
+  test('changes travel both ways, and a file that changed on both sides is kept twice', async () => {
+    const many = Object.fromEntries(Array.from({ length: 205 }, (_, index) => [`old/${index}`, '']));
+    const { sync, here, cloud, notices } = await setUp(provider, {
+      ...many,
+      'a.txt': 'a',
+      'both.txt': 'b',
+      'gone.txt': 'g',
+      'mine.txt': 'm',
+    });
+    await sync();
+    expect(filesIn(here)).toEqual(filesIn(cloud));
+    writeFiles(here, { 'a.txt': 'A', 'both.txt': 'here', 'old/new.txt': 'n' });
+    writeFiles(cloud, { 'both.txt': 'there', 'both (Ostrel).txt': 'a colleague’s' });
+    rmSync(path.join(cloud, 'gone.txt'));
+    rmSync(path.join(here, 'mine.txt'));
+    await sync();
+    const both = {
+      ...many,
+      'a.txt': 'A',
+      'old/new.txt': 'n',
+      'both.txt': 'there',
+      'both (Ostrel).txt': 'a colleague’s',
+      'both (Ostrel 2).txt': 'here',
+    };
+    expect(filesIn(cloud)).toEqual({ ...both, 'mine.txt': 'm' });
+    expect(Object.values((await sync())!).flat()).toEqual([]);
+    expect(filesIn(here)).toEqual(both);
+    expect(notices).toEqual([{ sideBySide: ['both (Ostrel 2).txt'], notSent: ['mine.txt'], failed: [] }]);
+  });
+
+  test.each(['a.txt', 'new.txt'])(
+    '%s is not sent twice when the answer to its upload is lost',
+    async (name) => {
+      const { sync, here, cloud, during } = await setUp(provider, { 'a.txt': 'a' });
+      await sync();
+      writeFiles(here, { [name]: 'edited' });
+      during(/upload|replace|update/, 'after', cutOff);
+      expect(await sync()).toMatchObject({ failed: [name] });
+      await sync();
+      expect(filesIn(cloud)).toEqual({ 'a.txt': 'a', [name]: 'edited' });
+    },
+  );
+});
+
+test('an edit made during a transfer is neither overwritten nor taken for sent', async () => {
+  const { sync, here, cloud, during } = await setUp('sharepoint', { 'down.txt': '1', 'up.txt': '1' });
+  await sync();
+  writeFiles(cloud, { 'down.txt': 'theirs' });
+  during(/download/, 'after', () => writeFiles(here, { 'down.txt': '2' }));
+  await sync();
+  writeFiles(here, { 'up.txt': '2' });
+  during(/replace/, 'after', () => writeFiles(here, { 'up.txt': '3' }));
+  await sync();
+  await sync();
+  expect(filesIn(cloud)).toEqual({ 'down.txt': 'theirs', 'down (Ostrel).txt': '2', 'up.txt': '3' });
+});
+
+test('a download that fails leaves the old version as what it is, not as an edit', async () => {
+  const { sync, here, cloud, during } = await setUp('sharepoint', { 'a.txt': 'old' });
+  await sync();
+  writeFiles(cloud, { 'a.txt': 'newer' });
+  during(/download/, 'before', cutOff);
+  await sync();
+  await sync();
+  expect([filesIn(here), filesIn(cloud)]).toEqual([{ 'a.txt': 'newer' }, { 'a.txt': 'newer' }]);
+});
+
+test('locks, scratch files and markers stay where they are, and the first file of an empty project is sent', async () => {
+  const theirs = { '.ostrel-workspace.json': '{}', 'Notes.gdoc': '' };
+  const { sync, here, cloud } = await setUp('google', theirs);
+  await sync();
+  const mine = {
+    '.ostrel/memory/p/dream.lock': '',
+    '.ostrel/temp/chat/x': '',
+    '~$a.docx': '',
+    '.DS_Store': '',
+  };
+  writeFiles(here, { ...mine, 'a.txt': 'a' });
+  expect(await sync()).toMatchObject({ uploaded: ['a.txt'], failed: [] });
+  expect([filesIn(here), filesIn(cloud)]).toEqual([
+    { ...mine, 'a.txt': 'a' },
+    { ...theirs, 'a.txt': 'a' },
+  ]);
+});
+
+test('what cannot be synced is reported once, and holds nothing else up', async () => {
+  const { sync, here, cloud, notices } = await setUp('google', { 'a.txt': 'first', 'a.txt~2': 'same name' });
+  await sync();
+  writeFiles(here, { plans: 'a file', 'fresh/b.txt': 'no new folders' });
+  writeFiles(cloud, { 'plans/c.txt': 'c', 'z.txt': 'z' });
+  await sync();
+  await sync();
+  expect(filesIn(here)).toEqual({
+    'a.txt': 'first',
+    plans: 'a file',
+    'fresh/b.txt': 'no new folders',
+    'z.txt': 'z',
+  });
+  expect(notices).toEqual([{ sideBySide: [], notSent: [], failed: ['plans', 'fresh/b.txt'] }]);
+});
+
+test('no link in the copy leads a download, a removal or an upload outside it', async () => {
+  const { device, sync, copies, here, cloud } = await setUp('sharepoint', {
+    'in/a.txt': 'a',
+    'in/b.txt': 'b',
+  });
+  await sync();
+  const outside = { 'a.txt': 'a', 'private.txt': 'p' };
+  writeFiles(device.path('outside'), outside);
+  rmSync(path.join(here, 'in'), { recursive: true });
+  symlinkSync(device.path('outside'), path.join(here, 'in'));
+  rmSync(path.join(cloud, 'in/a.txt'));
+  writeFiles(cloud, { 'in/c.txt': 'c' });
+  await sync();
+  expect(await copies.fetch(PROJECT.id, ['in/b.txt'])).toMatchObject({ failed: ['in/b.txt'] });
+  expect([filesIn(device.path('outside')), filesIn(cloud)]).toEqual([
+    outside,
+    { 'in/b.txt': 'b', 'in/c.txt': 'c' },
+  ]);
+});
+
+test('files below an unreadable folder do not count as deleted', async () => {
+  const { sync, here, notices } = await setUp('sharepoint', { 'in/a.txt': 'a' });
+  await sync();
+  // Permissions would not stop a test that runs as the superuser.
+  const { readdir } = promises;
+  const spy = vi
+    .spyOn(promises, 'readdir')
+    .mockImplementation((folder, options) =>
+      folder === path.join(here, 'in') ? Promise.reject(new Error('EACCES')) : readdir(folder, options),
+    );
+  syncBuiltinESMExports();
+  await sync();
+  expect(spy).toHaveBeenCalledWith(path.join(here, 'in'), expect.anything());
+  spy.mockRestore();
+  syncBuiltinESMExports();
+  await sync();
+  expect(notices).toEqual([]);
+});
+
+test('a large project comes on demand, and the oldest unchanged files make room', async () => {
+  const files = { a: '1111', b: '2222', c: '3333', d: '4444' };
+  const { sync, copies, here, during } = await setUp('sharepoint', files, {
+    wholeProjectBytes: 100,
+    spaceBytes: 9,
+  });
+  expect(await sync()).toMatchObject({ downloaded: [] });
+  await copies.fetch(PROJECT.id, ['a', 'b', 'c', '../x']);
+  during(/list/, 'before', () => writeFiles(here, { a: 'edit' }));
+  await sync();
+  expect(filesIn(here)).toEqual({ a: 'edit', c: '3333' });
+  expect(copies.status(PROJECT.id)?.cloudOnly.map((file) => file.path)).toEqual(['b', 'd']);
+});
+
+test('a copy opens offline after a restart, is checked once a minute, and belongs to its member', async () => {
+  const { device, drive, world, start, copies, here } = await setUp('sharepoint', { 'a.txt': 'a' });
+  const folder = await copies.folder(PROJECT);
+  drive.hooks.around = () => void (world.calls += 1);
+  await copies.folder(PROJECT);
+  expect(world.calls).toBe(0);
+  world.time += 60_000;
+  await copies.syncUsed();
+  expect(world.calls).toBeGreaterThan(0);
+
+  drive.hooks.around = cutOff;
+  world.isOffline = true;
+  expect(await start().folder(PROJECT)).toEqual({ ...folder, directory: here });
+  await expect(start().folder({ ...PROJECT, id: uuid(11) })).rejects.toThrow('offline');
+
+  writeFiles(here, { 'b.txt': 'Mara’s' });
+  drive.hooks.around = () => device.signIn(TOMAS);
+  await expect(copies.sync(PROJECT)).rejects.toThrow('Sign in');
+  expect([copies.status(PROJECT.id), filesIn(drive.folder)]).toEqual([null, { 'a.txt': 'a' }]);
+});
+
+test('a copy that was deleted as a whole comes back', async () => {
+  const { sync, here, notices } = await setUp('google', { 'a.txt': 'a' });
+  await sync();
+  rmSync(here, { recursive: true });
+  await sync();
+  expect([filesIn(here), notices]).toEqual([{ 'a.txt': 'a' }, []]);
+});

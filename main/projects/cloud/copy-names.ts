@@ -1,0 +1,44 @@
+import { isWorkspaceMarkerName } from '../markers/marker.ts';
+import { DOWNLOAD_ENDING } from './remote.ts';
+
+const SYSTEM_FILES = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini']);
+/** Agents' scratch files and the memory's lock concern this computer only. */
+const LOCAL_PATH = /^\.ostrel\/(?:temp|(?:.+\/)?dream\.lock)$/;
+const MAX_NUMBERED_NAMES = 99;
+
+/** Paths inside a copy join their names with "/"; the copy's own folder is the empty path. */
+export const joinPath = (folder: string, name: string) => (folder === '' ? name : `${folder}/${name}`);
+export const parentOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')));
+export const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
+
+export function isBelowAny(path: string, folders: readonly string[]): boolean {
+  return folders.some((folder) => folder === '' || path.startsWith(`${folder}/`));
+}
+
+/** False for whatever would be read as a path. */
+export function isPlainName(name: string): boolean {
+  return !/^\.{0,2}$|[/\\]/.test(name) && !name.includes('\0');
+}
+
+/** What is never listed, downloaded or sent. */
+export function isSkipped(folder: string, name: string): boolean {
+  return (
+    !isPlainName(name) ||
+    isWorkspaceMarkerName(name) ||
+    name.endsWith(DOWNLOAD_ENDING) ||
+    name.startsWith('~$') ||
+    name.startsWith('.~lock.') ||
+    SYSTEM_FILES.has(name) ||
+    (folder.startsWith('.ostrel') && LOCAL_PATH.test(joinPath(folder, name)))
+  );
+}
+
+/** The names for this computer's version of a file that also changed in the cloud, in order of preference. */
+export function* sideBySideNames(name: string, now: number): Generator<string> {
+  const dot = name.lastIndexOf('.');
+  const [base, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
+  yield `${base} (Ostrel)${extension}`;
+  for (let number = 2; number <= MAX_NUMBERED_NAMES; number += 1)
+    yield `${base} (Ostrel ${number})${extension}`;
+  yield `${base} (Ostrel ${now})${extension}`;
+}

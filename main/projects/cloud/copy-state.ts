@@ -1,0 +1,139 @@
+import { z } from 'zod';
+import type { JsonValue } from '../../contracts/values/json.ts';
+import { compareCodeUnits } from '../../contracts/values/text.ts';
+import {
+  firstVersionCodec,
+  OrganizationRecords,
+  type DeviceAccess,
+} from '../../local-data/device-records.ts';
+import { timestamp } from '../../support/clock.ts';
+import { sha256 } from '../../support/digest.ts';
+import { isPlainName } from './copy-names.ts';
+
+const INVALID_STATE = 'Invalid project copy state';
+const KEY_PAGE_SIZE = 200;
+
+/** The file on disk as it was when it was last downloaded or sent. */
+const LocalFileSchema = z.object({
+  /** The cloud's version that it equalled. */
+  version: z.string(),
+  sha256: z.string(),
+  size: z.number(),
+  /** 0 while the file was too fresh for its time to prove anything. */
+  mtimeMs: z.number(),
+  usedAt: z.number(),
+});
+export type LocalFile = Readonly<z.infer<typeof LocalFileSchema>>;
+
+const ItemSchema = z.object({
+  id: z.string(),
+  path: z.string().refine((path) => path.split('/').every(isPlainName)),
+  folder: z.boolean(),
+  size: z.number(),
+  version: z.string(),
+  precondition: z.string(),
+  local: LocalFileSchema.exactOptional(),
+  /** Written before the file is swapped or removed. After a crash, the disk tells whether this or `local` holds. */
+  pending: LocalFileSchema.exactOptional(),
+  /** The version that the member deleted here, which is not brought back. */
+  removedHere: z.string().exactOptional(),
+});
+export type ProjectCopyItem = Readonly<z.infer<typeof ItemSchema>>;
+
+const states = new OrganizationRecords<readonly ProjectCopyItem[]>('project-cloud-copies', {
+  schemaVersion: 1,
+  encode: (items) => ({ version: 1, items }) as JsonValue,
+  decode(value, schemaVersion) {
+    const state = z.object({ items: z.array(z.unknown()) }).safeParse(value).data;
+    if (schemaVersion !== 1 || !state) throw new TypeError(INVALID_STATE);
+    return state.items.flatMap((item) => ItemSchema.safeParse(item).data ?? []);
+  },
+});
+
+/** One small record for each item that has changed since the whole state was written. */
+const journal = new OrganizationRecords(
+  'project-cloud-copy-journal',
+  firstVersionCodec(ItemSchema, INVALID_STATE),
+);
+
+/** What one copy holds. A transfer is on disk before the next one begins, so a pass may be killed at any point. */
+export class ProjectCopyState {
+  readonly #access: DeviceAccess;
+  readonly #projectId: string;
+  readonly #items = new Map<string, ProjectCopyItem>();
+  readonly #journalKeys = new Set<string>();
+  #isStored: boolean;
+  #isDirty = false;
+
+  constructor(access: DeviceAccess, projectId: string) {
+    this.#access = access;
+    this.#projectId = projectId;
+    const stored = states.get(access, projectId);
+    this.#isStored = stored !== null;
+    for (const item of stored ?? []) this.#items.set(item.path, item);
+    for (const key of this.#storedJournalKeys()) {
+      this.#journalKeys.add(key);
+      const item = journal.find(access, key);
+      if (item) this.set(item);
+    }
+  }
+
+  /** False until the cloud folder was listed once, however empty. */
+  get isListed(): boolean {
+    return this.#isStored || this.#items.size > 0;
+  }
+
+  get items(): ProjectCopyItem[] {
+    return [...this.#items.values()];
+  }
+
+  get(path: string): ProjectCopyItem | undefined {
+    return this.#items.get(path);
+  }
+
+  /** For what the next pass would find out again. Kept in memory until `save`. */
+  set(item: ProjectCopyItem): void {
+    this.#items.set(item.path, item);
+    this.#isDirty = true;
+  }
+
+  delete(path: string): void {
+    this.#isDirty = this.#items.delete(path) || this.#isDirty;
+  }
+
+  /** For what must outlive a crash. */
+  commit(item: ProjectCopyItem): void {
+    const key = `${this.#projectId}:${sha256(item.path)}`;
+    journal.set(this.#access, key, item, timestamp());
+    this.#journalKeys.add(key);
+    this.set(item);
+  }
+
+  markListed(): void {
+    this.#isDirty ||= !this.#isStored;
+  }
+
+  save(): void {
+    if (!this.#isDirty) return;
+    const items = this.items.toSorted((left, right) => compareCodeUnits(left.path, right.path));
+    this.#access.deviceState.transaction(() => {
+      states.set(this.#access, this.#projectId, items, timestamp());
+      for (const key of this.#journalKeys) journal.delete(this.#access, key);
+    });
+    this.#journalKeys.clear();
+    this.#isStored = true;
+    this.#isDirty = false;
+  }
+
+  *#storedJournalKeys(): Generator<string> {
+    const prefix = `${this.#projectId}:`;
+    for (let after = prefix; ;) {
+      const keys = journal
+        .keyPage(this.#access, after, KEY_PAGE_SIZE)
+        .filter((key) => key.startsWith(prefix));
+      yield* keys;
+      if (keys.length < KEY_PAGE_SIZE) return;
+      after = keys.at(-1) ?? prefix;
+    }
+  }
+}

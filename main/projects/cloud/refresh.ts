@@ -1,0 +1,80 @@
+import { rm } from 'node:fs/promises';
+import { isBelowAny, joinPath } from './copy-names.ts';
+import type { ProjectCopyItem } from './copy-state.ts';
+import { attempt, downloadFile, itemOf, listChildren, type Operation } from './operation.ts';
+import type { CloudFolderEntry } from './remote.ts';
+
+interface RefreshLimits {
+  /** A project up to this size is downloaded whole; of a larger one, files come on demand. */
+  readonly wholeProjectBytes: number;
+  readonly maxItems: number;
+}
+
+/** Takes the cloud's changes. A file that was changed here is never overwritten or deleted. */
+export async function refresh(operation: Operation, limits: RefreshLimits): Promise<void> {
+  const { folder, state } = operation;
+  const listing = await listCloudFolder(operation, limits.maxItems);
+  state.markListed();
+  // Removals come first, since a folder may have taken a file's name.
+  for (const item of state.items) {
+    if (listing.get(item.path)?.folder !== item.folder) await remove(operation, item);
+  }
+  let bytes = 0;
+  for (const entry of listing.values()) bytes += entry.folder ? 0 : entry.size;
+  const isWhole = bytes <= limits.wholeProjectBytes;
+  const blocked: string[] = [];
+  for (const [path, entry] of listing) {
+    if (isBelowAny(path, blocked)) continue;
+    const { local, removedHere } = record(operation, path, entry);
+    if (entry.folder) {
+      if (!(await attempt(operation, path, () => folder.ensureFolder(path)))) blocked.push(path);
+    } else if (local) {
+      const isOutdated = local.version !== entry.version && (await folder.isUnchanged(path, local));
+      if (isOutdated) await downloadFile(operation, path, entry);
+    } else if (isWhole && removedHere === undefined && (await folder.isFree(path))) {
+      await downloadFile(operation, path, entry);
+    }
+  }
+}
+
+/** Every entry by its path, breadth first. */
+async function listCloudFolder(operation: Operation, maxItems: number) {
+  const listing = new Map<string, CloudFolderEntry>();
+  const folders = [{ path: '', id: operation.remote.rootId }];
+  for (const folder of folders) {
+    operation.signal?.throwIfAborted();
+    for (const [name, entry] of await listChildren(operation, folder.path, folder.id)) {
+      const path = joinPath(folder.path, name);
+      listing.set(path, entry);
+      if (entry.folder) folders.push({ path, id: entry.id });
+    }
+    if (listing.size > maxItems) throw new Error('The project folder has too many items to copy');
+  }
+  return listing;
+}
+
+/** Brings an item up to date with what the cloud says of it, and keeps what this computer knows. */
+function record({ state }: Operation, path: string, entry: CloudFolderEntry): ProjectCopyItem {
+  const old = state.get(path);
+  const isSameFile = old?.id === entry.id;
+  if (isSameFile && old.version === entry.version && old.precondition === entry.precondition) return old;
+  const item = {
+    ...itemOf(path, entry),
+    // Another file under the same name counts its versions from the start.
+    ...(old?.local && { local: isSameFile ? old.local : { ...old.local, version: '' } }),
+    ...(isSameFile && old.removedHere === entry.version && { removedHere: entry.version }),
+  };
+  state.set(item);
+  return item;
+}
+
+async function remove(operation: Operation, { path, local }: ProjectCopyItem): Promise<void> {
+  const { folder, state, outcome } = operation;
+  await attempt(operation, path, async () => {
+    if (local && (await folder.isUnchanged(path, local))) {
+      await rm(await folder.locate(path));
+      outcome.removed.push(path);
+    }
+    state.delete(path);
+  });
+}

@@ -1,0 +1,91 @@
+// What a move takes along, and what of it is in the destination already.
+import { lstat, readdir, readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { folderRefusal } from '../../contracts/product-api/projects/refusals.ts';
+import { PRIVATE_PROJECT_AGENTS_MD } from '../private/agents-text.ts';
+import { isWorkspaceMarkerName } from '../markers/marker.ts';
+import { MEMORY_ROOT } from '../memory/layout.ts';
+import { OWNER_MARKER } from '../private/claim.ts';
+import { isGone } from './failures.ts';
+import { isAddressableName } from './names.ts';
+
+const MAX_MOVE_ITEMS = 200_000;
+const MAX_MOVE_CLASHES = 200;
+const FOLDER_RULES_FILE = 'AGENTS.md';
+
+export interface MoveEntry {
+  readonly name: string;
+  readonly kind: 'file' | 'folder';
+}
+
+export interface MoveItem {
+  /** Relative to the source folder. */
+  readonly path: string;
+  readonly kind: 'folder' | 'file' | 'link';
+}
+
+/** A marker gives a folder its identity, which a copy must not inherit. */
+export function isMarker(name: string): boolean {
+  return name === OWNER_MARKER || isWorkspaceMarkerName(name);
+}
+
+export function isMovableName(name: string): boolean {
+  return isAddressableName(name) && !isMarker(name) && name !== MEMORY_ROOT;
+}
+
+/** The top-level entries that can move. The Private folder's own rules stay unless the member has changed them. */
+export async function moveEntries(directory: string, isPrivate: boolean): Promise<MoveEntry[]> {
+  const entries: MoveEntry[] = [];
+  for (const entry of await readdir(directory, { withFileTypes: true })) {
+    const { name } = entry;
+    if (!isMovableName(name)) continue;
+    if (entry.isDirectory()) entries.push({ name, kind: 'folder' });
+    else if (entry.isFile() || entry.isSymbolicLink()) entries.push({ name, kind: 'file' });
+  }
+  const rules =
+    isPrivate && (await readFile(path.join(directory, FOLDER_RULES_FILE), 'utf8').catch(() => null));
+  return entries.filter(({ name }) => name !== FOLDER_RULES_FILE || rules !== PRIVATE_PROJECT_AGENTS_MD);
+}
+
+/** Everything in the chosen entries, each folder before its content. Links are items, and are never followed. */
+export async function moveItems(
+  directory: string,
+  names: readonly string[],
+  signal?: AbortSignal,
+): Promise<MoveItem[]> {
+  const items: MoveItem[] = [];
+  const visit = async (relative: string): Promise<void> => {
+    signal?.throwIfAborted();
+    if (isMarker(path.basename(relative))) return;
+    if (items.length >= MAX_MOVE_ITEMS) throw folderRefusal('tooMany');
+    const found = await lstat(path.join(directory, relative)).catch((error: unknown) => {
+      throw isGone(error) ? folderRefusal('gone') : error;
+    });
+    if (found.isSymbolicLink()) items.push({ path: relative, kind: 'link' });
+    else if (found.isFile()) items.push({ path: relative, kind: 'file' });
+    else if (found.isDirectory()) {
+      items.push({ path: relative, kind: 'folder' });
+      for (const name of await readdir(path.join(directory, relative)))
+        await visit(path.join(relative, name));
+    }
+  };
+  for (const name of names) await visit(name);
+  return items;
+}
+
+/** Two real folders merge; anything else that stands at an item's path clashes with it. */
+export async function findClashes(items: readonly MoveItem[], destination: string) {
+  const clashes: string[] = [];
+  const merged = new Set(['.']);
+  for (const item of items) {
+    // Below a folder that is new, or clashes itself, there is nothing to compare.
+    if (!merged.has(path.dirname(item.path))) continue;
+    const found = await lstat(path.join(destination, item.path)).catch((error: unknown) => {
+      if (isGone(error)) return null;
+      throw error;
+    });
+    if (item.kind === 'folder' && found?.isDirectory()) merged.add(item.path);
+    else if (found) clashes.push(item.path.split(path.sep).join('/'));
+  }
+  return { clashes: clashes.slice(0, MAX_MOVE_CLASHES), clashCount: clashes.length };
+}

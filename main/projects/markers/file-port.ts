@@ -1,0 +1,36 @@
+import { readGoogleDriveItemId } from '../drives/item-id.ts';
+import { createCloudSyncRoots, systemSyncSources } from '../drives/sync-roots.ts';
+import { assertUsableFolder, folderCreatedAt, folderIdentity, isOffline } from './folder-identity.ts';
+import { unhideWindowsFile } from './hidden-attribute.ts';
+import { locatorRoots, WorkspaceMarkerLocator, type LocateRequest } from './locator.ts';
+import { markerPath, readMarkerFile, writeMarker, type MarkerWriteMode } from './marker-file.ts';
+import type { WorkspaceMarker } from './marker.ts';
+import { searchMarkers } from './search.ts';
+
+export type SharedWorkspaceFiles = ReturnType<typeof sharedWorkspaceFiles>;
+
+/** Everything that shared workspaces ask of this computer's disks. */
+export function sharedWorkspaceFiles(home: string, platform: string, roots = locatorRoots(home, platform)) {
+  const syncRoots = createCloudSyncRoots(() => systemSyncSources(home, platform));
+  const syncFolders = async () => (await syncRoots()).map((root) => root.path);
+  const locator = new WorkspaceMarkerLocator({ roots, syncFolders });
+  return {
+    syncRoots,
+    syncFolders,
+    locate: (request: LocateRequest) => locator.locate(request),
+    search: searchMarkers,
+    cloudItemId: (folder: string) => readGoogleDriveItemId(folder, platform),
+    createdAt: folderCreatedAt,
+    identity: folderIdentity,
+    offline: isOffline,
+    usable: assertUsableFolder,
+    read: async (folder: string, organizationHash: string) =>
+      readMarkerFile(await markerPath(folder, organizationHash)),
+    write: (folder: string, marker: WorkspaceMarker, mode: MarkerWriteMode) =>
+      writeMarker(folder, marker, mode, platform),
+    /** Earlier versions hid the marker, and some sync clients leave hidden files out. */
+    async unhide(folder: string, organizationHash: string): Promise<void> {
+      if (platform === 'win32') await unhideWindowsFile(await markerPath(folder, organizationHash), platform);
+    },
+  };
+}
