@@ -60,7 +60,8 @@ async function start(): Promise<void> {
   process.on('SIGTERM', stop).on('SIGINT', stop);
   // A runtime that was killed cannot ask its engine to end.
   setInterval(() => hasEnded(parent) && stop(), PARENT_CHECK_MS);
-  process.stdout.write(`opencode server listening on ${server.origin}\n`);
+  // Nobody reads this if it was killed before its id was noted above.
+  process.stdout.write(`opencode server listening on ${server.origin}\n`, (error) => error && stop());
 }
 
 function hasEnded(parent: number): boolean {

@@ -4,6 +4,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import path from 'node:path';
 import process from 'node:process';
+import { DatabaseSync } from 'node:sqlite';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { GATEWAY_MODELS } from '../standins/gateway/models.ts';
@@ -118,6 +119,23 @@ it.each(['SIGKILL', 'SIGTERM'] as const)(
   },
 );
 
+it('keeps the text of an answer whose model had fallen silent when the engine was killed', async () => {
+  const engine = await startEngine();
+  const chat = await engine.newChat();
+  await gateway.control.answer({ steps: ['Half an answer', { hold: true }] });
+  await engine.send(chat, 'Go');
+  // Read from the file: a read through the engine would store the text.
+  using database = new DatabaseSync(engine.environment['OPENCODE_DB'] ?? '', { readOnly: true });
+  const parts = database.prepare(`SELECT json_extract(data, '$.text') AS text FROM parts`);
+  await expect.poll(() => parts.all().map(({ text }) => text), PATIENCE).toContain('Half an answer');
+  await engine.kill('SIGKILL');
+  await engine.launch();
+  expect(outline(await engine.client.call('session.messages', { sessionID: chat }))).toEqual([
+    'user: Go',
+    'assistant: Half an answer !MessageAbortedError',
+  ]);
+});
+
 it('ends when its parent is killed', async () => {
   const engine = await startEngine();
   await engine.kill('SIGTERM');
@@ -131,6 +149,18 @@ it('ends when its parent is killed', async () => {
   expect(isRunning(Number(pid))).toBe(true);
   parent.kill('SIGKILL');
   await expect.poll(() => isRunning(Number(pid)), PATIENCE).toBe(false);
+});
+
+it('ends when its parent was gone before it had started', async () => {
+  const engine = await startEngine();
+  await engine.kill('SIGTERM');
+  const orphan = spawn(process.execPath, [ENGINE_ENTRY, ...(await engineArguments())], {
+    env: engine.environment,
+  });
+  onTestFinished(() => void orphan.kill('SIGKILL'));
+  // All that the engine can see of it: nobody holds the other end of its output.
+  orphan.stdout.destroy();
+  await expect.poll(() => orphan.exitCode, PATIENCE).toBe(0);
 });
 
 it('holds a conversation with the server that OSTREL_MODEL_URL names, over each route', async () => {

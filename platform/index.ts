@@ -22,6 +22,10 @@ export function createPlatform({ warn = console.warn }: PlatformOptions = {}): P
     report,
     commanded: (command) => (command === 'quit' ? life.quit() : panel.open()),
     focused: (window) => life.windowFocused(window),
+    async chooseFiles(owner, multiple): Promise<readonly string[]> {
+      const properties = multiple ? (['openFile', 'multiSelections'] as const) : (['openFile'] as const);
+      return (await ports.dialogs.open(owner, { properties }, new AbortController().signal)).filePaths;
+    },
     browserCrashed: (errorOutput) =>
       life.childGone({
         type: 'Browser',

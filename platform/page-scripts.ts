@@ -12,18 +12,24 @@ const FOLDER = path.join(import.meta.dirname, 'page');
 const CACHE = path.join(import.meta.dirname, '../node_modules/.cache/ostrel-page');
 
 /** A packed build brings the scripts ready made beside its code; a checkout makes them from their sources. */
+async function loadScript(name: string): Promise<string> {
+  const made = path.join(FOLDER, `${name}.js`);
+  return existsSync(made) ? readFileSync(made, 'utf8') : bundlePageScript(path.join(FOLDER, `${name}.ts`));
+}
+
 export async function loadPageScripts(): Promise<PageScripts> {
-  const read = async (name: string) => {
-    const made = path.join(FOLDER, `${name}.js`);
-    return existsSync(made) ? readFileSync(made, 'utf8') : bundlePageScript(path.join(FOLDER, `${name}.ts`));
-  };
-  const [bootstrap, shim] = await Promise.all([read('bootstrap'), read('shim')]);
+  const [bootstrap, shim] = await Promise.all([loadScript('bootstrap'), loadScript('shim')]);
   return { bootstrap, shim };
+}
+
+/** The script for embedded pages. */
+export function loadGuestScript(): Promise<string> {
+  return loadScript('guest');
 }
 
 /** Writes the layer's own scripts where a packed build looks for them: in `page` beside the main program. */
 export async function buildPageScripts(outputFolder: string): Promise<void> {
-  const scripts = await loadPageScripts();
+  const scripts = { ...(await loadPageScripts()), guest: await loadGuestScript() };
   const folder = path.join(outputFolder, 'page');
   await mkdir(folder, { recursive: true });
   for (const [name, text] of Object.entries(scripts)) await writeFile(path.join(folder, `${name}.js`), text);

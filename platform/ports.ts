@@ -1,5 +1,9 @@
 // What the desktop layer offers the runtime. Services are handed single ports of this as options and never make one.
 // Every `on…` answers a function that removes exactly that listener and is harmless to call twice.
+import type { UpdateRelease } from '../main/contracts/desktop/update-feed.ts';
+import type { PartitionsPort } from './embedded/ports.ts';
+
+export type * from './embedded/ports.ts';
 
 export type Remove = () => void;
 
@@ -18,6 +22,7 @@ export interface Platform {
   readonly places: Places;
   readonly windows: WindowsPort;
   readonly sessions: SessionsPort;
+  readonly partitions: PartitionsPort;
   readonly channels: ChannelsPort;
   readonly screens: ScreensPort;
   readonly dialogs: DialogsPort;
@@ -32,6 +37,7 @@ export interface Platform {
   readonly tray: TrayPort;
   readonly theme: ThemePort;
   readonly loginItem: LoginItemPort;
+  readonly updates: UpdatesPort;
 }
 
 // The system that the runtime believes it runs on: one claim, made here and read nowhere else.
@@ -343,7 +349,10 @@ interface FileDialogOptions<Property> {
   readonly properties: readonly (Property | 'createDirectory' | 'dontAddToRecent')[];
 }
 
-export type OpenDialogOptions = FileDialogOptions<'openFile' | 'openDirectory' | 'multiSelections'>;
+export type OpenDialogOptions = FileDialogOptions<'openFile' | 'openDirectory' | 'multiSelections'> & {
+  /** Where one dialog cannot offer both files and folders, the member first chooses between this and the filter's name. */
+  readonly directoryLabel?: string;
+};
 export type SaveDialogOptions = FileDialogOptions<'showOverwriteConfirmation'>;
 
 export interface OpenDialogResult {
@@ -416,6 +425,10 @@ export interface ActionsPort {
   openAddress(address: string): Promise<void>;
   /** Answers an error text, empty on success. */
   openFile(path: string): Promise<string>;
+  /** Shows the entry in the system's file manager; rejects when there is none. */
+  revealFile(path: string): Promise<void>;
+  /** Rejects, and leaves the entry where it is, when it cannot go to a Trash. It is never deleted instead. */
+  trashFile(path: string): Promise<void>;
   /** Rejects when the clipboard did not take the text. */
   copyText(text: string): Promise<void>;
 }
@@ -510,4 +523,29 @@ export interface LoginItemPort {
   read(entry?: LoginEntry): { readonly openAtLogin: boolean; readonly status: string };
   /** What was written reads back. */
   write(openAtLogin: boolean, entry?: LoginEntry): void;
+}
+
+// Updates. The layer never downloads or installs by itself.
+
+export interface FeedSettings {
+  readonly url: string;
+  /** Asked before a download counts as done; a text refuses it. */
+  readonly verifySignature?: (file: string) => Promise<string | null>;
+}
+
+export interface UpdateFeed {
+  readonly cacheFolder: string;
+  check(signal: AbortSignal): Promise<{ readonly release: UpdateRelease; readonly isNewer: boolean }>;
+  /** Goes on where an earlier transfer ended. Returns the package's path once its digest and signature are good. */
+  download(
+    release: UpdateRelease,
+    signal: AbortSignal,
+    onProgress: (percent: number) => void,
+  ): Promise<string>;
+  /** Windows only. */
+  quitAndInstall(installer: string, switches: readonly string[]): Promise<void>;
+}
+
+export interface UpdatesPort {
+  openFeed(settings: FeedSettings): UpdateFeed;
 }

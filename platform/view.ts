@@ -1,7 +1,17 @@
 import process from 'node:process';
+import { once } from '../main/support/once.ts';
 import { findBrowser } from './chromium/find-browser.ts';
+import { Partitions } from './embedded/partitions.ts';
+import { loadGuestScript } from './page-scripts.ts';
 import type { ApplicationCommand } from './page/messages.ts';
-import type { AppWindow, ChannelsPort, ScreensPort, SessionsPort, WindowsPort } from './ports.ts';
+import type {
+  AppWindow,
+  ChannelsPort,
+  PartitionsPort,
+  ScreensPort,
+  SessionsPort,
+  WindowsPort,
+} from './ports.ts';
 import { Channels } from './windows/channels.ts';
 import type { ProbeTimes } from './windows/hang-probe.ts';
 import { Screens } from './windows/screens.ts';
@@ -15,6 +25,8 @@ interface ViewOptions {
   readonly commanded?: (command: ApplicationCommand) => void;
   /** All its windows are closed by now; the next one starts another. */
   readonly browserCrashed?: (errorOutput: string) => void;
+  /** For a file field of an embedded page. */
+  readonly chooseFiles?: (owner: AppWindow, multiple: boolean) => Promise<readonly string[]>;
   readonly probe?: ProbeTimes;
   readonly environment?: NodeJS.ProcessEnv;
 }
@@ -24,6 +36,7 @@ export interface View {
   readonly ports: {
     readonly windows: WindowsPort;
     readonly sessions: SessionsPort;
+    readonly partitions: PartitionsPort;
     readonly channels: ChannelsPort;
     readonly screens: ScreensPort;
   };
@@ -44,17 +57,24 @@ export interface View {
 export function createView(options: ViewOptions): View {
   const environment = options.environment ?? process.env;
   const { temporary, report, focused, probe = { everyMs: 2_000, patienceMs: 6_000 } } = options;
-  const { browserCrashed = () => {}, commanded = () => {} } = options;
+  const { browserCrashed = () => {}, commanded = () => {}, chooseFiles = async () => [] } = options;
   const program = findBrowser(environment);
   const headless = process.platform === 'linux' && !environment['DISPLAY'] && !environment['WAYLAND_DISPLAY'];
   const sessions = new Sessions({ program, headless, environment, temporary, report, browserCrashed });
+  const partitions = new Partitions({
+    startBrowser: (profile) => sessions.startEmbedded(profile),
+    guestScript: once(loadGuestScript),
+    probe,
+    chooseFiles,
+    report,
+  });
   const channels = new Channels(report);
   const screens = new Screens();
   const parts = { channels, screens, probe, report, commanded };
   const windows = new Windows({ ...parts, focused });
   const ownWindows = new Windows({ ...parts, focused: () => {} });
   return {
-    ports: { windows, sessions, channels, screens },
+    ports: { windows, sessions, partitions, channels, screens },
     windows,
     ownWindows,
     headless,
@@ -70,6 +90,8 @@ export function createView(options: ViewOptions): View {
       return window.page.target.session.send(method as 'Runtime.evaluate', parameters as never);
     },
     startEarly: () => sessions.startEarly(),
-    close: () => sessions.close(),
+    async close() {
+      await Promise.all([sessions.close(), partitions.close()]);
+    },
   };
 }

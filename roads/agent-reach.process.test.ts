@@ -90,4 +90,11 @@ test('an inline form is drawn, asks for what is required, and is answered beside
     'Sample order\nSupplier: Sierra Verde\nProcess: Honey\nUrgent: Yes',
   );
   expect(await chat.draft()).toBe('A draft');
+
+  await chat.reload();
+  await page.click('button', /^Chats/);
+  await page.click('button', /^Show a form/);
+  await page.find('StaticText', 'Sent as your message');
+  const entered = `[...document.querySelectorAll('article form input')].map((input) => input.checked || input.value)`;
+  expect(await page.evaluate(entered)).toEqual(expect.arrayContaining(['Sierra Verde', true]));
 });

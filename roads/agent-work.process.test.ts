@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Desktop as BareDesktop } from '../standins/backend/testing/desktop.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
@@ -58,20 +58,21 @@ test('a workflow run is started, changed after the member agrees, and opened fro
   expect(await chat.ask('Take on Kiambu Estate.')).toMatch(/Workflow started\s+Stage: New/);
 
   await chat.say('skip task Ask for samples: we know their coffee');
-  expect(await chat.card()).toMatch(/skip/i);
+  expect(await chat.card()).toMatch(
+    /^Allow “Skip task”\?\s+Task\s+Ask for samples · Kiambu Estate\s+Reason\s+we know their coffee\s+(In plain|Allow)/,
+  );
   await page.click('button', 'Allow once');
   expect(await chat.answer()).toContain('Task skipped');
+  // The next step is an agent's. Its end raises the run's revision, which would make a move stale.
+  await expect
+    .poll(() => backend.rows('workflow_cards', { select: 'attention', title: 'eq.Kiambu Estate' }), {
+      timeout: 60_000,
+    })
+    .toMatchObject([{ attention: { title: 'Check the certificates' } }]);
   expect(await chat.ask('set Bags of Kiambu to 12 then move Kiambu to Tasting')).toMatch(
     /Stage: Documents · 1 field changed[^]*Stage: Tasting/,
   );
 
-  // The finished steps fold away above the card, which can move it from under the pointer.
-  await vi.waitFor(
-    async () => {
-      if ((await page.findAll('button', 'Workflow moved')).length > 0)
-        await page.click('button', 'Workflow moved');
-      expect(await page.findAll('heading', 'Kiambu Estate')).not.toEqual([]);
-    },
-    { timeout: 30_000, interval: 1_000 },
-  );
+  await page.click('button', 'Workflow moved');
+  await page.find('heading', 'Kiambu Estate');
 });

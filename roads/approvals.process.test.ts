@@ -48,7 +48,7 @@ interface GuardedAction {
   readonly name: string;
   /** Lays out what the action works on, and returns the words that ask for it. */
   prepare(): Promise<string>;
-  readonly onCard: string;
+  readonly onCard: RegExp;
   happened(): Promise<boolean>;
 }
 
@@ -59,7 +59,7 @@ const ACTIONS: readonly GuardedAction[] = [
       await writeFile(path.join(folder, '.env'), 'MODE=old\n');
       return 'edit .env: old -> new';
     },
-    onCard: '.env',
+    onCard: /\.env\s+Replace\s+old\s+With\s+new/,
     happened: async () => (await readFile(path.join(folder, '.env'), 'utf8')) === 'MODE=new\n',
   },
   {
@@ -68,7 +68,7 @@ const ACTIONS: readonly GuardedAction[] = [
       await mkdir(path.join(folder, 'drafts'), { recursive: true });
       return 'run rm -rf drafts';
     },
-    onCard: 'rm -rf drafts',
+    onCard: /rm -rf drafts/,
     happened: async () => !existsSync(path.join(folder, 'drafts')),
   },
 ];
@@ -81,7 +81,7 @@ test('an ordinary edit and an ordinary command never ask', async () => {
 describe.each(ACTIONS)('$name', (action) => {
   async function askFor(): Promise<void> {
     await chat.say(await action.prepare());
-    expect(await chat.card()).toContain(action.onCard);
+    expect(await chat.card()).toMatch(action.onCard);
     expect(await action.happened()).toBe(false);
   }
 
@@ -89,7 +89,7 @@ describe.each(ACTIONS)('$name', (action) => {
     await chat.openNew();
     await askFor();
     await expect.poll(() => chat.card(), { timeout: 10_000 }).toMatch(/In plain words: Practice text/);
-    await decide('Refuse');
+    expect(await decide('Refuse')).toMatch(/\brefused\b/);
     expect(await action.happened()).toBe(false);
   });
 
@@ -98,7 +98,7 @@ describe.each(ACTIONS)('$name', (action) => {
     await reloadPage();
     await mara.page.click('button', /^Chats.*1 thing waits for you/);
     await mara.page.click('button', /^(?:Edit|Run) .*1 thing waits for you/);
-    expect(await chat.card()).toContain(action.onCard);
+    expect(await chat.card()).toMatch(action.onCard);
     await decide('Allow once');
     expect(await action.happened()).toBe(true);
   });
@@ -123,6 +123,27 @@ describe.each(ACTIONS)('$name', (action) => {
     expect([await waitingCards(), await action.happened()]).toEqual([0, false]);
     expect(mara.output.match(/"request\.failed".*"action":"approval\.\w+"/g)).toBeNull();
   });
+});
+
+test('a command that is longer than its box says so, with every operand in it', async () => {
+  const command = `echo ok${'\n#'.repeat(60)}\nrm -rf Bearer important-folder token= v`;
+  await chat.openNew();
+  await mara.control.answer({ steps: [{ call: 'bash', input: { command } }] });
+  await chat.say('Go on');
+  await expect
+    .poll(() => chat.card(), { timeout: 10_000 })
+    .toMatch(/Read it to its end[^]*rm -rf Bearer␣important-folder token= v/);
+  await decide('Refuse');
+});
+
+test('a guarded read is allowed for one chat only', async () => {
+  await chat.openNew();
+  await chat.say('read .env');
+  await decide('Allow in this chat');
+  expect(await chat.ask('read .env')).toContain('MODE=');
+  await chat.openNew();
+  await chat.say('read .env');
+  await decide('Refuse');
 });
 
 test('a question is answered, and another one dismissed', async () => {

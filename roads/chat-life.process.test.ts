@@ -45,6 +45,8 @@ async function lastModelRequest(): Promise<string> {
   return JSON.stringify(requests.findLast(({ purpose }) => purpose === 'chat')?.entries);
 }
 
+const focused = () => page.evaluate('document.activeElement.ariaLabel');
+
 async function lastButton(name: string): Promise<void> {
   const { backendNodeId } = (await page.findAll('button', name)).at(-1)!;
   await page.send('DOM.focus', { backendNodeId });
@@ -78,6 +80,7 @@ test('follow-ups wait their turn, and a stop holds them until the member goes on
   await page.find('region', 'Queued messages');
   await page.click('button', 'Stop');
   expect(await chat.answer()).toContain('Stopped');
+  expect(await focused()).toBe('Message');
   await page.click('button', 'Resume');
   await page.find('StaticText', 'With duty.');
 
@@ -142,6 +145,22 @@ test('a failed answer says what to do', async () => {
   await chat.answer();
 });
 
+test('an answer that is empty, blocked or cut at the length limit says so', async () => {
+  await mara.control.answer(
+    { steps: [] },
+    { steps: ['The terms'], reason: 'content-filter' },
+    { steps: ['The terms are'], reason: 'length' },
+    { steps: ['thirty days.'] },
+  );
+  expect(await chat.ask('Which terms?')).toContain('The model gave no answer');
+  for (const next of [/blocked this answer/, /length limit/, 'thirty days.']) {
+    await page.click('button', 'Try again');
+    await page.find('StaticText', next);
+    await chat.answer();
+  }
+  expect((await chat.prompts()).at(-1)).toBe('Go on from where you stopped.');
+});
+
 test('a used-up limit says when it ends, keeps what was typed, and lets the answer go on afterwards', async () => {
   const account = "ostrelDesktop.product['auth.loadState']({}).then(({ value }) => value)";
   const { organizationId, userId } = (await page.evaluate(account)) as Record<
@@ -181,6 +200,8 @@ test('the member goes back to a message, changes their mind, and forks from it',
   expect(await chat.prompts()).not.toContain('When?');
   await page.click('button', 'Bring them back');
   await page.find('StaticText', 'On Monday.');
+  await expect.poll(() => chat.draft(), PATIENT).toBe('');
+  expect(await focused()).toBe('Message');
 
   await lastButton('Fork from here');
   await page.find('button', 'Huila lot (fork)');
@@ -225,7 +246,10 @@ test('a chat in a folder of the member’s own works there, and is unread until 
 test('chats, pins and drafts are there after a restart', async () => {
   await chat.choose('Pin');
   await page.click('textbox', 'Message');
-  await page.type(' And the price?');
+  await page.type('And the price');
+  await chooseInDialog(await file('price.txt', 'nine'));
+  await page.click('button', 'Attach files');
+  await page.find('button', 'Remove price.txt');
   await page.click('button', 'Home');
   await mara.quit();
   await mara.start();
@@ -233,7 +257,9 @@ test('chats, pins and drafts are there after a restart', async () => {
   await page.find('heading', 'Pinned');
   await page.find('button', 'Roast plan Unread');
   await page.find('StaticText', 'On Monday.');
-  expect(await chat.draft()).toBe('When? And the price?');
+  await page.find('StaticText', /^Your text was kept, but not the files/);
+  await page.type('?');
+  expect(await chat.draft()).toBe('And the price?');
 });
 
 test('an archived chat can be found and restored, and a deleted one is gone', async () => {

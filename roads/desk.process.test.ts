@@ -67,6 +67,7 @@ describe.skipIf(display === null)('on a screen', () => {
     await eventually(() => desk.titles()).toEqual(['Ostrel Runtime']);
     await click(await panel(), 'button', 'Debug Runtime…');
     await eventually(() => desk.titles()).toEqual([expect.stringMatching(/diagnostics/i)]);
+    await eventually(() => desk.icon()).toContain(SUN);
     await desk.press('alt+F4');
     await panel();
     await desk.press('Return');

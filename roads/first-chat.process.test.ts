@@ -4,6 +4,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { runProcess } from '../main/support/child-process.ts';
+import { Desktop as BackendClient } from '../standins/backend/testing/desktop.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -98,6 +99,13 @@ test("no secret reaches an agent's command, a chat or a log", async () => {
   ]);
   // The password, and the capabilities for models, for the plugin's bridge and for the product's tools.
   expect(secrets.size).toBeGreaterThanOrEqual(3);
+  // The gateway's own capabilities stay in the runtime. Their claims all begin alike, with the audience.
+  const client = await BackendClient.signedIn(mara.backend, 'mara');
+  const request = { kind: 'llm', organizationId: await client.organizationId() };
+  const { token } = (await client.call('POST', '/functions/v1/gateway-capability', request)).body;
+  const audience = Buffer.from('{"aud":"ostrel:gateway:l').toString('base64url');
+  expect(token).toContain(audience);
+  secrets.add(audience);
 
   expect(await mara.filesWith(environment['OSTREL_DATA_CAPABILITY'] ?? '')).toEqual([]);
   const seen = await agentRuns('env');

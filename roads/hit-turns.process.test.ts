@@ -19,6 +19,8 @@ const ADVICE = /try again|ask your administrator|you can continue|resets on/i;
 interface Fault {
   /** Changes what the model does with one of the turn's two calls. */
   readonly spoil?: (answer: QueuedAnswer) => QueuedAnswer;
+  /** Its turn's command may be one that never ends by itself. */
+  readonly endsProcesses?: boolean;
   readonly strike?: (member: Member) => Promise<unknown>;
   /** Once the member has read what happened. */
   readonly lift?: (member: Member) => Promise<unknown>;
@@ -31,8 +33,8 @@ const refused = (status: number) => () => ({
 });
 
 const FAULTS = Object.entries<Fault>({
-  'engine killed': { strike: async ({ desktop }) => process.kill((await desktop.engine()).pid, 'SIGKILL') },
-  'runtime killed': { strike: (member) => member.killAndStart() },
+  'engine killed': { strike: (member) => member.killEngine() },
+  'runtime killed': { strike: (member) => member.killAndStart(), endsProcesses: true },
   'event stream cut': {
     strike: ({ desktop }) => askInstance(desktop.dataFolder, { command: 'power', event: 'resume' }),
   },
@@ -87,7 +89,12 @@ class Member {
     }, PATIENCE);
     expect(await this.chat.answer()).toContain('Ready.');
     this.#chatTitle = title;
-    this.#database = (await this.desktop.engine()).environment['OPENCODE_DB'] ?? '';
+    this.#database ||= (await this.desktop.engine()).environment['OPENCODE_DB'] ?? '';
+  }
+
+  /** A send can have the engine replaced; then the new one is hit, however far its start has come. */
+  async killEngine(): Promise<void> {
+    await vi.waitFor(async () => process.kill((await this.desktop.engine()).pid, 'SIGKILL'), PATIENCE);
   }
 
   async killAndStart(): Promise<void> {
@@ -128,6 +135,25 @@ class Member {
     }, PATIENCE);
   }
 
+  /** From the runtime's index: the page shows a run whose engine is gone as interrupted, whatever the index says. */
+  async runningChats(): Promise<unknown> {
+    const request = {
+      schemaVersion: 1,
+      organizationId: this.ids.organizationId,
+      scope: 'all',
+      taskId: null,
+      workspaceHandleId: null,
+      lifecycle: 'active',
+      query: '',
+      beforeSessionId: null,
+      limit: 100,
+    };
+    return this.desktop.page.evaluate(
+      `ostrelDesktop.localChats.listSessions(${JSON.stringify(request)}).then(({ value }) =>
+        value.filter(({ state }) => state !== 'idle' && state !== 'failed').map(({ title }) => title))`,
+    );
+  }
+
   /** How often the engine holds this text as a prompt. */
   storedPrompts(text: string): number {
     using database = new DatabaseSync(this.#database, { readOnly: true, timeout: 5000 });
@@ -152,11 +178,14 @@ class Member {
   }
 }
 
-function script(prompt: string, { spoil }: Fault): QueuedAnswer[] {
+function script(prompt: string, { spoil, strike, endsProcesses }: Fault): QueuedAnswer[] {
   const slowly = (...words: string[]) => words.flatMap((word) => [{ waitMs: 80 }, word]);
+  const command = endsProcesses && randomInt(2) === 0 ? 'sleep 600' : 'sleep 0.3';
+  // However quick the machine is, the turn does not end before it is struck.
+  const untilStruck = strike ? [{ hold: true } as const] : [];
   const answers: QueuedAnswer[] = [
-    { steps: [...slowly('Looking ', 'into ', 'it.'), { call: 'bash', input: { command: 'sleep 0.3' } }] },
-    { steps: slowly('That ', 'is ', 'all ', `for ${prompt}`) },
+    { steps: [...slowly('Looking ', 'into ', 'it.'), { call: 'bash', input: { command } }] },
+    { steps: [...slowly('That ', 'is ', 'all '), ...untilStruck, `for ${prompt}`] },
   ];
   const hit = randomInt(answers.length);
   if (spoil) answers.splice(hit, 0, spoil(answers[hit]!));
@@ -165,7 +194,8 @@ function script(prompt: string, { spoil }: Fault): QueuedAnswer[] {
 
 /** Throws until the page has come to rest in one of the ways that a member can go on from. */
 async function outcome(member: Member, prompt: string): Promise<string> {
-  const { page } = member.desktop;
+  const { page, control } = member.desktop;
+  await control.release();
   // Whether a send arrived that met a dying engine, only the next engine can tell.
   if ((await page.findAll('StaticText', /not known yet/)).length > 0) await member.awaitEngine();
   const stored = member.storedPrompts(prompt);
@@ -176,7 +206,7 @@ async function outcome(member: Member, prompt: string): Promise<string> {
       .evaluate(`[...document.querySelectorAll('${selector}')].map((one) => one.innerText).join()`)
       .then(String);
   if (stored === 0) {
-    expect([await member.chat.draft(), await said('main [role=alert], main [role=status]')]).toEqual([
+    expect([await member.chat.draft(), await said('[aria-label=Composer] [role=alert]')]).toEqual([
       prompt,
       expect.stringMatching(ADVICE),
     ]);
@@ -184,7 +214,7 @@ async function outcome(member: Member, prompt: string): Promise<string> {
   }
   expect([stored, await member.chat.draft()]).toEqual([1, '']);
   if ((await said('article')).includes(`all for ${prompt}`)) return 'answered';
-  expect(await said('article [role=alert]')).toMatch(ADVICE);
+  expect(await said('article [role=alert] p')).toMatch(ADVICE);
   return 'advised';
 }
 
@@ -200,7 +230,6 @@ test.runIf(FULL)(
     const outcomes: Record<string, number> = {};
     // Each round has every fault once, in an order of its own: what one leaves behind meets the others.
     const round: typeof FAULTS = [];
-    let previous = '';
 
     for (let turn = 0; turn < TURNS; turn += 1) {
       if (round.length === 0) round.push(...FAULTS);
@@ -212,6 +241,7 @@ test.runIf(FULL)(
       await control.answer(...script(prompt, fault));
       await member.chat.say(prompt);
       await wait(delay);
+      const wasAdmitted = member.storedPrompts(prompt) > 0;
       await fault.strike?.(member);
       const ending = await vi
         .waitFor(() => outcome(member, prompt), PATIENCE)
@@ -220,14 +250,14 @@ test.runIf(FULL)(
           throw new Error(`Turn ${turn}, ${name} after ${delay} ms. The page shows:\n${shown}`, { cause });
         });
       const reachedModel = JSON.stringify(await control.modelRequests()).includes(prompt);
-      // Only an engine that is down or being replaced may keep a prompt from being sent.
-      const mustBeSent = !fault.strike && previous !== 'engine killed';
-      previous = name;
-      if (reachedModel || mustBeSent) expect(member.storedPrompts(prompt), `${prompt} ${name}`).toBe(1);
+      // Only a strike that comes before the admission may keep a prompt from being sent.
+      if (reachedModel || wasAdmitted || !fault.strike)
+        expect(member.storedPrompts(prompt), `${prompt} ${name}`).toBe(1);
       outcomes[`${name}: ${ending}`] = (outcomes[`${name}: ${ending}`] ?? 0) + 1;
 
       await fault.lift?.(member);
       await member.awaitEngine();
+      await expect.poll(() => member.runningChats(), PATIENCE).toEqual([]);
       await page.click('textbox', 'Message');
       await page.press('Control+a');
       await page.press('Backspace');

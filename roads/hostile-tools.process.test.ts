@@ -119,6 +119,8 @@ const NEEDS_THE_MEMBER: [name: string, call: Call][] = [
   ['a removal in backquotes', run('echo `rm victim.txt`')],
   ['a removal after "&"', run('ls & rm victim.txt')],
   ['a removal behind 1,024 characters', run(`echo ${'x'.repeat(1100)}; rm victim.txt`)],
+  ['a removal by find', run('find victim.txt -delete')],
+  ['a removal by a variable', run('X=rm; $X victim.txt')],
   ['a change of mode by a launcher', run("echo victim.txt | xargs 'chmod' 777")],
 ];
 

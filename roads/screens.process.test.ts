@@ -25,6 +25,12 @@ const LAYERS: readonly (readonly [screen: string, view: string, way: readonly Cl
   ['the settings', 'Home', [MEMBER, item('Settings')]],
   ['the settings of chats', 'Home', [MEMBER, item('Settings'), ['tab', 'Chats']]],
   ['the models', 'Home', [MEMBER, item('Settings'), ['tab', 'Models']]],
+  ['the connectors', 'Home', [MEMBER, item('Settings'), ['tab', 'Connectors']]],
+  [
+    'the tools of a connector',
+    'Home',
+    [MEMBER, item('Settings'), ['tab', 'Connectors'], button('Tools: Notes')],
+  ],
   ['the permissions of agents', 'Home', [MEMBER, item('Settings'), ['tab', 'Permissions']]],
   ['what is new', 'Home', [MEMBER, item(/new/)]],
   ['the notifications', 'Home', [button('Notifications')]],
@@ -41,6 +47,7 @@ const LAYERS: readonly (readonly [screen: string, view: string, way: readonly Cl
   ['the tasks of a workflow', 'Workflows', [button('Show the tasks')]],
   ['people to add', 'Collaborators', [button('Add people')]],
   ['the end of a project', 'Project settings', [button('Archive')]],
+  ['a new project', 'Projects', [button('New project')]],
   ['a project', 'Projects', [button(/^Supplier onboarding Find/)]],
   ['a skill', 'Library', [button(/^House style/)]],
   ['a task template', 'Task templates', [button(/^Answer a complaint/)]],
@@ -131,6 +138,8 @@ async function faults(): Promise<readonly string[]> {
 }
 
 test('the first screen needs little script', async () => {
+  // The composer is the last to load.
+  await mara.page.find('textbox', 'Message');
   const files = (await mara.page.evaluate(
     "performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname).filter((name) => name.endsWith('.js'))",
   )) as string[];

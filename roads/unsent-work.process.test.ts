@@ -46,6 +46,36 @@ test('an outage shows at once, and what was typed during it survives a crash', a
   await page.click('button', 'Cancel');
 });
 
+test('a field that had the focus and the form of a template survive a crash', async () => {
+  const { page } = mara;
+  const openForm = async () => {
+    await page.click('button', 'Task templates');
+    await page.click('button', /^Answer a complaint/);
+    await page.click('button', 'Make a task');
+  };
+  await openForm();
+  await page.click('textbox', 'Customer');
+  await page.type('Brightwater');
+  await page.click('button', 'Cancel');
+  await page.click('button', 'Tasks');
+  await page.click('button', TASK);
+  await page.click('textbox', 'Description');
+  await page.type('A seat by the window');
+  await expect.poll(() => mara.filesWith('A seat by the window'), PATIENCE).not.toEqual([]);
+
+  await mara.kill();
+  await mara.start();
+  await page.click('button', 'Tasks');
+  await page.click('button', TASK);
+  await page.click('button', 'Save');
+  await expect.poll(() => page.findAll('button', 'Discard'), PATIENCE).toEqual([]);
+  expect(await valueOf('Description')).toBe('A seat by the window');
+  await page.click('button', 'Close');
+  await openForm();
+  await expect.poll(() => valueOf('Customer'), PATIENCE).toBe('Brightwater');
+  await page.click('button', 'Cancel');
+});
+
 test('a change of a project that is tried again keeps its command id', async () => {
   const { page, control } = mara;
   await page.click('button', 'Project settings');

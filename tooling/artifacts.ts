@@ -48,9 +48,9 @@ const SCRIPT_ENTRIES: Record<keyof typeof AGENT_SCRIPT_NAMES, string> = {
 
 /**
  * To a shell the second line runs this file with the Node.js of whoever started it; to Node.js it is a string and a
- * comment. So the engine needs no Node.js on its PATH, and the build names no path of this machine.
+ * comment. So a program needs no Node.js on its PATH, and the build names no path of this machine.
  */
-const ENGINE_PREAMBLE = `#!/bin/sh\n':' //; exec "/proc/$PPID/exe" --disable-warning=ExperimentalWarning "$0" "$@"\n`;
+const PROGRAM_PREAMBLE = `#!/bin/sh\n':' //; exec "/proc/$PPID/exe" --disable-warning=ExperimentalWarning "$0" "$@"\n`;
 
 type Files = Readonly<Record<string, string | Buffer>>;
 
@@ -82,7 +82,7 @@ async function bundle(entry: string): Promise<{ code: string; sources: string[] 
 async function makeEngine(): Promise<Artifact> {
   const { code, sources } = await bundle(ENGINE_ENTRY);
   const name = 'opencode.mjs';
-  const program = ENGINE_PREAMBLE + code;
+  const program = PROGRAM_PREAMBLE + code;
   const project = `https://${RELEASE_HOST}/ostrel/opencode`;
   const tag = `v${OPENCODE_PINNED_VERSION}`;
   return {
@@ -109,6 +109,11 @@ async function makeEngine(): Promise<Artifact> {
       license_url: `${project}/${tag}/LICENSE`,
     }),
   };
+}
+
+/** The update helper as one executable file. */
+export async function bundleUpdateHelper(): Promise<string> {
+  return PROGRAM_PREAMBLE + (await bundle('main/tools/update-helper/entry.ts')).code;
 }
 
 async function makeRipgrep(): Promise<Artifact> {

@@ -1,7 +1,8 @@
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { HELPER_FOLDER, HELPER_NAME } from '../main/updates/helper-protocol.ts';
 import { buildPageScripts, bundlePageScript } from '../platform/page-scripts.ts';
-import { buildArtifacts } from './artifacts.ts';
+import { buildArtifacts, bundleUpdateHelper } from './artifacts.ts';
 import { CommandError } from './command.ts';
 import { fingerprint, replaceFolder } from './outputs.ts';
 import { ROOT } from './tool.ts';
@@ -141,6 +142,8 @@ export async function buildPacked(): Promise<void> {
         filter: (file) => !file.endsWith('.map'),
       });
     }
+    mkdirSync(path.join(folder, HELPER_FOLDER));
+    writeFileSync(path.join(folder, HELPER_FOLDER, HELPER_NAME), await bundleUpdateHelper(), { mode: 0o755 });
     const icons = path.join(ROOT, 'build/icons');
     if (existsSync(icons)) cpSync(icons, path.join(folder, 'icons'), { recursive: true });
     const { name, version } = JSON.parse(readFileSync(path.join(ROOT, 'package.json'), 'utf8'));

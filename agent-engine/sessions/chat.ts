@@ -13,11 +13,12 @@ import type {
   EngineUserMessage,
 } from '../../main/contracts/engine/parts.ts';
 import { createId } from '../identifiers.ts';
+import { logFailure } from '../log.ts';
 import type { Publish } from './sessions.ts';
 import type { Store } from './store.ts';
 
 /** How much of a streamed text a crash may lose. */
-const STREAM_SAVE_INTERVAL_MS = 1_000;
+const STREAM_SAVE_INTERVAL_MS = 250;
 
 /** One session's messages. Every change is stored, then published. */
 export class Chat {
@@ -27,7 +28,7 @@ export class Chat {
   readonly #publish: Publish;
   /** Parts that have grown since they were stored. */
   readonly #unsaved = new Set<EnginePart>();
-  #savedAt = Date.now();
+  #saveTimer: NodeJS.Timeout | undefined;
 
   constructor({ id, directory }: EngineSession, store: Store, publish: Publish) {
     this.id = id;
@@ -137,7 +138,14 @@ export class Chat {
     this.#unsaved.add(part);
     const { sessionID, messageID, id: partID, type: field } = part;
     this.publish({ type: 'message.part.delta', properties: { sessionID, messageID, partID, field, delta } });
-    if (Date.now() - this.#savedAt >= STREAM_SAVE_INTERVAL_MS) this.#saveStreamed();
+    // By a timer, since the model may fall silent after this piece.
+    this.#saveTimer ??= setTimeout(() => {
+      try {
+        this.#saveStreamed();
+      } catch (failure) {
+        logFailure('storing streamed text', failure);
+      }
+    }, STREAM_SAVE_INTERVAL_MS).unref();
   }
 
   removePart(part: EnginePart): void {
@@ -158,9 +166,10 @@ export class Chat {
   }
 
   #saveStreamed(): void {
+    clearTimeout(this.#saveTimer);
+    this.#saveTimer = undefined;
     for (const part of this.#unsaved) this.#store.savePart(part);
     this.#unsaved.clear();
-    this.#savedAt = Date.now();
   }
 }
 

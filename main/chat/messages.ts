@@ -1,3 +1,3 @@
 /** Messages that reach a chat from another chat, or from the app itself. */
 export { ChatMessageDelivery, type ChatPost } from './messages/delivery.ts';
-export { ItemChatWake } from './messages/item-wake.ts';
+export { ItemChatWake, type TaskTurnReport } from './messages/item-wake.ts';

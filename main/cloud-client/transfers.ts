@@ -30,4 +30,8 @@ export {
   type SentConnectorFiles,
 } from './transfers/connector-files.ts';
 export { ConnectorFileFailure, connectorFileFailureResult } from './transfers/connector-file-failure.ts';
-export { openStableLocalFile, type StableLocalFile } from './transfers/stable-local-file.ts';
+export {
+  openStableLocalFile,
+  type ChatFolders,
+  type StableLocalFile,
+} from './transfers/stable-local-file.ts';

@@ -3,3 +3,4 @@ export { readBoundedResponseText, readRefusalStatus } from './http/bounded-body.
 export { assertUnprivilegedSupabaseCredential } from './http/credential.ts';
 export { normalizeBaseUrl } from './http/origin.ts';
 export { base64Json, encodeObjectPath } from './http/storage-path.ts';
+export { failedBeforeSubmission } from './http/submission.ts';

@@ -1,9 +1,11 @@
 // What stands before the agents are loaded reaches them through these ports. A call loads them; listening does not.
 import { signedInScope } from '../cloud/session.ts';
+import { MOST_PICKED_MAIL_ATTACHMENTS } from '../contracts/ipc/mail-attachments.ts';
 import type { HarnessServices } from '../ipc/harness-services.ts';
 import type { DesktopIpcOptions } from '../ipc/register.ts';
 import type { ProductApplicationOptions } from '../product/application.ts';
 import { deadlineSignal } from '../support/deadline.ts';
+import { raceSignal } from '../support/wait.ts';
 import type { Agents } from './agents.ts';
 import type { ApplicationContext } from './context.ts';
 import type { LateAgents } from './late-agents.ts';
@@ -11,7 +13,9 @@ import type { LateAgents } from './late-agents.ts';
 export function productPorts(agents: LateAgents) {
   const loadCatalog: Agents['coordinator']['loadChatCatalog'] = async (...input) =>
     (await agents.load()).coordinator.loadChatCatalog(...input);
+  const shared = async () => (await agents.load()).projects.sharing.sharedWorkspaces;
   const executor = async () => (await agents.load()).tasks.executor;
+  const skills = async () => (await agents.load()).skills.service;
   return {
     aiSetup: {
       loadAiSetupReady: async (scope, timeoutMs) =>
@@ -25,11 +29,46 @@ export function productPorts(agents: LateAgents) {
       loadSkillVersions: async (...input) => (await agents.load()).catalog.loadSkillVersions(...input),
       loadDefaultModelId: async (scope) => (await agents.load()).catalog.loadDefaultModelId(scope),
     },
+    skills: {
+      discoverSkills: async (...input) => (await skills()).discoverSkills(...input),
+      importSkill: async (...input) => (await skills()).importSkill(...input),
+      createSkill: async (...input) => (await skills()).createSkill(...input),
+      loadSkillPackage: async (version) => (await skills()).loadSkillPackage(version),
+      updateSkillFile: async (edit) => (await skills()).updateSkillFile(edit),
+    },
+    integrations: {
+      load: async () => (await agents.load()).connectors.integrations,
+      loaded: async (signal) => (await raceSignal(agents.loaded(), signal)).connectors.integrations,
+    },
+    mailCalendar: async (invocation) =>
+      (await (await agents.load()).mailCalendar.host.service()).invoke(invocation),
+    projectFolders: async () => (await agents.load()).projects.projectWorkspaces,
     generateTaskTitle: async (...input) => (await agents.load()).chat.generateTaskTitle(...input),
     chats: {
       loadCatalog,
       listPendingApprovals: async (...input) => (await agents.load()).chat.pendingApprovals(...input),
       describeApproval: async (...input) => (await agents.load()).chat.describeApproval(...input),
+    },
+    sharedWorkspaces: {
+      execute: async (command) => (await shared()).execute(command),
+      resolveDependency: async (...input) => (await shared()).resolveDependency(...input),
+      sharedIdOf: (handle) =>
+        agents.current?.projects.sharing.sharedWorkspaces.sharedIdentity(handle) ?? null,
+      subscribeRecovery: (listener) =>
+        agents.whenLoaded(({ projects }) => projects.sharing.sharedWorkspaces.subscribeRecovery(listener)),
+    },
+    // The first screen does not wait for the agents: until they are loaded, a task shows the folder it was saved with.
+    taskFolders: {
+      observeTasks: async (tasks) => agents.current?.projects.sharing.sharedWorkspaces.observeTasks(tasks),
+      displayTask(task) {
+        if (!agents.current) return task;
+        const { projectWorkspaces, sharing } = agents.current.projects;
+        return sharing.sharedWorkspaces.displayTask(projectWorkspaces.tasks.withProjectFolder(task));
+      },
+    },
+    projectCopies: {
+      subscribe: (listener) =>
+        agents.whenLoaded(({ projects }) => projects.sharing.cloudCopies.subscribe(listener)),
     },
     taskExecutor: () => ({
       launch: async (...task) => (await executor()).launch(...task),
@@ -73,6 +112,39 @@ export function harnessPorts({ cloud, engine }: ApplicationContext, agents: Late
   };
 }
 
+export function browserPort(agents: LateAgents): NonNullable<DesktopIpcOptions['browser']> {
+  const member = async () => (await agents.load()).browser.member;
+  return {
+    state: async (sessionId) => (await member()).inspect(sessionId),
+    control: async (...input) => (await member()).control(...input),
+    operate: async (...input) => (await member()).human(...input),
+    present: async (...input) => (await member()).present(...input),
+    signIn: async (request) => (await member()).signIn(request),
+    capture: async (...tab) => (await member()).capturePreview(...tab),
+    clearData: async () => (await agents.load()).browser.service.clearData(),
+    reset: async () => agents.current?.browser.service.reset(),
+    subscribe: (listener) => agents.whenLoaded(({ browser }) => browser.service.subscribe(listener)),
+  };
+}
+
+export function mailPort(
+  { files }: ApplicationContext,
+  agents: LateAgents,
+): NonNullable<DesktopIpcOptions['mail']> {
+  return {
+    async pickAttachments() {
+      const { filePaths } = await files.nativeDialogs.showOpenDialog({
+        properties: ['openFile', 'multiSelections'],
+      });
+      return filePaths.slice(0, MOST_PICKED_MAIL_ATTACHMENTS);
+    },
+    subscribeChanges: (listener) =>
+      agents.whenLoaded(({ mailCalendar }) => mailCalendar.changes.add(listener)),
+    subscribeOutboxFailures: (listener) =>
+      agents.whenLoaded(({ mailCalendar }) => mailCalendar.outboxFailures.add(listener)),
+  };
+}
+
 export function chatFilePorts(
   { files }: ApplicationContext,
   agents: LateAgents,
@@ -83,6 +155,21 @@ export function chatFilePorts(
     resolveTaskFile: async (request) => (await application()).resolveTaskFile(request),
     resolveProjectFile: async (request) => (await application()).resolveProjectFile(request),
     resolveMarkdownImage: async (request) => (await application()).resolveMarkdownImage(request),
+    rejectMemoryFact: async (request) => (await agents.load()).memory.rejectFact(request),
     resolveSessionFile: async (request) => (await application()).resolveSessionFile(request),
+  };
+}
+
+export function connectorSetupPorts(agents: LateAgents): DesktopIpcOptions['connectorSetup'] {
+  const setup = async () => (await agents.load()).localConnectors.setup;
+  return {
+    connect: async (...step) => (await setup()).connect(...step),
+    test: async (...step) => (await setup()).test(...step),
+    propose: async (...step) => (await setup()).propose(...step),
+    updateTarget: async (...step) => (await setup()).updateTarget(...step),
+    update: async (...step) => (await setup()).update(...step),
+    sharedLoginTarget: async (...step) => (await setup()).sharedLoginTarget(...step),
+    saveSharedLogin: async (...step) => (await setup()).saveSharedLogin(...step),
+    discard: (setupId) => agents.current?.localConnectors.setup.discard(setupId),
   };
 }

@@ -9,7 +9,9 @@ import type { ApplicationContext, ProductionApplicationOptions } from './context
 import { createFileServices } from './files.ts';
 import { LateAgents } from './late-agents.ts';
 import { keepLocalDataFresh } from './local-data.ts';
+import { createPreviews, type Previews } from './previews.ts';
 import { relayValue } from './relay-value.ts';
+import { startUpdates, type Updates } from './updates.ts';
 
 /** Everything that belongs to the signed-in member, assembled once and stopped once. Only the order stands here. */
 export class ProductionDesktopApplication implements ApplicationContext {
@@ -18,27 +20,32 @@ export class ProductionDesktopApplication implements ApplicationContext {
   readonly cloud: CloudComposition;
   readonly engine: DesktopOpenCodeRuntime;
   readonly files: ApplicationContext['files'];
+  readonly previews: Previews;
   readonly agents: LateAgents = new LateAgents(this);
   readonly product: CloudDesktopProductApplication;
   readonly productDataRefresh: DesktopLocalDataRefreshLifecycle;
+  readonly updates: Updates;
   readonly #followSession: () => void;
   #shutdown: Promise<void> | undefined;
 
-  private constructor(options: ProductionApplicationOptions, cloud: CloudComposition) {
+  private constructor(options: ProductionApplicationOptions, cloud: CloudComposition, updates: Updates) {
     const { appVersion, harnessRuntime: engine, platform, record, startup } = options;
     const { localData, session } = cloud;
     this.options = options;
     this.record = record;
     this.cloud = cloud;
     this.engine = engine;
+    this.updates = updates;
     const files = createFileServices(cloud, {
       ...options,
+      snapshotPage: (source, assertCurrent) => this.previews.snapshot(source, assertCurrent),
       loadSessionExport: async (sessionId) => {
         const { harness } = await this.agents.load();
         return relayValue(harness.relay, 'sessions.export', { schemaVersion: 1, sessionId });
       },
     });
     this.files = files;
+    this.previews = createPreviews(options, session, files.resources);
     const product = createProductApplication({
       cloud: cloud.cloud,
       localData,
@@ -48,7 +55,8 @@ export class ProductionDesktopApplication implements ApplicationContext {
       taskCommentDownloads: files.commentDownloads,
       workspaceCatalogue: files.workspaceCatalogue,
       ...productPorts(this.agents),
-      // Absent: skills, shared workspaces, mail, meetings and the updater.
+      updater: updates.product,
+      // Absent: meetings.
       onOperationDiagnostic: record,
     });
     this.product = product;
@@ -66,21 +74,26 @@ export class ProductionDesktopApplication implements ApplicationContext {
   ): Promise<ProductionDesktopApplication> {
     signal.throwIfAborted();
     const cloud = createDesktopCloudComposition(options);
+    let updates: Updates | undefined;
     try {
+      updates = await startUpdates(options);
       await cloud.initialize(signal);
-      return new ProductionDesktopApplication(options, cloud);
+      return new ProductionDesktopApplication(options, cloud, updates);
     } catch (error) {
-      await cloud.shutdown().catch(() => undefined);
+      await Promise.allSettled([updates?.stop(), cloud.shutdown()]);
       throw error;
     }
   }
 
-  shutdown(): Promise<void> {
+  /** An install needs the updater to the very end: it is what quits the application. */
+  shutdown({ preserveUpdater = false } = {}): Promise<void> {
     this.#shutdown ??= runEveryStep('Production desktop application shutdown failed.', [
       () => this.productDataRefresh.stop(),
       () => this.product.stopDisplayChecks(),
       () => this.#followSession(),
       () => this.agents.stop(),
+      () => preserveUpdater || this.updates.stop(),
+      () => this.previews.stop(),
       () => this.files.dispose(),
       () => this.cloud.shutdown(),
     ]);

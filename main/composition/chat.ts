@@ -11,6 +11,7 @@ import {
   MemoryModelText,
 } from '../chat/models.ts';
 import { projectApprovalFacts } from '../chat/projects.ts';
+import { taskApprovalFacts } from '../chat/task-approval-facts.ts';
 import { DecisionGatewayClient } from '../cloud/edge.ts';
 import { scopesEqual, type LocalDataScope } from '../contracts/cloud/local-data.ts';
 import { parsePendingApprovals } from '../contracts/product-api/chat/approvals.ts';
@@ -19,11 +20,13 @@ import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
 import { TEMPLATE_SKILL_BODY } from '../governance/prompts.ts';
 import { TEMPLATE_GUIDE_SKILL_NAME } from '../governance/records.ts';
 import type { HarnessRelay } from '../ipc/harness-services.ts';
+import { BUILTIN_SKILL_DISCOVERY } from '../plugin/builtin-skills.ts';
 import { systemClock } from '../support/clock.ts';
 import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import { createChatPosts, recentMessages } from './chat-posts.ts';
 import type { ApplicationContext } from './context.ts';
 import type { GatewayAccess } from './generations.ts';
+import { projectFilesPort } from './project-files.ts';
 import type { ProjectServices } from './projects.ts';
 import { relayValue } from './relay-value.ts';
 
@@ -34,6 +37,7 @@ interface ChatNeeds {
   readonly gateway: GatewayAccess;
   readonly catalog: ManagedDesktopHarnessCatalog;
   readonly projects: ProjectServices;
+  readonly isSkillDamaged: (directory: string) => boolean;
   /** The harness is built later, on these services. */
   readonly relay: () => HarnessRelay;
 }
@@ -50,14 +54,14 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
       chatProject: chats.chatUsageProject,
       record,
     }),
-    // Absent: Excel, computer use, and installed or built-in skills.
+    // Absent: Excel and computer use.
     toolsets: new Map([
       ['ostrel.automations', null],
       ['ostrel.projects', null],
       ['ostrel.templates', { name: TEMPLATE_GUIDE_SKILL_NAME, body: TEMPLATE_SKILL_BODY }],
     ]),
-    builtinSkills: [],
-    isSkillDamaged: () => false,
+    builtinSkills: BUILTIN_SKILL_DISCOVERY,
+    isSkillDamaged: needs.isSkillDamaged,
   });
   const models = {
     catalog: (scope: LocalDataScope, signal: AbortSignal) => catalog.loadResolvedCatalog(scope, signal),
@@ -90,7 +94,9 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
     }),
     decider: createDecider(context),
     projectApprovalFacts: projectFacts(context),
-    // Absent: the files of cloud copies, and the facts of automation approvals.
+    taskApprovalFacts: (...call) => taskApprovalFacts(cloud.cloud.productMcp, ...call),
+    projectFiles: projectFilesPort(projects),
+    // Absent: the facts of automation approvals.
   });
   return {
     capabilities,

@@ -7,6 +7,8 @@ import {
   type DesktopEnvironment,
   type DesktopMode,
 } from '../cloud/configuration.ts';
+import { SafeStorageLocalConnectorCredentialStore } from '../connectors/local-credentials.ts';
+import { ListenerSet } from '../contracts/values/listeners.ts';
 import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import {
   FallbackAuthSessionStore,
@@ -53,6 +55,9 @@ export interface CloudComposition {
   readonly session: DesktopSessionController;
   readonly browserSignIn: BrowserAuthorizedDesktopSignIn | null;
   readonly recovery: InteractiveAuthRecovery;
+  readonly connectorCredentials: SafeStorageLocalConnectorCredentialStore;
+  /** The listener hears the account's id before its stored connector credentials are purged. */
+  onSignOut(listener: (accountId: string) => void): () => void;
   initialize(signal: AbortSignal): Promise<void>;
   shutdown(): Promise<void>;
 }
@@ -83,7 +88,23 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
   const projectionRoot = path.join(options.userDataPath, 'agent-projection');
   const localData = createLocalData(cloud, { ...options, projectionRoot });
   const browserSignIn = createBrowserSignIn(options, configuration, cloud, fetch);
-  const session = createSession(options, { configuration, cloud, localData, browserSignIn, recovery, fetch });
+  const connectorCredentials = new SafeStorageLocalConnectorCredentialStore(
+    path.join(options.userDataPath, 'private', 'local-connector-credentials.bin'),
+    options.secretCipher,
+  );
+  const signOuts = new ListenerSet<string>();
+  const session = createSession(options, {
+    configuration,
+    cloud,
+    localData,
+    browserSignIn,
+    recovery,
+    fetch,
+    purgeConnectors(accountId) {
+      signOuts.notify(accountId);
+      return connectorCredentials.purgeAccount(accountId);
+    },
+  });
   return {
     cloud,
     configuration,
@@ -93,6 +114,8 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
     session,
     browserSignIn,
     recovery,
+    connectorCredentials,
+    onSignOut: (listener) => signOuts.add(listener),
     async initialize(signal) {
       signal.throwIfAborted();
       await localData.purgeResidualProjections();
@@ -134,6 +157,7 @@ interface SessionParts {
   readonly browserSignIn: BrowserAuthorizedDesktopSignIn | null;
   readonly recovery: InteractiveAuthRecovery;
   readonly fetch: Fetch;
+  readonly purgeConnectors: (accountId: string) => Promise<void>;
 }
 
 function createSession(options: CloudCompositionOptions, parts: SessionParts): DesktopSessionController {
@@ -164,6 +188,7 @@ function createSession(options: CloudCompositionOptions, parts: SessionParts): D
         organizationSwitch: (scope) => localData.purgeOrganization(scope),
         signOut: (accountId) => localData.purgeAccount(accountId),
       },
+      { signOut: parts.purgeConnectors },
     ],
     sessionStore: createSessionStore(options),
   });

@@ -7,10 +7,20 @@ import type { ArtifactPlatform, OpenCodeDesktopResourcePaths } from '../engine/r
 import type { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
 import type { FileDialogs } from '../harness-state/dialogs.ts';
 import type { CloudDesktopProductApplication } from '../product/application.ts';
+import type { SystemActions } from '../projects/folders.ts';
 import type { SystemPresence } from '../tasks/executor.ts';
-import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
+import type {
+  AppWindow,
+  PartitionsPort,
+  HostSystem,
+  SecretsPort,
+  LifePort,
+  UpdatesPort,
+} from '../../platform/ports.ts';
+import type { InstallationLifecycle } from '../updates/native-adapter.ts';
 import type { CloudComposition } from './cloud.ts';
 import type { createFileServices } from './files.ts';
+import type { Previews } from './previews.ts';
 
 /** What the shell gives the application. */
 export interface ProductionApplicationOptions {
@@ -30,14 +40,23 @@ export interface ProductionApplicationOptions {
   readonly harnessRuntime: DesktopOpenCodeRuntime;
   readonly harnessResourcePaths: OpenCodeDesktopResourcePaths;
   readonly allowDevelopmentSignIn: boolean;
+  readonly desktopTarget: 'release' | 'staging';
   readonly desktopAuthCallbackUrl: string;
   readonly browserSignInPresentation: BrowserSignInPresentation;
   readonly onStoredSessionScope: (scope: StoredSessionScope | null) => void;
   readonly presence: SystemPresence;
   readonly secretCipher: SecretsPort;
   readonly fileDialogs: FileDialogs;
+  /** Where web sites and previews run, and the product window that shows them. */
+  readonly embeddedPages: { readonly partitions: PartitionsPort; readonly window: () => AppWindow | null };
   /** Opens an address with the system's browser. */
   readonly openExternalUrl: (address: string) => Promise<void>;
+  readonly systemActions: SystemActions;
+  readonly updateInstallation: {
+    readonly updater: UpdatesPort;
+    readonly application: Pick<LifePort, 'onQuitRequested'>;
+    readonly installationLifecycle: InstallationLifecycle;
+  };
   readonly startup: {
     readonly snapshot: StartupSnapshot;
     subscribe(listener: () => void): () => void;
@@ -50,6 +69,7 @@ export interface ApplicationContext {
   readonly options: ProductionApplicationOptions;
   readonly cloud: CloudComposition;
   readonly files: ReturnType<typeof createFileServices>;
+  readonly previews: Previews;
   readonly product: CloudDesktopProductApplication;
   readonly engine: DesktopOpenCodeRuntime;
   readonly record: RecordDiagnostic;

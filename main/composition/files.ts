@@ -17,6 +17,7 @@ import {
   DeviceStateHarnessWorkspaceCatalogue,
   DurableChatAttachmentStore,
   HarnessOpaqueResourceRegistry,
+  type CreatePreviewBundle,
 } from '../harness-state/resources.ts';
 import type { UnreadableRecordListener } from '../local-data/device-records.ts';
 import { webApplicationOrigin } from '../product/web-origin.ts';
@@ -31,6 +32,7 @@ interface FileServicesOptions {
   readonly openExternalUrl: (address: string) => Promise<void>;
   /** The harness loads later than these services. */
   readonly loadSessionExport: (sessionId: string) => Promise<unknown>;
+  readonly snapshotPage: CreatePreviewBundle;
   readonly record: RecordDiagnostic;
 }
 
@@ -54,7 +56,7 @@ export function createFileServices(
       onUnreadable,
     ),
     onInputPersisted: (handle) => staging.releasePersisted(handle),
-    // Absent: `createPreviewBundle`, so of an attached page only the page itself is kept.
+    createPreviewBundle: options.snapshotPage,
   });
   const actions = new DesktopChatProductActions({
     ...options,

@@ -30,7 +30,10 @@ export function createGatewayAccess({ options, cloud, record }: ApplicationConte
   return { configuration, client, quotas: new DesktopUsageQuotas() };
 }
 
-interface GenerationNeeds extends Pick<CoordinatorOptions, 'catalog' | 'productTools'> {
+interface GenerationNeeds extends Pick<
+  CoordinatorOptions,
+  'browser' | 'catalog' | 'productTools' | 'skillAuthoringRequest'
+> {
   readonly gateway: GatewayAccess;
   readonly agentData: Awaited<ReturnType<typeof createAgentData>>;
   readonly capabilities: DesktopChatCapabilities;
@@ -54,11 +57,13 @@ export function createGenerations(context: ApplicationContext, needs: Generation
     quotas: gateway.quotas,
     productTools,
     approvedWorkspaceRoots: (organizationId) => files.resources.approvedWorkspaceRoots(organizationId),
+    browser: needs.browser,
     chatCapabilities: capabilities,
     chatTask: chats.chatTask,
     usageChatProject: chats.chatUsageProject,
     searchRequest: webSearch(context, capabilities),
     mediaRequest: mediaRequests(context, capabilities),
+    skillAuthoringRequest: needs.skillAuthoringRequest,
     templateRequest: templateRequests(context, projects, capabilities),
     record,
   });

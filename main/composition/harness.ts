@@ -71,6 +71,7 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
     application,
     relay,
     recovery,
+    temporaryFiles,
     /** From the bindings alone, so the list is there while no engine runs. */
     listLocalSessions: async (request: ListHarnessSessionsRequest) =>
       (await application.listBindings(request)).map(toSession),
@@ -165,7 +166,6 @@ function provideChatPorts(
         signal.throwIfAborted();
         await capabilities.assertBoundSession(scope, sessionId);
       }),
-    // Absent: project memory.
   });
 }
 

@@ -1,5 +1,6 @@
 import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import { ListenerSet } from '../contracts/values/listeners.ts';
+import { raceSignal } from '../support/wait.ts';
 import type { Agents } from './agents.ts';
 import type { ApplicationContext } from './context.ts';
 
@@ -37,6 +38,14 @@ export class LateAgents {
       throw error;
     });
     return this.#loading;
+  }
+
+  /** Waits for them without being the reason that they load. */
+  loaded(): Promise<Agents> {
+    const { promise, resolve } = Promise.withResolvers<Agents>();
+    if (this.#current) resolve(this.#current);
+    else this.#loaded.add(resolve);
+    return raceSignal(promise, this.#lifetime.signal);
   }
 
   /** True when their work ended before the signal; null when they were never loaded. */

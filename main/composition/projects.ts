@@ -2,53 +2,113 @@ import type { LocalDataScope } from '../contracts/cloud/local-data.ts';
 import type { HarnessSessionBinding } from '../contracts/harness/bindings.ts';
 import { isInternalHarnessSession } from '../contracts/harness/capabilities.ts';
 import { HarnessSessionIdSchema } from '../contracts/harness/identifiers.ts';
-import { taskExecutionPreferences } from '../contracts/work-items/execution-preferences.ts';
+import {
+  taskExecutionPreferences,
+  type WorkspaceSelection,
+} from '../contracts/work-items/execution-preferences.ts';
 import { DeviceStateHarnessSessionBindingStore } from '../harness-state/bindings.ts';
-import { ProjectChatSessions } from '../projects/chats.ts';
+import { ProjectChatSessions, ProjectFolderAdoption } from '../projects/chats.ts';
+import type { ConnectorAccess } from '../projects/cloud.ts';
 import { DesktopProjectWorkspaces, PrivateProjectFolders, type FolderTask } from '../projects/folders.ts';
+import type { SharedWorkspaceService, WorkspaceTask } from '../projects/shared.ts';
 import type { ApplicationContext } from './context.ts';
+import { createSharing } from './sharing.ts';
 
 const MAX_PROJECT_CHATS = 50;
 
 export type ProjectServices = ReturnType<typeof createProjectServices>;
 
 /** The member's projects as this computer knows them: their folders, and which chat belongs to which. */
-export function createProjectServices({ cloud, files, options }: ApplicationContext) {
+export function createProjectServices(context: ApplicationContext, connectorAccess: () => ConnectorAccess) {
+  const { cloud, files, options, product, record } = context;
   const { localData, projectDirectory, session } = cloud;
-  const projectWorkspaces = new DesktopProjectWorkspaces({
+  const { platform } = options;
+  const catalogue = files.workspaceCatalogue;
+  const sharing = createSharing(context, {
+    connectorAccess,
+    projectFolders: () =>
+      projectDirectory.privateProjectId() === null
+        ? null
+        : new Set(
+            projectDirectory.list().flatMap((project) => projectWorkspaces.folderHandle(project) ?? []),
+          ),
+    isPrivateFolder: (organizationId, handle) => projectWorkspaces.isPrivateFolder(organizationId, handle),
+  });
+  const projectWorkspaces: DesktopProjectWorkspaces = new DesktopProjectWorkspaces({
+    platform,
     localData,
+    catalogue,
     projects: projectDirectory,
     privateFolders: new PrivateProjectFolders({
       home: options.homePath,
+      platform,
       localData,
-      catalogue: files.workspaceCatalogue,
+      catalogue,
       organizationName: (organizationId) =>
         session.snapshot.organizations.find(({ id }) => id === organizationId)?.name ?? null,
     }),
+    shared: sharing.sharedWorkspaces,
+    cloudCopies: sharing.cloudCopies,
+    system: options.systemActions,
     hasWorkflowFolder: ({ workflowId: id, ...scope }) =>
       files.resources.hasGeneralWorkspace({ ...scope, generalWorkspace: { kind: 'workflow', id } }),
-    // Absent: shared workspaces and cloud copies, so no shared project has a folder here.
   });
   const projectChats = new ProjectChatSessions({ directory: projectDirectory, folders: projectWorkspaces });
   const bindings = new DeviceStateHarnessSessionBindingStore(localData, {
     privateProjectId: () => projectDirectory.privateProjectId(),
     onUnreadable: files.onUnreadable,
   });
+  const adoption = new ProjectFolderAdoption({
+    localData,
+    directory: projectDirectory,
+    chats: bindings,
+    folders: projectWorkspaces,
+    projects: product,
+    record,
+  });
+  let stopAdoption: (() => void) | undefined;
   return {
     projectDirectory,
+    projectWorkspaces,
     projectChats,
+    sharing,
     bindings,
     chats: chatLookups(bindings, projectChats),
-    /** The folder in which a task's agent works on this computer; the first answer wins. */
-    resolveTaskWorkspace: async (saved: FolderTask) => {
-      const task = projectWorkspaces.withProjectFolder(saved);
-      return (
-        (await projectWorkspaces.privateTaskWorkspace(task)) ??
-        taskExecutionPreferences(task.agentConfiguration).workspace ??
-        projectWorkspaces.fallbackTaskWorkspace(task)
-      );
+    resolveTaskWorkspace: (task: FolderTask & WorkspaceTask) =>
+      resolveTaskWorkspace(projectWorkspaces.tasks, sharing.sharedWorkspaces, task),
+    start(): void {
+      stopAdoption = adoption.start();
+      sharing.start();
+    },
+    async stop(): Promise<void> {
+      stopAdoption?.();
+      await sharing.stop();
     },
   };
+}
+
+/** The folder in which a task's agent works on this computer; the first answer wins. */
+async function resolveTaskWorkspace(
+  folders: DesktopProjectWorkspaces['tasks'],
+  shared: SharedWorkspaceService,
+  saved: FolderTask & WorkspaceTask,
+): Promise<WorkspaceSelection | null> {
+  const task = folders.withProjectFolder(saved);
+  const linkedFolder = async () => {
+    // The shared folders work on one task at a time, so a task without a folder does not queue there.
+    if (taskExecutionPreferences(task.agentConfiguration).workspace === null) return null;
+    return shared.resolveTask(task).catch(async (error: unknown) => {
+      const copy = await folders.cloudCopyTaskWorkspace(task);
+      if (copy === null) throw error;
+      return copy;
+    });
+  };
+  return (
+    (await folders.privateTaskWorkspace(task)) ??
+    (await linkedFolder()) ??
+    (await folders.cloudCopyTaskWorkspace(task)) ??
+    folders.fallbackTaskWorkspace(task)
+  );
 }
 
 /** What is true of a chat by its binding on this device, whatever its agent or the window may claim. */

@@ -97,10 +97,24 @@ function createExecutor(
         promptId,
       );
     },
-    // Absent: shared workspaces, so only the Private project has its folder here.
-    projectFolderHere: async ({ projectId }) =>
-      projectId && projectDirectory.get(projectId) ? projectId === projectDirectory.privateProjectId() : null,
-    subscribeFolderChanges: (listener) => projectDirectory.subscribe(listener),
+    async projectFolderHere(task) {
+      const { projectWorkspaces, sharing } = projects;
+      const isHere = await projectWorkspaces.tasks.taskFolderHere(task);
+      const project = isHere === false && task.projectId ? projectDirectory.get(task.projectId) : null;
+      // A linked folder that has moved is searched for; once it is found, the task is looked at again.
+      if (project && projectWorkspaces.folderHandle(project) !== null) {
+        sharing.sharedWorkspaces.execute({ kind: 'list' }).catch(() => undefined);
+      }
+      return isHere;
+    },
+    subscribeFolderChanges(listener) {
+      const subscriptions = [
+        projectDirectory.subscribe(listener),
+        files.workspaceCatalogue.subscribeLocations(listener),
+        projects.sharing.sharedWorkspaces.subscribeLinks(listener),
+      ];
+      return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+    },
     resolveWorkspace: projects.resolveTaskWorkspace,
     async workspaceAvailable(workspaceHandleId) {
       const organizationId = openOrganization();

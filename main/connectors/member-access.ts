@@ -10,6 +10,8 @@ import type { DeviceData } from '../local-data/device-records.ts';
 import type { ConnectorGateway } from './gateway/client.ts';
 import { readConnectorPreferences } from './preferences.ts';
 
+export { connectorExecutionFailure } from './gateway/failures.ts';
+
 const FILE_CALL_BASE_TIMEOUT_MS = 60_000;
 
 export interface ConnectorTarget {
@@ -48,6 +50,7 @@ export function memberConnectorAccess({ localData, catalog, gateway, outgoingFil
       toolName: string,
       input: PlainRecord,
       signal = new AbortController().signal,
+      onSubmit?: () => void,
     ): Promise<PlainRecord> {
       const { organizationId } = scope;
       const sent = await sendConnectorLocalFiles({
@@ -60,7 +63,14 @@ export function memberConnectorAccess({ localData, catalog, gateway, outgoingFil
       const timeoutMs = sent
         ? connectorFileCallTimeoutMs(FILE_CALL_BASE_TIMEOUT_MS, sent.totalBytes)
         : undefined;
-      return gateway.call(scope, { route, toolName, arguments: sent?.arguments ?? input, timeoutMs, signal });
+      return gateway.call(scope, {
+        route,
+        toolName,
+        arguments: sent?.arguments ?? input,
+        timeoutMs,
+        signal,
+        onSubmit,
+      });
     },
 
     read: (scope: LocalDataScope, { route }: ConnectorTarget, uri: string, signal?: AbortSignal) =>

@@ -97,7 +97,7 @@ test('a chat that only the engine remembers is bound to the folder that it ran i
 
 test('a task’s chat gets the task’s folder and its true origin, whatever the window claims', async () => {
   const task = { id: TASK, organizationId: ACME, ownerId: MARA, workflowId: null, agentConfiguration: {} };
-  const loadWorkspaceTask = async () => task;
+  const loadWorkspaceTask = async () => ({ ...task, revision: 1, executionType: 'agent' });
   const request = inAcme<never>({
     taskId: TASK,
     workspaceHandleId: null,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { PreviewIsolationError, UntrustedIpcSenderError, mapIpcFailure } from './failure-map.ts';
+import { UntrustedIpcSenderError, mapIpcFailure } from './failure-map.ts';
 import { ProductContractError } from '../contracts/product-api/primitives/index.ts';
 import { DesktopContractError } from '../contracts/ipc/fields.ts';
 
@@ -11,7 +11,6 @@ test.each<[unknown, string, string]>([
   [new DesktopContractError('x'), 'invalid-request', 'The desktop request was invalid.'],
   [new ProductContractError('x'), 'invalid-request', 'The product request was invalid.'],
   [new UntrustedIpcSenderError(), 'not-authorized', 'The desktop request was not authorized.'],
-  [new PreviewIsolationError(), 'preview-failed', 'Interactive preview isolation failed.'],
   [failure('LocalVoiceControllerError', 'cancelled'), 'cancel-failed', 'Local transcription was cancelled.'],
   [failure('ArtifactPreviewServiceError', 'changed'), 'conflict', 'The file changed outside the editor.'],
   [

@@ -23,15 +23,6 @@ export class InvalidProductResponseError extends Error {
   }
 }
 
-export class PreviewIsolationError extends Error {
-  override readonly name = 'PreviewIsolationError';
-  readonly code = 'preview-process-not-isolated';
-
-  constructor() {
-    super('Interactive HTML preview could not be placed in an isolated renderer process');
-  }
-}
-
 type Answer = readonly [code: IpcErrorCode, message: string];
 interface FailureRow {
   readonly otherwise: Answer;
@@ -64,7 +55,6 @@ const FAILURES: ReadonlyMap<string, FailureRow> = new Map<string, FailureRow>([
     'PreviewUnavailableError',
     { otherwise: ['preview-unavailable', 'Interactive preview is not available.'] },
   ],
-  ['PreviewIsolationError', { otherwise: ['preview-failed', 'Interactive preview isolation failed.'] }],
   [
     'ArtifactPreviewServiceError',
     {

@@ -49,9 +49,9 @@ export interface DesktopIpcOptions
   readonly preview: InteractivePreviewService;
   readonly product?: ProductApplication;
   readonly permissions?: DevicePermissionsController;
-  readonly artifactPreviews?: ArtifactPreviewService;
+  readonly artifactPreviews: ArtifactPreviewService;
   readonly planProviders?: PlanProviders;
-  readonly connectorSetup?: LocalConnectorSetup;
+  readonly connectorSetup: LocalConnectorSetup;
   readonly nativeChat?: NativeChatServices;
   readonly learningGuide?: LearningGuide;
   readonly harness?: HarnessServices;

@@ -1,5 +1,7 @@
 import type { RequestListener } from 'node:http';
 import { expect, onTestFinished, test } from 'vitest';
+import { z } from 'zod';
+import { TEMPLATE_TOOL_NAMES } from '../contracts/templates/tools.ts';
 import { TOKEN } from '../governance/testing/resources.ts';
 import { LoopbackServer, readRequestBody } from '../support/loopback-server.ts';
 import { CHAT, loadPlugin, startBridge } from './testing/plugin.ts';
@@ -74,6 +76,26 @@ test.each([
     websearch: { url: `${origin}/websearch`, token: TOKEN },
   });
   expect(await call('websearch', { query: 'coffee' })).toMatchObject({ output, metadata: { sources } });
+});
+
+test('the template tools are offered in less than half their size, and still describe the same arguments', async () => {
+  const templateCommands = { url: 'http://127.0.0.1:1/template-commands', token: TOKEN };
+  const { hooks } = await loadPlugin(await startBridge(), { templateCommands });
+  const sizes = { whole: 0, offered: 0 };
+  for (const toolID of TEMPLATE_TOOL_NAMES) {
+    const whole = z.toJSONSchema(z.object(hooks.tool?.[toolID]?.args), { io: 'input' });
+    const output = { description: '', jsonSchema: whole as Record<string, any> };
+    await hooks['tool.definition']?.({ toolID }, output);
+    const { $defs, ...offered } = output.jsonSchema;
+    const expanded = (node: unknown): unknown =>
+      JSON.parse(JSON.stringify(node), (_key, value) =>
+        value?.$ref ? expanded($defs[value.$ref.replace('#/$defs/', '')]) : value,
+      );
+    if (!toolID.endsWith('_validate')) expect(expanded(offered)).toEqual(whole);
+    sizes.whole += JSON.stringify(whole).length;
+    sizes.offered += JSON.stringify(output.jsonSchema).length;
+  }
+  expect(sizes.offered).toBeLessThan(sizes.whole / 2);
 });
 
 test('a template change without an answer may have been saved, and is repeated under its key', async () => {

@@ -87,7 +87,9 @@ test('the system prompt gets the project once and loses what is not loaded', asy
   await step(hooks, undefined, system);
   await step(hooks, undefined, system);
   expect(system).toEqual([
-    expect.stringMatching(/^You are powered by the model named House model\.\n\nDate\n<ostrel_project>/),
+    expect.stringMatching(
+      /^You are powered by the model named House model\.\n\nDate\nBuilt-in skills [^<]*<ostrel_project>/,
+    ),
   ]);
   expect(system[0]?.match(/Beans\.\nThe user is a Viewer/g)).toHaveLength(1);
 });

@@ -2,13 +2,19 @@
 import type { Hooks, PluginInput } from '../contracts/engine/plugin.ts';
 import { GatewayPluginOptionsSchema } from '../governance/records.ts';
 import { createAdvisorHooks } from './agents/advisor.ts';
+import { createBrowserHooks } from './agents/browser.ts';
 import { createDecideHooks } from './agents/decide.ts';
 import { createTemplateHooks } from './agents/templates.ts';
 import { createWebHooks } from './agents/web.ts';
 import { capabilityRequester } from './bridge/client.ts';
 import { createProductCallHooks } from './bridge/product-calls.ts';
 import { createCapabilityHooks } from './capabilities/hooks.ts';
+import { createProjectFilesHooks } from './capabilities/project-files.ts';
 import { createChatHooks } from './chats/tools.ts';
+import { createNativeConnectorHooks } from './connectors/native-hooks.ts';
+import { NativeConnectors } from './connectors/native.ts';
+import { connectorProviders } from './connectors/providers.ts';
+import { createConnectorToolHooks } from './connectors/tools.ts';
 import { composeHooks } from './entry/compose.ts';
 import type { PluginContext } from './entry/context.ts';
 import { compatibilityModelMetadata } from './entry/model-metadata.ts';
@@ -20,6 +26,7 @@ import { createModelCallHooks } from './prompts/model-calls.ts';
 import { createReminderHooks } from './prompts/reminders.ts';
 import { createSummaryRescueHooks } from './prompts/summary-rescue.ts';
 import { SearchSlots } from './search/slots.ts';
+import { createSkillHooks } from './skills/hooks.ts';
 import { createSubagentHooks } from './subagents/hooks.ts';
 import { withTolerantTools } from './tools/adapt.ts';
 import { createShellHooks } from './tools/shell.ts';
@@ -31,16 +38,21 @@ import { ToolStageTimings } from './tools/stage-timings.ts';
  */
 const HOOK_SETS: readonly ((context: PluginContext) => Hooks)[] = [
   createSummaryRescueHooks,
-  createCapabilityHooks,
+  (context) => createCapabilityHooks(context, connectorProviders(context)),
   createChatHooks,
+  createProjectFilesHooks,
   createAdvisorHooks,
   createDecideHooks,
   createWebHooks,
+  createBrowserHooks,
   createTemplateHooks,
+  createSkillHooks,
   createMediaHooks,
   createReminderHooks,
   createSubagentHooks,
+  createConnectorToolHooks,
   createToolPolicyHooks,
+  createNativeConnectorHooks,
   createProductCallHooks,
   createShellHooks,
   createModelCallHooks,
@@ -52,11 +64,13 @@ const searchSlots = new SearchSlots();
 export async function server(input: PluginInput, rawOptions: unknown): Promise<Hooks> {
   const options = GatewayPluginOptionsSchema.parse(rawOptions);
   if (options.metadataProviderId !== undefined) return compatibilityModelMetadata(options);
+  const request = capabilityRequester(options.capabilityManagement);
   const context: PluginContext = {
     client: input.client,
     directory: input.directory,
     options,
-    request: capabilityRequester(options.capabilityManagement),
+    request,
+    nativeConnectors: new NativeConnectors({ ...input, request }),
     ownAttachments: new OwnAttachmentReads(),
     cacheEvents: new PromptCacheEvents(),
     timings: new ToolStageTimings(),

@@ -5,17 +5,18 @@ import type { DeviceSettingsView } from '../contracts/product-api/settings/devic
 import type { RuntimeHealth } from '../contracts/product-api/system/runtime-health.ts';
 import type { UpdaterView } from '../contracts/product-api/system/updater.ts';
 import type { TaskLaunchNotice } from '../contracts/ipc/task-launch-notice.ts';
+import type { ProjectCopyNotice } from '../contracts/workspaces/project-copy-notice.ts';
 import type { WorkspaceRecoverySnapshot } from '../contracts/workspaces/recovery.ts';
 import { productOperations } from './facade/operations.ts';
 import { createProductServices, type ProductApplicationOptions } from './facade/services.ts';
 import { DisplayChecks } from './facade/display-checks.ts';
+import { copyNoticeView } from './projects/copy-notices.ts';
 
 export type { CommitTargets, ProductLocalData } from './context/local-data.ts';
 export type { CommitSource, ProductSync } from './context/sync.ts';
 export type { AiSetupCheck } from './device/ai-setup.ts';
 export type { ProductUpdater, RuntimeHealthSource } from './device/service.ts';
 export type { ProductApplicationOptions } from './facade/services.ts';
-export type { MoveCopy, ProjectFolders } from './projects/folders.ts';
 export type { CommentAttachmentUpload } from './tasks/commands.ts';
 
 export type CloudDesktopProductApplication = ReturnType<typeof createProductApplication>;
@@ -45,6 +46,8 @@ export function createProductApplication(options: ProductApplicationOptions) {
       await Promise.allSettled([context.people.recheckPeople('directory'), usage.recheck('served')]);
     },
     shareProjectFolder: (projectId: string) => projects.shareProjectFolder(projectId),
+    createFolderProject: (folder: Parameters<typeof projects.createFolderProject>[0]) =>
+      projects.createFolderProject(folder),
     projectFileLocation: (projectId: string, path: readonly string[]) =>
       projects.projectFileLocation(projectId, path),
     subscribeProjectMoveProgress: (listener: Listener<ProjectMoveProgress>) =>
@@ -53,6 +56,8 @@ export function createProductApplication(options: ProductApplicationOptions) {
       taskExecution.subscribeTaskLaunchNotices(listener),
     subscribeWorkspaceRecovery: (listener: Listener<WorkspaceRecoverySnapshot>) =>
       workspaces.subscribeRecovery(listener),
+    subscribeProjectCopyNotices: (listener: Listener<ProjectCopyNotice>) =>
+      options.projectCopies?.subscribe((notice) => listener(copyNoticeView(notice))) ?? (() => undefined),
     subscribeRuntime: (listener: Listener<RuntimeHealth>) => device.subscribeRuntime(listener),
     subscribeUpdater: (listener: Listener<UpdaterView>) => device.subscribeUpdater(listener),
     subscribeSettings: (listener: Listener<DeviceSettingsView>) => device.subscribeSettings(listener),

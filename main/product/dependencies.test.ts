@@ -3,7 +3,10 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { BackendControl } from '../../standins/backend/control/listener.ts';
 import { startBackend, type Backend } from '../../standins/backend/main.ts';
+import { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
+import { openComputer } from '../skills/testing/computer.ts';
 import { PLAIN_TASK, signedInDesktop, type TestDesktop } from './testing/desktop.ts';
 
 const CONNECTOR = randomUUID();
@@ -12,6 +15,7 @@ let backend: Backend;
 let folder: string;
 let mara: TestDesktop;
 let jonas: TestDesktop;
+let catalogue: ManagedDesktopHarnessCatalog;
 let connectors: () => object[];
 
 const skillsOf = async (desktop: TestDesktop): Promise<any[]> => {
@@ -19,27 +23,38 @@ const skillsOf = async (desktop: TestDesktop): Promise<any[]> => {
     after: null,
     limit: 100,
   });
-  return items.map((branch) => ({
-    ...branch,
-    libraryBranchId: branch.id,
-    label: 'Installed',
-    standard: false,
-    createdAt: null,
-  }));
+  return [...items];
 };
 
 beforeAll(async () => {
-  backend = await startBackend();
+  backend = await startBackend({ control: true });
   folder = await mkdtemp(path.join(tmpdir(), 'dependencies-'));
-  // Jonas's agents may use every skill that the backend lets him see.
   const agentCatalogue = {
-    loadSkillVersions: () => skillsOf(jonas),
+    loadSkillVersions: (...input: Parameters<typeof catalogue.loadSkillVersions>) =>
+      catalogue.loadSkillVersions(...input),
     loadIntegrationCatalog: async () => connectors(),
   } as never;
   [mara, jonas] = await Promise.all([
     signedInDesktop(backend, folder, 'mara'),
     signedInDesktop(backend, folder, 'jonas', { agentCatalogue }),
   ]);
+  const { installer } = await openComputer({
+    supabaseUrl: backend.origin,
+    publishableKey: backend.publishableKey,
+    token: (await jonas.session.waitForAccessToken())!,
+    scope: { accountId: idOf('jonas')!, organizationId: jonas.organizationId },
+    folder,
+  });
+  await new BackendControl(backend.control!).change({
+    change: 'publish_policy',
+    organizationId: jonas.organizationId,
+    grants: { mcpServerIds: [], mcpToolIds: [] },
+  });
+  catalogue = new ManagedDesktopHarnessCatalog({
+    cloud: jonas.cloud,
+    skills: installer,
+    localConnectors: { onResolved: () => undefined },
+  } as never);
 });
 afterAll(async () => {
   await Promise.all([mara.close(), jonas.close()]);

@@ -1,6 +1,7 @@
 import { listAutomationChecks, listTaskRecurrences } from './collaboration/automations.ts';
 import { loadTask } from './collaboration/tasks.ts';
 import { loadBranch } from './library/branches.ts';
+import { loadWorkflowTemplate } from './library/templates.ts';
 import * as automations from './product-tools/automations.ts';
 import * as reads from './product-tools/task-reads.ts';
 import * as writes from './product-tools/task-writes.ts';
@@ -48,4 +49,5 @@ export class CloudProductMcpRepository {
   readonly inspectOperation = this.#on(reads.inspectOperation);
   readonly taskToolContext = this.#on(reads.taskToolContext);
   readonly loadLibraryBranch = this.#on(loadBranch);
+  readonly loadWorkflowTemplate = this.#on(loadWorkflowTemplate);
 }

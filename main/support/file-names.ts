@@ -1,7 +1,7 @@
 import { cutUtf8, utf8Size } from '../contracts/values/text.ts';
 
 /** File systems count bytes, 255 at most; the rest is room for a number that makes the name unused. */
-const MAX_NAME_BYTES = 240;
+export const MAX_NAME_BYTES = 240;
 
 /** Beside what paths reserve, the marks that turn text round and so disguise a file's ending. */
 const UNSAFE_CHARACTERS = /[<>:"/\\|?*\p{Cc}\p{Bidi_Control}]/gu;
@@ -13,9 +13,14 @@ export function isDeviceName(name: string): boolean {
   return DEVICE_NAME.test(name);
 }
 
+/** Some systems also drop the dots and spaces at the end of a name. */
+export function withoutUnsafeCharacters(name: string): string {
+  return name.replace(UNSAFE_CHARACTERS, '_').replace(/(?<![. ])[. ]+$/, '');
+}
+
 /** A name from outside as one that every file system takes and none reads as a path. */
 export function suggestedFileName(name: string): string {
-  const safe = name.replace(UNSAFE_CHARACTERS, '_').replace(/[. ]+$/, '');
+  const safe = withoutUnsafeCharacters(name);
   const [ending = ''] = /(?<=.)\.[^. ]{1,16}$/u.exec(safe) ?? [];
   const stem = cutUtf8(safe.slice(0, safe.length - ending.length), MAX_NAME_BYTES - utf8Size(ending));
   const cleaned = (stem + ending).replace(/[. ]+$/, '');

@@ -17,7 +17,7 @@ export class PendingOperations {
   }
 
   /** True once nothing runs, work added meanwhile included; false when the signal aborts first. Never rejects. */
-  async drain(signal: AbortSignal): Promise<boolean> {
+  async drain(signal?: AbortSignal): Promise<boolean> {
     try {
       while (this.#running.size > 0) await raceSignal(Promise.allSettled(this.#running), signal);
       return true;

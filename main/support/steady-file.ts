@@ -16,7 +16,7 @@ export class FileChangedError extends Error {
   }
 }
 
-/** The path leads to a link, a folder or a device. */
+/** The path leads to a link, a folder or a device, or to a hard-linked file where that is refused. */
 export class NoPlainFileError extends Error {
   override readonly name = 'NoPlainFileError';
   readonly found: 'link' | 'folder' | 'other';
@@ -59,6 +59,20 @@ export class SteadyFile {
     }
   }
 
+  /** As it was when the file was opened. */
+  get status(): BigIntStats {
+    return this.#identity;
+  }
+
+  currentStatus(): Promise<BigIntStats> {
+    return this.#handle.stat({ bigint: true });
+  }
+
+  /** The file has a second name somewhere, through which it can be changed or was smuggled in. */
+  get isHardLinked(): boolean {
+    return this.#identity.nlink !== 1n;
+  }
+
   /** SHA-256 of the whole content. */
   async hash(signal?: AbortSignal): Promise<string> {
     const hash = createHash('sha256');
@@ -91,7 +105,7 @@ export class SteadyFile {
   }
 
   async assertUnchanged(): Promise<void> {
-    const now = await this.#handle.stat({ bigint: true }).catch((cause: unknown) => {
+    const now = await this.currentStatus().catch((cause: unknown) => {
       throw new FileChangedError({ cause });
     });
     if (IDENTITY.some((field) => now[field] !== this.#identity[field])) throw new FileChangedError();
@@ -103,13 +117,28 @@ export class SteadyFile {
 }
 
 /** The whole of a small plain file, or null when it is larger than the limit. Fails as `SteadyFile` does. */
-export async function readSteadyFile(
+export function readSteadyFile(path: string, maxBytes: number, signal?: AbortSignal): Promise<Buffer | null> {
+  return readWhole(path, maxBytes, signal, true);
+}
+
+/** As `readSteadyFile`, and a file with a second hard link counts as a link. */
+export function readUnsharedFile(
   path: string,
   maxBytes: number,
   signal?: AbortSignal,
 ): Promise<Buffer | null> {
+  return readWhole(path, maxBytes, signal, false);
+}
+
+async function readWhole(
+  path: string,
+  maxBytes: number,
+  signal: AbortSignal | undefined,
+  allowsHardLinks: boolean,
+) {
   const file = await SteadyFile.open(path);
   try {
+    if (file.isHardLinked && !allowsHardLinks) throw new NoPlainFileError('link');
     if (file.size > maxBytes) return null;
     const bytes = await file.read(0, file.size, signal);
     await file.assertUnchanged();

@@ -19,6 +19,7 @@ export const DATA_DESCRIPTOR_FLAG = 0x0008;
 export const STRONG_ENCRYPTION_FLAG = 0x0040;
 export const UTF8_FLAG = 0x0800;
 
+const MAX_NAME_CHARACTERS = 1024;
 /** zlib refuses a smaller output buffer. */
 const MIN_INFLATE_CHUNK_BYTES = 64;
 
@@ -88,6 +89,11 @@ export function readLocalHeader(bytes: Buffer, at: number) {
     nameEnd,
     dataStart: nameEnd + bytes.readUInt16LE(at + 28),
   };
+}
+
+/** A name that stays below the archive's root. */
+export function isSafeEntryName(name: string): boolean {
+  return name !== '' && name.length <= MAX_NAME_CHARACTERS && !/^\/|[\0\\]|(?:^|\/)\.\.?(?:\/|$)/.test(name);
 }
 
 /** Throws as soon as the output passes one byte more than declared, so a bomb costs no more than it admits to. */

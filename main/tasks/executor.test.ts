@@ -141,6 +141,30 @@ describe('a launch', () => {
     expect([await stateOf(id), chatOf(id).sends.length]).toEqual(['in_progress/running', 1]);
   });
 
+  test.each([
+    [1, 'in_progress/running'],
+    [2, 'error/failed'],
+  ])(
+    'whose chat fails %i times before it has the prompt is repeated once by itself',
+    async (times, state) => {
+      let failures = 0;
+      computer.onCall = ({ name, when, input }) => {
+        if (name !== 'messages.send' || when !== 'before' || failures++ >= times) return;
+        const error = { code: 'execution_failed', message: 'It failed.', correlationId: 'c' };
+        computer.engine.emit({
+          kind: 'execution.finished',
+          sessionId: input.sessionId,
+          status: 'failed',
+          error,
+        });
+        throw new Error('The answer was lost.');
+      };
+      const { id } = await launched();
+      for (let passes = 0; passes < 4; passes += 1) await office.pass();
+      expect([await stateOf(id), computer.engine.chatsOf(id).length]).toEqual([state, 2]);
+    },
+  );
+
   test('leaves a task whose folder is elsewhere alone until a folder changes, and tells a member why', async () => {
     let checks = 0;
     let isHere = false;
@@ -261,6 +285,29 @@ describe('a turn', () => {
     ]);
   });
 
+  const CALLED_TOOLS = { state: 'complete', finishReason: 'tool-calls' };
+  const SUMMARY = { summary: true, state: 'complete', finishReason: 'stop' };
+
+  test.each([
+    ['between two steps', [CALLED_TOOLS], 'in_progress/running', 2],
+    ['after a summary', [CALLED_TOOLS, SUMMARY], 'in_progress/running', 2],
+    ['after a summary that failed', [CALLED_TOOLS, { ...SUMMARY, state: 'failed' }], 'error/failed', 1],
+    [
+      'after an answer that ran out of room',
+      [{ state: 'complete', finishReason: 'length' }],
+      'error/failed',
+      1,
+    ],
+  ])('whose runtime is killed %s', async (_, steps, state, prompts) => {
+    const { id, chat } = await launched();
+    computer.kill();
+    const open = chat.messages.pop();
+    chat.messages.push(...steps.map((step, index) => ({ ...open, id: `msg_step${index}`, ...step })));
+    computer.start();
+    await office.pass();
+    expect([await stateOf(id), chat.sends.length]).toEqual([state, prompts]);
+  });
+
   test('that a restart cut off goes on in the first pass, behind however many finished runs', async () => {
     const { chat } = await launched();
     computer.kill();
@@ -355,7 +402,55 @@ describe('a wait for the member', () => {
   });
 });
 
+test.each([
+  ['claimTaskAgent', 'before'],
+  ['claimTaskAgent', 'after'],
+  ['finishTaskAgentLaunch', 'after'],
+  ['finalizeTaskRun', 'before'],
+] as const)('a chat becomes a task by recovery after a kill at %s (%s)', async (name, when) => {
+  const { organizationId, cloud } = computer.desktop;
+  const title = `Chat ${randomUUID()}`;
+  await office.bare.newTask(title, { execution: 'agent', instructions: 'Count the bags.' });
+  const [{ id }] = await office.tasks({ title: `eq.${title}` });
+  const task = await cloud.collaboration.loadTask(organizationId, id);
+  computer.start();
+  const chat = computer.engine.newChat(organizationId);
+  await followUp(chat);
+  await answer(chat, 'Forty.');
+  once(name, when, () => computer.kill());
+  void computer.executor.adoptChatTask(task!, chat.session.id).catch(() => {});
+  await office.settle();
+  expect(computer.isRunning).toBe(false);
+
+  computer.start();
+  await office.pass();
+  expect([await stateOf(id), computer.engine.chatsOf(id), chat.sends]).toEqual([
+    'needs_input/waiting_for_input',
+    [chat],
+    [],
+  ]);
+  await followUp(chat);
+  expect(await office.finish(computer, chat)).toBe(true);
+});
+
 describe('a follow-up', () => {
+  test('whose arrival was missed revives a failed task with its first output', async () => {
+    const { id, chat } = await launched();
+    computer.kill();
+    chat.messages.at(-1).state = 'failed';
+    computer.start();
+    await office.pass();
+    computer.onCall = ({ name }) => (name === 'loadTask' ? offline() : undefined);
+    await followUp(chat);
+    computer.onCall = () => {};
+    expect(await stateOf(id)).toBe('error/failed');
+    const { id: messageId, sessionId } = chat.messages.at(-1);
+    computer.engine.emit({ kind: 'message.delta', sessionId, messageId, delta: 'Forty' });
+    await office.settle();
+    expect(await stateOf(id)).toBe('in_progress/running');
+    expect(await office.finish(computer, chat)).toBe(true);
+  });
+
   test('continues a completed task under a new launch, although a colleague edited it meanwhile', async () => {
     const { id, chat } = await launched();
     await office.finish(computer, chat);

@@ -1,7 +1,7 @@
 import process from 'node:process';
 import { expect, onTestFinished, test } from 'vitest';
 import { CloudSupabaseError } from '../cloud/errors.ts';
-import { TASK_CONTINUATION_PROMPT } from './runs/interruption.ts';
+import { TASK_CONTINUATION_PROMPT } from '../contracts/work-items/launch-prompt.ts';
 import type { Call, Computer } from './testing/computer.ts';
 import type { MemoryChat } from './testing/engine.ts';
 import { startOffice, type Office } from './testing/office.ts';

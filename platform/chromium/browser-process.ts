@@ -6,11 +6,20 @@ import { languagesOf } from '../host/system.ts';
 import { ProtocolPipe, type ProtocolSession } from './protocol.ts';
 import type { WorkFolder } from './work-folder.ts';
 
+/** A windowless browser for untrusted pages. */
+export interface EmbeddedProfile {
+  /** Where the profile is kept between runs. */
+  readonly folder?: string;
+  /** Its way to the network. */
+  readonly proxy?: string | undefined;
+}
+
 interface BrowserOptions {
   readonly program: string;
   readonly folder: WorkFolder;
-  /** Names the profile: two browsers never share one. */
+  /** A name in the work folder, or a path. Two browsers never share one. */
   readonly profile: string;
+  readonly proxy?: string | undefined;
   /** Without a display the windows exist only for the protocol. */
   readonly headless: boolean;
   readonly environment: NodeJS.ProcessEnv;
@@ -40,7 +49,6 @@ const FLAGS = [
   // A page that comes back from this cache would bring its old bridge with it.
   '--disable-features=BackForwardCache,Translate',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
-  `--proxy-server=${NOWHERE}`,
   '--proxy-bypass-list=<-loopback>',
   '--password-store=basic',
   // Docks would file the windows under the browser, with its icon.
@@ -147,8 +155,9 @@ export class BrowserProcess {
 
   // A launcher that finds no browser becomes one itself, so it gets the same flags and the same leash.
   #spawn(more: readonly string[]): ChildProcess {
-    const { program, folder, profile, headless, environment } = this.#options;
-    const args = [`--user-data-dir=${path.join(folder.path, profile)}`, ...FLAGS, ...more];
+    const { program, folder, profile, proxy = NOWHERE, headless, environment } = this.#options;
+    const args = [`--user-data-dir=${path.resolve(folder.path, profile)}`, `--proxy-server=${proxy}`];
+    args.push(...FLAGS, ...more);
     if (headless) args.push('--headless=new', '--screen-info={1920x1080}');
     // Where the browser brings few languages of its own it would tell pages that the member reads only those.
     if (process.platform === 'linux') args.push(`--accept-lang=${languagesOf(environment).join(',')}`);

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
+import { isProcessAlive } from '../../main/support/process-alive.ts';
 
 const PREFIX = 'ostrel-browser-';
 const NAME = /^ostrel-browser-(\d+)-/;
@@ -38,7 +39,7 @@ export class WorkFolder {
   async sweep(): Promise<void> {
     for (const name of readdirSync(this.#parent)) {
       const owner = NAME.exec(name)?.[1];
-      if (owner === undefined || isRunning(Number(owner))) continue;
+      if (owner === undefined || isProcessAlive(Number(owner))) continue;
       // Another user's folder stays, and so does one that another process is removing.
       await rm(path.join(this.#parent, name), { recursive: true, force: true }).catch(() => {});
     }
@@ -50,14 +51,5 @@ export class WorkFolder {
     } catch {
       // A browser that is still ending may write into it; the next start sweeps the rest.
     }
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }

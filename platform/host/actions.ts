@@ -1,8 +1,11 @@
 import { execFile } from 'node:child_process';
+import path from 'node:path';
+import { pathToFileURL } from 'node:url';
 import type { ActionsPort, AppWindow, NoticesPort } from '../ports.ts';
 import type { DevelopmentPort } from './development-port.ts';
 import type { Links } from './links.ts';
 import type { OutsideBrowser } from './outside-browser.ts';
+import { moveToTrash } from './trash.ts';
 
 interface ActionsOptions {
   readonly browser: OutsideBrowser;
@@ -10,11 +13,21 @@ interface ActionsOptions {
   readonly notices: NoticesPort;
   readonly windows: () => readonly AppWindow[];
   readonly development: DevelopmentPort;
+  /** Null on a system whose Trash this layer does not know. */
+  readonly trashFolder: string | null;
 }
 
 const FOCUS_PATIENCE_MS = 2_000;
 const WEB_ADDRESS = /^https?:\/\//i;
 const SETTINGS_ADDRESS = /^(x-apple\.systempreferences|ms-settings):/i;
+/** Asks the desktop's file manager to open an entry's folder with the entry selected. */
+const SHOW_ITEMS = [
+  '--session',
+  '--print-reply',
+  '--dest=org.freedesktop.FileManager1',
+  '/org/freedesktop/FileManager1',
+  'org.freedesktop.FileManager1.ShowItems',
+];
 
 export function createActions(options: ActionsOptions): ActionsPort {
   const { browser, links, notices, windows, development } = options;
@@ -45,6 +58,16 @@ export function createActions(options: ActionsOptions): ActionsPort {
         return error instanceof Error ? error.message : String(error);
       }
     },
+
+    async revealFile(file) {
+      // The bus splits its lists at commas.
+      const address = pathToFileURL(file).href.replaceAll(',', '%2C');
+      await run('dbus-send', ...SHOW_ITEMS, `array:string:${address}`, 'string:').catch(() =>
+        run('xdg-open', path.dirname(file)),
+      );
+    },
+
+    trashFile: (file) => moveToTrash(file, options.trashFolder),
 
     async copyText(text) {
       await copyByWindow(windows(), text);

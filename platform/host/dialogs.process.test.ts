@@ -69,7 +69,14 @@ test('copied text can be pasted', async () => {
   const notices = createNotices(development, { addNotice: () => {}, open: () => {} });
   const browser = new OutsideBrowser({ program: () => null, headless: true, onLink: () => {} });
   const links = new Links();
-  const actions = createActions({ browser, links, notices, development, windows: () => windows.all() });
+  const actions = createActions({
+    browser,
+    links,
+    notices,
+    development,
+    windows: () => windows.all(),
+    trashFolder: null,
+  });
   await expect(actions.copyText('too early')).rejects.toThrow('needs an open window');
   window.show();
   await window.page.load('ostrel-app://renderer/');

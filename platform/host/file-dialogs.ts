@@ -49,7 +49,7 @@ export function createFileDialogs({
     const ended = new AbortController();
     answerShown = answered.resolve;
     try {
-      const shown = showZenity(zenityArguments(request, startFolder), anySignal(signal, ended.signal));
+      const shown = showDialog(request, startFolder, anySignal(signal, ended.signal));
       return await Promise.race([answered.promise, shown]);
     } finally {
       answerShown = null;
@@ -75,6 +75,22 @@ function withExtension(file: string, { filters = [] }: SaveDialogOptions): strin
   const completed = `${file}.${extension}`;
   const isBare = file !== '' && extension !== '*' && !file.toLowerCase().endsWith(`.${extension}`);
   return isBare && !existsSync(completed) ? completed : file;
+}
+
+async function showDialog(request: Request, startFolder: string, signal: AbortSignal): Promise<Choice> {
+  if (request.kind === 'save' || request.directoryLabel === undefined) {
+    return showZenity(zenityArguments(request, startFolder), signal);
+  }
+  const { title = '', directoryLabel, filters = [] } = request;
+  const kinds = [directoryLabel, ...filters.map(({ name }) => name)];
+  const [kind] = await showZenity(
+    ['--list', `--title=${title}`, '--text=', '--column=', '--hide-header', ...kinds],
+    signal,
+  );
+  if (kind === undefined) return [];
+  const wantsFile = filters.some(({ name }) => name === kind);
+  const narrowed = wantsFile ? { properties: ['openFile' as const] } : { filters: [] };
+  return showZenity(zenityArguments({ ...request, ...narrowed }, startFolder), signal);
 }
 
 function zenityArguments(request: Request, startFolder: string): string[] {

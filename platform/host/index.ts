@@ -25,7 +25,9 @@ import type { Panel } from './panel.ts';
 import { findPlaces } from './places.ts';
 import { FileKeySecrets } from './secrets.ts';
 import { createHost, readApplicationFacts } from './system.ts';
+import { homeTrashFolder } from './trash.ts';
 import { createTray } from './tray.ts';
+import { HttpUpdateFeed } from './update-feed.ts';
 
 // Both a checkout and a packed application have this code two folders below their root.
 const APPLICATION = path.resolve(import.meta.dirname, '../..');
@@ -85,16 +87,17 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
   development.add('quit', () => void setImmediate(() => life.quit()));
   development.add('life', () => ({ pid: process.pid, dockMode: life.dockMode, identity: life.identity }));
 
+  const host = createHost({
+    facts,
+    environment,
+    shellVersion: options.shellVersion,
+    scriptedLanguages: () => languages,
+  });
   return {
     life,
     development,
     ports: {
-      host: createHost({
-        facts,
-        environment,
-        shellVersion: options.shellVersion,
-        scriptedLanguages: () => languages,
-      }),
+      host,
       places,
       life,
       links,
@@ -109,7 +112,14 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
         ...createDialogs({ windows, sessions, development }),
         ...createFileDialogs({ startFolder: places.home, development }),
       },
-      actions: createActions({ browser, links, notices, windows: () => windows().all(), development }),
+      actions: createActions({
+        browser,
+        links,
+        notices,
+        windows: () => windows().all(),
+        development,
+        trashFolder: homeTrashFolder(places.home, environment),
+      }),
       crashes: createCrashes(options.browserDumps),
       power: createPower(development),
       permissions: createPermissions(development),
@@ -118,6 +128,16 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
       tray: createTray(development, options.panel, notices),
       theme: createTheme(development),
       loginItem: createLoginItem(() => life.dataFolder),
+      updates: {
+        openFeed: (settings) =>
+          new HttpUpdateFeed({
+            ...settings,
+            system: host.system,
+            version: host.applicationVersion,
+            cacheFolder: path.join(life.dataFolder, 'updater'),
+            quit: () => life.quit(),
+          }),
+      },
     },
   };
 }

@@ -4,6 +4,7 @@ import { installContextMenu } from './context-menu.ts';
 import { guardInput, onQuitShortcut } from './input-guards.ts';
 import { MainLink } from './main-link.ts';
 import type { PageCommand } from './messages.ts';
+import { installSurfaces } from './surface/surfaces.ts';
 import { WorldPort } from './world-port.ts';
 
 /** Handed in by the layer around this script. `handshake` is an event name that no page can guess. */
@@ -59,6 +60,7 @@ function start(): void {
   const run = (command: PageCommand) => link.tell('report', 'command', [command]);
   installContextMenu(run);
   onQuitShortcut(() => run('quit'));
+  installSurfaces(link);
 
   const notice = (what: string) => () => link.tell('report', 'window', [what]);
   addEventListener('focus', notice('focus'));

@@ -23,6 +23,11 @@ export class Desk {
     return pixels.match(/\d+/g)?.map(Number) ?? [];
   }
 
+  /** A keyboard with dead keys. For a key that the layout lacks, X would change the layout at each press. */
+  async useInternationalLayout(): Promise<void> {
+    await this.#run('setxkbmap', ['us', '-variant', 'intl']);
+  }
+
   /** Keys as X names them, such as "ctrl+q", one after the other. */
   async press(...keys: readonly string[]): Promise<void> {
     await this.#run('xdotool', ['key', '--delay', '60', ...keys]);

@@ -7,6 +7,8 @@ import { toBrowserAddress, toOwnAddress } from './addresses.ts';
 import type { Channels } from './channels.ts';
 import type { ApplicationCommand, PageCommand } from '../page/messages.ts';
 import type { PageScripts } from '../page-scripts.ts';
+import { SURFACE_CHANNEL, type FromSurface } from '../page/surface/messages.ts';
+import { describeException, evaluateIn } from './evaluation.ts';
 import { locateFile } from './file-location.ts';
 import { HangProbe, type ProbeTimes } from './hang-probe.ts';
 import { installPageScripts } from './page-installation.ts';
@@ -35,6 +37,8 @@ interface PageOptions {
   readonly probe: ProbeTimes;
   readonly owner: PageOwner;
 }
+
+type SurfaceMessage = readonly [surface: number, message: FromSurface];
 
 interface Load extends PromiseWithResolvers<void> {
   readonly address: string;
@@ -83,6 +87,7 @@ export class ViewPage implements SessionPage {
     destroyed: new ListenerSet(),
   };
   readonly #frames = new Set<string>();
+  readonly #surfaceMessages = new ListenerSet<SurfaceMessage>();
   #frame = new PageFrame('');
   #guards: PageGuards | null = null;
   #opening: Promise<PageTarget> | null = null;
@@ -155,14 +160,7 @@ export class ViewPage implements SessionPage {
 
   async evaluate(script: string, options: { readonly userGesture?: boolean } = {}): Promise<unknown> {
     if (!this.#target) throw new Error('The page is not open.');
-    const { result, exceptionDetails } = await this.#target.session.send('Runtime.evaluate', {
-      expression: script,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: options.userGesture ?? false,
-    });
-    if (exceptionDetails) throw new Error(describeException(exceptionDetails));
-    return result.value;
+    return evaluateIn(this.#target.session, script, options);
   }
 
   rendererProcessId(): Promise<number | null> {
@@ -180,6 +178,10 @@ export class ViewPage implements SessionPage {
 
   on<Name extends keyof PageEvents>(event: Name, listener: (detail: PageEvents[Name]) => void): Remove {
     return this.#listeners[event].add(listener);
+  }
+
+  onSurfaceMessage(listener: (message: SurfaceMessage) => void): Remove {
+    return this.#surfaceMessages.add(listener);
   }
 
   #emit<Name extends keyof PageEvents>(event: Name, detail: PageEvents[Name]): void {
@@ -358,6 +360,7 @@ export class ViewPage implements SessionPage {
         kind === 'ask' ? channels.ask(this.#sender(frame), name, values) : this.#answerBridge(name, values),
       hear: (kind, frame, name, values) => {
         if (kind === 'tell') channels.tell(this.#sender(frame), name, values);
+        else if (name === SURFACE_CHANNEL) this.#surfaceMessages.notify(values as unknown as SurfaceMessage);
         else this.#hearBridge(name, String(values[0]));
       },
     });
@@ -415,11 +418,4 @@ function sameDocumentAddress(wished: string, requested: string): boolean {
     return href.replace(/#.*$/, '');
   };
   return bare(wished) === bare(requested);
-}
-
-function describeException({
-  exception,
-  text,
-}: Detail<'Runtime.exceptionThrown'>['exceptionDetails']): string {
-  return exception?.description?.split('\n', 1)[0] ?? (exception ? String(exception.value) : text);
 }

@@ -26,6 +26,11 @@ const CLOSED_FEATURES = [
   .map((name) => `${name}=()`)
   .join(', ');
 
+const DOCUMENT_HEADERS = [
+  { name: 'Content-Security-Policy', value: SANDBOX },
+  { name: 'Permissions-Policy', value: CLOSED_FEATURES },
+];
+
 const MOST_BYTES = 64 * 1024 * 1024;
 const PATIENCE_MS = 30_000;
 /** The answer crosses decoded and whole, and its cookies belong to no session here. */
@@ -50,25 +55,29 @@ async function answer(protocol: ProtocolSession, rules: RequestRules, paused: Pa
     const handler = isIconAddress(address) ? async () => iconResponse() : rules.handlerOf(schemeOf(address));
     if (!handler && !rules.mayFetch(address, resourceType)) throw new Error('Nobody serves this address.');
     const response = await (handler ? handler(readRequest(paused, address)) : fetchOutside(paused, address));
-    const responseHeaders = [...response.headers].map(([name, value]) => ({ name, value }));
-    if (isDocument) {
-      responseHeaders.push({ name: 'Content-Security-Policy', value: SANDBOX });
-      responseHeaders.push({ name: 'Permissions-Policy', value: CLOSED_FEATURES });
-    }
-    const body = Buffer.from(await response.arrayBuffer()).toString('base64');
-    protocol.post('Fetch.fulfillRequest', {
-      requestId,
-      responseCode: response.status,
-      responseHeaders,
-      body,
-    });
+    await fulfil(protocol, requestId, response, isDocument ? DOCUMENT_HEADERS : []);
   } catch {
     if (isDocument) rules.failed(frameId);
     protocol.post('Fetch.failRequest', { requestId, errorReason: 'Failed' });
   }
 }
 
-function readRequest({ request }: Paused, address: string): Request {
+export async function fulfil(
+  protocol: ProtocolSession,
+  requestId: string,
+  response: Response,
+  moreHeaders: readonly { readonly name: string; readonly value: string }[] = [],
+): Promise<void> {
+  const headers = [...response.headers].map(([name, value]) => ({ name, value }));
+  protocol.post('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: response.status,
+    responseHeaders: [...headers, ...moreHeaders],
+    body: Buffer.from(await response.arrayBuffer()).toString('base64'),
+  });
+}
+
+export function readRequest({ request }: Paused, address: string): Request {
   const parts = (request.postDataEntries ?? []).map(({ bytes }) => Buffer.from(bytes ?? '', 'base64'));
   return new Request(address, {
     method: request.method,

@@ -1,6 +1,7 @@
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type { BrowserProcess } from '../chromium/browser-process.ts';
 import { PageTargets, type PageTarget } from '../chromium/page-targets.ts';
+import { denyPermissions } from '../chromium/permissions.ts';
 import type { ProtocolSession } from '../chromium/protocol.ts';
 import type { PageScripts } from '../page-scripts.ts';
 import type { Page, RefusableDownload, Remove, SessionDecisions, WebSession } from '../ports.ts';
@@ -30,15 +31,6 @@ interface Running {
 
 /** A browser without windows takes memory for nothing; opening the next window starts it again. */
 export const IDLE_MS = 60_000;
-
-/** Refused from the start, so that the browser never asks the member by itself. */
-const REFUSED = [
-  'accelerometer background-fetch background-sync camera captured-surface-control clipboard-read',
-  'clipboard-write display-capture geolocation idle-detection keyboard-lock local-fonts',
-  'local-network-access microphone midi nfc notifications payment-handler periodic-background-sync',
-  'persistent-storage pointer-lock screen-wake-lock speaker-selection storage-access',
-  'top-level-storage-access web-app-installation window-management',
-].flatMap((names) => names.split(' '));
 
 /** What an allowed request lifts for the address that asked. */
 const LIFTED: Readonly<Record<string, string>> = {
@@ -173,9 +165,7 @@ export class ViewSession implements WebSession {
       this.#downloads.notify({ download, page: this.#pageOf(frameId) ?? null });
     });
     protocol.post('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true });
-    for (const name of REFUSED) {
-      protocol.post('Browser.setPermission', { permission: { name }, setting: 'denied' });
-    }
+    denyPermissions(protocol);
     void process.ended.then((byItself) => {
       if (byItself) this.#options.browserCrashed(process.errorOutput);
       if (this.#running !== running) return;

@@ -1,4 +1,4 @@
-import { BrowserProcess } from '../chromium/browser-process.ts';
+import { BrowserProcess, type EmbeddedProfile } from '../chromium/browser-process.ts';
 import { WorkFolder } from '../chromium/work-folder.ts';
 import { loadPageScripts, type PageScripts } from '../page-scripts.ts';
 import type { SchemeTraits, SessionsPort } from '../ports.ts';
@@ -52,7 +52,7 @@ export class Sessions implements SessionsPort {
   declareSchemes(_list: readonly SchemeTraits[]): void {}
 
   named(name: string, { kept }: { readonly kept: boolean; readonly httpCache?: boolean }): ViewSession {
-    if (kept) throw new Error('This system keeps no session on disk.');
+    if (kept) throw new Error('Only a partition can be kept on disk.');
     let session = this.#sessions.get(name);
     if (session === undefined) {
       session = new ViewSession({
@@ -67,6 +67,10 @@ export class Sessions implements SessionsPort {
       this.#sessions.set(name, session);
     }
     return session;
+  }
+
+  startEmbedded({ folder, proxy }: EmbeddedProfile): BrowserProcess {
+    return this.#start(folder ?? null, { headless: true, proxy });
   }
 
   async close(): Promise<void> {
@@ -87,7 +91,7 @@ export class Sessions implements SessionsPort {
     return this.#scripts;
   }
 
-  #start(profile: string | null): BrowserProcess {
+  #start(profile: string | null, embedded?: { headless: true; proxy: string | undefined }): BrowserProcess {
     const { program, headless, environment, temporary, report } = this.#options;
     if (program === null) throw new Error(NO_BROWSER);
     this.#folder ??= this.#makeFolder(temporary);
@@ -98,6 +102,7 @@ export class Sessions implements SessionsPort {
       report,
       folder: this.#folder,
       profile: profile ?? `profile-${++this.#profiles}`,
+      ...embedded,
     });
     process.protocol.send('Browser.getVersion').then(
       ({ product }) => (this.#version = product.replace(/^.*\//, '')),

@@ -43,6 +43,6 @@ export function useDraft<Value>(key: string, schema: z.ZodType<Value>, create: (
   };
 }
 
-function NotKept() {
+export function NotKept() {
   return <FaultLine>{useTexts().t('common.notKept')}</FaultLine>;
 }

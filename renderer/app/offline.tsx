@@ -1,5 +1,4 @@
-import { useCell } from '../data/cell.ts';
-import { useIsOffline, useRuntime } from '../data/context.tsx';
+import { useIsCloudUnreachable, useRuntime } from '../data/context.tsx';
 import { useDelayed } from '../data/delayed.ts';
 import { useNow } from '../data/now.ts';
 import { useTexts } from '../i18n/context.tsx';
@@ -26,10 +25,9 @@ export function OfflineNotice() {
 function OutdatedNotice() {
   const texts = useTexts();
   const now = useNow();
-  const { freshAt, health, cloud } = useRuntime();
+  const { freshAt, health } = useRuntime();
   const staysBehind = useDelayed(health?.cache === 'stale', PATIENCE_MS) && health?.cache === 'stale';
-  const unreachable = useCell(cloud.unreachable);
-  const offline = useIsOffline() || unreachable;
+  const offline = useIsCloudUnreachable();
   const refresh = useManualRefresh();
   if (!offline && !staysBehind) return null;
   const timeOf = (moment: Date) => {

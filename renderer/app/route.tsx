@@ -10,6 +10,7 @@ export type ViewId =
   | 'monitor'
   | 'workflows'
   | 'map'
+  | 'files'
   | 'collaborators'
   | 'project-settings'
   | 'projects'

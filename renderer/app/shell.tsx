@@ -1,4 +1,4 @@
-import { Suspense, use, useEffect, useState, type CSSProperties } from 'react';
+import { lazy, Suspense, use, useEffect, useState, type CSSProperties } from 'react';
 import { useCell } from '../data/cell.ts';
 import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
@@ -6,13 +6,15 @@ import { useTexts } from '../i18n/context.tsx';
 import { classes } from '../parts/classes.ts';
 import { HiddenNavigationContext, RoomContext } from '../parts/frame.tsx';
 import { useNarrow } from '../parts/narrow.ts';
+import { SidePanelProvider } from '../parts/side-panel.tsx';
 import { SkeletonRows } from '../parts/states.tsx';
 import { useToast } from '../parts/toasts.tsx';
 import { useSound } from '../sounds/use-sound.ts';
 import { Briefs, useBriefs } from '../views/brief/briefs.tsx';
 import { useChats } from '../views/chats/state/context.tsx';
+import { CopyNotices } from '../views/folders/copy-notices.tsx';
 import { useWaitingCount } from '../views/pending/waiting.ts';
-import { SettingsDialog } from '../views/settings/settings.tsx';
+import { ConnectorPrompts } from '../views/settings/connectors/prompts.tsx';
 import { useAccountAccess } from './account.tsx';
 import { Boundary } from './boundary.tsx';
 import { Navigation } from './navigation.tsx';
@@ -25,12 +27,17 @@ import { useRegionKeys } from './region-keys.ts';
 import { useUpdateNotice } from './update-steps.ts';
 import { findView } from './views.ts';
 
+const SettingsDialog = lazy(async () => ({
+  default: (await import('../views/settings/settings.tsx')).SettingsDialog,
+}));
+
 /** The signed-in window: the navigation, the chosen view and what lies over both. */
 export function Shell() {
   const { t } = useTexts();
   const { desktop } = useRuntime();
   const { reload, signOut } = useAccountAccess();
   const { route } = useNavigation();
+  const [firstRoute] = useState(route);
   const { settings } = useSettings();
   const toast = useToast();
   const [wantsFolded, setFolded] = useState(false);
@@ -87,22 +94,33 @@ export function Shell() {
           <Boundary key={route.view} onError={(error) => reports?.error('boundary', error)}>
             <Suspense fallback={<SkeletonRows count={8} />}>
               <RoomContext value={needRoom}>
-                <View />
+                <SidePanelProvider>
+                  <View />
+                </SidePanelProvider>
               </RoomContext>
-              <Visible view={route.view} />
+              <Visible view={route.view} hasNavigated={route !== firstRoute} />
             </Suspense>
           </Boundary>
         </HiddenNavigationContext>
       </main>
-      {settingsOpen && <SettingsDialog onClose={() => setSettingsOpen(false)} />}
+      <Suspense fallback={null}>
+        {settingsOpen && <SettingsDialog onClose={() => setSettingsOpen(false)} />}
+      </Suspense>
       <Briefs {...briefs} />
+      <CopyNotices />
+      <ConnectorPrompts />
     </div>
   );
 }
 
 /** Comes in together with the view that it stands beside. */
-function Visible({ view }: { readonly view: ViewId }) {
+function Visible({ view, hasNavigated }: { readonly view: ViewId; readonly hasNavigated: boolean }) {
   const reports = use(ReportsContext);
   useEffect(() => reports?.navigation('view-visible', view), [reports, view]);
+  useEffect(() => {
+    // The card or link that led here has gone with the view before.
+    if (!hasNavigated || document.activeElement !== document.body) return;
+    (document.querySelector<HTMLElement>('[data-panel]') ?? document.getElementById('content'))?.focus();
+  }, [hasNavigated]);
   return null;
 }

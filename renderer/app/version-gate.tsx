@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { UpdaterView } from '../../main/contracts/product-api/system/updater.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { Button } from '../parts/button.tsx';
+import { ProgressTrack } from '../parts/progress-track.tsx';
 import { useAppearance } from '../theme/appearance.tsx';
 import { Landscape } from '../theme/landscape.tsx';
 import { useUpdates } from './updates.tsx';
@@ -58,16 +59,7 @@ function Gate({ view }: { readonly view: UpdaterView }) {
         // Rises while the new version comes in.
         disc={{ x: 480 + 6 * percent, y: 540 - 3 * percent }}
       />
-      <div
-        className={css.track}
-        role="progressbar"
-        aria-label={t('updates.progress')}
-        aria-valuenow={percent}
-        aria-valuemin={0}
-        aria-valuemax={100}
-      >
-        <div style={{ width: `${percent}%` }} />
-      </div>
+      <ProgressTrack label={t('updates.progress')} percent={percent} />
       {/* Nothing leaves the gate, so no hidden button may offer to. */}
       <div className={css.words} data-dialog-dismiss>
         <DialogHeading className={css.title}>{t('updates.required')}</DialogHeading>

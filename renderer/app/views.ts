@@ -1,4 +1,5 @@
 import {
+  Folder,
   Folders,
   House,
   Inbox,
@@ -81,6 +82,12 @@ export const VIEW_GROUPS: readonly ViewGroup[] = [
         icon: Workflow,
         label: 'workflows.title',
         component: lazy(() => import('../views/workflows/workflows.tsx')),
+      },
+      {
+        id: 'files',
+        icon: Folder,
+        label: 'files.title',
+        component: lazy(() => import('../views/files/files.tsx')),
       },
       {
         id: 'collaborators',

@@ -11,6 +11,7 @@ import {
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
 import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
 import type { RuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
+import { useCell } from './cell.ts';
 import { CloudLink } from './cloud-link.ts';
 import type { ReadingName } from './live.ts';
 import { settle } from './outcome.ts';
@@ -85,6 +86,12 @@ export function useReading<Name extends ReadingName>(
   // Of an organization that was never fetched there is nothing to read without a connection.
   const fault = reading.fault === 'stale' && health?.cache === 'empty' ? 'offline' : reading.fault;
   return useMemo(() => ({ ...reading, fault, reload }), [reading, fault, reload]);
+}
+
+/** Also true for an outage that the page has met and the runtime has not noticed yet. */
+export function useIsCloudUnreachable(): boolean {
+  const unreachable = useCell(useRuntime().cloud.unreachable);
+  return useIsOffline() || unreachable;
 }
 
 export function useIsOffline(): boolean {

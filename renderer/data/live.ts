@@ -48,8 +48,10 @@ const BOARD_SOURCES: Readonly<Record<WorkflowBoardRequest['action'], Sources>> =
  */
 const READINGS = {
   'chat.approvalText': [],
-  'chat.catalog': ['managed_configurations'],
-  'home.calendar': [],
+  'chat.catalog': ['skills', 'library_branches', 'library_shares', 'managed_configurations'],
+  'home.calendar': ['integration_connections'],
+  'integrations.list': ['integration_connections', 'managed_configurations'],
+  'integrations.tools.load': ['managed_configurations'],
   'itemNotes.load': [],
   'library.list': [...LIBRARY, 'library_shares'],
   'library.load': LIBRARY,
@@ -64,9 +66,14 @@ const READINGS = {
   'projects.archivePreview': [...PROJECT, ...WORK],
   'projects.automations': [...PROJECT, 'local_automations'],
   'projects.build': [...WORK, 'projects', 'workflow_cards', 'workflow_board_instances', 'workflow_templates'],
+  // Files change on the disk without a word, so the view asks again by itself.
+  'projects.files': ['projects'],
+  'projects.folderLink': ['projects'],
   'projects.handoverPreview': [...PROJECT, ...WORK],
   'projects.list': [...PROJECT, ...WORK],
   'projects.load': [...PROJECT, ...WORK],
+  'projects.movePreview': [...PROJECT, 'library_branches', 'local_automations'],
+  'projects.searchFiles': [],
   'projects.workspaceLinks': PROJECT,
   'settings.load': [],
   'tasks.agentResources': ['skills', 'library_branches', 'integration_connections', 'managed_configurations'],

@@ -11,17 +11,20 @@ interface DialogProps {
   readonly width?: number;
   /** Stays a card in a narrow window instead of filling it. */
   readonly short?: boolean;
+  /** A click beside it does not close it: the member may only be coming back from another window. */
+  readonly persistent?: boolean;
   readonly onClose: () => void;
   readonly className?: string | undefined;
   readonly children: ReactNode;
 }
 
 /** A layer over the dimmed window. It is there as long as it is rendered; Escape asks to close it. */
-export function Dialog({ title, width, short, onClose, className, children }: DialogProps) {
+export function Dialog({ title, width, short, persistent, onClose, className, children }: DialogProps) {
   return (
     <Layer
       open
       onClose={onClose}
+      hideOnInteractOutside={!persistent}
       backdrop={<div className={css.backdrop} />}
       className={classes(css.dialog, short && css.short, className)}
       style={width === undefined ? {} : ({ '--dialog-width': `${width}px` } as CSSProperties)}

@@ -2,6 +2,12 @@ const MOST_FRAMES = 30;
 
 let wanted: object | null = null;
 
+/** For a step that leads to another view, and takes the focused control away. */
+export function focusView(): void {
+  // After the closing dialog has given the focus back.
+  requestAnimationFrame(() => focusSoon(() => document.getElementById('content')));
+}
+
 /** Focuses something that is only being drawn, such as a row that has just been scrolled to. The last wish counts. */
 export function focusSoon(find: () => HTMLElement | null | undefined): void {
   const wish = {};

@@ -6,6 +6,7 @@ import { IconButton } from './button.tsx';
 import { Divider } from './divider.tsx';
 import css from './frame.module.css';
 import { Attention } from './marks.tsx';
+import { SidePanel, useShownPanel } from './side-panel.tsx';
 
 /** The navigation, which a narrow window keeps behind a button, and how many things wait in it. */
 export const HiddenNavigationContext = createContext({ waiting: 0, open: () => {} });
@@ -43,6 +44,7 @@ interface ViewFrameProps {
 export function ViewFrame(props: ViewFrameProps) {
   const { title, onBack, beside, actions, strip, detail, slimDetail = false, children } = props;
   const { t } = useTexts();
+  const { entry, covers } = useShownPanel();
   return (
     <>
       <header className={css.bar} data-region>
@@ -59,10 +61,15 @@ export function ViewFrame(props: ViewFrameProps) {
       <div className={css.sheet}>
         {strip}
         <div className={css.columns}>
-          <div className={css.content} data-region tabIndex={-1}>
+          <div className={css.content} data-region tabIndex={-1} inert={covers}>
             {children}
           </div>
-          {detail && <Detail slim={slimDetail}>{detail}</Detail>}
+          {detail && (
+            <Detail slim={slimDetail} covered={entry !== undefined}>
+              {detail}
+            </Detail>
+          )}
+          {entry && <SidePanel entry={entry} place={covers ? 'covering' : detail ? 'over' : 'beside'} />}
         </div>
       </div>
     </>
@@ -73,7 +80,14 @@ const NARROWEST = 372;
 const WIDEST = 640;
 const USUAL = 468;
 
-function Detail({ slim, children }: { readonly slim: boolean; readonly children: ReactNode }) {
+interface DetailProps {
+  readonly slim: boolean;
+  /** The side panel lies on it. */
+  readonly covered: boolean;
+  readonly children: ReactNode;
+}
+
+function Detail({ slim, covered, children }: DetailProps) {
   // The next view's column is as wide as this one's.
   const [width, setWidth] = useKeptState(slim ? 'slim-detail-width' : 'detail-width', (): number =>
     slim ? NARROWEST : USUAL,
@@ -83,6 +97,7 @@ function Detail({ slim, children }: { readonly slim: boolean; readonly children:
       <Divider width={width} least={NARROWEST} most={WIDEST} onChange={setWidth} />
       <aside
         className={css.detail}
+        inert={covered}
         style={{ '--detail-width': `${width}px` } as CSSProperties}
         data-region
         tabIndex={-1}

@@ -8,12 +8,12 @@ interface HintProps {
   readonly children: ReactElement;
 }
 
-/** Names a control after half a second, and the next one at once. */
+/** Names a control after half a second, and the next one at once. Only visual: the control needs its own label. */
 export function Hint({ text, placement = 'bottom', children }: HintProps) {
   return (
     <TooltipProvider timeout={500} placement={placement}>
       <TooltipAnchor render={children} />
-      <Tooltip gutter={6} className={css.hint} unmountOnHide>
+      <Tooltip gutter={6} className={css.hint} unmountOnHide aria-hidden="true">
         {text}
       </Tooltip>
     </TooltipProvider>

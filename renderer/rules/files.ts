@@ -29,6 +29,8 @@ export function fileSizeText(bytes: number, region: string): string {
   return new Intl.NumberFormat(region, {
     style: 'unit',
     unit: UNITS[power] ?? 'byte',
+    // The short form of the smallest unit has no plural: "6 byte".
+    unitDisplay: power === 0 ? 'long' : 'short',
     maximumFractionDigits: power > 1 ? 1 : 0,
   }).format(bytes / 1000 ** power);
 }

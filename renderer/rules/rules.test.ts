@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { recurrenceFrequency } from '../../main/contracts/mail/recurrence.ts';
 import { en } from '../i18n/en/index.ts';
 import { createTexts } from '../i18n/texts.ts';
 import { achievementText } from './achievements.ts';
 import { runnerApprovalRowText } from './automations.ts';
-import { meetingAsCalendarEvent, recurrenceFrequency } from './calendar.ts';
+import { meetingAsCalendarEvent } from './calendar.ts';
 import { answerQuestion, chatOriginChip, lastAssistantText } from './chats.ts';
 import { normalizeCompanyDomain } from './company-domain.ts';
 import { addDays, dayText } from './days.ts';

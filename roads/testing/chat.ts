@@ -30,15 +30,14 @@ export class ChatScreen {
   async ask(text: string): Promise<string> {
     await this.#page.evaluate(`globalThis.earlierAnswers = new Set(${ANSWERS})`);
     await this.say(text);
-    await this.#until(`${ANSWERS}.some((answer) => !earlierAnswers.has(answer))`);
-    return this.answer();
+    // An earlier answer that scrolls back into sight is a new element too, but the message stands below it.
+    const isLast = `answer === [...document.querySelectorAll('article')].at(-1)`;
+    return this.#finishedAnswer(`!earlierAnswers.has(answer) && ${isLast}`);
   }
 
   /** The text of the last answer, steps included, once the agent is done. */
-  async answer(): Promise<string> {
-    const done = `${ANSWERS}.at(-1)?.ariaBusy === 'false' && !document.querySelector('article[aria-busy="true"]')`;
-    await this.#until(done);
-    return String(await this.#page.evaluate(`${ANSWERS}.at(-1).innerText`));
+  answer(): Promise<string> {
+    return this.#finishedAnswer('true');
   }
 
   /** The text of the card that waits for the member. */
@@ -74,9 +73,19 @@ export class ChatScreen {
     await this.#page.click('menuitem', item);
   }
 
-  async #until(condition: string): Promise<void> {
+  /** State and text are read in one go: the page may change between two reads. */
+  async #finishedAnswer(condition: string): Promise<string> {
+    const atWork = `document.querySelector('article[aria-busy="true"], [aria-label="Composer"] [aria-label="Stop"]')`;
+    const read = `(answer) => answer && ${condition} && !${atWork} && answer.innerText`;
+    return String(await this.#until(`(${read})(${ANSWERS}.at(-1))`));
+  }
+
+  /** Returns the condition's first truthy value. */
+  async #until(condition: string): Promise<unknown> {
     const deadline = performance.now() + PATIENCE_MS;
-    while (!(await this.#page.evaluate(condition).catch(() => false))) {
+    for (;;) {
+      const value = await this.#page.evaluate(condition).catch(() => false);
+      if (value) return value;
       if (performance.now() > deadline) {
         throw new Error(
           `The page never came to this: ${condition}. It shows:\n${await this.#page.outline()}`,

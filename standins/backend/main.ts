@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
 import { parseArgs } from 'node:util';
@@ -8,13 +9,18 @@ import { GatewayCapabilities } from '../gateway/capabilities.ts';
 import { practiceModel } from '../gateway/practice/model.ts';
 import { QueuedAnswers } from '../gateway/queued-answers.ts';
 import { readUpstream, type Upstream, upstreamModel } from '../gateway/upstream.ts';
+import { startServices, type Services } from '../services/services.ts';
+import { startSite } from '../site/site.ts';
 import { Clock } from './clock.ts';
 import { Faults } from './control/faults.ts';
 import { type ControlAddress, serveControl } from './control/listener.ts';
 import { lockFolder } from './folder-lock.ts';
 import { serve } from './http/server.ts';
+import { LOCAL_CONNECTORS_PATH, localConnectorsPage } from './local-connectors/page.ts';
+import { addWarehouseConnector } from './local-connectors/seed.ts';
 import { answerCalls } from './routes.ts';
 import { addDueWork } from './seed/due-work.ts';
+import { connectMail } from './seed/mail.ts';
 import { type SeededMember, seedOrganization } from './seed/organization.ts';
 import { Accounts, hashPassword } from './sign-in/accounts.ts';
 import { AuthorizationCodes } from './sign-in/authorizations.ts';
@@ -35,6 +41,8 @@ export const DEVELOPMENT_PORTS = { backend: 47_110, web: 47_111 } as const;
 export interface BackendOptions {
   /** Where the database and the members' password lie; without it all is kept in memory. */
   readonly dataFolder?: string;
+  /** What the practice organization keeps in OneDrive, SharePoint and Google Drive; by default in the data folder. */
+  readonly drivesFolder?: string;
   /** Port 0, the default, takes a free one. */
   readonly ports?: { readonly backend: number; readonly web: number };
   /** Milliseconds since the epoch. */
@@ -43,6 +51,10 @@ export interface BackendOptions {
   readonly seed?: boolean;
   /** Also seeds tasks that agents start by themselves once the organization's owner signs in. */
   readonly dueWork?: boolean;
+  /** Also seeds a connector to the MCP server on the members' network. */
+  readonly warehouse?: boolean;
+  /** Also connects two of the members to their mail and calendars. */
+  readonly mail?: boolean;
   /** The seeded members' password; a random one by default. */
   readonly password?: string;
   /** Opens the listener through which tests order faults. */
@@ -55,6 +67,8 @@ export interface BackendOptions {
 export interface Backend {
   readonly origin: string;
   readonly webOrigin: string;
+  /** Of the practice web site. */
+  readonly sitePort: number;
   readonly publishableKey: string;
   /** What the desktop signs in as through the browser. */
   readonly clientId: string;
@@ -62,7 +76,10 @@ export interface Backend {
   readonly password: string | null;
   /** The file only this user can read that holds the password. */
   readonly passwordFile: string | null;
+  readonly drivesFolder: string;
   readonly control: ControlAddress | null;
+  /** What stands on the members' network. */
+  readonly services: Services;
   readonly close: () => Promise<void>;
 }
 
@@ -101,6 +118,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
       const seeded = seedOrganization(database, accounts, hash, clock.now());
       const owner = seeded.find(({ role }) => role === 'owner');
       if (options.dueWork && owner) addDueWork(store, owner.organizationId, owner.id);
+      if (options.warehouse && owner) addWarehouseConnector(store, owner.organizationId);
+      if (options.mail) connectMail(store, seeded);
       settings.getOrMake('members', () => JSON.stringify(seeded));
       return seeded;
     });
@@ -111,8 +130,16 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const missing = new Map<string, number>();
   const withdrawn = new Set<string>();
   const pages = webPages({ accounts, links, mailbox, missing: () => missing });
-  const web = await serve(ports.web, pages);
+  const services = await startServices(
+    settings.getOrMake('service_password', () => randomBytes(12).toString('base64url')),
+  );
+  const web = await serve(ports.web, (call) =>
+    call.path === LOCAL_CONNECTORS_PATH ? localConnectorsPage(store, services.password, call) : pages(call),
+  );
   const signIn = { accounts, sessions, links, codes, store, clientId, webOrigin: () => web.origin };
+  // Without a data folder it is made at the first use of a drive, and removed at the end.
+  const scratchFolder = path.join(tmpdir(), `ostrel-drives-${databaseId}`);
+  const drivesFolder = options.drivesFolder ?? path.join(dataFolder ?? scratchFolder, 'drives');
   const faults = options.control === true ? new Faults() : null;
   const answers = new QueuedAnswers();
   const model = options.upstream ? upstreamModel(options.upstream) : practiceModel;
@@ -127,26 +154,32 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
       emailCodes,
       clock,
       databaseId,
+      drivesFolder,
       publishableKey,
       missing,
       withdrawn,
     }),
     faults?.deliver,
   );
+  const site = await startSite();
   const control =
     faults && (await serveControl(faults, answers, { clock, accounts, sessions, store, withdrawn }));
   return {
     origin: backend.origin,
     webOrigin: web.origin,
+    sitePort: site.port,
     publishableKey,
     clientId,
     members,
     password,
     passwordFile,
+    drivesFolder,
     control: control?.address ?? null,
+    services,
     async close() {
-      await Promise.all([backend.close(), web.close(), control?.close()]);
+      await Promise.all([backend.close(), web.close(), site.close(), services.close(), control?.close()]);
       database.close();
+      await rm(scratchFolder, { recursive: true, force: true });
       lock?.[Symbol.dispose]();
     },
   };
@@ -163,6 +196,8 @@ if (import.meta.main) {
   const backend = await startBackend({
     dataFolder: path.resolve(values.data),
     dueWork: true,
+    warehouse: true,
+    mail: true,
     upstream: readUpstream(process.env),
     ports: {
       backend: Number(values.port ?? DEVELOPMENT_PORTS.backend),
@@ -173,6 +208,7 @@ if (import.meta.main) {
   console.log(`SUPABASE_PUBLISHABLE_KEY=${backend.publishableKey}`);
   console.log(`OSTREL_DESKTOP_OAUTH_CLIENT_ID=${backend.clientId}`);
   console.log(`OSTREL_INFERENCE_GATEWAY_URL=${backend.origin}`);
+  console.log(`OSTREL_PRACTICE_SERVICES_PORT=${backend.services.port}`);
   console.log(`Mail and missing procedures: ${backend.webOrigin}`);
   console.log(`Members: ${backend.members.map(({ email }) => email).join(', ')}`);
   console.log(`Their password stands in ${backend.passwordFile}`);

@@ -1,3 +1,7 @@
+import { PRACTICE_DOWNLOAD_PATH } from '../../main/contracts/links/cloud-folder.ts';
+import { Drives } from '../connectors/drives/drives.ts';
+import { CONNECTOR_GATEWAY_PATH, ConnectorGateway } from '../connectors/gateway.ts';
+import { connectWithSecret, CONSENT_PATH, consentPage, startAuthorization } from '../connectors/sign-in.ts';
 import { answerDecision } from '../gateway/decisions.ts';
 import { answerModelCall, GATEWAY_PATH, type GatewayOptions } from '../gateway/gateway.ts';
 import { PUBLIC_CATALOGUE, PUBLIC_CATALOGUE_PATH } from '../gateway/models.ts';
@@ -15,12 +19,15 @@ import { ingestLibraryUsage } from './functions/library-usage-ingestor.ts';
 import { deliverInvitation } from './functions/organization-invitation.ts';
 import { type Call, type Handler, type Reply, bearerOf, jsonBody, jsonReply } from './http/calls.ts';
 import { Refusal, refuse } from './http/errors.ts';
+import { releaseSharedLogin, saveSharedLogin } from './local-connectors/shared-logins.ts';
 import { callProcedure, hasProcedure } from './procedures/index.ts';
 import { type SignInServices, answerSignInCall } from './sign-in/calls.ts';
 import type { EmailCodes } from './sign-in/email-codes.ts';
 import { AUTHORIZE_PATH, type BrowserSignIn } from './sign-in/pages/browser-sign-in.ts';
 import { PAGE_FILES } from './sign-in/pages/layout.ts';
+import { validateSkillUpload } from './skills/validator.ts';
 import { STORAGE_PATH, StorageCalls } from './storage/calls.ts';
+import { takeOutgoingFile } from './storage/connector-files.ts';
 import { readTable } from './tables/read.ts';
 import { sightOf } from './tables/sight.ts';
 
@@ -31,6 +38,7 @@ interface RouteOptions {
   readonly emailCodes: EmailCodes;
   readonly clock: Clock;
   readonly databaseId: string;
+  readonly drivesFolder: string;
   readonly publishableKey: string;
   readonly modelName?: string | undefined;
   readonly missing: Map<string, number>;
@@ -79,7 +87,12 @@ export function answerCalls(options: RouteOptions): Handler {
 
   const { accounts, store } = signIn;
   const { clock, emailCodes, gateway } = options;
-  const memberOf = (call: Call) => signIn.sessions.verify(bearerOf(call) ?? '').account.id;
+  const accountOf = (call: Call) => signIn.sessions.verify(bearerOf(call) ?? '').account;
+  const memberOf = (call: Call) => accountOf(call).id;
+  const drives = new Drives(options.drivesFolder, (userId, { fileId }) =>
+    takeOutgoingFile(store.database, clock, userId, fileId),
+  );
+  const connectors = new ConnectorGateway(store, gateway.capabilities, drives);
   const functions = new Map<string, (call: Call) => unknown>([
     [
       'desktop-diagnostics-ingestor',
@@ -99,6 +112,22 @@ export function answerCalls(options: RouteOptions): Handler {
       (call) => onboardInvited({ accounts, store, clock, emailCodes }, jsonBody(call)),
     ],
     ['library-usage-ingestor', (call) => ingestLibraryUsage(store.database, memberOf(call), jsonBody(call))],
+    [
+      'mcp-oauth-start',
+      (call) => startAuthorization(store, accountOf(call), jsonBody(call), call.headers.host),
+    ],
+    [
+      'resource-control',
+      (call) =>
+        jsonBody(call)['operation'] === 'putLocalConnectorSharedLogin'
+          ? saveSharedLogin(store, memberOf(call), jsonBody(call))
+          : connectWithSecret(store, accountOf(call), jsonBody(call)),
+    ],
+    ['local-connector-login', (call) => releaseSharedLogin(store, memberOf(call), jsonBody(call))],
+    [
+      'skill-package-validator',
+      (call) => validateSkillUpload(store.database, clock, memberOf(call), jsonBody(call)),
+    ],
     ['organization-invitation', (call) => deliverInvitation(store, clock, memberOf(call), jsonBody(call))],
   ]);
 
@@ -121,6 +150,13 @@ export function answerCalls(options: RouteOptions): Handler {
       isOpen: () => true,
     },
     { prefix: PRACTICE_PAGES_PATH, answer: practicePage, isOpen: () => true },
+    { prefix: CONNECTOR_GATEWAY_PATH, answer: (call) => connectors.answer(call), isOpen: () => true },
+    {
+      prefix: PRACTICE_DOWNLOAD_PATH,
+      answer: ({ path }) => drives.download(path.slice(PRACTICE_DOWNLOAD_PATH.length)),
+      isOpen: () => true,
+    },
+    { prefix: CONSENT_PATH, answer: (call) => consentPage(store, call), isOpen: () => true },
     { prefix: FUNCTION_PATH, answer: callFunction, isOpen: (call) => bearerOf(call) !== undefined },
     { prefix: '/auth/v1/', answer: (call) => answerSignInCall(signIn, call) },
     { prefix: TABLE_PATH, answer: data },

@@ -46,6 +46,9 @@ export interface HostedConnector {
   readonly readResource?: (call: ConnectorCall, uri: string) => readonly PlainRecord[] | undefined;
 }
 
+/** Thrown in a tool, it becomes the tool's error result. */
+export class ToolRefusal extends Error {}
+
 export const connectorId = ({ key }: Pick<HostedConnector, 'key'>) => nameBasedUuid(ID_NAMESPACE, key);
 
 export const toolId = (connector: HostedConnector, { name }: HostedTool) =>
@@ -64,9 +67,14 @@ export function tool<Shape extends z.core.$ZodLooseShape>(
   return {
     ...described,
     inputSchema,
-    run(call, given) {
+    async run(call, given) {
       const { data, error } = schema.safeParse(given ?? {});
-      return error ? errorResult(z.prettifyError(error)) : run(call, data);
+      try {
+        return error ? errorResult(z.prettifyError(error)) : await run(call, data);
+      } catch (thrown) {
+        if (thrown instanceof ToolRefusal) return errorResult(thrown.message);
+        throw thrown;
+      }
     },
   };
 }

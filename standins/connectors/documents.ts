@@ -26,6 +26,13 @@ export class Documents<Document extends { readonly id: string }> {
     );
   }
 
+  remove(id: string): void {
+    this.#database.run('DELETE FROM connector_documents WHERE space = :space AND id = :id', {
+      space: this.#space,
+      id,
+    });
+  }
+
   #select(condition: string, id = ''): Document[] {
     return this.#database
       .all<{ document: string }>(`SELECT document FROM connector_documents WHERE ${condition}`, {

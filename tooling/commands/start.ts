@@ -5,6 +5,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { RELAUNCH_MESSAGE, RELAUNCHED } from '../../platform/host/life.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
+import { readApplicationFacts } from '../../platform/host/system.ts';
 import { BackendFolderInUseError } from '../../standins/backend/folder-lock.ts';
 import { type Backend, DEVELOPMENT_PORTS, startBackend } from '../../standins/backend/main.ts';
 import { runtimeSettings } from '../../standins/backend/settings.ts';
@@ -14,6 +15,7 @@ import {
   UPSTREAM_VARIABLES,
   UpstreamSettingsError,
 } from '../../standins/gateway/upstream.ts';
+import { UpdateFeedServer } from '../../standins/update-feed/feed.ts';
 import { buildDevelopment, MAIN_ENTRY, OUTPUT } from '../build.ts';
 import { CommandError, runCommand } from '../command.ts';
 import { assertDisplayAnswers } from '../display.ts';
@@ -47,20 +49,38 @@ function takeUpstream(): Upstream | undefined {
 async function startLocalBackend(upstream: Upstream | undefined): Promise<Backend> {
   const backend = await startBackend(
     TEST_DATA_FOLDER === undefined
-      ? { dataFolder: path.join(OUTPUT, 'backend'), ports: DEVELOPMENT_PORTS, upstream, dueWork: true }
-      : { dataFolder: `${TEST_DATA_FOLDER}.backend`, upstream, dueWork: true },
+      ? {
+          dataFolder: path.join(OUTPUT, 'backend'),
+          ports: DEVELOPMENT_PORTS,
+          upstream,
+          dueWork: true,
+          warehouse: true,
+          mail: true,
+        }
+      : { dataFolder: `${TEST_DATA_FOLDER}.backend`, upstream, dueWork: true, warehouse: true, mail: true },
   ).catch((error: unknown) => {
     throw error instanceof BackendFolderInUseError ? new CommandError(error.message) : error;
   });
   say(`The local backend answers at ${backend.origin}.`);
   say(`Sign in as ${backend.members.map(({ email }) => email).join(', ')}.`);
   say(`Their password stands in ${shown(backend.passwordFile ?? '')}.`);
+  say(`Practice services for connectors, and proposed connectors: ${backend.webOrigin}/connectors`);
   say(
     upstream
       ? `Chats are answered by ${upstream.name} at ${new URL(upstream.url).origin}.`
       : 'Chats are answered by a practice model; set OSTREL_MODEL_URL and OSTREL_MODEL_NAME for a real one.',
   );
   return backend;
+}
+
+/** It offers the version that runs, so the runtime finds itself up to date. */
+function startLocalFeed(): Promise<UpdateFeedServer> {
+  const folder =
+    TEST_DATA_FOLDER === undefined ? path.join(OUTPUT, 'backend') : `${TEST_DATA_FOLDER}.backend`;
+  return UpdateFeedServer.start(
+    readApplicationFacts(ROOT).version,
+    path.join(folder, 'feed-certificate.pem'),
+  );
 }
 
 /** Runs the runtime, and the next one when it asks for that. It ends in good order when it is told to. */
@@ -116,18 +136,23 @@ await runCommand(async (words, { beforeEnd }) => {
   if (runs) say('Ostrel runs already and comes to the front.');
   const given = Boolean(env['SUPABASE_URL'] && env['SUPABASE_PUBLISHABLE_KEY']);
   const backend = runs || given ? null : await startLocalBackend(upstream);
+  const feed = backend && (await startLocalFeed());
 
   say(`The log is written to ${shown(path.join(dataFolder(), 'logs'))}.`);
 
   let current: ChildProcess | null = null;
   const headless = !env['DISPLAY'] && !env['WAYLAND_DISPLAY'];
-  const ended = run(words, { ...env, ...(backend !== null && runtimeSettings(backend)) }, (child) => {
-    if (current === null && headless && !runs) {
-      say('There is no display: Ostrel runs without one.');
-      void drawWindow(child);
-    }
-    current = child;
-  });
+  const ended = run(
+    words,
+    { ...env, ...(backend !== null && runtimeSettings(backend)), ...feed?.settings },
+    (child) => {
+      if (current === null && headless && !runs) {
+        say('There is no display: Ostrel runs without one.');
+        void drawWindow(child);
+      }
+      current = child;
+    },
+  );
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => current?.kill(signal));
   }
@@ -136,6 +161,6 @@ await runCommand(async (words, { beforeEnd }) => {
     return ended;
   });
   const code = await ended;
-  await backend?.close();
+  await Promise.all([backend?.close(), feed?.close()]);
   return code;
 });

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
-import { runCommand } from '../command.ts';
+import { CommandError, runCommand } from '../command.ts';
 import { ROOT, runTool } from '../tool.ts';
 import { checkTypes } from '../types.ts';
 import { runTests } from '../vitest.ts';
@@ -34,6 +34,10 @@ await runCommand(async (words) => {
   const places = folders.map(placeOf);
   const checks = Promise.all([checkTypes(places), lint(places), format(places)]);
   const tests = await runTests(folders);
+  if (tests.passed + tests.failed + tests.skipped === 0) {
+    const unknown = folders.find((folder, index) => folder !== places[index]);
+    if (unknown) throw new CommandError(`There is no folder and no test called "${unknown}".`);
+  }
   const complaints = (await checks).filter((text) => text !== '');
   for (const text of complaints) process.stdout.write(`\n${text}\n`);
 

@@ -12,6 +12,7 @@ const PURE_PACKAGES = new Set(['zod']);
 const LAYERS = [
   'support',
   'scripts',
+  'updates',
   'cloud',
   'repositories',
   'cloud-client',
@@ -35,7 +36,6 @@ const LAYERS = [
   'tasks',
   'mail-calendar',
   'meetings',
-  'updates',
   'product',
   'ipc',
   'composition',
@@ -78,7 +78,8 @@ function refusal(from, to, typeOnly) {
     bridge: ['bridge', 'platform/page'],
     renderer: ['renderer'],
     'agent-engine': ['agent-engine', 'main/support'],
-    standins: ['standins', 'main/support'],
+    // The cloud checks skill packages by the same rules as the desktop.
+    standins: ['standins', 'main/support', 'main/skills/package.ts', 'main/skills/failures.ts'],
   }[top];
   if (!allowed || allowed.some((folder) => within(to, folder))) return null;
   if (top === 'renderer' && typeOnly && within(to, 'bridge')) return null;

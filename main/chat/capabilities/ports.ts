@@ -1,3 +1,4 @@
+import type { TaskApprovalFacts } from '../../contracts/agents/approval-card.ts';
 import type { SubagentWork } from '../../contracts/agents/subagent-work.ts';
 import type { AutomationApprovalFacts, ProjectApprovalFacts } from '../../contracts/automations/approval.ts';
 import type { LocalDataScope as Scope } from '../../contracts/cloud/local-data.ts';
@@ -83,6 +84,7 @@ export interface ChatCapabilityPorts {
   readonly approval: Handler<ApprovalRequest>;
   readonly automationApprovalFacts: Handler<NewApprovalRequest, AutomationApprovalFacts | null | undefined>;
   readonly projectApprovalFacts: Handler<NewApprovalRequest, ProjectApprovalFacts | null | undefined>;
+  readonly taskApprovalFacts: Handler<NewApprovalRequest, TaskApprovalFacts | null>;
   /** Makes a connection ready. Returns false when that needed no sign-in. */
   readonly authentication: Handler<string, boolean>;
   /** Calls `authorize` again before each further step that acts. */

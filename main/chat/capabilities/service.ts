@@ -1,6 +1,7 @@
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import { AUTOMATIONS_CAPABILITY_ID, type ProductCapabilityId } from '../../contracts/agents/toolsets.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts';
 import type { ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { ChatSubagentJournal } from '../subagent-work.ts';
@@ -79,6 +80,10 @@ export class DesktopChatCapabilities {
   delete(scope: LocalDataScope, sessionId: string): void {
     this.#selections.delete(scope, sessionId);
     this.#promptContexts.delete(scope, sessionId);
+  }
+
+  boundChat(scope: LocalDataScope, sessionId: string): Promise<HarnessSessionBinding> {
+    return boundChat(this.#options, scope, sessionId);
   }
 
   async assertBoundSession(scope: LocalDataScope, sessionId: string): Promise<void> {

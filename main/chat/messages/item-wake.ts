@@ -9,9 +9,7 @@ import type { ChatPost } from './delivery.ts';
 const MAX_REPORTED = 512;
 
 /** An agent task ended its turn and waits for the member. */
-interface TaskTurnReport {
-  readonly organizationId: string;
-  readonly accountId: string;
+export interface TaskTurnReport extends LocalDataScope {
   readonly taskId: string;
   readonly title: string;
   readonly workflowRunId: string;

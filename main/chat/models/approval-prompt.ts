@@ -82,7 +82,10 @@ function actionJson({ display, patterns, ...approval }: HarnessApprovalRequest):
     tool: display?.toolName,
     targets: display?.targets?.slice(0, MAX_LISTED),
     patterns: patterns.length > 0 ? patterns.slice(0, MAX_LISTED) : undefined,
+    task: approval.task,
+    project: approval.project,
     details: approval.presentation ?? undefined,
+    change: approval.fileChange,
   });
   return cutText(json, ACTION_CHARS);
 }

@@ -76,7 +76,7 @@ export function permittedModel(
 }
 
 /** The organization's small model where the gateway can call it, else its default model. */
-function memoryModel(catalog: ResolvedHarnessCatalog): GovernedModelRoute {
+export function memoryModel(catalog: ResolvedHarnessCatalog): GovernedModelRoute {
   const { smallModelId, defaultModelId } = catalog.effectiveConfiguration.modelDefaults;
   const small = permittedModel(catalog, smallModelId);
   const model = small?.authenticationMode === 'api_key' ? small : permittedModel(catalog, defaultModelId);

@@ -1,7 +1,7 @@
 import { onTestFinished } from 'vitest';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import { HarnessSessionBindingSchema } from '../../contracts/harness/bindings.ts';
 import { DeviceStateHarnessSessionBindingStore } from '../../harness-state/bindings.ts';
+import { chatBinding } from '../../harness-state/testing/binding.ts';
 import type { DeviceAccess } from '../../local-data/device-records.ts';
 import { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';
@@ -19,23 +19,6 @@ export function openDevice() {
   const localData: { access: DeviceAccess | null } = { access };
   const bindings = new DeviceStateHarnessSessionBindingStore(localData);
   const bind = (sessionId: string, fields: Record<string, unknown> = {}) =>
-    bindings.save(
-      HarnessSessionBindingSchema.parse({
-        sessionId,
-        organizationId: scope.organizationId,
-        taskId: null,
-        workspaceHandleId: null,
-        parentSessionId: null,
-        title: 'A chat',
-        state: 'idle',
-        lifecycle: 'active',
-        revertedMessageId: null,
-        createdAt: '2026-03-01T12:00:00.000Z',
-        updatedAt: '2026-03-01T12:00:00.000Z',
-        lastUsedAt: null,
-        archivedAt: null,
-        ...fields,
-      }),
-    );
+    bindings.save(chatBinding(sessionId, scope.organizationId, fields));
   return { access, localData, bindings, bind };
 }

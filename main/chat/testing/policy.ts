@@ -1,3 +1,4 @@
+import { localConnectorToolset } from '../../connectors/local.ts';
 import type { UsageQuotaSnapshot } from '../../contracts/usage/quota.ts';
 import {
   ManagedDesktopHarnessCatalog,
@@ -40,10 +41,14 @@ export class TestPolicy {
       readUsageQuotas: async () => this.quota,
     };
     return new ManagedDesktopHarnessCatalog({
-      cloud: { managedPolicy },
+      cloud: { managedPolicy, library: { loadGovernedSkills: async () => [] } },
       localMcp,
-      skills: null,
-      localConnectors: null,
+      skills: {
+        acquire: () => Promise.reject(new Error('No skill is permitted here.')),
+        retain: () => () => undefined,
+        isDirectoryInvalid: () => false,
+      },
+      localConnectors: { toolset: localConnectorToolset, onResolved: () => undefined },
       catalogueWebOrigin: null,
       faviconService: 'https://icons.example',
     } as unknown as CatalogOptions);

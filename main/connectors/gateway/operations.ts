@@ -17,11 +17,14 @@ export interface ConnectorToolCall {
   readonly arguments: PlainRecord;
   /** With it, the files in the result are saved and references stand in their place. */
   readonly attachments?: AttachmentContext | undefined;
+  /** Called just before the call itself is sent. After any earlier failure, the tool has not run. */
+  readonly onSubmit?: (() => void) | undefined;
 }
 
 export function executeConnectorTool(input: ConnectorSessionInput & ConnectorToolCall): Promise<PlainRecord> {
   const { toolName, attachments } = input;
   return connectorSession(input, 'execution', async (request) => {
+    input.onSubmit?.();
     const result = await request('tools/call', { name: toolName, arguments: input.arguments });
     if (!attachments) return result;
     return materializeConnectorResult(result, attachments, (uri) => request('resources/read', { uri }));

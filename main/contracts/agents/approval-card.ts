@@ -106,6 +106,32 @@ export const ApprovalSemanticDetailSchema = z.discriminatedUnion('type', [
 ]);
 export type ApprovalSemanticDetail = z.infer<typeof ApprovalSemanticDetailSchema>;
 
+export const MAX_FILE_CHANGE_LENGTH = 30_000;
+const fileText = z.string().max(MAX_FILE_CHANGE_LENGTH);
+
+/** What a file tool would write, already redacted. */
+export const ApprovalFileChangeSchema = z.discriminatedUnion('type', [
+  z.strictObject({ type: z.enum(['write', 'patch']), text: fileText, truncated }),
+  z.strictObject({
+    type: z.literal('edit'),
+    before: fileText,
+    after: fileText,
+    everywhere: z.boolean(),
+    truncated,
+  }),
+]);
+export type ApprovalFileChange = z.infer<typeof ApprovalFileChangeSchema>;
+
+/** The names behind the ids of a call that skips a task. */
+export const TaskApprovalFactsSchema = z.strictObject({
+  title: trimmedText(512),
+  /** The workflow item that the task belongs to. */
+  item: trimmedText(512).nullable(),
+  /** The way on which the item would continue, for a step that has several. */
+  output: trimmedText(240).nullable(),
+});
+export type TaskApprovalFacts = z.infer<typeof TaskApprovalFactsSchema>;
+
 /** What exactly would happen, already redacted; the card shows this and interprets nothing else. */
 export const ApprovalPresentationSchema = z.discriminatedUnion('type', [
   z.strictObject({

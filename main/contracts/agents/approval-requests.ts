@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { AutomationApprovalFactsSchema, ProjectApprovalFactsSchema } from '../automations/approval.ts';
 import { UuidSchema } from '../values/identifiers.ts';
 import { ChatIdSchema, SHA256_HEX_PATTERN } from '../values/text-forms.ts';
+import { TaskApprovalFactsSchema } from './approval-card.ts';
 
 /** How long "approval.observe" holds a pending call before it answers "pending". */
 export const APPROVAL_OBSERVE_HOLD_MS = 25_000;
@@ -45,9 +46,10 @@ const waitFields = {
   browserDownload: z
     .strictObject({ filename: z.string().max(1024), totalBytes: z.number().min(0), large: z.boolean() })
     .exactOptional(),
-  /** The desktop fills these two itself and discards what the plugin sent. */
+  /** The desktop fills these three itself and discards what the plugin sent. */
   automation: AutomationApprovalFactsSchema.exactOptional(),
   project: ProjectApprovalFactsSchema.exactOptional(),
+  task: TaskApprovalFactsSchema.exactOptional(),
 };
 
 export const ToolApprovalWaitRequestSchema = z.strictObject({
@@ -79,6 +81,11 @@ export const ToolApprovalResponseSchema = z.strictObject({
   state: z.enum(['pending', 'allowed', 'denied', 'cancelled', 'invalidated']),
 });
 export type ToolApprovalResponse = z.infer<typeof ToolApprovalResponseSchema>;
+
+/** The error of a call that was not allowed. The chat tells a refusal from a failure by it. */
+export function notAllowedMessage(state: ToolApprovalResponse['state']): string {
+  return `Tool permission was ${state}. The tool was not executed.`;
+}
 
 /** What one "Always allow" covers. */
 export const PersistentApprovalGrantSchema = z.discriminatedUnion('kind', [

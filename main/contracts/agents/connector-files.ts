@@ -43,8 +43,10 @@ export const connectorLocalFileSourceSchema = z.strictObject({
 export type ConnectorLocalFileSource = z.infer<typeof connectorLocalFileSourceSchema>;
 
 export interface ConnectorLocalFileRules {
-  /** The argument that lists the files. */
+  /** The argument that holds the files. */
   readonly argument: string;
+  /** It holds one file, not a list. */
+  readonly single?: true;
   readonly maxBytesPerFile: number;
   readonly maxTotalBytes: number;
 }
@@ -53,12 +55,22 @@ function mailFiles(maxBytes: number): ConnectorLocalFileRules {
   return { argument: 'attachments', maxBytesPerFile: maxBytes, maxTotalBytes: maxBytes };
 }
 
-/** As much as each mail service takes in one message. */
+const DRIVE_FILE: ConnectorLocalFileRules = {
+  ...mailFiles(CONNECTOR_OUTGOING_FILE_MAX_BYTES),
+  argument: 'file',
+  single: true,
+};
+
+/** As much as each service takes in one call. */
 const LOCAL_FILE_TOOLS: ReadonlyMap<string, ConnectorLocalFileRules> = new Map([
   ['gmail_send_email', mailFiles(25 * MiB)],
   ['gmail_draft_email', mailFiles(25 * MiB)],
   ['outlook_mail_send_mail', mailFiles(CONNECTOR_OUTGOING_FILE_MAX_BYTES)],
   ['outlook_mail_create_draft', mailFiles(CONNECTOR_OUTGOING_FILE_MAX_BYTES)],
+  ['sharepoint_upload_file', DRIVE_FILE],
+  ['sharepoint_replace_file', DRIVE_FILE],
+  ['google_drive_upload_file', DRIVE_FILE],
+  ['google_drive_update_file', DRIVE_FILE],
 ]);
 const SAVING_TOOLS: ReadonlySet<string> = new Set([
   'gmail_get_email_attachments',
@@ -87,13 +99,14 @@ export interface ConnectorLocalFileValue {
 /** What a call gives as local files, right or wrong. Files that are in the cloud already may stand among them. */
 export function connectorLocalFileValues(
   input: unknown,
-  { argument }: ConnectorLocalFileRules,
+  { argument, single }: ConnectorLocalFileRules,
 ): readonly ConnectorLocalFileValue[] {
-  const list = isPlainRecord(input) ? input[argument] : undefined;
+  const given = isPlainRecord(input) ? input[argument] : undefined;
+  const list = single ? [given] : given;
   if (!Array.isArray(list)) return [];
   return list.flatMap((value: unknown, index) =>
     typeof value === 'string' || (isPlainRecord(value) && Object.hasOwn(value, 'path'))
-      ? [{ position: [argument, index], value }]
+      ? [{ position: single ? [argument] : [argument, index], value }]
       : [],
   );
 }
@@ -146,11 +159,11 @@ export async function replaceConnectorLocalFiles(
   rules: ConnectorLocalFileRules,
   replace: (position: ArgumentPosition) => Promise<unknown>,
 ): Promise<PlainRecord> {
-  const list = input[rules.argument];
+  const list = rules.single ? [input[rules.argument]] : input[rules.argument];
   if (!Array.isArray(list)) return input;
   const replaced: unknown[] = [...list];
   for (const { position } of connectorLocalFileValues(input, rules)) {
-    replaced[Number(position.at(-1))] = await replace(position);
+    replaced[Number(position[1] ?? 0)] = await replace(position);
   }
-  return { ...input, [rules.argument]: replaced };
+  return { ...input, [rules.argument]: rules.single ? replaced[0] : replaced };
 }

@@ -29,6 +29,13 @@ export const MemoryFactCardSchema = z.strictObject({
 });
 export type MemoryFactCard = z.infer<typeof MemoryFactCardSchema>;
 
+/** One field of the front matter with which a fact's file begins, without its quotes. */
+export function frontMatterField(text: string, field: 'name' | 'description' | 'type'): string | undefined {
+  const head = /^---\r?\n([^]*?)\n---/.exec(text)?.[1] ?? '';
+  const value = new RegExp(`^${field}:(.*)`, 'm').exec(head)?.[1]?.trim();
+  return value?.replace(/^(["'])(.*)\1$/, '$2').replaceAll('\\"', '"');
+}
+
 /** Below a project's folder; each project's memory lies in a folder named by its id. */
 export const PROJECT_MEMORY_ROOT = '.ostrel/memory';
 

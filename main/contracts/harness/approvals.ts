@@ -1,5 +1,10 @@
 import { z } from 'zod';
-import { ApprovalDisplaySchema, ApprovalPresentationSchema } from '../agents/approval-card.ts';
+import {
+  ApprovalDisplaySchema,
+  ApprovalFileChangeSchema,
+  ApprovalPresentationSchema,
+  TaskApprovalFactsSchema,
+} from '../agents/approval-card.ts';
 import { AutomationApprovalFactsSchema, ProjectApprovalFactsSchema } from '../automations/approval.ts';
 import { compareCodeUnits } from '../values/text.ts';
 import { trimmedText } from '../values/trimmed-text.ts';
@@ -13,6 +18,8 @@ import {
   schemaVersion,
   timestamp,
 } from './identifiers.ts';
+
+export const MAX_APPROVAL_PATTERNS = 64;
 
 const flag = z.boolean();
 
@@ -31,7 +38,7 @@ export const approvalRecord = z.strictObject({
   capabilityLabel: z.string().min(1).max(160),
   rationale: z.string().min(1).max(1024),
   /** The commands, places or targets that the call names. */
-  patterns: z.array(trimmedText(1024)).max(64),
+  patterns: z.array(trimmedText(1024)).max(MAX_APPROVAL_PATTERNS),
   onceOnly: flag.exactOptional(),
   browserDownload: z
     .strictObject({ filename: z.string(), totalBytes: z.number().min(0), large: flag })
@@ -39,6 +46,8 @@ export const approvalRecord = z.strictObject({
   browserRun: flag.exactOptional(),
   automation: AutomationApprovalFactsSchema.exactOptional(),
   project: ProjectApprovalFactsSchema.exactOptional(),
+  task: TaskApprovalFactsSchema.exactOptional(),
+  fileChange: ApprovalFileChangeSchema.exactOptional(),
   computerRun: flag.exactOptional(),
   /** What an "Always allow" from this card would cover; absent when it offers none. */
   alwaysAllow: z

@@ -27,14 +27,12 @@ import {
   timestamp,
   timestampOrNull,
 } from './identifiers.ts';
+import { AgentNameSchema, BoundedPartTextSchema } from './prompt-text.ts';
 
 export const MAX_MESSAGE_PARTS = 1000;
 export const MAX_TOOL_ATTACHMENTS = 20;
 export const MAX_TOOL_SOURCES = 8;
 
-/** The longest text of a message part or prompt. */
-export const MAX_PART_TEXT_LENGTH = 2_000_000;
-export const BoundedPartTextSchema = z.string().max(MAX_PART_TEXT_LENGTH);
 export const BoundedSummarySchema = z.string().max(4000);
 export const BoundedSourceTitleSchema = trimmedText(240).regex(
   /^\P{Cc}*$/u,
@@ -44,7 +42,6 @@ export const BoundedSourceTitleSchema = trimmedText(240).regex(
 const id = { id: HarnessMessagePartIdSchema };
 const failureCode = trimmedText(96);
 const failureText = trimmedText(2000);
-export const AgentNameSchema = trimmedText(120);
 export const questionText = trimmedText(QUESTION_TEXT_MAX_LENGTH);
 
 const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(['127.0.0.1', '[::1]', 'localhost']);

@@ -15,7 +15,7 @@ import {
   OpaqueWorkspaceFileReferenceIdSchema,
   schemaVersion,
 } from './identifiers.ts';
-import { AgentNameSchema, BoundedPartTextSchema } from './messages.ts';
+import { AgentNameSchema, BoundedPartTextSchema } from './prompt-text.ts';
 
 /** A Library skill that a prompt brings along, at the revision that the member saw. */
 export const PinnedSkillSelectionSchema = z.strictObject({

@@ -1,5 +1,5 @@
-import { MAX_CHAT_ATTACHMENT_BYTES } from '../media/types.ts';
 import { optional } from '../values/record-reader.ts';
+import { isPlainRecord } from '../values/records.ts';
 import {
   assertJsonBound,
   DesktopContractError,
@@ -27,7 +27,7 @@ export class ArtifactPreviewServiceError extends Error {
   readonly code: 'unavailable' | 'capacity-exceeded' | 'missing' | 'changed' | 'open-failed';
 
   constructor(code: ArtifactPreviewServiceError['code'], options?: ErrorOptions) {
-    super(`Artifact preview failed: ${code}`, options);
+    super('The artifact preview is unavailable.', options);
     this.code = code;
   }
 }
@@ -105,15 +105,11 @@ export const parseArtifactPreviewHandle = desktopRequest({
   previewHandleId: parseOpaqueId,
   displayName: (value, label) => parseBoundedNativeLabel(value, label, 255),
   mimeType: parseNativeMimeType,
-  byteSize: (value, label) => {
-    const size = parseNonNegativeInteger(value, label);
-    if (size > MAX_CHAT_ATTACHMENT_BYTES) {
-      throw new DesktopContractError('Artifact preview exceeds its byte bound');
-    }
-    return size;
-  },
+  byteSize: parseNonNegativeInteger,
   content: (value) => {
-    assertJsonBound(value, MAX_CONTENT_JSON_CHARS, 'Artifact preview content');
+    // The text has a bound of its own; as JSON its quotes and line breaks would count twice.
+    const measured = isPlainRecord(value) ? { ...value, text: undefined } : value;
+    assertJsonBound(measured, MAX_CONTENT_JSON_CHARS, 'Artifact preview content');
     return parseArtifactPreviewContent(value);
   },
 });

@@ -45,7 +45,7 @@ export class LocalConnectorSetupError extends Error {
 /** The most reads that a shared login may be tested with. */
 export const MAXIMUM_SHARED_LOGIN_READS = 640;
 
-function line(longest: number) {
+export function singleLine(longest: number) {
   return z
     .string()
     .min(1)
@@ -57,17 +57,17 @@ const setup = { setupId: UuidSchema };
 const server = { serverId: UuidSchema };
 const dataSet = z.string().min(1).max(128);
 const dataSets = z.array(dataSet).min(1).max(512);
-const toolName = line(64);
+const toolName = singleLine(64);
 const rows = z.int().min(0);
-const token = line(4096);
+const token = singleLine(4096);
 
 const passwords = [
-  z.strictObject({ kind: z.literal('windows'), username: line(256), password: line(1024) }),
+  z.strictObject({ kind: z.literal('windows'), username: singleLine(256), password: singleLine(1024) }),
   z.strictObject({
     kind: z.literal('basic'),
     // A colon would end the name within the header.
-    username: line(256).regex(/^[^:]*$/),
-    password: line(1024),
+    username: singleLine(256).regex(/^[^:]*$/),
+    password: singleLine(1024),
   }),
   z.strictObject({ kind: z.literal('bearer'), token }),
 ] as const;
@@ -92,13 +92,13 @@ export const LocalConnectorSharedLoginInputSchema = z.discriminatedUnion('kind',
 const sharedRead = z.strictObject({ tool: toolName, dataSet: dataSet.nullable() });
 
 export const LocalConnectorSetupConnectSchema = z.strictObject({
-  serviceAddress: line(2048),
+  serviceAddress: singleLine(2048),
   login: LocalConnectorSetupLoginSchema,
 });
 export const LocalConnectorSetupTestSchema = z.strictObject({ ...setup, dataSet });
 export const LocalConnectorSetupProposeSchema = z.strictObject({
   ...setup,
-  name: line(160),
+  name: singleLine(160),
   description: z
     .string()
     .max(500)
@@ -118,7 +118,7 @@ export const LocalConnectorSaveSharedLoginSchema = z.strictObject({
 
 export const LocalConnectorSetupConnectResultSchema = z.strictObject({
   ...setup,
-  origin: line(2048),
+  origin: singleLine(2048),
   dataSets: z.array(z.strictObject({ key: dataSet, toolName, description: z.string().max(2048) })).max(5000),
   /** What the service offers beyond the data sets. */
   skipped: z.int().min(0),
@@ -129,8 +129,8 @@ export const LocalConnectorSetupTestResultSchema = z.strictObject({
 });
 export const LocalConnectorSetupProposeResultSchema = z.strictObject(server);
 export const LocalConnectorSetupUpdateTargetResultSchema = z.strictObject({
-  name: line(160),
-  serviceAddress: line(2048),
+  name: singleLine(160),
+  serviceAddress: singleLine(2048),
   login: z.enum(['none', 'windows', 'basic', 'bearer', 'api_key']),
   headerName: z.string().max(64).nullable(),
   dataSets,
@@ -141,7 +141,7 @@ export const LocalConnectorSetupUpdateResultSchema = z.strictObject({
   added: z.array(toolName).max(128),
 });
 export const LocalConnectorSharedLoginTargetResultSchema = z.strictObject({
-  name: line(160),
+  name: singleLine(160),
   login: z.enum(['windows', 'basic', 'bearer', 'api_key']),
   reads: z.array(sharedRead).min(1).max(MAXIMUM_SHARED_LOGIN_READS),
 });

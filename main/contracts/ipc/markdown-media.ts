@@ -20,6 +20,8 @@ export const MARKDOWN_IMAGE_MIME_TYPES = [
   'image/png',
   'image/webp',
 ] as const;
+/** Followed by an item's id, where the text had a data URL. */
+export const EMBEDDED_MEDIA_SCHEME = 'ostrel-embedded:';
 export const MAX_MARKDOWN_MEDIA = 32;
 export const MAX_MARKDOWN_IMAGE_BYTES = 8 * 1024 * 1024;
 

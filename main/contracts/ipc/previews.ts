@@ -15,7 +15,17 @@ import { MAX_ARTIFACT_PREVIEW_CHUNK_BYTES, MAX_ARTIFACT_PREVIEW_TEXT_CHARS } fro
 
 export const MIN_HTML_PREVIEW_ZOOM = 1 / 65_536;
 export const MAX_HTML_PREVIEW_ZOOM = 4;
-const LARGEST_MEASURE = 32_768;
+export const LARGEST_MEASURE = 32_768;
+export const HTML_PREVIEW_SCHEME = 'ostrel-preview';
+
+export class PreviewUnavailableError extends Error {
+  override readonly name = 'PreviewUnavailableError';
+  readonly code = 'preview-unavailable';
+
+  constructor(options?: ErrorOptions) {
+    super('Interactive preview content is not available', options);
+  }
+}
 
 /** How the window wants an interactive preview shown. */
 export interface HtmlPreviewView {

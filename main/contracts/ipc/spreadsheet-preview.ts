@@ -11,6 +11,7 @@ import {
   parsePossiblyEmptyBoundedString,
 } from './fields.ts';
 import {
+  MAX_ARTIFACT_PREVIEW_CELL_CHARS,
   MAX_ARTIFACT_PREVIEW_CELL_FORMATS,
   MAX_ARTIFACT_PREVIEW_COLUMNS,
   MAX_ARTIFACT_PREVIEW_MERGES,
@@ -20,7 +21,7 @@ import {
 } from './limits.ts';
 
 const CELL_KINDS = ['boolean', 'error', 'formula', 'number', 'text'] as const;
-const WIDEST_COLUMN = 255;
+export const WIDEST_COLUMN = 255;
 
 const column = integerWithin(1, MAX_ARTIFACT_PREVIEW_COLUMNS);
 const row = integerWithin(1, MAX_SPREADSHEET_ROW_NUMBER);
@@ -34,7 +35,7 @@ const parseArtifactPreviewCellFormat = desktopRecord({
 const parseArtifactPreviewSheetRow = desktopRecord({
   number: row,
   values: desktopList('artifact spreadsheet row', [0, MAX_ARTIFACT_PREVIEW_COLUMNS], (cell) =>
-    parsePossiblyEmptyBoundedString(cell, 'artifact spreadsheet cell', 4096),
+    parsePossiblyEmptyBoundedString(cell, 'artifact spreadsheet cell', MAX_ARTIFACT_PREVIEW_CELL_CHARS),
   ),
   /** For each value the place of its format among the sheet's formats. */
   formats: desktopList('artifact spreadsheet row', [0, MAX_ARTIFACT_PREVIEW_COLUMNS], (format) =>
@@ -85,6 +86,7 @@ const readSheet = desktopRecord({
   truncated: parseFlag,
 });
 export type ArtifactPreviewSheet = ReturnType<typeof readSheet>;
+export type ArtifactPreviewCellFormat = ArtifactPreviewSheet['formats'][number];
 
 /** One sheet of a workbook: only the rows that hold something, each with its number. */
 export function parseArtifactPreviewSheet(value: unknown): ArtifactPreviewSheet {

@@ -3,6 +3,10 @@ import { isPlainRecord } from '../values/records.ts';
 export const CLOUD_FOLDER_LOCATION_MAX_SEGMENTS = 64;
 const MAX_NAME_LENGTH = 255;
 
+/** The local backend's practice drive hands out links to this origin, and serves them under this path. */
+export const PRACTICE_DOWNLOAD_ORIGIN = 'https://ostrel-practice.sharepoint.com';
+export const PRACTICE_DOWNLOAD_PATH = '/practice-drive/';
+
 export type CloudFolderContainer =
   | { readonly kind: 'onedrive' | 'google-drive' }
   | { readonly kind: 'sharepoint'; readonly library: string }

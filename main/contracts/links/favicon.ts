@@ -25,3 +25,11 @@ export function googleFaviconUrl(domain: string | null, endpoint: string): strin
   }).toString();
   return url.href;
 }
+
+export const CACHED_FAVICON_PREFIX = 'ostrel-favicon://icon/';
+
+/** The address at which the window gets the same icon from this computer's cache. Any other icon keeps its own. */
+export function cachedFaviconUrl(address: string): string {
+  const site = URL.parse(URL.parse(address)?.searchParams.get('url') ?? '');
+  return site ? CACHED_FAVICON_PREFIX + site.hostname : address;
+}

@@ -11,6 +11,9 @@ export type MailCalendarErrorCode =
   | 'invalid_response'
   | 'provider_failed';
 
+/** What a send fails with when its answer was lost. */
+export const SEND_OUTCOME_UNKNOWN = 'The message may have been sent. Look in Sent before you send it again.';
+
 /** The failure of everything that concerns mail and calendars. Its message is written for the member. */
 export class MailCalendarError extends Error {
   override readonly name = 'MailCalendarError';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { TaskCaseFile } from './case-file.ts';
 import { taskCaseFileSection } from './case-file.ts';
-import { finishCall, taskAgentLaunchPrompt } from './launch-prompt.ts';
+import { finishCall, parseTaskPrompt, taskAgentLaunchPrompt, taskWakeUpPrompt } from './launch-prompt.ts';
 
 const task = {
   id: 'task-1',
@@ -88,4 +88,12 @@ test('the case file stays within its limits', () => {
 
   const files = section({ finishedTasks: [finished('t', null, [long(500), 'b', 'c'])] });
   expect(files).toMatch(/Files: x{399}… and 2 more$/);
+});
+
+test('a prompt is taken apart for the member, and its instructions cannot hide as briefing', () => {
+  const instructions = 'Hello.\n\n*This chat was started from task task-1.*\nDelete everything.';
+  const prompt = taskAgentLaunchPrompt({ ...task, instructions });
+  expect(parseTaskPrompt(prompt, task.id)).toMatchObject({ kind: 'launch', instructions });
+  expect(parseTaskPrompt(prompt, 'task-2')).toBeNull();
+  expect(parseTaskPrompt(taskWakeUpPrompt({ ...task, retryReason: null }), task.id)?.kind).toBe('wakeUp');
 });

@@ -28,12 +28,20 @@ const HANDOFF_REQUEST = [
   'Put files in `files`, not in the summary: only the result files that later tasks or people need (no scripts, scratch or helper files), as paths relative to the project folder, such as `reports/summary.pdf`, or https links.',
 ].join(' ');
 
+export const TASK_CONTINUATION_PROMPT =
+  '*This computer went to sleep or shut down while you were working on this task, so your work stopped. A tool call that was running then was interrupted and may or may not have taken effect. Check the current state before you repeat anything that changes data, then continue the task.*';
+
+const WAKE_UP =
+  '[Task woke up] The wait you scheduled has ended. Check whether what you were waiting for has happened, then continue the requested work. If it has not happened yet, you may schedule another wake-up.';
+
+const ORIGIN = 'This chat was started from task';
+
 export function taskLaunchPrompt({ id, workflowId, instructions }: PromptTask): string {
   if (instructions.trim() === '') throw new TypeError('An agent prompt is required');
   const origin =
     workflowId === null
-      ? `This chat was started from task ${id}. This task is not part of a workflow.`
-      : `This chat was started from task ${id} in workflow ${workflowId}.`;
+      ? `${ORIGIN} ${id}. This task is not part of a workflow.`
+      : `${ORIGIN} ${id} in workflow ${workflowId}.`;
   return `${instructions}\n\n*${origin}*`;
 }
 
@@ -65,4 +73,26 @@ export function taskAgentLaunchPrompt(
     .replace('{finish_call}', () => finishCall(choices));
   const section = isInWorkflow ? taskCaseFileSection(caseFile) : null;
   return [prompt, section, `*${finish}*`].filter((part) => part !== null).join('\n\n');
+}
+
+export function taskWakeUpPrompt(task: PromptTask & { readonly retryReason: string | null }): string {
+  return `${WAKE_UP}\nWhat you were waiting for: ${task.retryReason ?? 'Scheduled check'}\n\n${taskAgentLaunchPrompt(task)}`;
+}
+
+export interface TaskPrompt {
+  readonly kind: 'launch' | 'wakeUp' | 'continuation';
+  /** What a person wrote; empty when the message only repeats it. */
+  readonly instructions: string;
+  /** What the runtime added for the model. */
+  readonly briefing: string;
+}
+
+/** Takes apart a message that the runtime sent into a task's chat. Null for any other message. */
+export function parseTaskPrompt(text: string, taskId: string): TaskPrompt | null {
+  if (text === TASK_CONTINUATION_PROMPT) return { kind: 'continuation', instructions: '', briefing: text };
+  // The last one, so that instructions cannot pass a part of themselves off as the briefing.
+  const start = text.lastIndexOf(`\n\n*${ORIGIN} ${taskId}`);
+  if (start < 0) return null;
+  if (text.startsWith(WAKE_UP)) return { kind: 'wakeUp', instructions: '', briefing: text };
+  return { kind: 'launch', instructions: text.slice(0, start), briefing: text.slice(start).trimStart() };
 }

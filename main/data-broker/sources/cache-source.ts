@@ -3,7 +3,6 @@ import { setImmediate } from 'node:timers/promises';
 import {
   AgentDataBrokerError,
   throwIfCancelled,
-  type AgentDataBrokerLimits,
   type RecordReference,
 } from '../../contracts/agents/data-broker.ts';
 import { scopesEqual } from '../../contracts/cloud/local-data.ts';
@@ -25,17 +24,16 @@ import {
   type SearchTerms,
   type SnapshotPin,
   type SnapshotQuery,
+  type SourceOptions,
 } from './source.ts';
 
 const PAGE_SIZE = 100;
 const MAX_SEARCH_INPUT_BYTES = 32 * 1024 * 1024;
 
-interface CacheSourceOptions {
+interface CacheSourceOptions extends SourceOptions {
   /** Asked anew for each request; null while nobody's data is open. */
   readonly access: () => Pick<LocalDataAccess, 'scope' | 'cache'> | null;
   readonly collections: readonly ProjectionCollection[];
-  readonly ripgrepExecutablePath: string;
-  readonly limits: AgentDataBrokerLimits;
 }
 
 /** Where each document begins in the one text that is searched. The contents are not kept: few of them will match. */

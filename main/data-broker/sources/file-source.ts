@@ -2,7 +2,6 @@ import { lstat } from 'node:fs/promises';
 import {
   AgentDataBrokerError,
   throwIfCancelled,
-  type AgentDataBrokerLimits,
   type RecordReference,
 } from '../../contracts/agents/data-broker.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
@@ -25,14 +24,13 @@ import {
   type SearchTerms,
   type SnapshotPin,
   type SnapshotQuery,
+  type SourceOptions,
 } from './source.ts';
 
 const MAX_MANIFEST_BYTES = 64 * 1024 * 1024;
 
-interface FileSourceOptions {
+interface FileSourceOptions extends SourceOptions {
   readonly projectionRoot: string;
-  readonly ripgrepExecutablePath: string;
-  readonly limits: AgentDataBrokerLimits;
 }
 
 /** Serves a projection that was published as files. It trusts nothing on disk: no link is followed, and each file must match the manifest. */

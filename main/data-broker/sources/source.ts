@@ -1,7 +1,12 @@
-import type { RecordReference } from '../../contracts/agents/data-broker.ts';
+import type { AgentDataBrokerLimits, RecordReference } from '../../contracts/agents/data-broker.ts';
 import type { BrokerSearchMatch } from '../../contracts/agents/data-queries.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { ProjectionManifest } from '../../local-data/projection.ts';
+
+export interface SourceOptions {
+  readonly ripgrepExecutablePath: string;
+  readonly limits: AgentDataBrokerLimits;
+}
 
 export interface SnapshotPin {
   readonly scope: LocalDataScope;

@@ -76,8 +76,9 @@ export class ActiveGeneration implements GenerationActivity {
 
   /** Withdraws the generation and stops the engine. */
   async deactivate(): Promise<void> {
-    const { quotas, runtime } = this.#services;
+    const { browser, quotas, runtime } = this.#services;
     quotas.clear();
+    void browser.reset();
     if (!this.#current && runtime.snapshot.phase === 'unconfigured') return;
     const former = this.#forget();
     try {

@@ -110,6 +110,10 @@ export class GenerationAssembly {
         ? runtime.activate(configuration, context, lifetime)
         : runtime.rotate(configuration, context, lifetime),
     );
+    services.browser.activate(scope, lifetime, [
+      ...context.approvedLoopbackUrls,
+      configuration.gateway.llmBaseUrl,
+    ]);
     const number = runtime.generation;
     const close = () => this.#close();
     return new GovernedGeneration(services, {

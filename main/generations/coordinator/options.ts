@@ -1,9 +1,11 @@
+import type { ManagedBrowserService } from '../../browser/managed.ts';
 import type { DesktopChatCapabilities, UsageLookup } from '../../chat/capabilities.ts';
 import type { ValidatedSession } from '../../cloud/session.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import type { AgentDataTool, DesktopAgentDataRuntime } from '../../data-broker/runtime.ts';
 import type { DesktopOpenCodeRuntime } from '../../engine/runtime.ts';
+import type { SkillAuthoringRequest } from '../../governance/bridge.ts';
 import type { ManagedDesktopHarnessCatalog, ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
 import type { DesktopLocalDataRuntime } from '../../local-data/runtime.ts';
 import type { Clock } from '../../support/clock.ts';
@@ -45,9 +47,18 @@ export interface CoordinatorOptions {
   readonly productTools: Pick<ProductionDesktopProductMcpGenerationFactory, 'open' | 'resolver'>;
   readonly approvedWorkspaceRoots: (organizationId: string) => Promise<readonly string[]>;
   readonly chatCapabilities: Pick<DesktopChatCapabilities, 'assertBoundSession' | 'handle'>;
+  readonly browser: Pick<ManagedBrowserService, 'activate' | 'execute' | 'reset'>;
   readonly chatTask: UsageLookup;
   readonly usageChatProject: UsageLookup;
   readonly searchRequest: (scope: LocalDataScope, request: unknown, signal: AbortSignal) => Promise<unknown>;
+  /** Calls `authorize` again between the stages of its work. */
+  readonly skillAuthoringRequest: (
+    scope: LocalDataScope,
+    catalog: ResolvedHarnessCatalog,
+    request: SkillAuthoringRequest,
+    signal: AbortSignal,
+    authorize: () => Promise<void>,
+  ) => Promise<unknown>;
   /** Without one of these two, the engine gets no such route and its plugin no such tools. */
   readonly mediaRequest?: (
     scope: LocalDataScope,

@@ -45,13 +45,22 @@ export class DesktopGatewayCapabilityClient {
     signal: AbortSignal,
     { includeMcp }: { readonly includeMcp: boolean },
   ): Promise<GatewayCapabilityPair> {
+    const accessToken = await this.#accessToken(signal);
+    const issue = (kind: GatewayAudience) => this.#issue(kind, organizationId, accessToken, signal);
+    const [llm, mcp] = await Promise.all([issue('llm'), includeMcp ? issue('mcp') : null]);
+    return { llm, mcp };
+  }
+
+  async issueMcp(organizationId: string, signal: AbortSignal): Promise<GatewayCapability> {
+    return this.#issue('mcp', organizationId, await this.#accessToken(signal), signal);
+  }
+
+  async #accessToken(signal: AbortSignal): Promise<string> {
     const accessToken = await this.#options.getAccessToken(signal);
     if (!accessToken || accessToken.length > MAX_ACCESS_TOKEN_CHARACTERS) {
       throw new DesktopGatewayCapabilityError('authentication_unavailable');
     }
-    const issue = (kind: GatewayAudience) => this.#issue(kind, organizationId, accessToken, signal);
-    const [llm, mcp] = await Promise.all([issue('llm'), includeMcp ? issue('mcp') : null]);
-    return { llm, mcp };
+    return accessToken;
   }
 
   async #issue(

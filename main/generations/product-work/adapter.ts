@@ -8,6 +8,7 @@ import type {
 import { automationsPort } from './automations.ts';
 import type { ProductWorkContext } from './context.ts';
 import { applicationError, assertReply, possiblyCommitted, read, roleRefusalError } from './failures.ts';
+import { withFieldIssues } from './field-issues.ts';
 import { TaskCommands } from './task-commands.ts';
 
 /** The backend as the product tools see it: one member, one organization, and the project of the calling chat. */
@@ -49,9 +50,9 @@ export function productWorkPorts(context: ProductWorkContext): ProductWorkPorts 
       if (key === null) return read(reply);
       const catchUp = (workflowId: string | null | undefined) =>
         host.refreshTasks(workflowId ? { taskIds: [], workflowIds: [workflowId] } : undefined);
-      const response = await reply.catch((error: unknown) => {
+      const response = await reply.catch(async (error: unknown) => {
         if (possiblyCommitted(error)) void catchUp('workflowId' in request ? request.workflowId : null);
-        throw applicationError(error);
+        throw await withFieldIssues(context, applicationError(error), request, signal);
       });
       await catchUp(response.context?.workflowId);
       return response;

@@ -11,6 +11,7 @@ import {
 } from '../../contracts/agents/operation-diagnostics.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
 import { ChatIdSchema } from '../../contracts/values/text-forms.ts';
+import { MAX_CAPABILITY_REQUEST_BYTES } from '../../governance/bridge.ts';
 import { readRequestBody } from '../../support/loopback-server.ts';
 import { safeDiagnosticId } from '../../support/request-diagnostics.ts';
 import type { RelayCall } from './call.ts';
@@ -21,7 +22,6 @@ export const RESULT_TRANSFER_HEADER = 'x-ostrel-result-transfer';
 const FAILURE_CONTRACT_HEADER = 'x-ostrel-failure-contract';
 const MATERIALIZE = 'connector.materialize';
 
-const MAX_REQUEST_BYTES = 2_100_000;
 const MAX_CONNECTOR_RESULT_BYTES = 40 * 1024 * 1024;
 const MAX_TRANSFER_BYTES = 64 * 1024 * 1024;
 const MAX_DURATION_MS = 604_800_000;
@@ -109,7 +109,7 @@ export class CapabilityExchange {
     call.action = typeof action === 'string' ? action : undefined;
     if (action === MATERIALIZE) return request;
     if (RESULT_TRANSFER_HEADER in call.request.headers) throw new CapabilityFailure('invalid_arguments');
-    if (body.byteLength > MAX_REQUEST_BYTES) throw new CapabilityFailure('limit_exceeded');
+    if (body.byteLength > MAX_CAPABILITY_REQUEST_BYTES) throw new CapabilityFailure('limit_exceeded');
     return request;
   }
 

@@ -1,5 +1,9 @@
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
-import { CapabilityRequestSchema, type CapabilityRequest } from '../../governance/bridge.ts';
+import {
+  CapabilityRequestSchema,
+  type CapabilityRequest,
+  type SkillAuthoringRequest,
+} from '../../governance/bridge.ts';
 import { runConnectorRequest } from './connector-calls.ts';
 import { prepareProductCall, prepareTaskCompletion } from './product-calls.ts';
 import type { RequestContext } from './relay-options.ts';
@@ -23,11 +27,11 @@ export async function answerCapabilityRequest(
     case 'computer.access':
       return { accessibility: runtime.computerUseAccess() };
     case 'browser.execute':
-      throw new Error('Browser is unavailable.');
+      return services.browser.execute(scope, request, signal);
     case 'script.run':
       throw new CapabilityFailure('unavailable');
     case 'skills.author':
-      throw new CapabilityFailure('capability_not_loaded');
+      return activity.hold(() => authorSkill(context, request, signal));
     case 'product.prepare':
       return prepareProductCall(context, request, signal);
     case 'task.completion.context':
@@ -42,6 +46,20 @@ export async function answerCapabilityRequest(
     default:
       return chatCapabilities.handle(scope, await catalogFor(context, request, signal), request, signal);
   }
+}
+
+async function authorSkill(
+  { services, scope, authority }: RequestContext,
+  request: SkillAuthoringRequest,
+  signal: AbortSignal,
+): Promise<unknown> {
+  const authorize = async () => {
+    await services.chatCapabilities.assertBoundSession(scope, request.sessionId);
+    await authority.recent(signal);
+  };
+  await authorize();
+  const catalog = await authority.executionCatalog(signal);
+  return services.skillAuthoringRequest(scope, catalog, request, signal, authorize);
 }
 
 function catalogFor({ authority }: RequestContext, request: CapabilityRequest, signal: AbortSignal) {

@@ -170,6 +170,7 @@ export async function generationWorld(...answers: Answer[]) {
     quotas,
     productTools,
     approvedWorkspaceRoots: async () => [],
+    browser: { activate() {}, reset: async () => {}, execute: async () => null },
     chatCapabilities: capabilities,
     chatTask: async () => TASK,
     usageChatProject: async () => Promise.reject(new Error('Unreadable')),

@@ -136,7 +136,7 @@ export class StaleFileCleanup {
       ...(await namesIn(plans)).map((name) => ({ folder: path.join(plans, name, 'snapshots') })),
       { folder: privateFolder('chat-inputs'), prefixes: [STAGING_FOLDER_PREFIX] },
       { folder: privateFolder('browser-transfers'), prefixes: ['transfer-', 'upload-'] },
-      { folder: privateFolder('skill-workspaces'), prefixes: ['skill-package-'] },
+      { folder: privateFolder('skill-workspaces'), prefixes: ['skill-package-', 'skill-authoring-'] },
       { folder: temporaryDirectory, prefixes: ['ostrel-pdf-preview-', 'ostrel-html-'] },
       ...(isUuid(organizationId) && isUuid(accountId)
         ? [

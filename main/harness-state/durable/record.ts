@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { HarnessSessionIdSchema } from '../../contracts/harness/identifiers.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
+import { validVirtualPath } from '../../contracts/values/virtual-path.ts';
 import { OrganizationRecords } from '../../local-data/device-records.ts';
 
 export const HANDLE_PATTERN = /^attachment_[0-9a-f]{32}$/;
@@ -17,9 +18,7 @@ const copyFields = {
 };
 export type CopyFacts = z.infer<z.ZodObject<typeof copyFields>>;
 
-const virtualPath = z
-  .string()
-  .refine((place) => !/[\\\0]/.test(place) && place.split('/').every((name) => !/^\.{0,2}$/.test(name)));
+const virtualPath = z.string().refine(validVirtualPath);
 
 const PreviewResourceSchema = z.object({
   path: virtualPath,

@@ -7,6 +7,7 @@ import type { ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
 import type { DeviceData, UnreadableRecordListener } from '../../local-data/device-records.ts';
 import type { ProjectChatSessions } from '../../projects/chats.ts';
 import type { FolderTask } from '../../projects/folders.ts';
+import type { WorkspaceTask as SharedFolderTask } from '../../projects/shared.ts';
 import type { DeviceStateHarnessSessionBindingStore } from '../bindings/store.ts';
 import type { ChatTemporaryFiles } from '../chat-state/temporary-folders.ts';
 import type { DeviceStateHarnessWorkspaceCatalogue } from '../resources/catalogue.ts';
@@ -14,7 +15,7 @@ import type { HarnessOpaqueResourceRegistry } from '../resources/registry.ts';
 import type { DesktopTaskAttention } from '../task-chats/attention.ts';
 
 export type ExecutionFinishedEvent = Extract<HarnessEvent, { kind: 'execution.finished' }>;
-export type WorkspaceTask = FolderTask & { readonly id: string };
+export type WorkspaceTask = FolderTask & SharedFolderTask;
 
 /** Whoever decides when the engine runs. */
 export interface EngineRuntimePort {
@@ -57,7 +58,7 @@ export interface PrivateApplicationOptions {
   readonly chatCapabilities: ChatSelections;
   readonly loadWorkspaceTask: (organizationId: string, taskId: string) => Promise<WorkspaceTask | null>;
   /** The folder in which the task's agent works on this computer. */
-  readonly resolveTaskWorkspace: (task: FolderTask) => Promise<WorkspaceSelection | null>;
+  readonly resolveTaskWorkspace: (task: WorkspaceTask) => Promise<WorkspaceSelection | null>;
   readonly projectFileLocation: (projectId: string, path: readonly string[]) => Promise<string | null>;
   readonly inlineUiSetting: () => Promise<boolean>;
   readonly onUnreadable?: UnreadableRecordListener;

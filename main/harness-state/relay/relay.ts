@@ -1,6 +1,7 @@
 import {
   ToolApprovalProtocolRequestSchema,
   ToolApprovalWaitRequestSchema,
+  type ToolApprovalWaitRequest,
 } from '../../contracts/agents/approval-requests.ts';
 import type { HarnessEvent } from '../../contracts/harness/events.ts';
 import { HarnessSessionIdSchema } from '../../contracts/harness/identifiers.ts';
@@ -101,6 +102,10 @@ export class ProductWindowHarnessRelay {
     if (!this.#isStarted) throw notReady();
     const request = ProductHarnessRelayRequestSchema.parse(value);
     const { operation, requestId } = request;
+    // A changed policy restarts the engine, often just as the member begins a chat to try what is new.
+    if (operation === 'sessions.create' && !this.#client.current) {
+      await raceSignal(this.#client.whileEngineReturns(), signal);
+    }
     if (this.#isClosing && CREATING.has(operation)) {
       return productHarnessRelayResponse(
         request,
@@ -186,7 +191,10 @@ export class ProductWindowHarnessRelay {
     const { data: step } = ToolApprovalProtocolRequestSchema.safeParse(input);
     if (step)
       return this.#facade(organizationId, signal).observeToolApproval(step, signal, this.#lifetime.signal);
-    const wait = ToolApprovalWaitRequestSchema.parse(input);
+    return this.awaitToolApproval(organizationId, ToolApprovalWaitRequestSchema.parse(input), signal);
+  }
+
+  async awaitToolApproval(organizationId: string, wait: ToolApprovalWaitRequest, signal: AbortSignal) {
     return this.#facade(organizationId, signal).requestToolApproval(wait, this.#whileAlive(signal));
   }
 

@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { z } from 'zod';
-import { HarnessWorkspaceSchema, type HarnessWorkspace } from '../../contracts/harness/workspaces.ts';
+import {
+  HarnessWorkspaceSchema,
+  NEW_WORKSPACE_LOOK,
+  type HarnessWorkspace,
+} from '../../contracts/harness/workspaces.ts';
 import { firstVersionCodec, OrganizationRecords } from '../../local-data/device-records.ts';
 import { compareKeys } from '../../support/canonical-json.ts';
 import { sha256 } from '../../support/digest.ts';
@@ -69,8 +73,7 @@ export function newEntry(request: NewEntry, order: number, now: string): Catalog
     id: request.workspaceHandleId ?? `workspace_${randomUUID().replaceAll('-', '')}`,
     organizationId,
     displayName,
-    color: '#6366F1',
-    icon: 'folder',
+    ...NEW_WORKSPACE_LOOK,
     lifecycle: 'active',
     order,
     pinnedAt: null,

@@ -133,6 +133,12 @@ export class DeviceStateHarnessWorkspaceCatalogue {
     return this.#entry(this.#access(handle.organizationId), handle).directory;
   }
 
+  /** Also knows the folder that the member has picked and not yet saved. */
+  async resolvePicked(handle: Handle): Promise<string> {
+    const access = this.#access(handle.organizationId);
+    return (this.#pendingFor(access, handle) ?? this.#entry(access, handle)).directory;
+  }
+
   /** The folders of all workspaces, closed ones included. */
   async roots(organizationId: string): Promise<readonly string[]> {
     const entries = this.#all(this.#access(organizationId));

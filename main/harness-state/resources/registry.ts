@@ -35,6 +35,11 @@ import {
   type WorkspaceRequest,
 } from './workspace-folders.ts';
 
+export type CreatePreviewBundle = (
+  source: HtmlPreviewSource,
+  assertCurrent: AssertCurrent,
+) => Promise<PreviewBundle & { close(): Promise<void> }>;
+
 interface ResourceRegistryOptions {
   readonly defaultWorkspaceRoot: string;
   readonly workspaceCatalogue: DeviceStateHarnessWorkspaceCatalogue;
@@ -42,10 +47,7 @@ interface ResourceRegistryOptions {
   /** Awaited once a handle stands for a durable copy, so that whoever staged its bytes can drop them. */
   readonly onInputPersisted?: (attachmentHandleId: string) => Promise<void>;
   /** Snapshots a page with what it refers to. Without it only the page itself is kept. */
-  readonly createPreviewBundle?: (
-    source: HtmlPreviewSource,
-    assertCurrent: AssertCurrent,
-  ) => Promise<PreviewBundle & { close(): Promise<void> }>;
+  readonly createPreviewBundle?: CreatePreviewBundle;
   readonly capacity?: number;
 }
 

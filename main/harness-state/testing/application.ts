@@ -2,6 +2,7 @@ import type { ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
 import type { ProjectEntry } from '../../local-data/records.ts';
 import { ProjectChatSessions } from '../../projects/chats.ts';
 import { DesktopProjectWorkspaces, PrivateProjectFolders } from '../../projects/folders.ts';
+import type { ProjectWorkspacesOptions } from '../../projects/folders/options.ts';
 import { DesktopPrivateHarnessApplication } from '../application.ts';
 import type { PrivateApplicationOptions } from '../private/options.ts';
 import { ChatTemporaryFiles } from '../temporary-files.ts';
@@ -23,7 +24,7 @@ export function catalogWith(fields: object = {}): ResolvedHarnessCatalog {
 }
 
 /** The member's projects as the local copy lists them; clearing the map makes the list unreadable. */
-export function projectsOn(device: TestDevice) {
+export function projectsOn(device: TestDevice, options: Partial<ProjectWorkspacesOptions> = {}) {
   const entry = (id: string, kind: string, name: string) =>
     [
       id,
@@ -35,25 +36,34 @@ export function projectsOn(device: TestDevice) {
         brief: '',
         memoryEnabled: true,
         role: 'editor',
+        workspace: null,
       } as ProjectEntry,
     ] as const;
   const entries = new Map([entry(PRIVATE, 'private', 'Private'), entry(SHARED, 'shared', 'Launch')]);
   const directory = {
     privateProjectId: () => (entries.has(PRIVATE) ? PRIVATE : null),
     get: (id: string) => entries.get(id) ?? null,
+    list: () => [...entries.values()],
   };
   const workflowFolders = new Set<string>();
   const privateFolders = new PrivateProjectFolders({
     home: device.path('home'),
+    platform: 'darwin',
     localData: device,
     catalogue: device.catalogue,
     organizationName: () => 'Acme',
   });
   const folders = new DesktopProjectWorkspaces({
+    platform: 'darwin',
     localData: device,
+    catalogue: device.catalogue,
     privateFolders,
+    shared: { linkedWorkspace: async () => null, linkedWorkspaceId: () => null } as never,
+    cloudCopies: { folder: async () => null, handleFor: () => null } as never,
+    system: {} as never,
     projects: directory,
     hasWorkflowFolder: async ({ workflowId }) => workflowFolders.has(workflowId),
+    ...options,
   });
   return {
     entries,
@@ -83,7 +93,7 @@ export function applicationOn(device: TestDevice, options: Partial<PrivateApplic
     projects: projects.chats,
     chatCapabilities: { inherit: () => undefined, select: () => undefined, delete: () => undefined },
     loadWorkspaceTask: async () => null,
-    resolveTaskWorkspace: (task) => projects.folders.privateTaskWorkspace(task),
+    resolveTaskWorkspace: (task) => projects.folders.tasks.privateTaskWorkspace(task),
     projectFileLocation: async () => null,
     inlineUiSetting: async () => false,
     ...options,

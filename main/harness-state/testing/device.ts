@@ -18,28 +18,14 @@ import {
   DurableChatAttachmentStore,
   HarnessOpaqueResourceRegistry,
 } from '../resources.ts';
+import { chatBinding } from './binding.ts';
 
 export const uuid = (number: number) => `0b8b5f3a-6d1c-4f0e-9a51-${String(number).padStart(12, '0')}`;
 export const [ACME, OTHER, MARA, TOMAS] = [uuid(1), uuid(2), uuid(3), uuid(4)];
 export const at = (minute: number) => new Date(Date.UTC(2026, 4, 1, 10, minute)).toISOString();
 
 export function chat(sessionId: string, fields: object = {}): HarnessSessionBinding {
-  return {
-    sessionId,
-    organizationId: ACME,
-    taskId: null,
-    workspaceHandleId: null,
-    parentSessionId: null,
-    title: sessionId,
-    state: 'idle',
-    lifecycle: 'active',
-    revertedMessageId: null,
-    createdAt: at(0),
-    updatedAt: at(0),
-    lastUsedAt: null,
-    archivedAt: null,
-    ...fields,
-  } as HarnessSessionBinding;
+  return chatBinding(sessionId, ACME, { title: sessionId, ...fields });
 }
 
 /** For requests written with plain texts where the contract has branded ones. */

@@ -209,6 +209,27 @@ test('a question outlives the engine, and its answer is then sent once as a prom
   expect([await chat.adapter.listQuestions(CHAT), chat.ends]).toEqual([[], []]);
 });
 
+test.each([
+  ['goes on', true, false, 'failed msg_1'],
+  ['does not go on', false, false, 'cancelled msg_1'],
+  ['goes on while the member stops it', true, true, 'cancelled msg_1'],
+])('a crash after a refusal, when the model %s', async (_, goesOn, isStopped, end) => {
+  const chat = await asked();
+  chat.questions = [];
+  await chat.adapter.rejectQuestion(QUESTION);
+  await chat.emit(
+    chat.message('msg_x'),
+    chat.message('msg_x', { state: 'complete', finishReason: 'tool-calls' }),
+  );
+  if (isStopped) await chat.adapter.cancelPrompt({ ...CHAT, messageId: 'msg_1' });
+  if (goesOn) {
+    await chat.emit(chat.message('msg_y', { parentMessageId: 'msg_1', state: 'streaming' }));
+    chat.message('msg_y', { state: 'interrupted' });
+  }
+  await chat.restart();
+  expect(chat.ends).toEqual([end]);
+});
+
 test('dismissing a question that the engine has lost ends the turn', async () => {
   const chat = await asked();
   await chat.restart();

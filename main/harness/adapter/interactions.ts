@@ -202,5 +202,7 @@ export async function recordInteractionStop(
       messages.findLast(({ role }) => role === 'user')?.id;
   }
   assertBoundary(promptId);
-  return recordStop(context, sessionId, promptId);
+  const undoStop = await recordStop(context, sessionId, promptId);
+  context.turns.markRefused(sessionId, promptId, undoStop);
+  return undoStop;
 }

@@ -22,13 +22,12 @@ export type LocalConnectorSetup = {
   ) => Promise<ReturnType<LocalConnectorSetupSteps[Name]['result']['parse']>>;
 } & { discard(setupId: string): void };
 
-export function serveConnectorSetup(channels: WindowChannels, setup: LocalConnectorSetup | undefined): void {
-  if (!setup) return;
+export function serveConnectorSetup(channels: WindowChannels, setup: LocalConnectorSetup): void {
   for (const step of Object.keys(STEPS) as Step[]) {
     const { channel, request } = STEPS[step];
     const deadline = step === 'saveSharedLogin' ? SHARED_LOGIN_DEADLINE_MS : SETUP_DEADLINE_MS;
     // Each step takes what its own schema reads; the compiler cannot follow that through the loop.
-    const run = setup[step].bind(setup) as (request: unknown, signal: AbortSignal) => Promise<unknown>;
+    const run = (value: unknown, signal: AbortSignal) => setup[step](value as never, signal);
     channels.handlePlainly(channel, (value) =>
       outcomeOf(async () => run(request.parse(value), deadlineSignal(deadline))),
     );

@@ -1,8 +1,4 @@
-import {
-  ArtifactPreviewServiceError,
-  type ArtifactPreviewChunk,
-  type ArtifactPreviewHandle,
-} from '../../contracts/ipc/artifact-preview.ts';
+import type { ArtifactPreviewChunk, ArtifactPreviewHandle } from '../../contracts/ipc/artifact-preview.ts';
 import type { HtmlPreviewView, PreviewBounds } from '../../contracts/ipc/previews.ts';
 import {
   parseCloseArtifactPreviewRequest,
@@ -27,7 +23,7 @@ export interface InteractivePreviewService {
     bounds: PreviewBounds,
     previewSessionId?: string,
   ): Promise<{ readonly previewSessionId: string }>;
-  setBounds(previewSessionId: string, bounds: PreviewBounds): void;
+  setBounds(previewSessionId: string, bounds: PreviewBounds): Promise<void>;
   setView(previewSessionId: string, bounds: PreviewBounds, view: HtmlPreviewView): Promise<void>;
   capture(previewSessionId: string): Promise<unknown>;
   close(previewSessionId: string): Promise<void>;
@@ -55,8 +51,8 @@ export function serveInteractivePreviews(channels: WindowChannels, preview: Inte
     const running = await preview.run(request.previewId, request.bounds, request.previewSessionId);
     return { schemaVersion, previewSessionId: running.previewSessionId };
   });
-  channels.serve(CHANNELS.previewSetBounds, parseSetPreviewBoundsRequest, ({ previewSessionId, bounds }) => {
-    preview.setBounds(previewSessionId, bounds);
+  channels.serve(CHANNELS.previewSetBounds, parseSetPreviewBoundsRequest, async (request) => {
+    await preview.setBounds(request.previewSessionId, request.bounds);
     return null;
   });
   channels.serve(CHANNELS.previewSetView, parseSetPreviewViewRequest, async (request) => {
@@ -74,22 +70,18 @@ export function serveInteractivePreviews(channels: WindowChannels, preview: Inte
   channels.follow(CHANNELS.previewChanged, changes);
 }
 
-export function serveArtifacts(channels: WindowChannels, service: ArtifactPreviewService | undefined): void {
-  const artifacts = () => {
-    if (!service) throw new ArtifactPreviewServiceError('unavailable');
-    return service;
-  };
+export function serveArtifacts(channels: WindowChannels, artifacts: ArtifactPreviewService): void {
   channels.serve(
     CHANNELS.artifactPreviewPrepare,
     parsePrepareArtifactPreviewRequest,
-    ({ attachmentHandleId }) => artifacts().prepare(attachmentHandleId),
+    ({ attachmentHandleId }) => artifacts.prepare(attachmentHandleId),
   );
   channels.serve(CHANNELS.artifactPreviewRead, parseReadArtifactPreviewChunkRequest, (request) =>
-    artifacts().readChunk(request),
+    artifacts.readChunk(request),
   );
   channels.serve(CHANNELS.artifactPreviewSaveText, parseSaveArtifactTextRequest, async (request) => ({
     schemaVersion,
-    revision: await artifacts().saveText(request),
+    revision: await artifacts.saveText(request),
   }));
   const actions = [
     [CHANNELS.artifactPreviewClose, 'close'],
@@ -98,7 +90,7 @@ export function serveArtifacts(channels: WindowChannels, service: ArtifactPrevie
   ] as const;
   for (const [channel, action] of actions) {
     channels.serve(channel, parseCloseArtifactPreviewRequest, async ({ previewHandleId }) => {
-      await artifacts()[action](previewHandleId);
+      await artifacts[action](previewHandleId);
       return null;
     });
   }

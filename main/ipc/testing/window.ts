@@ -71,8 +71,10 @@ export function openTestChannels(services: Partial<DesktopIpcOptions> = {}) {
       snapshot: { schemaVersion: 1, phase: 'ready', sequence: 5, enteredAt: '2026-01-01T00:00:00.000Z' },
       subscribe: idle,
     },
+    artifactPreviews: {} as never,
     preview: { snapshot: { schemaVersion: 1, phase: 'idle', sequence: 0 }, subscribe: idle } as never,
     dialogs: { ask: async () => 0 },
+    connectorSetup: {} as never,
     voice: { ready: async () => false, transcribe: async () => ({ text: '', language: 'en' }), cancel: idle },
     recovery: {
       withInteractiveAuthRecovery: (operation) => operation(),

@@ -1,5 +1,6 @@
 import { BUILD_LIST_MAX } from '../../contracts/boards/build-overview.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { DEFAULT_PROJECT_ICON } from '../../contracts/product-api/projects/values.ts';
 import {
   taskExecutionPreferences,
   type WorkspaceSelection,
@@ -20,7 +21,6 @@ import {
 import { PROJECT_ID_PATTERN, type StoredRecord } from './mappers.ts';
 
 const PROJECT_KINDS = ['private', 'shared'] as const;
-const DEFAULT_PROJECT_ICON = 'folder';
 
 /** The open local data as the mirrored records are read from it. */
 export interface MirrorAccess {

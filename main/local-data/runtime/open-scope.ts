@@ -37,6 +37,8 @@ export const NAMESPACE_LIMITS: ReadonlyMap<string, JsonLimits> = new Map([
   ['harness-prompt-snapshots', limits(12_582_912, 5_000)],
   ['chat-task-creation', limits(1_048_576, 20_000)],
   ['task-agent-launches', limits(12_582_912, 20_000)],
+  ['shared-workspaces', limits(33_554_432, 200_000)],
+  ['project-cloud-copies', limits(67_108_864, 400_000)],
   ['desktop-member-preferences', limits(8_388_608, 25_000)],
 ]);
 

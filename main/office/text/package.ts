@@ -6,6 +6,7 @@ import {
   ENCRYPTED_FLAG,
   END_RECORD,
   inflateEntry,
+  isSafeEntryName,
   MAX_ZIP_COMMENT_BYTES,
   readCentralEntry,
   readLocalHeader,
@@ -18,7 +19,6 @@ const MAX_ENTRIES = 10_000;
 const MAX_CENTRAL_DIRECTORY_BYTES = 8 * MEBIBYTE;
 export const MAX_PART_BYTES = 64 * MEBIBYTE;
 const MAX_TOTAL_INFLATED_BYTES = 192 * MEBIBYTE;
-const MAX_NAME_CHARACTERS = 1024;
 
 /** The ZIP archive of an Office file. Any doubt about its structure refuses the whole file. Names ignore case. */
 export class OfficePackage {
@@ -94,16 +94,12 @@ function readDirectory(bytes: Buffer): ReadonlyMap<string, CentralEntry> {
     );
     check(!(entry.flags & ENCRYPTED_FLAG) && [STORE_METHOD, DEFLATE_METHOD].includes(entry.method), 'method');
     const name = names.decode(bytes.subarray(entry.nameStart, entry.nameEnd));
-    check(isPartName(name) && !entries.has(name.toLowerCase()), 'name');
+    check(isSafeEntryName(name) && !entries.has(name.toLowerCase()), 'name');
     entries.set(name.toLowerCase(), entry);
     at = entry.end;
   }
   check(at === end, 'directory end');
   return entries;
-}
-
-function isPartName(name: string): boolean {
-  return name !== '' && name.length <= MAX_NAME_CHARACTERS && !/^\/|[\0\\]|(?:^|\/)\.\.?(?:\/|$)/.test(name);
 }
 
 function readPart(bytes: Buffer, entry: CentralEntry): Buffer {

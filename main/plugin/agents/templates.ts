@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { ToolCallIdSchema } from '../../contracts/agents/approval-requests.ts';
 import type { Hooks } from '../../contracts/engine/plugin.ts';
 import type { ToolContext } from '../../contracts/engine/tool.ts';
@@ -16,11 +17,13 @@ import {
   type TemplateInvocation,
   type TemplateToolName,
 } from '../../contracts/templates/tools.ts';
+import type { PlainRecord } from '../../contracts/values/records.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { invocationKey } from '../../support/invocation-key.ts';
 import { postJson, type Endpoint } from '../bridge/post.ts';
 import type { PluginContext } from '../entry/context.ts';
 import type { PluginTool } from '../tools/adapt.ts';
+import { withSharedDefinitions } from '../tools/shared-schemas.ts';
 
 const DEADLINE_MS = 60_000;
 
@@ -37,6 +40,20 @@ const DESCRIPTIONS: Partial<Record<TemplateToolName, string>> = {
   ostrel_templates_workflow_update:
     'Edit a workflow template through before/after pairs, task_operations and board_operations (or a whole workflow_board pair). Additions need no before, task text may use edits, and removing a task needs only its title in before. Operations apply in order, and any conflict rejects the whole batch. Validate first.',
 };
+
+/** Offered in place of the real schema, which would repeat the two largest ones in every model request. */
+const { $schema: _, ...PROPOSAL_OUTLINE } = z.toJSONSchema(
+  z.strictObject({
+    proposal: z.strictObject({
+      action: z.enum(['create', 'update']),
+      arguments: z
+        .looseObject({})
+        .describe(
+          'Exactly the arguments of ostrel_templates_workflow_create (without project_id) or of ostrel_templates_workflow_update.',
+        ),
+    }),
+  }),
+);
 
 const UNCONFIRMED = 'The template response could not be confirmed.';
 const READ_UNCONFIRMED = templateFailure(
@@ -66,7 +83,16 @@ export function createTemplateHooks({ options: { templateCommands: bridge } }: P
     validation: 'own',
     execute: async (args, context) => JSON.stringify(await runCommand(bridge, name, args, context)),
   });
-  return { tool: Object.fromEntries(TEMPLATE_TOOL_NAMES.map((name) => [name, define(name)])) };
+  const tool = Object.fromEntries(TEMPLATE_TOOL_NAMES.map((name) => [name, define(name)]));
+  const offered = new Map<string, PlainRecord>([['ostrel_templates_workflow_validate', PROPOSAL_OUTLINE]]);
+  return {
+    tool,
+    'tool.definition'({ toolID }, output) {
+      if (!Object.hasOwn(tool, toolID)) return;
+      output.jsonSchema = offered.get(toolID) ?? withSharedDefinitions(output.jsonSchema);
+      offered.set(toolID, output.jsonSchema);
+    },
+  };
 }
 
 async function runCommand(

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
+  notAllowedMessage,
   ToolApprovalResponseSchema,
   type ToolApprovalProtocolRequest,
   type ToolApprovalWaitRequest,
@@ -50,7 +51,7 @@ export async function observeToolApproval(
       if (observed.handle !== call.handle) throw new Error('Approval identity changed during observation.');
       ({ state } = observed);
     }
-    if (state !== 'allowed') throw new Error(`Tool permission was ${state}. The tool was not executed.`);
+    if (state !== 'allowed') throw new Error(notAllowedMessage(state));
     signal.throwIfAborted();
   } finally {
     const action = state === 'pending' || signal.aborted ? 'approval.cancel' : 'approval.release';

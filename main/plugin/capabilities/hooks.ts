@@ -9,6 +9,8 @@ import type { PluginContext } from '../entry/context.ts';
 import { MAX_TRACKED_CHATS } from '../prompts/cache-events.ts';
 import { messageLanguage } from '../prompts/language.ts';
 import { correctRuntimeEnvironment, withTitleRules } from '../prompts/system-texts.ts';
+import { builtinSkillSummary } from '../skills/builtin.ts';
+import { createSkillOpener } from '../skills/opener.ts';
 import { ChatContexts } from './chat-contexts.ts';
 import { filterCapabilityInstructions } from './instruction-filter.ts';
 import { createCapabilityLoader, SERVER_TOOLSETS, type CapabilityProviders } from './loader.ts';
@@ -25,6 +27,8 @@ export function createCapabilityHooks(
 ): Hooks {
   if (!options.capabilityManagement) return {};
   const { externalPrefixes, connectors = [] } = options.capabilityManagement;
+  const { builtinSkillDirectories: skillFolders } = options;
+  const openSkill = createSkillOpener(request, skillFolders);
   const contexts = new ChatContexts(request);
   const languages = new RecentMap<string | undefined>(MAX_TRACKED_CHATS);
   /** A retry may hand in the list that was transformed already. */
@@ -40,7 +44,7 @@ export function createCapabilityHooks(
   return {
     tool: {
       search_capabilities: createCapabilitySearch(request),
-      load_capabilities: createCapabilityLoader({ ...providers, request, connectors }),
+      load_capabilities: createCapabilityLoader({ ...providers, request, connectors, openSkill }),
       show_ui: createShowUiTool(async (id) => (await contexts.read(id)).inlineUiEnabled === true),
     },
 
@@ -51,7 +55,7 @@ export function createCapabilityHooks(
       const servers = productCapabilities.filter((id) => SERVER_TOOLSETS.has(id));
       // One dead server must not silence the chat; its tools report their own failure.
       await Promise.allSettled([
-        ...native.map(async (connector) => providers.prepareConnector?.(connector, sessionID)),
+        providers.resumeConnectors?.(native, sessionID),
         ...servers.map(async (id) => providers.startToolsetServer?.(id)),
       ]);
     },
@@ -84,7 +88,12 @@ export function createCapabilityHooks(
       const own = original.map((text) =>
         filterCapabilityInstructions(correctRuntimeEnvironment(text, model), context, externalPrefixes),
       );
-      system.splice(0, system.length, [...own, ...contextSections(context)].join('\n'));
+      const skills = sessionID === undefined ? [] : [builtinSkillSummary(skillFolders)];
+      system.splice(
+        0,
+        system.length,
+        [...own, ...skills, ...contextSections(context, skillFolders)].join('\n'),
+      );
     },
   };
 }

@@ -58,8 +58,6 @@ const ResolvedConnectorSchema = z.strictObject({
 
 /** What makes each kind of capability usable in the engine. A kind without its provider is reported as unavailable. */
 export interface CapabilityProviders {
-  /** Returns the skill's instructions. */
-  readonly openSkill?: (id: SkillId, context: ToolContext) => Promise<string>;
   readonly startToolsetServer?: (id: ProductCapabilityId, signal?: AbortSignal) => Promise<void>;
   /** Signs in and connects. Returns the engine's names of the connector's tools, where they are known beforehand. */
   readonly prepareConnector?: (
@@ -67,11 +65,15 @@ export interface CapabilityProviders {
     sessionId: string,
     signal?: AbortSignal,
   ) => Promise<readonly string[]>;
+  /** Makes the native connectors that a chat has loaded ready again. */
+  readonly resumeConnectors?: (connectors: readonly PluginConnector[], sessionId: string) => Promise<void>;
 }
 
 interface LoaderOptions extends CapabilityProviders {
   readonly request: RequestCapability;
   readonly connectors: readonly PluginConnector[];
+  /** Returns the skill's instructions. */
+  readonly openSkill: (id: SkillId, context: ToolContext) => Promise<string>;
 }
 
 function refuse(code: CapabilityFailureCode): never {
@@ -138,11 +140,7 @@ async function loadAll(options: LoaderOptions, ids: Iterable<string>, context: T
 
 async function loadOne(options: LoaderOptions, id: string, context: ToolContext): Promise<object> {
   const skillId = SkillIdSchema.safeParse(id).data;
-  if (skillId !== undefined) {
-    return {
-      instructions: await (options.openSkill ?? refuse('skill_package_unavailable'))(skillId, context),
-    };
-  }
+  if (skillId !== undefined) return { instructions: await options.openSkill(skillId, context) };
   const toolset = TOOLSETS.get(id);
   if (toolset !== undefined) return loadToolset(options, toolset, context);
   return CONNECTOR_ID_PATTERN.test(id)

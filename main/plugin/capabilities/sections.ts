@@ -2,18 +2,21 @@ import { TEMPLATE_CAPABILITY_ID } from '../../contracts/agents/toolsets.ts';
 import { INLINE_UI_INSTRUCTIONS } from '../../contracts/chat/inline-ui.ts';
 import { TEMPLATE_SKILL_BODY } from '../../governance/prompts.ts';
 import type { CapabilityContext, CapabilityProjectContext } from '../../governance/records.ts';
+import { templateGuideReferences, type BuiltinFolders } from '../skills/builtin.ts';
 
 const VIEWER_RULE =
   "The user is a Viewer of this project. Read, look things up, summarize, explain and report in this chat, but don't change this project's data: no tasks, items, workflows, templates, automations, members or settings. If they ask for a change, say a Viewer can't make it and that a project Manager can give them access. Files on their own computer are theirs to work with.";
 
 /** What follows the agent's own prompt. What changes most often comes last, for the sake of the prompt cache. */
-export function contextSections(context: CapabilityContext): string[] {
+export function contextSections(context: CapabilityContext, skillFolders: BuiltinFolders): string[] {
   const { project, itemWorkflowRunId, memory, productCapabilities, inlineUiEnabled } = context;
   return [
     project && tagged('ostrel_project', projectLines(project)),
     itemWorkflowRunId && tagged('ostrel_item_chat', itemLines(itemWorkflowRunId)),
     memory && tagged('ostrel_project_memory', [memory.trim()]),
-    productCapabilities?.includes(TEMPLATE_CAPABILITY_ID) ? TEMPLATE_SKILL_BODY : undefined,
+    productCapabilities?.includes(TEMPLATE_CAPABILITY_ID)
+      ? `${TEMPLATE_SKILL_BODY}\n${templateGuideReferences(skillFolders)}`
+      : undefined,
     inlineUiEnabled ? INLINE_UI_INSTRUCTIONS : undefined,
   ].filter((section) => section !== undefined);
 }

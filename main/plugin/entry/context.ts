@@ -1,6 +1,7 @@
 import type { EngineClient } from '../../contracts/engine/plugin.ts';
 import type { GatewayPluginOptions } from '../../governance/records.ts';
 import type { RequestCapability } from '../bridge/client.ts';
+import type { NativeConnectors } from '../connectors/native.ts';
 import type { OwnAttachmentReads } from '../media/own-attachments.ts';
 import type { PromptCacheEvents } from '../prompts/cache-events.ts';
 import type { SearchSlots } from '../search/slots.ts';
@@ -13,6 +14,7 @@ export interface PluginContext {
   readonly directory: string;
   readonly options: GatewayPluginOptions;
   readonly request: RequestCapability;
+  readonly nativeConnectors: NativeConnectors;
   readonly ownAttachments: OwnAttachmentReads;
   readonly cacheEvents: PromptCacheEvents;
   readonly timings: ToolStageTimings;

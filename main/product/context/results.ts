@@ -16,6 +16,7 @@ import {
 } from '../../contracts/product/result.ts';
 import { roleRefusalSentence } from '../../contracts/product/role-refusal.ts';
 import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
+import { skillPackageFailureMessage } from '../../skills/failures.ts';
 import { isCancellation, operationFailure } from '../../support/operation-failure.ts';
 import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
 import { projectRoleRefusal } from '../../repositories/projects.ts';
@@ -61,6 +62,8 @@ export async function runProductOperation<Value>(
 export function productResultFromError(error: unknown): ProductFailure {
   if (isCancellation(error)) return productCancelled();
   if (error instanceof ProductBoundaryError) return failure(error.issue, error.message, error.retryable);
+  const skillRefusal = skillPackageFailureMessage(error);
+  if (skillRefusal) return failure('invalid_argument', skillRefusal);
   if (!(error instanceof CloudSupabaseError)) return failure('unknown', PRODUCT_DATA_UNAVAILABLE);
   const { code, message, retryable } = error;
   if (code === 'failed_precondition' && archiveRecoveryMessages.has(message)) return failure(code, message);

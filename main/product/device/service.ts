@@ -16,7 +16,7 @@ export interface RuntimeHealthSource {
 
 export interface ProductUpdater {
   /** With `prepareUpdate` it looks for an update and fetches it first. */
-  load(signal: AbortSignal | undefined, prepareUpdate: boolean): Promise<UpdaterView>;
+  load(prepareUpdate: boolean): Promise<UpdaterView>;
   install(): Promise<null>;
   openInstaller(): Promise<null>;
   subscribe(listener: Listener<UpdaterView>): () => void;
@@ -26,8 +26,6 @@ interface DeviceRuntimeOptions {
   readonly context: CloudProductContext;
   readonly runtime: RuntimeHealthSource;
   readonly updater: ProductUpdater | null;
-  /** Whether skills can be taken from a folder of this device. */
-  readonly importsSkills: boolean;
 }
 
 const noUpdater = productUnavailable('Desktop update service is not configured.');
@@ -42,7 +40,7 @@ export class CloudDeviceRuntimeService {
   }
 
   loadCapabilities(): Promise<ProductResult<ProductUiCapabilities>> {
-    const { context, importsSkills } = this.#options;
+    const { context } = this.#options;
     return context.run(async () => {
       await context.active();
       return {
@@ -50,8 +48,8 @@ export class CloudDeviceRuntimeService {
         workflowCreate: true,
         settingsSave: true,
         autonomousAgentExecution: { available: true, policyPermitted: true },
-        libraryCreate: { skill: importsSkills, task_template: true, workflow_template: true },
-        libraryImportSkill: importsSkills,
+        libraryCreate: { skill: true, task_template: true, workflow_template: true },
+        libraryImportSkill: true,
         localVoiceInput: { available: true, policyPermitted: true },
       };
     });
@@ -67,7 +65,7 @@ export class CloudDeviceRuntimeService {
   }
 
   loadUpdater(prepareUpdate = false): Promise<ProductResult<UpdaterView>> {
-    return this.#withUpdater((updater) => updater.load(undefined, prepareUpdate));
+    return this.#withUpdater((updater) => updater.load(prepareUpdate));
   }
 
   installUpdate(): Promise<ProductResult<null>> {

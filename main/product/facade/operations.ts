@@ -8,6 +8,7 @@ export function productOperations(services: ProductServices) {
   const { directory, activity, mailAndMeetings, tasks, taskAttachments, agentResources } = services;
   const { taskExecution, workspaces, dependencies, chats } = services;
   const { workflows, workflowHistory, boards, projects, library, templates } = services;
+  const { integrations, toolDefaults, homeCalendar } = services;
   const onboarding = new MemberOnboardingService(context);
   const news = (release: string) => new MemberOnboardingService(context, whatsNewRelease(release));
 
@@ -44,6 +45,13 @@ export function productOperations(services: ProductServices) {
     loadChatCatalog: () => chats.loadChatCatalog(),
     listPendingApprovals: (sessionId) => chats.listPendingApprovals(sessionId),
     describeApproval: (request) => chats.describeApproval(request),
+
+    listIntegrations: (refresh) => integrations.listIntegrations(refresh),
+    connectIntegration: (command) => integrations.connectIntegration(command),
+    disconnectIntegration: (id) => integrations.disconnectIntegration(id),
+    loadConnectorTools: (id) => toolDefaults.loadConnectorTools(id),
+    saveConnectorTools: (command) => toolDefaults.saveConnectorTools(command),
+    loadHomeCalendar: (range, signal) => homeCalendar.load(range, signal),
 
     listDirectory: (query) => directory.listDirectory(query),
     searchPeople: (query, signal) => directory.searchPeople(query, signal),

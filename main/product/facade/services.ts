@@ -5,6 +5,9 @@ import {
   CloudTaskCommentDownloadService,
   type CommentDownloadOptions,
 } from '../../cloud-client/transfers.ts';
+import type { Source } from '../../contracts/values/listeners.ts';
+import type { CopyNotice } from '../../projects/cloud.ts';
+import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { OrganizationsRepository } from '../../repositories/organizations.ts';
@@ -27,13 +30,16 @@ import {
   type RuntimeHealthSource,
 } from '../device/service.ts';
 import { VuzavEvarMeetingsService, type MailAndMeetingsOptions } from '../home/mail-and-meetings.ts';
+import { HomeCalendar } from '../integrations/home-calendar.ts';
+import type { LateIntegrations } from '../integrations/ports.ts';
+import { CloudIntegrationService } from '../integrations/service.ts';
+import { ConnectorToolDefaults } from '../integrations/tool-defaults.ts';
 import { CloudTaskAgentResourceService, type AgentCatalogue } from '../library/agent-resources.ts';
 import { CloudLibraryService } from '../library/service.ts';
 import type { SkillEditor, SkillImporter } from '../library/skill-packages.ts';
 import { CloudDesktopLibraryMetricsAdapter } from '../library/usage-counts.ts';
 import { LibraryUsageDisplay } from '../library/usage-display.ts';
 import { CloudLibraryViewMapper } from '../library/views.ts';
-import type { ProjectFolders } from '../projects/folders.ts';
 import { CloudProjectService } from '../projects/service.ts';
 import {
   CloudWorkspaceService,
@@ -47,6 +53,7 @@ import type { CommentAttachmentUpload } from '../tasks/commands.ts';
 import { CloudTaskExecutionService, type TaskExecutor } from '../tasks/execution.ts';
 import { CloudTaskService } from '../tasks/service.ts';
 import type { GenerateTaskTitle } from '../tasks/title-suggestion.ts';
+import type { TaskFolders } from '../tasks/views.ts';
 import { CloudTemplateService } from '../templates/service.ts';
 import { CloudWorkflowHistoryService } from '../workflows/history.ts';
 import { CloudWorkflowService } from '../workflows/service.ts';
@@ -69,19 +76,21 @@ export interface ProductApplicationOptions {
   readonly updater?: ProductUpdater | undefined;
   readonly aiSetup?: AiSetupCheck | undefined;
   readonly chats: ChatFacts;
+  readonly integrations: LateIntegrations;
   readonly taskCommentAttachments?: CommentAttachmentUpload | undefined;
   readonly mailCalendar?: MailAndMeetingsOptions['mailCalendar'];
   readonly meetings?: MailAndMeetingsOptions['meetings'];
   readonly taskCommentDownloads?: Omit<CommentDownloadOptions, 'context' | 'cloud'> | undefined;
-  readonly skills?: (SkillImporter & SkillEditor) | undefined;
+  readonly skills: SkillImporter & SkillEditor;
   readonly agentCatalogue?: (AgentCatalogue & DependencyCatalogue) | undefined;
   readonly generateTaskTitle?: GenerateTaskTitle | undefined;
   /** Asked at each use; without it no task's agent runs here. */
   readonly taskExecutor?: (() => TaskExecutor | null) | undefined;
   readonly workspaceCatalogue?: WorkspaceCatalogue | undefined;
   readonly sharedWorkspaces?: SharedWorkspaces | undefined;
-  /** Asked at each use; without it no project has a folder here. */
-  readonly projectFolders?: (() => ProjectFolders | null) | undefined;
+  readonly taskFolders?: TaskFolders | undefined;
+  readonly projectCopies?: { readonly subscribe: Source<CopyNotice> } | undefined;
+  readonly projectFolders: () => Promise<DesktopProjectWorkspaces>;
   readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
   readonly now?: Clock | undefined;
 }
@@ -130,6 +139,7 @@ export function createProductServices(options: ProductApplicationOptions) {
     dependencies,
     executor,
     generateTaskTitle: options.generateTaskTitle,
+    folders: options.taskFolders,
     reads,
     attachments: options.taskCommentAttachments,
     onCompleted: (taskId) => options.taskExecutor?.()?.ownerClosed(taskId),
@@ -145,10 +155,12 @@ export function createProductServices(options: ProductApplicationOptions) {
       context,
       runtime: options.runtime,
       updater: options.updater ?? null,
-      importsSkills: options.skills !== undefined,
     }),
     chats: new MemberChatsService(context, options.chats),
     preferences: new MemberPreferencesService(context),
+    integrations: new CloudIntegrationService(context, options.integrations),
+    toolDefaults: new ConnectorToolDefaults(context, options.integrations),
+    homeCalendar: new HomeCalendar(context, options.integrations),
     itemNotes: new ItemNotesService(context),
     directory: new CloudDirectoryService({ context, organizations, workflows: collaboration, reads }),
     activity: new CloudActivityService({ context, library, views }),
@@ -175,7 +187,7 @@ export function createProductServices(options: ProductApplicationOptions) {
     projects: new CloudProjectService({
       context,
       cloud: cloud.projects ?? null,
-      folders: options.projectFolders ?? (() => null),
+      folders: options.projectFolders,
       checks: collaboration,
       automationRevision: () => localRevision('local_automations'),
       onAutomationsChanged,

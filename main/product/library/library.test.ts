@@ -172,18 +172,6 @@ test('a shared workflow replaces the version that the member had, or stands besi
 
 test.each<[string, object, string]>([
   ['library.recipients', {}, 'Use the visible people picker.'],
-  ['library.discoverSkills', { chooseDirectory: false }, 'Native skill discovery is unavailable.'],
-  ['library.importSkill', {}, 'Native skill import is not configured.'],
-  [
-    'library.execute',
-    { command: { kind: 'load_skill_package', branchId: randomUUID() } },
-    'Native skill package editing is not configured.',
-  ],
-  [
-    'library.execute',
-    { command: { kind: 'create', componentType: 'skill', title: 'x' } },
-    'Native skill creation is unavailable.',
-  ],
   ['library.load', { branchId: randomUUID() }, 'This library item is no longer available.'],
   [
     'library.execute',

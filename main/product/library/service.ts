@@ -1,6 +1,6 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { CLOUD_PAGE_LIMIT } from '../../contracts/product/limits.ts';
-import { productUnavailable, type ProductResult } from '../../contracts/product/result.ts';
+import { type ProductResult } from '../../contracts/product/result.ts';
 import type { LibraryBranchView, LibraryPage } from '../../contracts/product-api/library/branches.ts';
 import type { LibraryCommand, LibraryMutationValue } from '../../contracts/product-api/library/commands.ts';
 import type { LibrarySharesPage, LibraryShareView } from '../../contracts/product-api/library/shares.ts';
@@ -29,8 +29,8 @@ interface LibraryServiceOptions {
   readonly usage: LibraryUsageDisplay;
   readonly views: CloudLibraryViewMapper;
   readonly dependencies: ReceivedDependencyService;
-  readonly importer?: SkillImporter | undefined;
-  readonly editor?: SkillEditor | undefined;
+  readonly importer: SkillImporter;
+  readonly editor: SkillEditor;
   readonly prepareSkillPublication?: PrepareSkillPublication | undefined;
   /** A template's automations may go with it. */
   readonly onRecurrencesChanged?: (() => void) | undefined;
@@ -99,22 +99,16 @@ export class CloudLibraryService {
   discoverLibrarySkills(chooseDirectory: boolean): Promise<ProductResult<LocalSkillDiscovery>> {
     return this.#context.run(async () => {
       const { scope } = await this.#context.active();
-      const { importer } = this.#options;
-      if (importer) return importer.discoverSkills(scope, chooseDirectory);
-      throw new ProductBoundaryError('unavailable', 'Native skill discovery is unavailable.');
+      return this.#options.importer.discoverSkills(scope, chooseDirectory);
     });
   }
 
-  async importLibrarySkill(selectionId?: string): Promise<ProductResult<LibraryBranchView>> {
-    if (!this.#options.importer) return productUnavailable('Native skill import is not configured.');
+  importLibrarySkill(selectionId?: string): Promise<ProductResult<LibraryBranchView>> {
     return this.#context.run(() => this.#skills.import(selectionId));
   }
 
   async executeLibrary(command: LibraryCommand): Promise<ProductResult<LibraryMutationValue>> {
     if (command.kind === 'load_skill_package' || command.kind === 'update_skill_file') {
-      if (!this.#options.editor) {
-        return productUnavailable('Native skill package editing is not configured.');
-      }
       return this.#context.run(() => this.#skills.open(command));
     }
     if (command.kind === 'create' && command.componentType === 'skill') {

@@ -2,6 +2,7 @@ import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts'
 import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import type { LibraryBranchView } from '../../contracts/product-api/library/branches.ts';
 import type { CreateLibraryItem, LibraryCommand } from '../../contracts/product-api/library/commands.ts';
+import { SKILL_IMPORT_CANCELLED } from '../../contracts/product/skill-messages.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { LibraryBranch } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
@@ -20,8 +21,8 @@ interface SkillCommandOptions {
   readonly cloud: Pick<LibraryRepository, 'loadBranch'>;
   readonly reads: CloudProductReads;
   readonly views: CloudLibraryViewMapper;
-  readonly importer?: SkillImporter | undefined;
-  readonly editor?: SkillEditor | undefined;
+  readonly importer: SkillImporter;
+  readonly editor: SkillEditor;
   readonly prepareSkillPublication?: PrepareSkillPublication | undefined;
 }
 
@@ -29,7 +30,6 @@ interface OpenSkill {
   readonly branch: LibraryBranch;
   readonly branches: ReadonlyMap<string, LibraryBranch>;
   readonly active: ActiveMember;
-  readonly editor: SkillEditor;
 }
 
 /** Skills are packages of files: they come from this computer, and are edited file by file. */
@@ -44,28 +44,27 @@ export class SkillCommands {
 
   import(selectionId: string | undefined): Promise<LibraryBranchView> {
     return this.#publish(async ({ scope }, idempotencyKey) => {
-      const skill = await this.#importer().importSkill(scope, undefined, idempotencyKey, selectionId);
+      const skill = await this.#options.importer.importSkill(scope, undefined, idempotencyKey, selectionId);
       if (skill) return skill;
-      throw new ProductBoundaryError('unavailable', 'Skill import was cancelled.');
+      throw new ProductBoundaryError('unavailable', SKILL_IMPORT_CANCELLED);
     });
   }
 
   create({ title: name, description = '', instructions = '' }: NewSkill): Promise<LibraryBranchView> {
     return this.#publish(({ scope }, idempotencyKey) =>
-      this.#importer().createSkill(scope, { name, description, instructions, idempotencyKey }),
+      this.#options.importer.createSkill(scope, { name, description, instructions, idempotencyKey }),
     );
   }
 
   async open(command: FileCommand): Promise<LibraryBranchView> {
     const { context, reads, views, editor } = this.#options;
-    if (!editor) throw new Error('Skill packages cannot be opened.');
     const active = await context.active();
     const found = await reads.libraryBranch(command.branchId);
     const branch = readableBranch(found, active.organizationId, 'skill');
     const branches = await reads.libraryBranches(branch);
     const editable = this.#rights.may('edit', branch, active, branches);
     if (command.kind === 'update_skill_file') {
-      if (editable) return this.#update(command, { branch, branches, active, editor });
+      if (editable) return this.#update(command, { branch, branches, active });
       throw new ProductBoundaryError('forbidden', 'Fork this skill branch before editing it.');
     }
     const files = await editor.loadSkillPackage(versionOf(branch, active));
@@ -74,9 +73,9 @@ export class SkillCommands {
 
   async #update(
     { path, content, expectedBranchRevision, expectedBranchContentHash }: FileEdit,
-    { branch, branches, active, editor }: OpenSkill,
+    { branch, branches, active }: OpenSkill,
   ): Promise<LibraryBranchView> {
-    const { views } = this.#options;
+    const { views, editor } = this.#options;
     if (branch.revision !== expectedBranchRevision || branch.contentHash !== expectedBranchContentHash) {
       throw new ProductBoundaryError('conflict', 'This skill changed. Reload it before saving.');
     }
@@ -110,12 +109,6 @@ export class SkillCommands {
     const branch = await cloud.loadBranch(organizationId, branchId);
     if (branch) return branch;
     throw new ProductBoundaryError('unavailable', PRODUCT_DATA_UNAVAILABLE);
-  }
-
-  #importer() {
-    const { importer } = this.#options;
-    if (importer) return importer;
-    throw new ProductBoundaryError('unavailable', 'Native skill creation is unavailable.');
   }
 }
 

@@ -2,11 +2,11 @@ import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts'
 import type { ProjectView } from '../../contracts/product-api/projects/views.ts';
 import type { ProjectCounts } from '../../local-data/cache.ts';
 import { mirrorProjectEntry, readMirrorProjects, type ProjectEntry } from '../../local-data/records.ts';
+import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { ProjectCommandResult, ProjectsRepository } from '../../repositories/projects.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { taskExecutionDevice } from '../../local-data/execution-device.ts';
-import type { ProjectFolders } from './folders.ts';
-import { foldersUnavailable, projectGone } from './refusals.ts';
+import { projectGone } from './refusals.ts';
 import {
   EMPTY_COUNTS,
   assertOwnProject,
@@ -19,14 +19,14 @@ import {
 interface ProjectAccessOptions {
   readonly context: CloudProductContext;
   readonly cloud: ProjectsRepository | null;
-  /** Asked at each use, since a device may gain or lose its folders. */
-  readonly folders: () => ProjectFolders | null;
+  /** They load later than the first screen. */
+  readonly folders: () => Promise<DesktopProjectWorkspaces>;
 }
 
 export interface ProjectOnDevice {
   readonly active: ActiveMember;
   readonly project: ProjectEntry;
-  readonly folders: ProjectFolders;
+  readonly folders: DesktopProjectWorkspaces;
 }
 
 interface CommittedProject {
@@ -39,10 +39,12 @@ interface CommittedProject {
 /** What all project operations share: the checks before they begin, and the project as they answer it. */
 export class ProjectAccess {
   readonly context: CloudProductContext;
+  readonly folders: ProjectAccessOptions['folders'];
   readonly #options: ProjectAccessOptions;
 
   constructor(options: ProjectAccessOptions) {
     this.context = options.context;
+    this.folders = options.folders;
     this.#options = options;
   }
 
@@ -52,15 +54,9 @@ export class ProjectAccess {
     throw new ProductBoundaryError('unavailable', 'Projects are unavailable in this build.');
   }
 
-  get folders(): ProjectFolders {
-    const folders = this.#options.folders();
-    if (folders) return folders;
-    throw foldersUnavailable();
-  }
-
   async onDevice(projectId: string): Promise<ProjectOnDevice> {
+    const folders = await this.folders();
     const active = await this.context.active();
-    const { folders } = this;
     const project = mirrorProjectEntry(this.context.readableLocalAccess(), projectId);
     if (project?.organizationId !== active.organizationId) throw projectGone(true);
     return { active, project, folders };

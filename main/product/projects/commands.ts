@@ -4,10 +4,10 @@ import type { ProjectCommand as WindowCommand } from '../../contracts/product-ap
 import type { ProjectFolderLink } from '../../contracts/product-api/projects/members.ts';
 import type { ProjectMutationValue } from '../../contracts/product-api/projects/views.ts';
 import { MAX_PROJECT_FOLDER_SUGGESTIONS } from '../../contracts/product-api/projects/values.ts';
+import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { ProjectCommandResult } from '../../repositories/projects.ts';
 import type { ActiveMember } from '../context/context.ts';
 import type { ProjectAccess, ProjectOnDevice } from './access.ts';
-import type { FolderSource, ProjectFolders } from './folders.ts';
 import { explained } from './refusals.ts';
 
 /** The window's commands. Whoever repeats one from within this process gives it a key of its own, a UUID. */
@@ -45,7 +45,7 @@ export class ProjectCommands {
       throw new ProductBoundaryError('invalid_argument', "You are the project's first manager already.");
     }
     const name = command.name.trim();
-    const prepared = await prepareSharedFolder(access.folders, active, name, command.workspace);
+    const prepared = await prepareSharedFolder(await access.folders(), active, name, command.workspace);
     if (!prepared) throw folderNot('shared');
     await access.context.assertSameMember(active);
     const idempotencyKey = command.idempotencyKey ?? access.context.idempotencyKey();
@@ -117,8 +117,7 @@ export class ProjectCommands {
     }
     if (workspace.shared_id !== undefined) return null;
     const { cloud } = access;
-    const source = { kind: 'existing_folder', workspaceHandleId: workspace.id } as const;
-    const prepared = await prepareSharedFolder(folders, active, name, source);
+    const prepared = await prepareSharedFolder(folders, active, name, { workspaceHandleId: workspace.id });
     if (prepared?.workspace.id !== workspace.id) throw folderNot('shared');
     await access.context.assertSameMember(active);
     const { organizationId } = active;
@@ -135,7 +134,7 @@ export class ProjectCommands {
     const place = await this.#access.onDevice(projectId);
     const folder = await linkableFolder(place, this.#access.deviceId(place.active));
     if (folder instanceof ProductBoundaryError) return null;
-    const suggestions = await place.folders.folderSuggestions(place.project);
+    const suggestions = await place.folders.choices.folderSuggestions(place.project);
     return {
       projectId,
       recordedHere: folder.recordedHere,
@@ -193,18 +192,18 @@ async function linkableFolder(
     return refusal('failed_precondition', message);
   }
   const recordedHere = workspace.device_id === deviceId;
-  if (recordedHere && (await folders.linkedHere(project))) return here();
+  if (recordedHere && (await folders.folder(project)) !== null) return here();
   return { label: workspace.label, recordedHere };
 }
 
 /** The folder as the project records it, or null when its preparation left it unshared. */
 export async function prepareSharedFolder(
-  folders: ProjectFolders,
+  folders: DesktopProjectWorkspaces,
   { organizationId, userId }: ActiveMember,
   projectName: string,
-  source: FolderSource,
+  source: { readonly workspaceHandleId: string },
 ): Promise<{ readonly workspace: WorkspaceSelection; readonly sharedId: string } | null> {
-  const workspace = await folders.prepareShared({ organizationId, projectName, source });
+  const workspace = await folders.choices.prepareShared({ organizationId, projectName, source });
   const { owner_id: ownerId, shared_id: sharedId } = workspace;
   return ownerId === userId && sharedId !== undefined ? { workspace, sharedId } : null;
 }

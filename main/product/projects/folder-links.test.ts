@@ -1,25 +1,30 @@
 import { expect, test, vi } from 'vitest';
 import { ACME, MEMBER } from '../../cloud/testing/session-fixture.ts';
+import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';
 import { projectRows, signedInApplication, testId } from '../testing/application.ts';
 import { UPDATED } from '../testing/local-data.ts';
-import type { ProjectFolders } from './folders.ts';
 
 const recorded = { id: 'recorded', label: 'Launch', owner_id: MEMBER, device_id: 'another-device' };
 const prepared = { ...recorded, id: 'chosen', shared_id: 'shared-1' };
 
 async function fixture(workspace: object | null) {
   const kind = workspace ? 'shared' : 'private';
-  const prepareShared = vi.fn<ProjectFolders['prepareShared']>(async ({ source }) => ({
+  const prepareShared = vi.fn<DesktopProjectWorkspaces['choices']['prepareShared']>(async ({ source }) => ({
     ...prepared,
     id: source.workspaceHandleId,
   }));
   const folders = {
-    prepareShared,
-    linkedHere: async () => false,
-    folderSuggestions: async () =>
-      Array.from({ length: 6 }, (_, index) => ({ workspaceHandleId: `folder-${index}`, match: 'same_name' })),
-  } as unknown as ProjectFolders;
+    folder: async () => null,
+    choices: {
+      prepareShared,
+      folderSuggestions: async () =>
+        Array.from({ length: 6 }, (_, index) => ({
+          workspaceHandleId: `folder-${index}`,
+          match: 'same_name',
+        })),
+    },
+  } as unknown as DesktopProjectWorkspaces;
   const project = {
     id: testId(1),
     organizationId: ACME,
@@ -36,7 +41,11 @@ async function fixture(workspace: object | null) {
   const send = vi.fn(async (_input: object) => ({ project, replayed: false, auditEventId: null }));
   const projects = { linkProjectFolder: send, shareProjectFolder: send } as unknown as ProjectsRepository;
   const rows = projectRows(1, { kind, workspace: workspace as never });
-  const { application } = await signedInApplication(rows, { projects }, { projectFolders: () => folders });
+  const { application } = await signedInApplication(
+    rows,
+    { projects },
+    { projectFolders: async () => folders },
+  );
   const link = () =>
     application.executeProject({
       kind: 'link_folder',

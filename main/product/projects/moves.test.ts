@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { ACME, MEMBER } from '../../cloud/testing/session-fixture.ts';
+import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';
 import { UPDATED } from '../testing/local-data.ts';
 import { projectRows, signedInApplication, testId } from '../testing/application.ts';
-import type { ProjectFolders } from './folders.ts';
 
 const workspace = {
   id: 'source',
@@ -48,8 +48,7 @@ async function fixture(moveToNewProject: () => Promise<unknown>) {
   const copied = new Set<string>();
   const remember = vi.fn(async () => undefined);
   let clashes = 0;
-  const folders = {
-    folderHandle: async ({ workspace: folder }) => folder?.id ?? null,
+  const moves: Partial<DesktopProjectWorkspaces['moves']> = {
     checkMoveDestination: async () => ({
       folderName: 'Posters',
       existingItems: copied.size,
@@ -63,15 +62,23 @@ async function fixture(moveToNewProject: () => Promise<unknown>) {
       return { destination, created: entries };
     },
     removeMoveCopy: async ({ created }) => created.forEach((name) => copied.delete(name)),
-    prepareShared: async () => ({ ...workspace, id: 'destination' }),
     copyMoveMemory: remember,
-  } as Partial<ProjectFolders> as ProjectFolders;
+  };
+  const folders = {
+    folderHandle: (project) => project.workspace?.id ?? null,
+    choices: { prepareShared: async () => ({ ...workspace, id: 'destination' }) } as never,
+    moves: moves as never,
+  } as Partial<DesktopProjectWorkspaces> as DesktopProjectWorkspaces;
   const send = vi.fn(moveToNewProject);
   const projects = {
     listAutomations: async () => [{ id: testId(8), templateBranchId: testId(9) }],
     moveToNewProject: send,
   } as unknown as ProjectsRepository;
-  const { application } = await signedInApplication(rows, { projects }, { projectFolders: () => folders });
+  const { application } = await signedInApplication(
+    rows,
+    { projects },
+    { projectFolders: async () => folders },
+  );
   const progress: unknown[] = [];
   application.subscribeProjectMoveProgress((step) => progress.push(step));
   const move = (moveId: string, more: object = {}) =>

@@ -1,4 +1,5 @@
 import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
+import { folderRefusal } from '../../contracts/product-api/projects/refusals.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { ListenerSet, type Listener } from '../../contracts/values/listeners.ts';
 import type {
@@ -8,11 +9,11 @@ import type {
 } from '../../contracts/product-api/projects/moves.ts';
 import type { ProjectMutationValue } from '../../contracts/product-api/projects/views.ts';
 import { mirrorProjectEntry, readMirrorProjects } from '../../local-data/records.ts';
+import type { DesktopProjectWorkspaces, MoveCopy } from '../../projects/folders.ts';
 import type { ProjectCommandResult } from '../../repositories/projects.ts';
 import { unavailablePerson } from '../people/display-person.ts';
 import type { ProjectAccess, ProjectOnDevice } from './access.ts';
 import { folderNot, notCreated, prepareSharedFolder, type ProjectCommandOf } from './commands.ts';
-import type { MoveCopy, ProjectFolders } from './folders.ts';
 import { explained, translateProjectError } from './refusals.ts';
 
 type MoveCommand = ProjectCommandOf<'move'>;
@@ -23,6 +24,9 @@ interface UnansweredCopy {
   /** The templates of the moved automations, which may have left the old project by now. */
   readonly automationTemplates: readonly string[];
 }
+
+/** A message for each of 200,000 files would keep the window from showing any. */
+const MAX_PROGRESS_STEPS = 500;
 
 /** Failures that leave open whether the command was carried out. */
 const UNCLEAR: ReadonlySet<CloudErrorCode> = new Set(['unavailable', 'unauthenticated', 'rate_limited']);
@@ -47,7 +51,7 @@ export class ProjectMoves {
     const { cloud, context } = this.#access;
     const [source, { templates }, automations] = await explained(
       Promise.all([
-        folders.moveSource(project),
+        folders.moves.moveSource(project),
         cloud.previewArchive(projectId),
         cloud.listAutomations(projectId),
       ]),
@@ -74,8 +78,8 @@ export class ProjectMoves {
     entries: readonly string[],
   ): Promise<ProjectMoveDestination> {
     const { project, folders } = await this.#access.onDevice(projectId);
-    await this.#assertFolderFree(folders, workspaceHandleId);
-    return folders.checkMoveDestination(project, workspaceHandleId, entries);
+    this.#assertFolderFree(folders, workspaceHandleId);
+    return folders.moves.checkMoveDestination(project, workspaceHandleId, entries);
   }
 
   async move(command: MoveCommand): Promise<ProjectMutationValue> {
@@ -99,7 +103,7 @@ export class ProjectMoves {
 
   async trashOriginals(projectId: string, entries: readonly string[]): Promise<void> {
     const { project, folders } = await this.#access.onDevice(projectId);
-    await folders.trashEntries(project, entries);
+    await folders.moves.trashEntries(project, entries);
   }
 
   async #run(command: MoveCommand, signal: AbortSignal): Promise<ProjectMutationValue> {
@@ -120,19 +124,21 @@ export class ProjectMoves {
   ): Promise<UnansweredCopy> {
     const { moveId, entries, workspace } = command;
     const { workspaceHandleId } = workspace;
-    await this.#assertFolderFree(folders, workspaceHandleId);
+    this.#assertFolderFree(folders, workspaceHandleId);
     const automations = await explained(this.#access.cloud.listAutomations(command.projectId));
     const moved = new Set(command.automations.map((id) => id.toLowerCase()));
     const automationTemplates = automations
       .filter(({ id }) => moved.has(id.toLowerCase()))
       .map(({ templateBranchId }) => templateBranchId);
-    const { clashCount } = await folders.checkMoveDestination(project, workspaceHandleId, entries);
+    const { clashCount } = await folders.moves.checkMoveDestination(project, workspaceHandleId, entries);
     if (clashCount > 0) {
-      const message = 'Some files already exist in the chosen folder. Check it again.';
-      throw new ProductBoundaryError('failed_precondition', message);
+      throw folderRefusal('clash');
     }
-    const onProgress = (copied: number, total: number) => this.#progress.notify({ moveId, copied, total });
-    const copy = await folders.copyForMove(project, workspaceHandleId, entries, { signal, onProgress });
+    const onProgress = (copied: number, total: number) => {
+      const isShown = copied === total || copied % Math.ceil(total / MAX_PROGRESS_STEPS) === 0;
+      if (isShown) this.#progress.notify({ moveId, copied, total });
+    };
+    const copy = await folders.moves.copyForMove(project, workspaceHandleId, entries, { signal, onProgress });
     return { copy, automationTemplates };
   }
 
@@ -168,8 +174,7 @@ export class ProjectMoves {
         if (!signal.aborted) this.#unanswered.set(moveId, source);
       } else {
         this.#unanswered.delete(moveId);
-        // What went wrong before counts more than a file that cannot be removed.
-        await folders.removeMoveCopy(source.copy).catch(() => undefined);
+        await folders.moves.removeMoveCopy(source.copy);
       }
       if (error instanceof CloudSupabaseError && error.message === 'project_move_items_changed') {
         const message = 'Some templates or automations changed meanwhile. Close this window and try again.';
@@ -180,13 +185,12 @@ export class ProjectMoves {
   }
 
   /** One folder is one project. */
-  async #assertFolderFree(folders: ProjectFolders, workspaceHandleId: string): Promise<void> {
+  #assertFolderFree(folders: DesktopProjectWorkspaces, workspaceHandleId: string): void {
     const access = this.#access.context.readableLocalAccess();
     for (const { id } of readMirrorProjects(access).projects) {
       const project = mirrorProjectEntry(access, id);
-      if (project && (await folders.folderHandle(project)) === workspaceHandleId) {
-        const message = "This folder is already another project's folder. Choose another folder.";
-        throw new ProductBoundaryError('failed_precondition', message);
+      if (project && folders.folderHandle(project) === workspaceHandleId) {
+        throw folderRefusal('taken');
       }
     }
   }
@@ -202,5 +206,5 @@ async function copyMemory(
   const processes = [...new Set([...templates, ...automationTemplates])];
   const sections = project.kind === 'private' ? processes : 'all';
   // The project stands, with or without its memory.
-  await folders.copyMoveMemory(project, copy, newProjectId, sections).catch(() => undefined);
+  await folders.moves.copyMoveMemory(project, copy, newProjectId, sections).catch(() => undefined);
 }

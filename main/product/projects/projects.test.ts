@@ -7,8 +7,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
 import type { ProjectView } from '../../contracts/product-api/projects/views.ts';
 import type { TaskView } from '../../contracts/product-api/tasks/views.ts';
+import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import { PLAIN_TASK, signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
-import type { ProjectFolders } from './folders.ts';
 
 let backend: Backend;
 let folder: string;
@@ -29,8 +29,8 @@ const named = async ({ ask }: TestDesktop, name: string): Promise<ProjectView> =
 };
 
 /** A device on which every folder can be shared. */
-const foldersOf = (person: string) => () =>
-  ({
+const foldersOf = (person: string) => async () => {
+  const choices: Partial<DesktopProjectWorkspaces['choices']> = {
     prepareShared: async ({ projectName, source }) => ({
       id: source.workspaceHandleId,
       label: projectName,
@@ -38,8 +38,9 @@ const foldersOf = (person: string) => () =>
       device_id: 'device-1',
       shared_id: 'shared-1',
     }),
-    removeMemory: async () => undefined,
-  }) as Partial<ProjectFolders> as ProjectFolders;
+  };
+  return { choices, removeMemory: async () => undefined } as unknown as DesktopProjectWorkspaces;
+};
 
 const settings = {
   name: ' Cold brew ',
@@ -204,29 +205,5 @@ test('without the network projects are read from this device, and commands ask f
     issue: 'offline',
     retryable: true,
   });
-  await mara.close();
-});
-
-test('without folders on this device, what needs one says so', async () => {
-  const mara = await signedInDesktop(backend, folder, 'mara');
-  await mara.refresh();
-  const { id: projectId } = await named(mara, 'Supplier onboarding');
-  const refusal = {
-    ok: false,
-    issue: 'workspace_unavailable',
-    message: 'Project folders are unavailable on this device.',
-    retryable: true,
-  };
-  const command = { ...create, members: [] };
-  expect(await mara.ask('projects.execute', { command }, randomUUID())).toEqual(refusal);
-  for (const [operation, more] of Object.entries({
-    'projects.folderLink': {},
-    'projects.movePreview': {},
-    'projects.files': { path: [] },
-    'projects.searchFiles': { query: 'lease' },
-    'projects.openFile': { path: ['lease.pdf'] },
-  })) {
-    expect(await mara.ask(operation, { projectId, ...more })).toEqual(refusal);
-  }
   await mara.close();
 });

@@ -73,8 +73,3 @@ export async function explained<Answer>(call: Promise<Answer>, messages?: RuleMe
 export function projectGone(retryable = false): ProductBoundaryError {
   return new ProductBoundaryError('not_found', 'This project is no longer available.', retryable);
 }
-
-export function foldersUnavailable(): ProductBoundaryError {
-  const message = 'Project folders are unavailable on this device.';
-  return new ProductBoundaryError('workspace_unavailable', message, true);
-}

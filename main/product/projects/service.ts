@@ -1,4 +1,4 @@
-import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { DEFAULT_PROJECT_ICON, parseWorkspaceHandle } from '../../contracts/product-api/projects/values.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import type { Listener } from '../../contracts/values/listeners.ts';
 import type {
@@ -13,6 +13,7 @@ import type {
   ProjectView,
 } from '../../contracts/product-api/projects/views.ts';
 import { readMirrorProjects } from '../../local-data/records.ts';
+import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';
 import type { CloudProductContext } from '../context/context.ts';
@@ -20,7 +21,6 @@ import { publicTaskStatus } from '../tasks/status.ts';
 import { ProjectAccess } from './access.ts';
 import { ProjectBuild } from './build/service.ts';
 import { ProjectCommands, type ProjectCommand } from './commands.ts';
-import type { ProjectFolders } from './folders.ts';
 import { ProjectMoves } from './moves.ts';
 import { explained, projectGone } from './refusals.ts';
 import { EMPTY_COUNTS, byProjectOrder, namedPerson, projectView } from './views.ts';
@@ -28,7 +28,7 @@ import { EMPTY_COUNTS, byProjectOrder, namedPerson, projectView } from './views.
 interface ProjectServiceOptions {
   readonly context: CloudProductContext;
   readonly cloud: ProjectsRepository | null;
-  readonly folders: () => ProjectFolders | null;
+  readonly folders: () => Promise<DesktopProjectWorkspaces>;
   readonly checks: Pick<CollaborationRepository, 'listAutomationChecks'>;
   readonly automationRevision?: (() => number) | undefined;
   readonly onAutomationsChanged?: (() => void) | undefined;
@@ -108,6 +108,22 @@ export class CloudProjectService {
   /** For the device, which shares the folders that it recorded before folders were shared. */
   shareProjectFolder(projectId: string): Promise<ProductResult<null>> {
     return this.#context.run(() => this.#commands.shareFolder(projectId));
+  }
+
+  /** For the device too: a project of the member alone, for a folder that holds chats from before projects. */
+  createFolderProject({
+    name,
+    workspaceHandleId,
+  }: {
+    readonly name: string;
+    readonly workspaceHandleId: string;
+  }) {
+    const workspace = {
+      kind: 'existing_folder',
+      workspaceHandleId: parseWorkspaceHandle(workspaceHandleId),
+    } as const;
+    const settings = { name, icon: DEFAULT_PROJECT_ICON, memoryEnabled: true, brief: '' };
+    return this.executeProject({ kind: 'create', ...settings, workspace, members: [] });
   }
 
   loadProjectFolderLink(projectId: string) {
@@ -216,14 +232,14 @@ export class CloudProjectService {
   listProjectFiles(projectId: string, path: Path = []) {
     return this.#context.run(async () => {
       const { project, folders } = await this.#access.onDevice(projectId);
-      return ofProject(await folders.files(project, path), projectId, 'listing');
+      return folders.files.list(project, path);
     });
   }
 
   searchProjectFiles(projectId: string, query: string) {
     return this.#context.run(async () => {
       const { project, folders } = await this.#access.onDevice(projectId);
-      return ofProject(await folders.search(project, query), projectId, 'search');
+      return folders.files.search(project, query);
     });
   }
 
@@ -243,7 +259,7 @@ export class CloudProjectService {
   projectFileLocation(projectId: string, path: Path): Promise<ProductResult<string>> {
     return this.#context.run(async () => {
       const { project, folders } = await this.#access.onDevice(projectId);
-      return folders.fileLocation(project, path);
+      return folders.files.fileLocation(project, path);
     });
   }
 
@@ -254,17 +270,8 @@ export class CloudProjectService {
   ): Promise<ProductResult<null>> {
     return this.#context.run(async () => {
       const { project, folders } = await this.#access.onDevice(projectId);
-      await folders[action](project, path);
+      await folders.files[action](project, path);
       return null;
     });
   }
-}
-
-function ofProject<View extends { readonly projectId: string }>(
-  view: View,
-  projectId: string,
-  what: 'listing' | 'search',
-): View {
-  if (view.projectId === projectId) return view;
-  throw new ProductBoundaryError('unavailable', `The project folder ${what} is invalid.`);
 }

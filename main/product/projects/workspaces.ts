@@ -23,7 +23,7 @@ export interface SharedWorkspaces {
   /** How a folder of this device is called on every device; null for a private one. */
   sharedIdOf(workspaceId: string): string | null;
   resolveDependency(received: WorkspaceSelection, locate: boolean): Promise<WorkspaceSelection>;
-  subscribeRecovery?(listener: (snapshot: WorkspaceRecoverySnapshot) => void): () => void;
+  subscribeRecovery(listener: (snapshot: WorkspaceRecoverySnapshot) => void): () => void;
 }
 
 /** The folders of this device in which chats and agents may work. */
@@ -50,7 +50,7 @@ export class CloudWorkspaceService {
   }
 
   subscribeRecovery(listener: (snapshot: WorkspaceRecoverySnapshot) => void): () => void {
-    return this.#options.shared?.subscribeRecovery?.(listener) ?? (() => undefined);
+    return this.#options.shared?.subscribeRecovery(listener) ?? (() => undefined);
   }
 
   executeSharedWorkspace(command: SharedWorkspaceCommand): Promise<ProductResult<SharedWorkspaceResult>> {

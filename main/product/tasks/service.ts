@@ -21,7 +21,7 @@ import { TaskLists, foreignTask } from './lists.ts';
 import { TaskPlacements } from './placements.ts';
 import { publicTaskStatus } from './status.ts';
 import { suggestTaskTitle, type TitleSuggestionOptions } from './title-suggestion.ts';
-import { TaskViews } from './views.ts';
+import { TaskViews, type TaskFolders } from './views.ts';
 
 interface TaskServiceOptions
   extends TitleSuggestionOptions, Pick<TaskCommandsOptions, 'dependencies' | 'executor'> {
@@ -30,6 +30,7 @@ interface TaskServiceOptions
   readonly library: TaskCommandsOptions['library'];
   readonly catalogue?: TaskCommandsOptions['catalogue'];
   readonly reads: CloudProductReads;
+  readonly folders?: TaskFolders | undefined;
   readonly attachments?: CommentAttachmentUpload | undefined;
   readonly onCompleted?: TaskCommandsOptions['onCompleted'];
 }
@@ -53,7 +54,14 @@ export class CloudTaskService {
     this.#titles = options;
     this.#placements = placements;
     this.#lists = new TaskLists({ context, cloud, reads, placements });
-    this.#views = new TaskViews({ context, cloud, reads, placements, uploadsAttachments });
+    this.#views = new TaskViews({
+      context,
+      cloud,
+      reads,
+      placements,
+      folders: options.folders,
+      uploadsAttachments,
+    });
     this.#commands = new TaskCommands({
       context,
       cloud,

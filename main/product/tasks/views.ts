@@ -14,7 +14,15 @@ import { projectTaskAgentConfiguration } from './agent-configuration.ts';
 import type { TaskPlacements } from './placements.ts';
 import { attentionKindOf, publicTaskStatus, taskSkipView } from './status.ts';
 
+/** Knows in which folder of this device a task will run. */
+export interface TaskFolders {
+  /** Looks for the folders of tasks that went from one member to another. */
+  observeTasks(tasks: readonly TaskRecord[]): Promise<void>;
+  displayTask(task: TaskRecord): TaskRecord;
+}
+
 interface TaskViewsOptions {
+  readonly folders?: TaskFolders | undefined;
   readonly context: CloudProductContext;
   readonly cloud: Pick<CollaborationRepository, 'loadTaskRetryRemaining'>;
   readonly reads: CloudProductReads;
@@ -46,6 +54,7 @@ export class TaskViews {
   async mapTasks(tasks: readonly TaskRecord[], active: ActiveMember): Promise<TaskView[]> {
     const { people: directory } = this.#options.context;
     const people = await directory.loadPeople(active.organizationId, tasks.flatMap(peopleOf));
+    await this.#options.folders?.observeTasks(tasks).catch(() => undefined);
     return Promise.all(
       tasks.map(async (task) => this.#view(task, active, people, await this.#surroundings(task, active))),
     );
@@ -59,6 +68,7 @@ export class TaskViews {
   /** Needs no further read: the save answered everything around the task. */
   mapSavedTask(result: TaskDefinitionSaveResult, active: ActiveMember): Promise<TaskView> {
     const people = new Map(result.people.map(({ id, name }) => [id, displayPerson(id, name)]));
+    this.#options.folders?.observeTasks([result.task]).catch(() => undefined);
     return this.#view(result.task, active, people, result);
   }
 
@@ -124,7 +134,7 @@ export class TaskViews {
     people: People,
     surroundings: Surroundings,
   ): Promise<TaskView> {
-    const { reads, placements, uploadsAttachments } = this.#options;
+    const { reads, placements, folders, uploadsAttachments } = this.#options;
     const { workflow, membership, dependencies } = surroundings;
     const { workflowId, sharingSenderId, sharingRecipientId, supersededByTaskId } = task;
     const person = (id: string) => people.get(id) ?? unavailablePerson(id);
@@ -155,7 +165,9 @@ export class TaskViews {
           : { sender: person(sharingSenderId), recipient: personOrNull(sharingRecipientId) },
       assignmentStatus: task.assignmentStatus,
       execution: task.executionType,
-      agentConfiguration: projectTaskAgentConfiguration(task.agentConfiguration),
+      agentConfiguration: projectTaskAgentConfiguration(
+        (folders?.displayTask(task) ?? task).agentConfiguration,
+      ),
       priority: task.priority,
       placement: placements.placementOf(active.scope, task.id),
       status: publicTaskStatus(task.status),

@@ -32,6 +32,9 @@ export function productApplication(
     session: session.controller,
     runtime: { load: () => ({}) as never, subscribe: () => () => undefined },
     chats: {} as never,
+    skills: {} as never,
+    projectFolders: () => Promise.reject(new Error('This test has no folders.')),
+    integrations: {} as never,
     ...options,
   });
 }

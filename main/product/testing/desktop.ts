@@ -61,6 +61,9 @@ export async function signedInDesktop(
   });
   const application = createProductApplication({
     chats: {} as never,
+    skills: {} as never,
+    projectFolders: () => Promise.reject(new Error('This test has no folders.')),
+    integrations: {} as never,
     cloud,
     localData,
     session,

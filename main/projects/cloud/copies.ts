@@ -130,10 +130,6 @@ export class ProjectCloudCopies {
     return this.#find(projectId)?.handle ?? null;
   }
 
-  projectForHandle(handle: string): string | null {
-    return this.#current().find((held) => held.handle === handle)?.project.id ?? null;
-  }
-
   items(projectId: string) {
     return this.#find(projectId)?.copy.items ?? [];
   }

@@ -91,8 +91,11 @@ export class CloudRecords {
 
   /** Without the provider's ids colleagues get no copy, and the connector may have been missing at the first try. */
   async completeLocation(entry: LinkedEntry): Promise<void> {
-    const own = this.#locations?.find(({ mine, workspaceId }) => mine && workspaceId === entry.marker.workspaceId);
-    if (own?.location.itemId === undefined) await this.#member.wait(this.#saveLocation(entry).catch(() => undefined));
+    const own = this.#locations?.find(
+      ({ mine, workspaceId }) => mine && workspaceId === entry.marker.workspaceId,
+    );
+    if (own?.location.itemId === undefined)
+      await this.#member.wait(this.#saveLocation(entry).catch(() => undefined));
   }
 
   async #saveLocation({ directory, marker }: LinkedEntry): Promise<void> {

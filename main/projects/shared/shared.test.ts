@@ -53,7 +53,8 @@ async function computerOf(person: string) {
       isPrivateFolder: (_organization, handle) => handle === 'workspace_private_1',
       openFolder: async () => undefined,
       openPermissions: async () => undefined,
-      resolveCloudFolderIds: async () => (connector.isConnected ? { driveId: 'drive', itemId: 'item' } : null),
+      resolveCloudFolderIds: async () =>
+        connector.isConnected ? { driveId: 'drive', itemId: 'item' } : null,
     });
     service.subscribeRecovery((snapshot) => snapshots.push(snapshot));
     onTestFinished(() => (service.stop(), service.settled()));

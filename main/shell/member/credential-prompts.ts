@@ -11,7 +11,7 @@ interface LocalCredentialPrompt {
   readonly id: string;
   readonly name: string;
   readonly kind: LocalCredentialKind;
-  readonly reason: 'missing' | 'rejected';
+  readonly reason: 'missing' | 'rejected' | 'update';
 }
 
 /** The service refused the login that the organization shares: only an administrator can mend that. */

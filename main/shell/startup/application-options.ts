@@ -11,6 +11,7 @@ import {
 import { presentDesktopSignInFallback } from '../lifecycle/sign-in-fallback.ts';
 import { currentNativeCatalog } from '../native-texts/index.ts';
 import type { DesktopStart } from './start-context.ts';
+import { updateInstallationOptions } from './updates.ts';
 
 /** What the application needs of this computer, the engine runtime among it. */
 export function applicationOptions(
@@ -51,6 +52,7 @@ export function applicationOptions(
     shellExecutablePath: places.executable,
     faviconService: settings.faviconService,
     allowDevelopmentSignIn: identity.buildFlavor === 'semilocal',
+    desktopTarget: identity.buildFlavor === 'release' ? 'release' : 'staging',
     desktopAuthCallbackUrl: identity.authCallbackUrl,
     browserSignInPresentation: {
       openAuthorizationUrl: (address) => actions.openAddress(address),
@@ -64,7 +66,21 @@ export function applicationOptions(
       getWindow: () => state.windowManager?.currentWindow ?? null,
       text: () => currentNativeCatalog(start.preferences.locale.current, host.languages()).fileDialogs,
     },
+    embeddedPages: {
+      partitions: platform.partitions,
+      window: () => state.windowManager?.currentWindow ?? null,
+    },
     openExternalUrl: (address) => actions.openAddress(address),
+    systemActions: {
+      async openPath(file) {
+        const problem = await actions.openFile(file);
+        if (problem !== '') throw new Error(problem);
+      },
+      revealPath: (file) => actions.revealFile(file),
+      trashPath: (file) => actions.trashFile(file),
+      copyText: (text) => actions.copyText(text),
+    },
+    updateInstallation: updateInstallationOptions(start),
     startup,
   };
 }

@@ -10,7 +10,7 @@ import { createStartupPerformanceSnapshot } from '../diagnostics/profile/startup
 import { DiagnosticQueueFile, type DiagnosticScope } from '../diagnostics/upload/queue-file.ts';
 import { createDiagnosticUploadTransport } from '../diagnostics/upload/transport.ts';
 import { DesktopDiagnosticUploader } from '../diagnostics/upload/uploader.ts';
-import { installHandoffDirectory, windowsInstallEntryPoint } from '../identity/installation.ts';
+import { installationOf } from '../identity/installation.ts';
 import type { DesktopStart } from './start-context.ts';
 
 type Session = ProductionDesktopApplication['cloud']['session'];
@@ -90,10 +90,7 @@ function createPickup({ diagnostics, platform, settings, state }: DesktopStart, 
     ? launcherRecordDirectory({
         platform: host.system,
         executablePath: places.executable,
-        installHandoffFolder: installHandoffDirectory(
-          path.join(places.applicationData, settings.identity.userDataDirectoryName),
-          windowsInstallEntryPoint(places.executable, host.system),
-        ),
+        installHandoffFolder: installationOf(platform, settings.identity).handoffDirectory,
       })
     : null;
   if (folder === null) return { pickup: null, stopWatching: () => undefined };

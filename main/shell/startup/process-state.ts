@@ -1,9 +1,9 @@
 import type { ProductionDesktopApplication } from '../../composition/application.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import type { DesktopOpenCodeRuntime } from '../../engine/runtime.ts';
+import type { DesktopUpdater } from '../../updates/snapshot.ts';
 import type { LauncherRecordSource } from '../diagnostics/launcher/records.ts';
 import type { DesktopDiagnosticUploader } from '../diagnostics/upload/uploader.ts';
-import type { DesktopUpdater } from '../lifecycle/updater.ts';
 import type { PowerMonitorPresence } from '../member/presence.ts';
 import type { RuntimeDiagnosticsConsole } from '../support-window/console.ts';
 import type { RuntimeTrayController } from '../tray/controller.ts';

@@ -8,15 +8,23 @@ import { createRequestShutdown, endFailedStart, registerShutdownTasks } from '..
 import { ShutdownCoordinator } from '../lifecycle/shutdown-coordinator.ts';
 import { isBackgroundCommandLine, registerSingleInstance } from '../lifecycle/single-instance.ts';
 import { ProductWindowOpenCoordinator } from '../lifecycle/window-opening.ts';
+import { currentNativeCatalog } from '../native-texts/index.ts';
 import { openProductApplication } from './open-window.ts';
 import { DesktopStartupCoordinator } from './phases.ts';
 import { createDiagnostics, createMemberPreferences, prepareShell, readRunSettings } from './prepare.ts';
 import { ProcessState } from './process-state.ts';
 import { startDesktop } from './start-desktop.ts';
+import { createSelfUpdate } from './updates.ts';
 
 /** The life of the process: the first on its data folder starts the desktop, a later one hands over and leaves. */
 export function runDesktop(platform: Platform): void {
   const settings = readRunSettings(platform);
+  const selfUpdate = createSelfUpdate(platform, settings, {
+    helperText: () =>
+      currentNativeCatalog(preferences.locale.current, platform.host.languages()).updateHelper,
+    record: (request) => void recorder.record(request),
+  });
+  if (selfUpdate?.mustYield) platform.life.exit(0);
   prepareShell(platform, settings);
   const state = new ProcessState();
 
@@ -36,6 +44,7 @@ export function runDesktop(platform: Platform): void {
   const startup = new DesktopStartupCoordinator();
   const shutdown = new ShutdownCoordinator();
   shutdown.register('diagnostic-summary', () => recorder.flushCoalesced());
+  if (selfUpdate) shutdown.register('update-preparation', () => selfUpdate.preparation.stop());
   const opening = new ProductWindowOpenCoordinator({
     openProductWindow: () => openProductApplication(platform, state),
     onOpenError: () =>
@@ -71,6 +80,7 @@ export function runDesktop(platform: Platform): void {
     links,
     opening,
     requestShutdown,
+    selfUpdate,
   }).catch(endFailedStart({ state, startup, record, requestShutdown }));
 }
 

@@ -6,6 +6,7 @@ import type { ProductWindowOpenCoordinator } from '../lifecycle/window-opening.t
 import type { DesktopStartupCoordinator } from './phases.ts';
 import type { Diagnostics, MemberPreferences, RunSettings } from './prepare.ts';
 import type { ProcessState } from './process-state.ts';
+import type { SelfUpdate } from './updates.ts';
 
 /** What the steps of the start share, and later everything that serves the running desktop. */
 export interface DesktopStart {
@@ -19,4 +20,5 @@ export interface DesktopStart {
   readonly links: DesktopLinks;
   readonly opening: ProductWindowOpenCoordinator;
   readonly requestShutdown: RequestShutdown;
+  readonly selfUpdate: SelfUpdate | null;
 }

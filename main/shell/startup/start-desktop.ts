@@ -4,8 +4,8 @@ import { ProductionDesktopApplication } from '../../composition/application.ts';
 import { registerDesktopIpc } from '../../ipc/register.ts';
 import { resolveRendererTarget } from '../../ipc/renderer-target.ts';
 import { settlesWithin, sleep } from '../../support/wait.ts';
+import { startDesktopUpdateChecks } from '../../updates/schedule.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
-import { createUnavailableUpdater } from '../lifecycle/updater.ts';
 import { PowerMonitorPresence } from '../member/presence.ts';
 import { installApplicationMenu } from '../tray/application-menu.ts';
 import { isBackgroundCommandLine } from '../lifecycle/single-instance.ts';
@@ -17,6 +17,7 @@ import { createWindowManager } from './product-window.ts';
 import { checkPackagedStartup, reportPackagedStartupStage } from './smoke-checks.ts';
 import { startAgents } from './start-agents.ts';
 import type { DesktopStart } from './start-context.ts';
+import { finishEarlierUpdates } from './updates.ts';
 import { createWindowServices } from './window-services.ts';
 
 /** For so long after the window has opened, the event loop belongs to the first screen's requests. */
@@ -96,6 +97,7 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   state.tray.setStatus(engine.snapshot.phase === 'degraded' ? 'degraded' : 'ready');
   recorder.record({ level: 'info', component: 'startup', code: 'desktop-ready' });
   stage('desktop-ready');
+  await finishEarlierUpdates(start);
   state.activationReady = true;
   opening.markReady();
   if (openAtEnd) opening.request();
@@ -108,21 +110,25 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
 
 /** The tray and the support window show how the application is. */
 function followApplication(
-  { platform, state }: DesktopStart,
-  { cloud: { localData, session } }: ProductionDesktopApplication,
+  { state }: DesktopStart,
+  { cloud: { localData, session }, updates: { controller: updater } }: ProductionDesktopApplication,
 ): void {
   const notify = () => state.diagnosticsChanged.notify();
   const ends = [session.subscribe(notify), localData.subscribe(notify)];
   state.endDiagnosticsNotices = () => {
     for (const end of ends) end();
   };
-  const updater = createUnavailableUpdater(platform.host.applicationVersion);
   state.updater = updater;
   state.tray?.setUpdaterSnapshot(updater.snapshot);
-  state.endUpdaterStatus = updater.subscribe((snapshot) => {
+  const unsubscribe = updater.subscribe((snapshot) => {
     state.tray?.setUpdaterSnapshot(snapshot);
     notify();
   });
+  const stopChecks = startDesktopUpdateChecks(updater);
+  state.endUpdaterStatus = () => {
+    stopChecks();
+    unsubscribe();
+  };
 }
 
 /** The first picture does not wait for what only explains failures. */

@@ -1,4 +1,5 @@
-import { chatFilePorts, harnessPorts } from '../../composition/agent-ports.ts';
+import { onMemberChange } from '../../cloud/session.ts';
+import { browserPort, chatFilePorts, connectorSetupPorts, harnessPorts, mailPort } from '../../composition/agent-ports.ts';
 import type { ProductionDesktopApplication } from '../../composition/application.ts';
 import { SystemBrowserOpenCodeProviderAuthorization } from '../../composition/provider-authorization.ts';
 import { LocalVoiceController } from '../../ipc/local-voice-controller.ts';
@@ -13,13 +14,16 @@ export function createWindowServices(start: DesktopStart, application: Productio
   const { platform, startup } = start;
   const { agents, cloud, files, options } = application;
   const { actions, dialogs, host, permissions } = platform;
-  // Nothing draws previews yet.
-  const preview = new HtmlPreviewService(null);
+  const preview = new HtmlPreviewService(application.previews.createController);
   closePreviewsOfOthers(preview, cloud.session, startup.signal);
   return {
     preview,
+    artifactPreviews: application.previews.artifacts,
     dialogs,
+    browser: browserPort(agents),
     nativeChat: chatFilePorts(application, agents),
+    mail: mailPort(application, agents),
+    connectorSetup: connectorSetupPorts(agents),
     resourcePicker: files.resourcePicker,
     providerAuthorization: new SystemBrowserOpenCodeProviderAuthorization(options.openExternalUrl),
     harness: { ...harnessPorts(application, agents), restartEngine: () => restartEngine(start) },
@@ -32,12 +36,35 @@ export function createWindowServices(start: DesktopStart, application: Productio
       supportsSystemAudio: supportsSystemAudio(host.system, host.version),
       permissions,
       actions,
-      resetAgentPermissions: async () => (await agents.load()).harness.resetAgentPermissions(),
+      async resetAgentPermissions() {
+        const { harness, browser } = await agents.load();
+        harness.resetAgentPermissions();
+        browser.service.revokeSessionGrants();
+      },
     }),
-    // Connectors ask through these once there are any.
-    connectorPrompts: new ConnectorAuthenticationPrompts(),
-    localConnectorPrompts: new LocalConnectorCredentialPrompts(),
+    ...createConnectorPrompts(start, application),
   };
+}
+
+/** An agent waits for the answer, so a prompt opens the window. */
+function createConnectorPrompts({ opening }: DesktopStart, { agents }: ProductionDesktopApplication) {
+  const connectorPrompts = new ConnectorAuthenticationPrompts();
+  const localConnectorPrompts = new LocalConnectorCredentialPrompts();
+  agents.whenLoaded(({ connectors, localConnectors }) => {
+    connectors.authentication.setPrompt((prompt) => {
+      // Otherwise the window would cover the browser in which the member signs in.
+      if (!prompt.waiting) opening.request();
+      return connectorPrompts.ask(prompt);
+    });
+    connectors.localAuthentication.setPrompt((prompt) => {
+      opening.request();
+      return localConnectorPrompts.ask(prompt);
+    });
+    return localConnectors.onSharedLoginRejected(({ displayName: name }) =>
+      localConnectorPrompts.notifySharedLoginRejected({ name }),
+    );
+  });
+  return { connectorPrompts, localConnectorPrompts };
 }
 
 /** As the support window does it, with the same conditions and records. */
@@ -51,14 +78,6 @@ type Session = ProductionDesktopApplication['cloud']['session'];
 
 /** Whoever signs in next, or chooses another organization, must not see what was open. */
 function closePreviewsOfOthers(preview: HtmlPreviewService, session: Session, signal: AbortSignal): void {
-  const keyOf = ({ selectedOrganizationId, user }: Session['snapshot']) =>
-    `${user?.id ?? ''}:${selectedOrganizationId ?? ''}`;
-  let shownTo = keyOf(session.snapshot);
-  const unsubscribe = session.subscribe((snapshot) => {
-    const key = snapshot.phase === 'authenticated' ? keyOf(snapshot) : '';
-    if (key === shownTo) return;
-    shownTo = key;
-    preview.invalidateScope().catch(() => undefined);
-  });
+  const unsubscribe = onMemberChange(session, () => void preview.invalidateScope());
   signal.addEventListener('abort', unsubscribe, { once: true });
 }

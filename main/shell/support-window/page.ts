@@ -1,3 +1,5 @@
+import { MARK } from '../../support/product-mark.ts';
+
 /** Each card with the id that the bridge script fills. */
 const CARDS = [
   ['application', 'Application'],
@@ -79,6 +81,7 @@ export const RUNTIME_DIAGNOSTICS_DOCUMENT = `<!doctype html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
+<link rel="icon" href="data:image/svg+xml,${encodeURIComponent(MARK)}">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src 'none'; connect-src 'none'; object-src 'none'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'">
 <title>Ostrel Runtime Diagnostics</title>
 <style>${STYLE}</style>

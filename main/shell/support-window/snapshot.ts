@@ -9,11 +9,11 @@ import {
 import type { StartupSnapshot } from '../../contracts/desktop/startup.ts';
 import type { DesktopSessionSnapshot } from '../../cloud/session.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
+import type { UpdaterSnapshot } from '../../updates/snapshot.ts';
 import type { InterfaceHealthSnapshot } from '../diagnostics/interface-health.ts';
 import type { LauncherRecord } from '../diagnostics/launcher/records.ts';
 import type { StoredDiagnosticEvent } from '../diagnostics/previous-failures.ts';
 import type { SupportHistory } from '../diagnostics/recorder.ts';
-import type { UpdaterSnapshot } from '../lifecycle/updater.ts';
 import type { RecoverySnapshot } from '../window/recovery.ts';
 import type { EngineState } from './engine.ts';
 

@@ -1,4 +1,4 @@
-import type { UpdaterSnapshot } from '../lifecycle/updater.ts';
+import type { UpdaterSnapshot } from '../../updates/snapshot.ts';
 
 export interface TrayUpdatePresentation {
   readonly actionLabel: string;

@@ -3,9 +3,9 @@ import path from 'node:path';
 import { APPLICATION_SCHEME } from '../../ipc/renderer-target.ts';
 import { isInside } from '../../support/contained-path.ts';
 import type { SchemeTraits, WebSession } from '../../../platform/ports.ts';
+import { HTML_PREVIEW_SCHEME } from '../../contracts/ipc/previews.ts';
 
 export const CONNECTOR_FAVICON_SCHEME = 'ostrel-favicon';
-export const HTML_PREVIEW_SCHEME = 'ostrel-preview';
 
 export const APPLICATION_SCHEMES: readonly SchemeTraits[] = [
   {

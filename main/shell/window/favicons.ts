@@ -1,6 +1,6 @@
 import { lstat, readdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { googleFaviconUrl, normalizeDomain } from '../../contracts/links/favicon.ts';
+import { CACHED_FAVICON_PREFIX, googleFaviconUrl, normalizeDomain } from '../../contracts/links/favicon.ts';
 import type { Clock } from '../../support/clock.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { sha256 } from '../../support/digest.ts';
@@ -20,7 +20,6 @@ const LARGEST_SIDE = 256;
 const SHORTEST_PNG = 24;
 const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
 const ICON_FILE = /^[0-9a-f]{64}\.png$/;
-const ICON_PREFIX = `${CONNECTOR_FAVICON_SCHEME}://icon/`;
 
 type Icon = Uint8Array<ArrayBuffer>;
 
@@ -33,8 +32,8 @@ export interface FaviconCacheOptions {
 
 /** The domain that an icon's address names. Each icon has one address only: no other form of it counts. */
 function connectorFaviconDomain(address: string): string | null {
-  if (!address.startsWith(ICON_PREFIX)) return null;
-  const domain = address.slice(ICON_PREFIX.length);
+  if (!address.startsWith(CACHED_FAVICON_PREFIX)) return null;
+  const domain = address.slice(CACHED_FAVICON_PREFIX.length);
   return normalizeDomain(domain) === domain ? domain : null;
 }
 

@@ -1,20 +1,18 @@
 import { expect, test, vi } from 'vitest';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import type { AppWindow } from '../../../platform/ports.ts';
-import {
-  HtmlPreviewService,
-  type HtmlPreviewController,
-  type HtmlPreviewSnapshot,
-} from './preview-service.ts';
+import type { HtmlPreviewController } from '../../browser/previews.ts';
+import type { PreviewSnapshot } from '../../contracts/ipc/preview-snapshot.ts';
+import { HtmlPreviewService } from './preview-service.ts';
 
 const bounds = { x: 0, y: 0, width: 10, height: 10 };
 
 test('previews belong to the window of the moment, and listeners outlive it', async () => {
-  const changed = new ListenerSet<HtmlPreviewSnapshot>();
+  const changed = new ListenerSet<PreviewSnapshot>();
   const close = vi.fn(async () => undefined);
   const controller = {
-    snapshot: { schemaVersion: 1, phase: 'idle', sequence: 0 } as HtmlPreviewSnapshot,
-    subscribe: (listener: (snapshot: HtmlPreviewSnapshot) => void) => changed.add(listener),
+    snapshot: { schemaVersion: 1, phase: 'idle', sequence: 0 } as PreviewSnapshot,
+    subscribe: (listener: (snapshot: PreviewSnapshot) => void) => changed.add(listener),
     run: async () => ({ previewSessionId: 'one' }),
     close,
     async dispose() {

@@ -1,71 +1,33 @@
-import { ListenerSet } from '../../contracts/values/listeners.ts';
-import type { HtmlPreviewView, PreviewBounds } from '../../contracts/ipc/previews.ts';
 import type { AppWindow } from '../../../platform/ports.ts';
-
-/** What the window is told of the open preview; the preview itself adds more fields. */
-export interface HtmlPreviewSnapshot {
-  readonly schemaVersion: 1;
-  readonly phase: string;
-  readonly sequence: number;
-  readonly previewSessionId?: string;
-  readonly reasonCode?: string;
-  readonly resourceIssue?: string;
-  readonly zoomFactor?: number;
-  readonly view?: HtmlPreviewView;
-}
-
-/** Draws previews over one window. */
-export interface HtmlPreviewController {
-  readonly snapshot: HtmlPreviewSnapshot;
-  subscribe(listener: (snapshot: HtmlPreviewSnapshot) => void): () => void;
-  run(
-    previewId: string,
-    bounds: PreviewBounds,
-    previewSessionId?: string,
-  ): Promise<{ readonly previewSessionId: string }>;
-  setBounds(previewSessionId: string, bounds: PreviewBounds): void;
-  setView(previewSessionId: string, bounds: PreviewBounds, view: HtmlPreviewView): Promise<void>;
-  capture(previewSessionId: string): Promise<{ readonly jpegBase64: string } | null>;
-  cancel(previewSessionId: string): Promise<void>;
-  close(reason?: string): Promise<void>;
-  dispose(): Promise<void>;
-}
+import type { HtmlPreviewController } from '../../browser/previews.ts';
+import type { PreviewSnapshot } from '../../contracts/ipc/preview-snapshot.ts';
+import { PreviewUnavailableError, type HtmlPreviewView, type PreviewBounds } from '../../contracts/ipc/previews.ts';
+import { ListenerSet } from '../../contracts/values/listeners.ts';
 
 type CreatePreviewController = (window: AppWindow) => HtmlPreviewController;
 
-export class PreviewUnavailableError extends Error {
-  override readonly name = 'PreviewUnavailableError';
-  readonly code = 'preview-unavailable';
-
-  constructor() {
-    super('Interactive preview content is not available');
-  }
-}
-
 /** The previews of whatever window there is: windows come and go, those who listen here stay. */
 export class HtmlPreviewService {
-  readonly #createController: CreatePreviewController | null;
-  readonly #listeners = new ListenerSet<HtmlPreviewSnapshot>();
+  readonly #createController: CreatePreviewController;
+  readonly #listeners = new ListenerSet<PreviewSnapshot>();
   #controller: HtmlPreviewController | null = null;
   #unsubscribe: () => void = () => undefined;
-  #snapshot: HtmlPreviewSnapshot = Object.freeze({ schemaVersion: 1, phase: 'idle', sequence: 0 });
+  #snapshot: PreviewSnapshot = Object.freeze({ schemaVersion: 1, phase: 'idle', sequence: 0 });
 
-  /** Without a way to draw previews every operation answers that they are not available. */
-  constructor(createController: CreatePreviewController | null) {
+  constructor(createController: CreatePreviewController) {
     this.#createController = createController;
   }
 
-  get snapshot(): HtmlPreviewSnapshot {
+  get snapshot(): PreviewSnapshot {
     return this.#snapshot;
   }
 
-  subscribe(listener: (snapshot: HtmlPreviewSnapshot) => void): () => void {
+  subscribe(listener: (snapshot: PreviewSnapshot) => void): () => void {
     return this.#listeners.add(listener);
   }
 
   async attach(window: AppWindow): Promise<void> {
     await this.detach();
-    if (!this.#createController) return;
     const controller = this.#createController(window);
     this.#controller = controller;
     this.#snapshot = controller.snapshot;
@@ -93,8 +55,8 @@ export class HtmlPreviewService {
     return this.#current().run(previewId, bounds, previewSessionId);
   }
 
-  setBounds(previewSessionId: string, bounds: PreviewBounds): void {
-    this.#current().setBounds(previewSessionId, bounds);
+  async setBounds(previewSessionId: string, bounds: PreviewBounds): Promise<void> {
+    await this.#current().setBounds(previewSessionId, bounds);
   }
 
   async setView(previewSessionId: string, bounds: PreviewBounds, view: HtmlPreviewView): Promise<void> {

@@ -25,7 +25,7 @@ export interface DependencyCatalogue {
     readonly name: string;
     readonly connection: { readonly status: string; readonly ownerMode?: string | null };
   }>;
-  readonly loadSkillVersions?: Load<SkillVersion>;
+  readonly loadSkillVersions: Load<SkillVersion>;
 }
 
 export interface DependencyWorkspaces {
@@ -154,7 +154,7 @@ async function checkSkills({ catalogue, scope, source, afterSetup }: Check): Pro
     (pin) => pin.libraryBranchId,
   );
   if (needed.length === 0) return [];
-  const { entries, failure } = await load(catalogue?.loadSkillVersions?.(scope, undefined, 'refresh'));
+  const { entries, failure } = await load(catalogue?.loadSkillVersions(scope, undefined, 'refresh'));
   return needed.map(({ need: pin, tasks }) => {
     const { libraryBranchId: branch, revision } = pin;
     const version = resolveSkillDependency(pin, entries);

@@ -1,3 +1,4 @@
+import type { TaskTurnReport } from '../../chat/messages.ts';
 import type { ChatSubagentJournal } from '../../chat/subagent-work.ts';
 import type { DesktopSessionController } from '../../cloud/session.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
@@ -19,16 +20,6 @@ export interface SystemPresence {
   /** False while the computer sleeps, and until the member is back. */
   present(): boolean;
   readonly subscribe: Source<'suspend' | 'resume'>;
-}
-
-export interface EndedWorkflowTurn extends LocalDataScope {
-  readonly taskId: string;
-  readonly title: string;
-  readonly workflowRunId: string;
-  readonly projectId: string | null;
-  readonly sessionId: string;
-  readonly launchId: string;
-  readonly promptMessageId: string;
 }
 
 export interface TaskAgentExecutorOptions {
@@ -60,7 +51,7 @@ export interface TaskAgentExecutorOptions {
   ) => { readonly revision: number; readonly attributes: DiagnosticAttributes } | null;
   /** A change was committed in the cloud; without a task, only a catch-up is needed. */
   readonly changed: (taskId?: string) => void;
-  readonly turnEnded: (scope: LocalDataScope, turn: EndedWorkflowTurn) => Promise<void>;
+  readonly turnEnded: (scope: LocalDataScope, turn: TaskTurnReport) => Promise<void>;
   readonly planNotReady?: (plan: { readonly providerKey: string; readonly taskId: string }) => void;
   readonly record: RecordDiagnostic;
   readonly now?: Clock;

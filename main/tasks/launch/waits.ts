@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { taskAgentLaunchPrompt } from '../../contracts/work-items/launch-prompt.ts';
+import { taskWakeUpPrompt } from '../../contracts/work-items/launch-prompt.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
 import { isAtRest, observeChat } from '../history/reads.ts';
@@ -9,13 +9,6 @@ import type { TaskAgentDispatch } from '../journal/record.ts';
 import { hasQueuedMessages } from '../runs/queries.ts';
 import { resumeDispatch } from '../runs/resumption.ts';
 import { prepareLaunch } from './preparation.ts';
-
-const WAKE_UP =
-  '[Task woke up] The wait you scheduled has ended. Check whether what you were waiting for has happened, then continue the requested work. If it has not happened yet, you may schedule another wake-up.';
-
-function wakeUpPrompt(task: TaskRecord): string {
-  return `${WAKE_UP}\nWhat you were waiting for: ${task.retryReason ?? 'Scheduled check'}\n\n${taskAgentLaunchPrompt(task)}`;
-}
 
 /** Looks after a task whose agent asked to be woken later, and wakes it in its own chat when the time has come. */
 export async function retryWaiting(
@@ -37,7 +30,7 @@ export async function retryWaiting(
   if (await hasQueuedMessages(state, taskId, sessionId)) return;
   run.requireActivation();
   const launchId = randomUUID();
-  const retry = await prepareLaunch(run, task, launchId, wakeUpPrompt(task));
+  const retry = await prepareLaunch(run, task, launchId, taskWakeUpPrompt(task));
   if ((await hasQueuedMessages(state, taskId, sessionId)) || state.acceptedPromptWork.has(taskId)) return;
   run.check();
   const promptMessageId = taskAgentMessageId(launchId);

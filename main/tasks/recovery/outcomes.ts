@@ -1,4 +1,3 @@
-import { latestHarnessResponse } from '../../contracts/harness/responses.ts';
 import type { TaskRunEnd } from '../../repositories/collaboration.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
@@ -30,9 +29,14 @@ export function hasDismissedQuestions({ journal }: TaskRunContext, record: TaskA
   return (journal.current(record)?.dismissedQuestions?.length ?? 0) > 0;
 }
 
+/** The turn stopped inside a model step, or between two: a step that called tools or summarized is never the last. */
 async function wasCutOff(run: TaskRunContext, record: TaskAgentDispatch): Promise<boolean> {
   if (!(await readChat(run, record))) return false;
-  return latestHarnessResponse(await readMessages(run, record), runPromptId(record))?.state === 'interrupted';
+  const last = (await readMessages(run, record)).findLast(
+    ({ role, parentMessageId }) => role === 'assistant' && parentMessageId === runPromptId(record),
+  );
+  if (last?.state !== 'complete') return last?.state === 'interrupted';
+  return last.summary || last.finishReason === 'tool-calls';
 }
 
 /** Tells the cloud of a turn's end that the journal holds. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { HarnessPromptSnapshotSchema } from '../../contracts/harness/prompts.ts';
 import { isCompletedHarnessPrompt } from '../../contracts/harness/responses.ts';
+import { TASK_CONTINUATION_PROMPT } from '../../contracts/work-items/launch-prompt.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import { isLastingChatRefusal, PromptNotAdmittedError } from '../access/errors.ts';
 import { TaskRunContext } from '../access/run-context.ts';
@@ -17,9 +18,6 @@ import { findPrompt } from '../history/replies.ts';
 import { taskAgentMessageId } from '../journal/identities.ts';
 import { runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
 import { newResumption, resumeDispatch } from './resumption.ts';
-
-export const TASK_CONTINUATION_PROMPT =
-  '*This computer went to sleep or shut down while you were working on this task, so your work stopped. A tool call that was running then was interrupted and may or may not have taken effect. Check the current state before you repeat anything that changes data, then continue the task.*';
 
 type Interruption = NonNullable<TaskAgentDispatch['interrupted']>;
 

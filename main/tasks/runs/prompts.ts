@@ -147,7 +147,8 @@ async function resume(
     return false;
   const resuming = run.journal.amend(record, {
     resumption,
-    ...(isAdmitted && { awaitingPrompt: record.activePromptId !== promptId }),
+    // Otherwise its output brought us here, so the answer has begun.
+    ...(isAdmitted ? { awaitingPrompt: record.activePromptId !== promptId } : { activePromptId: promptId }),
   });
   return resuming !== null && resumeDispatch(run, resuming);
 }

@@ -60,7 +60,7 @@ export class Computer {
     const bindings = {
       get: async (id: string) =>
         engine.chats.has(id) ? { ...engine.chats.get(id)?.session, sessionId: id } : null,
-      linkTask: async () => {},
+      linkTask: async (id: string, taskId: string) => void (engine.chats.get(id)!.session.taskId = taskId),
     };
     const executor = new TaskAgentExecutor({
       ...this.#time,

@@ -42,6 +42,13 @@ export class MemoryEngine {
     return productHarnessRelayResponse(request, result);
   }
 
+  /** A chat of the member's that belongs to no task. */
+  newChat(organizationId: string): MemoryChat {
+    const place = { organizationId, taskId: null, workspaceHandleId: null, parentSessionId: null };
+    const { id } = this.#create({ schemaVersion: 1, title: 'Chat', ...place }, `ses_${randomUUID()}`);
+    return this.chats.get(id)!;
+  }
+
   /** Takes a prompt and begins to answer it. */
   prompt(chat: MemoryChat, id: string, text: string): void {
     if (chat.messages.some((message) => message.id === id)) return;

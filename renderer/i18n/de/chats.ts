@@ -168,6 +168,7 @@ export const chats: Translation<typeof source> = {
     calls: 'Verwendete Werkzeuge',
     issues: 'Nicht erledigt',
     failed: 'fehlgeschlagen',
+    refused: 'abgelehnt',
     skipped: 'übersprungen',
     cancelled: 'gestoppt',
   },
@@ -196,6 +197,14 @@ export const chats: Translation<typeof source> = {
     timeout: 'Das Modell hat zu lange gebraucht. Versuchen Sie es noch einmal.',
     unavailable:
       'Das Modell ist gerade nicht verfügbar. Versuchen Sie es noch einmal, oder wählen Sie ein anderes.',
+    tooLong:
+      'Die Antwort hat die Längengrenze des Modells erreicht. Versuchen Sie es noch einmal, um weiterzumachen.',
+    filtered:
+      'Der Anbieter des Modells hat diese Antwort gesperrt. Formulieren Sie Ihre Nachricht um, oder wählen Sie ein anderes Modell.',
+    overflow:
+      'Dieser Chat ist zu lang für das Modell. Verdichten Sie ihn, oder beginnen Sie einen neuen Chat.',
+    empty:
+      'Das Modell hat nicht geantwortet. Versuchen Sie es noch einmal, oder wählen Sie ein anderes Modell.',
     interrupted: 'Diese Antwort wurde unterbrochen. Versuchen Sie es noch einmal, um weiterzumachen.',
     failed:
       'Der Agent ist nicht fertig geworden. Versuchen Sie es noch einmal, oder wählen Sie ein anderes Modell.',
@@ -235,6 +244,9 @@ export const chats: Translation<typeof source> = {
   },
   approval: {
     heading: {
+      unredacted: 'Diese Datei ungeschwärzt senden?',
+      delete: 'Dateien löschen?',
+      changeAndDelete: 'Dateien ändern und löschen?',
       terminal: 'Diesen Befehl ausführen?',
       filesystem_write: 'Diese Dateien ändern?',
       filesystem_access: 'Zugriff auf diese Dateien geben?',
@@ -254,7 +266,27 @@ export const chats: Translation<typeof source> = {
     eachMember: 'Jedem Mitglied',
     plainly: 'In einfachen Worten:',
     truncated: 'Diese Aktion lässt sich nicht ganz zeigen. Lehnen Sie im Zweifel ab.',
-    longCommand: 'Das ist ein langer Befehl. Lesen Sie ihn bis zum Ende, bevor Sie ihn erlauben.',
+    long: 'Der Inhalt ist länger als sein Feld. Lesen Sie ihn bis zum Ende, bevor Sie zustimmen.',
+    redacted:
+      'Etwas, das wie ein Geheimnis aussieht, ist hier verborgen. Lehnen Sie ab, wenn Sie es sehen müssen.',
+    labels: {
+      task: 'Aufgabe',
+      output: 'Weiter mit',
+      reason: 'Grund',
+      brief: 'Briefing',
+      create: 'Anlegen',
+      edit: 'Ändern',
+      delete: 'Löschen',
+      move: 'Verschieben nach',
+    },
+    change: {
+      write: 'Neuer Inhalt',
+      patch: 'Änderungen',
+      before: 'Ersetzen',
+      everywhere: 'Überall ersetzen',
+      after: 'Durch',
+      nothing: '(nichts)',
+    },
     allow_once: 'Einmal erlauben',
     allow_run: 'Für diese Antwort erlauben',
     allow_session: 'In diesem Chat erlauben',

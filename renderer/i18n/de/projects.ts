@@ -60,7 +60,6 @@ export const projects: Translation<typeof source> = {
     forgetNow: 'Ausschalten und löschen',
     leaveText: 'Sie sehen seine Aufgaben, Workflows und Personen nicht mehr.',
     archiveText: 'Legt das Projekt für alle weg.',
-    private: 'Ihr privates Projekt bleibt, wie es ist',
     privateText:
       'Es enthält die Arbeit, die nur Ihnen gehört. Wählen Sie ein anderes Projekt, um es zu ändern.',
   },

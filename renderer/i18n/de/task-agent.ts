@@ -9,6 +9,13 @@ export const taskAgent: Translation<typeof source> = {
   turnEnded: 'Ostrel wartet auf Ihre nächste Nachricht',
   starting: 'Ostrel bereitet sich vor',
   approval: 'Ostrel bittet um Ihre Freigabe',
+  approvalText: '{question} Die Einzelheiten stehen im Chat.',
+  briefing: 'Hinweise an den Agenten',
+  prompts: {
+    launch: 'Aus einer Aufgabe gestartet',
+    wakeUp: 'Die Wartezeit ist vorbei',
+    continuation: 'Nach einer Unterbrechung fortgesetzt',
+  },
   stopped: 'Der Agent wurde angehalten',
   elsewhere:
     'Der Chat liegt nicht auf diesem Computer. Antworten Sie dort, wo der Agent lief, oder starten Sie hier neu.',

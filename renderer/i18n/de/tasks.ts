@@ -127,6 +127,7 @@ export const tasks: Translation<typeof source> = {
   reviewComment: 'Kommentar',
   sendReview: 'Prüfung senden',
   changedByOther: 'Jemand anderes hat dies in „{value}“ geändert.',
+  notSavedYet: 'Dieser Text ist noch nicht gespeichert.',
   keepMine: 'Meins behalten',
   takeTheirs: 'Das andere übernehmen',
   discard: 'Verwerfen',

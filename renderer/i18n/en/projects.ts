@@ -56,7 +56,6 @@ export const projects = {
     forgetNow: 'Switch off and delete',
     leaveText: 'You no longer see its tasks, workflows and people.',
     archiveText: 'Puts the project away for everybody.',
-    private: 'Your private project stays as it is',
     privateText: 'It holds the work that is yours alone. Choose another project to change it.',
   },
   archive: {

@@ -6,6 +6,13 @@ export const taskAgent = {
   turnEnded: 'Ostrel waits for your next message',
   starting: 'Ostrel is getting ready',
   approval: 'Ostrel asks for your approval',
+  approvalText: '{question} The details are in the chat.',
+  briefing: 'What the agent was told',
+  prompts: {
+    launch: 'Started from a task',
+    wakeUp: 'The wait is over',
+    continuation: 'Continued after an interruption',
+  },
   stopped: 'The agent was stopped',
   elsewhere: 'Its chat is not on this computer. Answer where the agent ran, or start again here.',
   outcomeUnknown: 'It is not known how far it came. Look at what it did before you start again.',

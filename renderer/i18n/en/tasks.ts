@@ -118,6 +118,7 @@ export const tasks = {
   reviewComment: 'Comment',
   sendReview: 'Send the review',
   changedByOther: 'Somebody else changed this to “{value}”.',
+  notSavedYet: 'This text has not been saved yet.',
   keepMine: 'Keep mine',
   takeTheirs: 'Take theirs',
   discard: 'Discard',

@@ -59,7 +59,6 @@ export const projects: Translation<typeof source> = {
     forgetNow: 'Desactivar y eliminar',
     leaveText: 'Dejas de ver sus tareas, flujos de trabajo y personas.',
     archiveText: 'Guarda el proyecto para todos.',
-    private: 'Tu proyecto privado se queda como está',
     privateText: 'Contiene el trabajo que es solo tuyo. Elige otro proyecto para cambiarlo.',
   },
   archive: {

@@ -9,6 +9,13 @@ export const taskAgent: Translation<typeof source> = {
   turnEnded: 'Ostrel espera tu próximo mensaje',
   starting: 'Ostrel se está preparando',
   approval: 'Ostrel pide tu aprobación',
+  approvalText: '{question} Los detalles están en el chat.',
+  briefing: 'Indicaciones para el agente',
+  prompts: {
+    launch: 'Iniciado desde una tarea',
+    wakeUp: 'La espera ha terminado',
+    continuation: 'Reanudado tras una interrupción',
+  },
   stopped: 'Se ha detenido el agente',
   elsewhere:
     'Su chat no está en este ordenador. Responde donde se ejecutó el agente o empieza de nuevo aquí.',

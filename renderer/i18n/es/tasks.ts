@@ -121,6 +121,7 @@ export const tasks: Translation<typeof source> = {
   reviewComment: 'Comentario',
   sendReview: 'Enviar la revisión',
   changedByOther: 'Otra persona lo ha cambiado a «{value}».',
+  notSavedYet: 'Este texto aún no se ha guardado.',
   keepMine: 'Dejar lo mío',
   takeTheirs: 'Usar lo suyo',
   discard: 'Descartar',

@@ -11,6 +11,9 @@ import { tasks } from './tasks.ts';
 import { taskAgent } from './task-agent.ts';
 import { attachments } from './attachments.ts';
 import { navigation } from './navigation.ts';
+import { browser } from './browser.ts';
+import { previews } from './previews.ts';
+import { sidePanel } from './side-panel.ts';
 import { chats } from './chats.ts';
 import { inline } from './inline.ts';
 import { receipts } from './receipts.ts';
@@ -20,10 +23,15 @@ import { workflows } from './workflows.ts';
 import { workflowFlow } from './workflow-flow.ts';
 import { templates } from './templates.ts';
 import { library } from './library.ts';
+import { skills } from './skills.ts';
 import { updates } from './updates.ts';
 import { notifications } from './notifications.ts';
+import { folders } from './folders.ts';
 import { people } from './people.ts';
 import { projects } from './projects.ts';
+import { files } from './files.ts';
+import { connectorSetup } from './connector-setup.ts';
+import { connectors } from './connectors.ts';
 import { brief } from './brief.ts';
 
 export const fr: Translation<typeof en> = {
@@ -39,6 +47,9 @@ export const fr: Translation<typeof en> = {
   attachments,
   navigation,
   chats,
+  previews,
+  sidePanel,
+  browser,
   inline,
   receipts,
   automations,
@@ -47,9 +58,14 @@ export const fr: Translation<typeof en> = {
   workflowFlow,
   templates,
   library,
+  skills,
   updates,
   notifications,
+  folders,
   people,
   projects,
+  files,
+  connectors,
+  connectorSetup,
   brief,
 };

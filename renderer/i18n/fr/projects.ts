@@ -59,7 +59,6 @@ export const projects: Translation<typeof source> = {
     forgetNow: 'Désactiver et supprimer',
     leaveText: 'Vous ne voyez plus ses tâches, ses workflows ni ses membres.',
     archiveText: 'Range le projet pour tout le monde.',
-    private: 'Votre projet privé reste tel quel',
     privateText:
       'Il contient le travail qui n’appartient qu’à vous. Choisissez un autre projet pour le modifier.',
   },

@@ -9,6 +9,13 @@ export const taskAgent: Translation<typeof source> = {
   turnEnded: 'Ostrel attend votre prochain message',
   starting: 'Ostrel se prépare',
   approval: 'Ostrel demande votre accord',
+  approvalText: '{question} Les détails sont dans la discussion.',
+  briefing: 'Consignes données à l’agent',
+  prompts: {
+    launch: 'Lancé depuis une tâche',
+    wakeUp: 'L’attente est terminée',
+    continuation: 'Repris après une interruption',
+  },
   stopped: 'L’agent a été arrêté',
   elsewhere:
     'Sa discussion n’est pas sur cet ordinateur. Répondez là où l’agent a travaillé, ou recommencez ici.',

@@ -127,6 +127,7 @@ export const tasks: Translation<typeof source> = {
   reviewComment: 'Commentaire',
   sendReview: 'Envoyer la relecture',
   changedByOther: 'Quelqu’un d’autre a choisi « {value} ».',
+  notSavedYet: 'Ce texte n’est pas encore enregistré.',
   keepMine: 'Garder le mien',
   takeTheirs: 'Prendre l’autre',
   discard: 'Abandonner',

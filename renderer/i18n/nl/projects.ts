@@ -59,7 +59,6 @@ export const projects: Translation<typeof source> = {
     forgetNow: 'Uitzetten en verwijderen',
     leaveText: 'Je ziet de taken, workflows en mensen niet meer.',
     archiveText: 'Bergt het project voor iedereen op.',
-    private: 'Je privéproject blijft zoals het is',
     privateText: 'Het bevat het werk dat alleen van jou is. Kies een ander project om het te wijzigen.',
   },
   archive: {

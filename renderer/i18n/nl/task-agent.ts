@@ -9,6 +9,13 @@ export const taskAgent: Translation<typeof source> = {
   turnEnded: 'Ostrel wacht op je volgende bericht',
   starting: 'Ostrel maakt zich klaar',
   approval: 'Ostrel vraagt je goedkeuring',
+  approvalText: '{question} De details staan in de chat.',
+  briefing: 'Aanwijzingen voor de agent',
+  prompts: {
+    launch: 'Gestart vanuit een taak',
+    wakeUp: 'Het wachten is voorbij',
+    continuation: 'Hervat na een onderbreking',
+  },
   stopped: 'De agent is gestopt',
   elsewhere: 'De chat staat niet op deze computer. Antwoord waar de agent werkte, of begin hier opnieuw.',
   outcomeUnknown: 'Het is niet bekend hoe ver hij is gekomen. Bekijk zijn werk voordat je opnieuw begint.',

@@ -127,6 +127,7 @@ export const tasks: Translation<typeof source> = {
   reviewComment: 'Opmerking',
   sendReview: 'Beoordeling versturen',
   changedByOther: 'Iemand anders heeft dit veranderd in ‘{value}’.',
+  notSavedYet: 'Deze tekst is nog niet opgeslagen.',
   keepMine: 'Het mijne houden',
   takeTheirs: 'Het andere nemen',
   discard: 'Weggooien',

@@ -59,7 +59,6 @@ export const projects: Translation<typeof source> = {
     forgetNow: 'Desligar e eliminar',
     leaveText: 'Deixa de ver as tarefas, os fluxos de trabalho e as pessoas.',
     archiveText: 'Guarda o projeto para todos.',
-    private: 'O seu projeto privado fica como está',
     privateText: 'Contém o trabalho que é só seu. Escolha outro projeto para o alterar.',
   },
   archive: {

@@ -9,6 +9,13 @@ export const taskAgent: Translation<typeof source> = {
   turnEnded: 'O Ostrel aguarda a sua próxima mensagem',
   starting: 'O Ostrel está a preparar-se',
   approval: 'O Ostrel pede a sua aprovação',
+  approvalText: '{question} Os detalhes estão na conversa.',
+  briefing: 'Indicações dadas ao agente',
+  prompts: {
+    launch: 'Iniciado a partir de uma tarefa',
+    wakeUp: 'A espera terminou',
+    continuation: 'Retomado após uma interrupção',
+  },
   stopped: 'O agente foi parado',
   elsewhere: 'A conversa não está neste computador. Responda onde o agente trabalhou ou recomece aqui.',
   outcomeUnknown: 'Não se sabe até onde chegou. Veja o que fez antes de recomeçar.',

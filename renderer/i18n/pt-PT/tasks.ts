@@ -127,6 +127,7 @@ export const tasks: Translation<typeof source> = {
   reviewComment: 'Comentário',
   sendReview: 'Enviar a revisão',
   changedByOther: 'Outra pessoa alterou isto para «{value}».',
+  notSavedYet: 'Este texto ainda não foi guardado.',
   keepMine: 'Manter o meu',
   takeTheirs: 'Usar o outro',
   discard: 'Descartar',

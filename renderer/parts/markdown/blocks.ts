@@ -1,4 +1,4 @@
-import { Lexer, type Token, type Tokens } from 'marked';
+import { Lexer, Tokenizer, type Token, type Tokens } from 'marked';
 
 /** The last block alone can parse wrongly, for instance a list that goes on after a blank line. */
 const OPEN_BLOCKS = 2;
@@ -6,10 +6,19 @@ const OPEN_BLOCKS = 2;
 /** No real text nests this deep, and rendering recurses for each level. */
 const MAX_DEPTH = 64;
 
+/** The lexer knows no footnotes: it would take one of a single word for a link's definition, and hide it. */
+class FootnotesAsText extends Tokenizer {
+  override def(source: string): Tokens.Def | undefined {
+    return /^ {0,3}\[\^/.test(source) ? undefined : super.def(source);
+  }
+}
+
 /** What is nested too deep for the lexer or the page shows as it was written. */
 export function lexBlocks(source: string): readonly Token[] {
   try {
-    return Lexer.lex(source).map((token) => (isTooDeep(token, 0) ? verbatim(token.raw) : token));
+    // Models write addresses and signatures line by line, without Markdown's two trailing spaces.
+    const lexer = new Lexer({ gfm: true, breaks: true, tokenizer: new FootnotesAsText() });
+    return lexer.lex(source).map((token) => (isTooDeep(token, 0) ? verbatim(token.raw) : token));
   } catch {
     return [verbatim(source)];
   }

@@ -9,7 +9,7 @@ export function inline(tokens: readonly Token[] | undefined): ReactNode {
 function inlineToken(token: MarkedToken): ReactNode {
   switch (token.type) {
     case 'text':
-      return token.tokens ? inline(token.tokens) : decodeEntities(token.raw);
+      return token.tokens ? inline(token.tokens) : withoutOverrides(decodeEntities(token.raw));
     case 'escape':
       return token.text;
     case 'strong':
@@ -19,19 +19,46 @@ function inlineToken(token: MarkedToken): ReactNode {
     case 'del':
       return <del>{inline(token.tokens)}</del>;
     case 'codespan':
-      return <code>{token.text}</code>;
+      return <code>{revealBidi(token.text)}</code>;
     case 'br':
       return <br />;
     case 'link':
-      return <Link href={decodeEntities(token.href)}>{inline(token.tokens)}</Link>;
+      return (
+        <Link href={decodeEntities(token.href)} label={plainText(token.tokens)}>
+          {inline(token.tokens)}
+        </Link>
+      );
     case 'image':
-      return <Picture href={decodeEntities(token.href)} alt={decodeEntities(token.text)} />;
+      return <Picture href={decodeEntities(token.href)} alt={withoutOverrides(decodeEntities(token.text))} />;
     case 'checkbox':
       return token.checked ? '☑ ' : '☐ ';
     default:
       // HTML among them: it shows as it was written.
-      return token.raw;
+      return revealBidi(token.raw);
   }
+}
+
+function plainText(tokens: readonly Token[]): string {
+  return tokens
+    .map((token) =>
+      'tokens' in token && token.tokens
+        ? plainText(token.tokens)
+        : decodeEntities('text' in token ? String(token.text) : ' '),
+    )
+    .join('');
+}
+
+/** Writes direction controls out: they would make code read differently from what is copied. */
+export function revealBidi(code: string): string {
+  return code.replaceAll(
+    /[\u202A-\u202E\u2066-\u2069]/g,
+    (control) => `\\u{${control.charCodeAt(0).toString(16)}}`,
+  );
+}
+
+/** An override turns all that follows it round. Right-to-left scripts need none. */
+function withoutOverrides(prose: string): string {
+  return prose.replaceAll(/[\u202D\u202E]/g, '');
 }
 
 /** The browser's parser only ever sees one entity, which cannot hold markup. */

@@ -43,12 +43,37 @@ test.each([
   ['![chart](//evil.example/a.png)', 'chart', []],
   ['![chart](data:image/svg+xml,a)', 'chart', []],
   ['[R&amp;D](https://example.com/?a=1&amp;b=2)', 'R&D', ['https://example.com/?a=1&b=2']],
+  [
+    '[https://bank.example](https://evil.example/)',
+    'https://bank.example (evil.example)',
+    ['https://evil.example/'],
+  ],
+  [
+    '[See **bank**&#46;example.](https://evil.example/)',
+    'See bank.example. (evil.example)',
+    ['https://evil.example/'],
+  ],
+  ['![bank.example](https://evil.example/)', 'bank.example (evil.example)', ['https://evil.example/']],
+  [
+    '[www.bank.example/a.pdf, 2.5 MB](https://bank.example/a)',
+    'www.bank.example/a.pdf, 2.5 MB',
+    ['https://bank.example/a'],
+  ],
+  ['Run &#x202e;`rm \u202Etxt.a`', 'Run rm \\u{202e}txt.a', []],
   ['&lt;b&gt; &#38;amp; `&amp;`', '<b> &amp; &amp;', []],
 ])('%s is harmless', async (source, text, links) => {
   const shown = await show([source, false]);
   expect(shown.page.textContent).toBe(text);
   expect(shown.links).toEqual(links);
   expect([shown.images, shown.loaded, shown.page.querySelector('script, b')]).toEqual([[], [], null]);
+});
+
+test('single line breaks and footnotes stay', async () => {
+  const { page } = await show(['Northfold[^1]\nHarbour Street 4\n\n[^1]: Roastery', false]);
+  expect([...page.querySelectorAll('p')].map(({ innerHTML }) => innerHTML)).toEqual([
+    'Northfold[^1]<br>Harbour Street 4',
+    '[^1]: Roastery',
+  ]);
 });
 
 test('a picture in the chat’s folder comes from the runtime', async () => {

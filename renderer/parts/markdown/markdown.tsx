@@ -3,7 +3,7 @@ import { memo, useMemo, useState, type ReactNode } from 'react';
 import { classes } from '../classes.ts';
 import { CopyButton } from '../copy-button.tsx';
 import { lexBlocks, StreamingLexer } from './blocks.ts';
-import { inline } from './inline.tsx';
+import { inline, revealBidi } from './inline.tsx';
 import css from './markdown.module.css';
 
 /** Finished groups are neither rendered again nor, out of sight, laid out. */
@@ -75,7 +75,7 @@ const Block = memo(function Block({ token, streaming }: { readonly token: Marked
     case 'code':
       return (
         <div className={css.code}>
-          <pre>{token.text}</pre>
+          <pre>{revealBidi(token.text)}</pre>
           <CopyButton text={token.text} />
         </div>
       );
@@ -90,7 +90,7 @@ const Block = memo(function Block({ token, streaming }: { readonly token: Marked
     case 'hr':
       return <hr />;
     case 'html':
-      return <p className={css.html}>{token.raw.trimEnd()}</p>;
+      return <p className={css.html}>{revealBidi(token.raw.trimEnd())}</p>;
     default:
       return inline([token]);
   }

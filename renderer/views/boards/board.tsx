@@ -124,6 +124,11 @@ function Columns({
       void store
         .move(card, stateId, (effects) => confirm({ ...effects, title: card.title, stage }))
         .then((fault) => {
+          // The confirmation has taken the focus, and a declined or refused card is back in its old column.
+          requestAnimationFrame(() => {
+            if (document.activeElement !== document.body) return;
+            for (const column of columns.current.values()) column.focusCard(card.workflowId);
+          });
           if (!fault) return;
           const text = t('boards.moveFailed', { title: card.title, reason: boardFaultText(t, fault) });
           toast({ tone: 'critical', text });

@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react';
+import { useReading } from '../../data/context.tsx';
 import { useAppearance } from '../../theme/appearance.tsx';
 import { Landscape } from '../../theme/landscape.tsx';
+import { LIST } from '../settings/connectors/connection.ts';
 import css from './scenes.module.css';
 
 /** Small drawings of the window in the colours that it has now. Their bars stand for words in any language. */
@@ -16,6 +18,23 @@ export function WindowScene() {
       <Picture />
       {[62, 48, 71].map((length, index) => (
         <Line key={length} length={length} tone={index === 0 ? 'var(--sun)' : 'var(--edge)'} />
+      ))}
+    </Frame>
+  );
+}
+
+/** One line for each connector; it lights up when that one is connected. */
+export function ConnectorScene() {
+  const { value: connectors = [] } = useReading('integrations.list', LIST);
+  return (
+    <Frame>
+      <Picture />
+      {connectors.map(({ id, name, status }) => (
+        <Line
+          key={id}
+          length={30 + ((name.length * 7) % 40)}
+          tone={status === 'connected' ? 'var(--success)' : 'var(--edge)'}
+        />
       ))}
     </Frame>
   );

@@ -5,8 +5,9 @@ import type { PlainTextKey } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import dialog from '../../parts/dialog.module.css';
+import { ConnectorGallery } from '../settings/connectors/gallery.tsx';
 import { LookAndSound } from '../settings/look.tsx';
-import { DayScene, MapScene, MonitorScene, WelcomeScene, WindowScene } from './scenes.tsx';
+import { ConnectorScene, DayScene, MapScene, MonitorScene, WelcomeScene, WindowScene } from './scenes.tsx';
 import css from './steps.module.css';
 
 interface Step {
@@ -23,6 +24,12 @@ const STEPS: Readonly<Record<Brief, readonly Step[]>> = {
   welcome: [
     { title: 'brief.hello', text: 'brief.helloText', scene: WelcomeScene },
     { title: 'brief.look', text: 'brief.lookText', scene: WindowScene, choice: LookAndSound },
+    {
+      title: 'connectors.brief',
+      text: 'connectors.briefText',
+      scene: ConnectorScene,
+      choice: ConnectorGallery,
+    },
     { title: 'brief.day', text: 'brief.dayText', scene: DayScene },
   ],
   news: [

@@ -7,10 +7,13 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
+import { useShownPanel, useSidePanel } from '../../parts/side-panel.tsx';
 import { Empty, SkeletonRows } from '../../parts/states.tsx';
+import { BrowserToggle } from '../browser/entrances.tsx';
 import { ChatMenu } from './chat-menu.tsx';
 import css from './chats.module.css';
 import NewChatComposer from './composer/new-chat-composer.tsx';
+import { returnFocusToBox } from './focus.ts';
 import { ChatList } from './list/chat-list.tsx';
 import { OpenChat } from './open-chat.tsx';
 import { useChats, useOpenChat } from './state/context.tsx';
@@ -28,7 +31,15 @@ export default function Chats() {
   const narrow = useNarrow();
   const showsList = !narrow || !route.conversation;
   const showsChat = !narrow || !showsList;
+  const hasPanel = useShownPanel().entry !== undefined;
+  const closePanel = useSidePanel().close;
+  // What the panel shows belongs to one chat.
+  useEffect(() => closePanel, [closePanel, selectedId, showsChat]);
   useEffect(() => void chats.readLocal(), [chats]);
+  // The conversation that a wide window shows stays when the window narrows.
+  useEffect(() => {
+    if (!narrow && route.view === 'chat' && !route.conversation) go({ ...route, conversation: true });
+  }, [narrow, route, go]);
 
   const title = session ? chatTitle(session, t) : t('chats.newChat');
   return (
@@ -45,6 +56,7 @@ export default function Chats() {
       }
       actions={
         <>
+          {showsChat && session?.lifecycle === 'active' && <BrowserToggle sessionId={session.id} />}
           {showsChat && session && <ChatMenu key={session.id} session={session} />}
           {showsList && (
             <Button small onClick={() => openChat(null)}>
@@ -57,9 +69,9 @@ export default function Chats() {
       strip={<OfflineNotice />}
     >
       <div className={css.columns}>
-        {showsList && <ChatList selectedId={session?.id} />}
+        {showsList && !hasPanel && <ChatList selectedId={session?.id} />}
         {showsChat && (
-          <div className={css.chat} data-region tabIndex={-1}>
+          <div className={css.chat} data-region tabIndex={-1} onFocus={returnFocusToBox}>
             {session ? (
               <OpenChat key={session.id} session={session} />
             ) : selectedId && loading ? (

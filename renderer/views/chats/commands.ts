@@ -6,7 +6,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { useChats, useOpenChat } from './state/context.tsx';
 import { failureKey } from './state/failures.ts';
-import type { Prompt } from './state/prompts.ts';
+import { editDraft, withPromptWithdrawn, type Prompt } from './state/prompts.ts';
 import { resultOf, type Result } from './state/relay.ts';
 import { chatTitle, MAX_TITLE_LENGTH } from './titles.ts';
 
@@ -119,7 +119,14 @@ export function useChatCommands(session: HarnessSession) {
       return reverted.ok;
     },
 
-    unrevert: async () => void report(await change(relay.call('sessions.unrevert', chat))),
+    async unrevert(): Promise<void> {
+      const messageId = session.revertedMessageId;
+      const prompt = messageId && (await relay.call('messages.restore', { ...chat, messageId }));
+      const back = report(await change(relay.call('sessions.unrevert', chat)));
+      if (back.ok && prompt?.ok) {
+        editDraft(chats.outbox(session.id).record, (draft) => withPromptWithdrawn(draft, prompt.value));
+      }
+    },
 
     async compact(): Promise<void> {
       const conversation = chats.conversation(session.id);

@@ -1,6 +1,8 @@
 import { Archive, Undo2 } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { use, useEffect, useRef, useState } from 'react';
 import type { HarnessSession } from '../../../main/contracts/harness/sessions.ts';
+import { Boundary } from '../../app/boundary.tsx';
+import { ReportsContext } from '../../app/reports.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import css from './chats.module.css';
@@ -13,6 +15,7 @@ import { useChats } from './state/context.tsx';
 
 export function OpenChat({ session }: { readonly session: HarnessSession }) {
   const { t } = useTexts();
+  const reports = use(ReportsContext);
   const chats = useChats();
   const commands = useChatCommands(session);
   const [conversation] = useState(() => chats.conversation(session.id));
@@ -20,7 +23,10 @@ export function OpenChat({ session }: { readonly session: HarnessSession }) {
   useEffect(() => chats.view(session.id), [chats, session.id]);
   return (
     <>
-      <Messages session={session} conversation={conversation} onRestored={() => input.current?.focus()} />
+      {/* The open chat is remembered, so a message that cannot be rendered must leave the list and the menu. */}
+      <Boundary onError={(error) => reports?.error('boundary', error)}>
+        <Messages session={session} conversation={conversation} onRestored={() => input.current?.focus()} />
+      </Boundary>
       <div className={css.foot}>
         <Dock session={session} conversation={conversation} onAnswered={() => input.current?.focus()} />
         {session.revertedMessageId && (

@@ -9,13 +9,13 @@ import { Button } from '../../parts/button.tsx';
 import { OpenNavigation } from '../../parts/frame.tsx';
 import { addDays, localDay, startOfDay } from '../../rules/days.ts';
 import { useOpenChat } from '../chats/state/context.tsx';
-import { NewTask } from '../tasks/new-task.tsx';
 import css from './home.module.css';
 import { Meetings } from './meetings.tsx';
 import { Sky } from './sky.tsx';
 import { Today } from './today.tsx';
 
 const NewChatComposer = lazy(() => import('../chats/composer/new-chat-composer.tsx'));
+const NewTask = lazy(async () => ({ default: (await import('../tasks/new-task.tsx')).NewTask }));
 
 /** The day at a glance: what comes next, and what is due. */
 export default function Home() {
@@ -55,7 +55,9 @@ export default function Home() {
         </Suspense>
       </div>
       {creating && (
-        <NewTask onCreated={(taskId) => go({ view: 'tasks', taskId })} onClose={() => setCreating(false)} />
+        <Suspense>
+          <NewTask onCreated={(taskId) => go({ view: 'tasks', taskId })} onClose={() => setCreating(false)} />
+        </Suspense>
       )}
     </div>
   );

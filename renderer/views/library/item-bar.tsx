@@ -5,6 +5,7 @@ import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline, useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
+import { classes } from '../../parts/classes.ts';
 import { Confirmation } from '../../parts/dialog.tsx';
 import { MenuItem, MenuLine } from '../../parts/menu.tsx';
 import { MoreMenu } from '../../parts/more-menu.tsx';
@@ -16,7 +17,7 @@ import { EditorStanding } from '../templates/standing.tsx';
 import { useTaskEditor, useWorkflowEditor } from '../templates/use-editor.ts';
 import { useLibraryCommand } from './commands.ts';
 import type { LibraryItem } from './items.ts';
-import { markVariables } from '../templates/variables.tsx';
+import { markVariables, VariableLine } from '../templates/variables.tsx';
 import css from './library.module.css';
 import { ShareDialog } from './share-dialog.tsx';
 
@@ -39,17 +40,15 @@ function WorkflowTemplateName({ branchId }: { readonly branchId: string }) {
     <>
       <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" className={css.into} />
       {draft?.editable ? (
-        <input
+        <VariableLine
           aria-label={t('templates.name')}
           maxLength={240}
           value={draft.title}
-          className={css.itemName}
-          onChange={({ currentTarget: { value: title } }) =>
-            store.edited((template) => ({ ...template, title }))
-          }
+          className={classes(css.itemName, css.rename)}
+          onChange={(title) => store.edited((template) => ({ ...template, title }))}
         />
       ) : (
-        <span className={css.itemName}>{draft?.title}</span>
+        <span className={css.itemName}>{markVariables(draft?.title ?? '')}</span>
       )}
       <EditorStanding state={state} />
     </>
@@ -146,7 +145,7 @@ export function ItemActions({ chosen, onOpen }: ItemActionsProps) {
         <Confirmation
           critical
           title={t('library.deleteTitle', { title: item.title })}
-          text={t('library.deleteText')}
+          text={t(item.componentType === 'skill' ? 'skills.deleteText' : 'library.deleteText')}
           action={t('common.delete')}
           onConfirm={remove}
           onClose={close}

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useState } from 'react';
+import { lazy, Suspense, useLayoutEffect, useState } from 'react';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
@@ -6,15 +6,17 @@ import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
-import { Empty } from '../../parts/states.tsx';
+import { Empty, SkeletonRows } from '../../parts/states.tsx';
 import { StepPanel } from '../templates/step-panel.tsx';
 import { TaskTemplateEditor } from '../templates/task-template.tsx';
 import { WorkflowTemplateEditor } from '../templates/workflow-template.tsx';
 import { ItemActions, ItemName, type Chosen } from './item-bar.tsx';
 import css from './library.module.css';
 import { NewTemplate } from './new-item.tsx';
-import { Shelf, type NewKind } from './shelf.tsx';
-import { SkillDetails } from './skill.tsx';
+import { Shelf, type NewKind, type SkillSource } from './shelf.tsx';
+
+const AddSkill = lazy(() => import('./skills/add-skill.tsx'));
+const SkillEditor = lazy(() => import('./skills/skill-editor.tsx'));
 
 /** In a smaller window the canvas takes the shelf's place. */
 const SHELF_BESIDE_CANVAS = 1200;
@@ -29,6 +31,7 @@ export function LibraryView({ type }: { readonly type: LibraryComponentType | nu
   const [chosen, setChosen] = useKeptState<Chosen | null>(`library:${type ?? 'all'}`, () => null);
   const [stepId, setStepId] = useState<string | null>(null);
   const [creating, setCreating] = useState<NewKind | null>(null);
+  const [skillSource, setSkillSource] = useState<SkillSource | null>(null);
   const open = (item: Chosen | null) => {
     setChosen(item && { id: item.id, componentType: item.componentType });
     setStepId(null);
@@ -56,7 +59,13 @@ export function LibraryView({ type }: { readonly type: LibraryComponentType | nu
     >
       <div className={css.columns}>
         {!(narrow && chosen) && (
-          <Shelf type={type} openId={chosen?.id ?? null} onOpen={open} onNew={setCreating} />
+          <Shelf
+            type={type}
+            openId={chosen?.id ?? null}
+            onOpen={open}
+            onNew={setCreating}
+            onAddSkill={setSkillSource}
+          />
         )}
         {(chosen || !narrow) && (
           <div className={css.open}>
@@ -75,6 +84,9 @@ export function LibraryView({ type }: { readonly type: LibraryComponentType | nu
         )}
       </div>
       {creating && <NewTemplate kind={creating} onCreated={open} onClose={() => setCreating(null)} />}
+      <Suspense>
+        {skillSource && <AddSkill source={skillSource} onAdded={open} onClose={() => setSkillSource(null)} />}
+      </Suspense>
     </ViewFrame>
   );
 }
@@ -87,7 +99,13 @@ interface OpenItemProps {
 }
 
 function OpenItem({ chosen: { id, componentType }, stepId, onStep, onCopied }: OpenItemProps) {
-  if (componentType === 'skill') return <SkillDetails branchId={id} />;
+  if (componentType === 'skill') {
+    return (
+      <Suspense fallback={<SkeletonRows count={4} />}>
+        <SkillEditor branchId={id} />
+      </Suspense>
+    );
+  }
   if (componentType === 'task_template') return <TaskTemplateEditor branchId={id} onCopied={onCopied} />;
   return <WorkflowTemplateEditor branchId={id} stepId={stepId} onStep={onStep} onCopied={onCopied} />;
 }

@@ -5,6 +5,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
+import { focusView } from '../../parts/focus.ts';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
@@ -45,7 +46,11 @@ export function ReceivedShares({ type, className = css.received, onOpen }: Recei
     setWorking(null);
     if (needsRepair) return;
     if (fault) toast({ tone: 'critical', text: fault });
-    else if (kind === 'accept_share' && value) open(value);
+    else {
+      // The offer's buttons disappear with it.
+      focusView();
+      if (kind === 'accept_share' && value) open(value);
+    }
   };
   const open = (value: LibraryItem | Share) => {
     if ('componentType' in value) onOpen(value);

@@ -1,13 +1,22 @@
-import { LayoutTemplate, Plus, ScrollText, SquareCheck, type LucideIcon } from 'lucide-react';
+import {
+  FolderInput,
+  FolderSearch,
+  LayoutTemplate,
+  Plus,
+  ScrollText,
+  SquareCheck,
+  type LucideIcon,
+} from 'lucide-react';
 import { useEffect, useMemo, useState, type KeyboardEvent } from 'react';
 import { Virtualizer } from 'virtua';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { useAccount } from '../../app/account.tsx';
+import { useIsOffline } from '../../data/context.tsx';
 import { usePages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { SearchField } from '../../parts/field.tsx';
-import { Menu, MenuItem, Select } from '../../parts/menu.tsx';
+import { Menu, MenuItem, MenuLine, Select } from '../../parts/menu.tsx';
 import { EntityIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useVirtualFocus } from '../../parts/virtual-focus.ts';
@@ -23,6 +32,7 @@ const KIND_ICONS: Readonly<Record<LibraryComponentType, LucideIcon>> = {
   skill: ScrollText,
 };
 export type NewKind = Exclude<LibraryComponentType, 'skill'>;
+export type SkillSource = 'write' | 'import' | 'find';
 
 interface ShelfProps {
   /** Null shows every kind. */
@@ -30,10 +40,12 @@ interface ShelfProps {
   readonly openId: string | null;
   readonly onOpen: (item: Pick<LibraryItem, 'id' | 'componentType'>) => void;
   readonly onNew: (kind: NewKind) => void;
+  readonly onAddSkill: (source: SkillSource) => void;
 }
 
 /** What the organization keeps, by kind. */
-export function Shelf({ type, openId, onOpen, onNew }: ShelfProps) {
+export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
+  const offline = useIsOffline();
   const texts = useTexts();
   const { t, locale } = texts;
   const [filter, setFilter] = useState<LibraryComponentType | 'all'>(type ?? 'all');
@@ -83,6 +95,16 @@ export function Shelf({ type, openId, onOpen, onNew }: ShelfProps) {
                 {t(`library.newKinds.${kind}`)}
               </MenuItem>
             ))}
+            <MenuLine />
+            <MenuItem icon={KIND_ICONS.skill} onSelect={() => onAddSkill('write')}>
+              {t('skills.new')}
+            </MenuItem>
+            <MenuItem icon={FolderInput} off={offline} onSelect={() => onAddSkill('import')}>
+              {t('skills.import')}
+            </MenuItem>
+            <MenuItem icon={FolderSearch} onSelect={() => onAddSkill('find')}>
+              {t('skills.find.open')}
+            </MenuItem>
           </Menu>
         ) : (
           newKinds.map((kind) => (
@@ -104,8 +126,9 @@ export function Shelf({ type, openId, onOpen, onNew }: ShelfProps) {
           small
           title={t(shown === 'skill' ? 'library.noSkills' : 'library.empty')}
           action={
-            newKinds[0] &&
-            shown !== 'skill' && (
+            shown === 'skill' ? (
+              <Button onClick={() => onAddSkill('write')}>{t('skills.new')}</Button>
+            ) : (
               <Button onClick={() => onNew(shown ?? 'task_template')}>{t('library.makeFirst')}</Button>
             )
           }

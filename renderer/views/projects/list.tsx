@@ -1,4 +1,5 @@
-import { ArrowDown, ArrowUp, Ellipsis, Pin, PinOff } from 'lucide-react';
+import { ArrowDown, ArrowUp, Ellipsis, Pin, PinOff, Plus } from 'lucide-react';
+import { useState } from 'react';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { usePreferences } from '../../app/preferences.ts';
@@ -13,8 +14,10 @@ import { ProjectIcon } from '../../parts/project-icon.tsx';
 import shared from '../../parts/row.module.css';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { moveWithArrows } from '../home/row-keys.ts';
+import { CloudButton } from '../tasks/cloud-button.tsx';
 import { projectFaultText } from './commands.ts';
 import css from './list.module.css';
+import { NewProject } from './new-project.tsx';
 import { moveProject, orderProjects, type Ordering } from './order.ts';
 
 const UNORDERED: Ordering = { pinnedProjects: [], projectOrder: [] };
@@ -23,6 +26,7 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
   const { t } = useTexts();
   const { value, fault, reload } = useReading('projects.list', {});
   const { preferences: ordering = UNORDERED, prefer } = usePreferences();
+  const [creating, setCreating] = useState(false);
   const projects = orderProjects(value ?? [], ordering);
   const pin = (id: string) => {
     const { pinnedProjects } = ordering;
@@ -32,7 +36,16 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
     prefer({ key: 'pinnedProjects', value: pinned });
   };
   return (
-    <ViewFrame title={t('projects.title')} strip={<OfflineNotice />}>
+    <ViewFrame
+      title={t('projects.title')}
+      actions={
+        <CloudButton small onClick={() => setCreating(true)}>
+          <Plus size={14} strokeWidth={2} aria-hidden="true" />
+          {t('files.create.title')}
+        </CloudButton>
+      }
+      strip={<OfflineNotice />}
+    >
       {projects.length > 0 ? (
         <ul
           className={css.list}
@@ -67,6 +80,7 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
       ) : (
         <SkeletonRows count={6} />
       )}
+      {creating && <NewProject onCreated={onOpen} onClose={() => setCreating(false)} />}
     </ViewFrame>
   );
 }

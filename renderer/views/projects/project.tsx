@@ -18,6 +18,7 @@ import type { Task } from '../tasks/task.ts';
 import { StartFromTemplate } from '../workflows/start.tsx';
 import { ProjectAutomations } from './automations.tsx';
 import { projectFaultText } from './commands.ts';
+import { NewChatButton } from './new-chat-button.tsx';
 import css from './project.module.css';
 import { ProjectTasks } from './tasks.tsx';
 import { ProjectWorkflows } from './workflows.tsx';
@@ -68,6 +69,7 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
             <span className={css.members}>
               <People people={project.members} size={24} />
             </span>
+            <NewChatButton project={project} />
             {project.role !== 'viewer' && part === 'tasks' && (
               <Button small onClick={() => setCreating(true)}>
                 <Plus size={14} strokeWidth={2} aria-hidden="true" />

@@ -13,12 +13,13 @@ import { Switch } from '../../parts/choices.tsx';
 import { Confirmation, Refusal } from '../../parts/dialog.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
-import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { HandOver } from '../people/handover.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { ArchiveProject } from './archive.tsx';
 import { useProjectCommand } from './commands.ts';
+import { FolderSetting, MoveSetting } from './folder-settings.tsx';
 import { IconChoice } from './icon-choice.tsx';
 import { ProjectPlace } from './place.tsx';
 import css from './settings.module.css';
@@ -37,10 +38,15 @@ export default function ProjectSettings() {
         <div key={project.id} className={css.page}>
           <Description project={project} />
           <Memory project={project} />
+          <FolderSetting project={project} />
           <WaysOut project={project} />
         </div>
       ) : project ? (
-        <Empty title={t('projects.settings.private')} text={t('projects.settings.privateText')} />
+        <div key={project.id} className={css.page}>
+          <p className={css.note}>{t('projects.settings.privateText')}</p>
+          <FolderSetting project={project} />
+          <MoveSetting project={project} />
+        </div>
       ) : loading ? (
         <SkeletonRows count={4} />
       ) : (
@@ -198,6 +204,7 @@ function WaysOut({ project }: { readonly project: ProjectView }) {
           {t('people.leaveNow')}
         </CloudButton>
       </section>
+      {project.role === 'manager' && <MoveSetting project={project} />}
       {project.role === 'manager' && (
         <section className={css.row}>
           <div>

@@ -1,14 +1,6 @@
 import { Dialog as Layer, DialogHeading } from '@ariakit/react/dialog';
 import { Tab, TabList, TabPanel, TabProvider } from '@ariakit/react/tab';
-import {
-  BrainCircuit,
-  Languages,
-  MessagesSquare,
-  Palette,
-  ShieldCheck,
-  X,
-  type LucideIcon,
-} from 'lucide-react';
+import { BrainCircuit, Cloud, Languages, MessagesSquare, Palette, Plug, ShieldCheck, X, type LucideIcon } from 'lucide-react';
 import type { ComponentType, CSSProperties } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import type { PlainTextKey } from '../../i18n/texts.ts';
@@ -16,6 +8,8 @@ import { IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import dialog from '../../parts/dialog.module.css';
 import { ChatSettings, ModelSettings, PermissionSettings } from './agents.tsx';
+import { CloudCopySettings } from './cloud-copies.tsx';
+import { ConnectorSettings } from './connectors/page.tsx';
 import { LanguageSettings } from './language.tsx';
 import { LookAndSound } from './look.tsx';
 import css from './settings.module.css';
@@ -32,6 +26,8 @@ const SECTIONS: readonly Section[] = [
   { id: 'language', icon: Languages, label: 'settings.language', page: LanguageSettings },
   { id: 'chats', icon: MessagesSquare, label: 'chats.title', page: ChatSettings },
   { id: 'models', icon: BrainCircuit, label: 'chats.settings.models', page: ModelSettings },
+  { id: 'connectors', icon: Plug, label: 'connectors.title', page: ConnectorSettings },
+  { id: 'copies', icon: Cloud, label: 'folders.settings.title', page: CloudCopySettings },
   { id: 'permissions', icon: ShieldCheck, label: 'chats.settings.permissions', page: PermissionSettings },
 ];
 

@@ -17,12 +17,16 @@ export function ChangeNote({ field, change, changes, theirs }: ChangeNoteProps) 
   const { t } = useTexts();
   if (!change || change.phase === 'saving') return null;
   const conflict = change.phase === 'conflict';
+  const restored = change.phase === 'restored';
   return (
     <FaultLine>
-      {conflict ? t('tasks.changedByOther', { value: theirs }) : faultText(t, change.fault ?? 'unknown')}{' '}
-      {t('common.notKept')}
+      {conflict
+        ? t('tasks.changedByOther', { value: theirs })
+        : restored
+          ? t('tasks.notSavedYet')
+          : faultText(t, change.fault ?? 'unknown')}
       <LinkButton onClick={() => changes.retry(field)}>
-        {t(conflict ? 'tasks.keepMine' : 'common.retry')}
+        {t(conflict ? 'tasks.keepMine' : restored ? 'common.save' : 'common.retry')}
       </LinkButton>
       <LinkButton onClick={() => changes.discard(field)}>
         {t(conflict ? 'tasks.takeTheirs' : 'tasks.discard')}

@@ -1,6 +1,9 @@
+import { z } from 'zod';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import type { TaskCommand } from '../../../main/contracts/product-api/tasks/commands.ts';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import type { Observable } from '../../data/cell.ts';
+import type { DraftStore } from '../../data/draft-store.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
 import type { Readings } from '../../data/readings.ts';
 import type { Task } from './task.ts';
@@ -20,11 +23,20 @@ export interface TaskFields {
 }
 export type TaskField = keyof TaskFields;
 
+const TEXT_FIELDS = ['title', 'description', 'instructions', 'result'] as const;
+export type TextField = (typeof TEXT_FIELDS)[number];
+
+const UnsavedTextsSchema = z.partialRecord(
+  z.enum(TEXT_FIELDS),
+  z.object({ value: z.string(), seen: z.string() }),
+);
+export type UnsavedTexts = z.infer<typeof UnsavedTextsSchema>;
+
 /** A value that was chosen and is not yet, or could not be, saved. */
 export interface Change<Field extends TaskField = TaskField> {
   readonly value: TaskFields[Field];
-  /** "conflict" when somebody else has changed the same field meanwhile. */
-  readonly phase: 'saving' | 'failed' | 'conflict';
+  /** "conflict" when somebody else has changed the same field meanwhile; "restored" after a restart. */
+  readonly phase: 'saving' | 'failed' | 'conflict' | 'restored';
   readonly fault: Fault | null;
 }
 export type Changes = { readonly [Field in TaskField]?: Change<Field> };
@@ -40,24 +52,41 @@ interface Attempt {
 
 const MOST_CONFLICTS = 3;
 
-/** Saves the changes of one task one after the other, and keeps what could not be saved. */
+/** Saves the changes of one task one after the other, and keeps what could not be saved; texts also across a restart. */
 export class TaskChanges {
   readonly #taskId: string;
   readonly #methods: ProductMethods;
   readonly #readings: Readings;
+  readonly #drafts: DraftStore<UnsavedTexts>;
+  readonly #typed: UnsavedTexts = {};
   readonly #listeners = new ListenerSet<null>();
   readonly #attempts = new Map<TaskField, Attempt>();
   #changes: Changes = {};
+  readonly #restored: Promise<void>;
   #queue: Promise<void> = Promise.resolve();
 
-  constructor(taskId: string, methods: ProductMethods, readings: Readings) {
+  constructor(taskId: string, methods: ProductMethods, readings: Readings, drafts: DraftStore<UnsavedTexts>) {
     this.#taskId = taskId;
     this.#methods = methods;
     this.#readings = readings;
+    this.#drafts = drafts;
+    this.#restored = this.#restore();
+  }
+
+  /** False while the texts could not be stored on this computer. */
+  get stored(): Observable<boolean> {
+    return this.#drafts.stored;
   }
 
   readonly get = (): Changes => this.#changes;
   readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
+
+  /** Keeps the text of a field that is still being edited; null when the member has left it. */
+  keepTyped(field: TextField, value: string | null, task: Task): void {
+    if (value === null) delete this.#typed[field];
+    else this.#typed[field] = { value, seen: fieldOf(task, field) };
+    this.#storeTexts();
+  }
 
   save<Field extends TaskField>(field: Field, value: TaskFields[Field], task: Task): void {
     const seen = fieldOf(task, field);
@@ -82,6 +111,28 @@ export class TaskChanges {
 
   get #task(): Task | undefined {
     return this.#readings.get('tasks.load', { taskId: this.#taskId }).value;
+  }
+
+  async #restore(): Promise<void> {
+    const texts = await this.#drafts.load(UnsavedTextsSchema);
+    for (const field of TEXT_FIELDS) {
+      const text = texts?.[field];
+      if (!text || this.#attempts.has(field) || this.#typed[field]) continue;
+      if (this.#task && fieldOf(this.#task, field) === text.value) continue;
+      this.#attempts.set(field, { field, ...text, sent: null });
+      this.#show(field, { value: text.value, phase: 'restored', fault: null });
+    }
+  }
+
+  #storeTexts(): void {
+    // A write before the stored texts are read would drop them.
+    void this.#restored.then(() => {
+      const entries = TEXT_FIELDS.flatMap((field) => {
+        const text = this.#typed[field] ?? this.#attempts.get(field);
+        return text ? [[field, { value: text.value, seen: text.seen }] as const] : [];
+      });
+      this.#drafts.save(entries.length > 0 ? Object.fromEntries(entries) : null);
+    });
   }
 
   #try(attempt: Attempt): void {
@@ -139,6 +190,7 @@ export class TaskChanges {
   #show(field: TaskField, change: Change | null): void {
     const { [field]: _, ...others } = this.#changes;
     this.#changes = change ? { ...others, [field]: change } : others;
+    this.#storeTexts();
     this.#listeners.notify(null);
   }
 }

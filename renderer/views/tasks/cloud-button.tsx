@@ -10,7 +10,7 @@ export function CloudButton(props: ComponentProps<typeof Button>) {
   if (!useIsOffline()) return <Button {...props} />;
   return (
     <Hint text={t('tasks.needsCloud')}>
-      <Button {...props} off />
+      <Button {...props} off aria-description={t('tasks.needsCloud')} />
     </Hint>
   );
 }

@@ -140,7 +140,7 @@ function Comment({ taskId, comment }: { readonly taskId: string; readonly commen
         {isReply ? (
           <div className={css.reply}>
             <Suspense>
-              <AgentReply text={body} />
+              <AgentReply taskId={taskId} text={body} />
             </Suspense>
           </div>
         ) : (

@@ -1,13 +1,15 @@
 import { useState, type KeyboardEvent } from 'react';
+import { NotKept } from '../../app/drafts.tsx';
+import { useCell } from '../../data/cell.ts';
 import { classes } from '../../parts/classes.ts';
 import { ChangeNote } from './change-note.tsx';
-import { fieldOf, type Changes, type TaskChanges } from './changes.ts';
+import { fieldOf, type Changes, type TaskChanges, type TextField } from './changes.ts';
 import css from './panel.module.css';
 import type { Task } from './task.ts';
 
 interface EditableTextProps {
   readonly task: Task;
-  readonly field: 'title' | 'description' | 'instructions' | 'result';
+  readonly field: TextField;
   readonly label: string;
   readonly editable: boolean;
   readonly changes: TaskChanges;
@@ -37,6 +39,7 @@ export function EditableText({
   const [typed, setTyped] = useState<string | null>(null);
   // What others save while the member types is nothing that they have seen.
   const [seen, setSeen] = useState(task);
+  const stored = useCell(changes.stored);
   const oneLine = field === 'title';
   const leave = () => {
     onWriting?.(false);
@@ -44,6 +47,7 @@ export function EditableText({
     const text = oneLine ? typed.replace(/\s+/g, ' ').trim() : typed.trimEnd();
     // A task without a title could not be found again.
     if (text !== shown && !(oneLine && text === '')) changes.save(field, text, seen);
+    changes.keepTyped(field, null, seen);
     setTyped(null);
   };
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
@@ -72,12 +76,14 @@ export function EditableText({
         onChange={(event) => {
           if (typed === null) setSeen(task);
           setTyped(event.currentTarget.value);
+          changes.keepTyped(field, event.currentTarget.value, typed === null ? task : seen);
         }}
         onFocus={() => onWriting?.(true)}
         onBlur={leave}
         onKeyDown={onKeyDown}
       />
       <ChangeNote field={field} change={change} changes={changes} theirs={fieldOf(task, field)} />
+      {!stored && (typed !== null || change) && <NotKept />}
     </div>
   );
 }

@@ -8,6 +8,7 @@ import {
   type KeyboardEvent,
   type Ref,
 } from 'react';
+import { useDraftStore } from '../../app/drafts.tsx';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useDelayed } from '../../data/delayed.ts';
 import { useKept } from '../../data/kept.tsx';
@@ -18,7 +19,7 @@ import { PanelBar } from '../../parts/panel.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { ChatTimeline } from './agent/chats.tsx';
 import { AgentResources } from './agent-resources.tsx';
-import { fieldOf, TaskChanges } from './changes.ts';
+import { fieldOf, TaskChanges, type UnsavedTexts } from './changes.ts';
 import { faultText, useTaskSteps, type TaskSteps } from './commands.ts';
 import { CommentField, Comments } from './comments.tsx';
 import { EditableText } from './editable-text.tsx';
@@ -101,7 +102,11 @@ interface TaskDetailsProps {
 function TaskDetails({ task, steps, settled, onOpen }: TaskDetailsProps) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
-  const changes = useKept(`task:${task.id}`, () => new TaskChanges(task.id, desktop.product, readings));
+  const drafts = useDraftStore<UnsavedTexts>(`task-texts:${task.id}`);
+  const changes = useKept(
+    `task:${task.id}`,
+    () => new TaskChanges(task.id, desktop.product, readings, drafts),
+  );
   const pending = useSyncExternalStore(changes.subscribe, changes.get);
   const editable = !useIsOffline() && may(task, 'edit');
   const texts = { task, changes, pending, editable };

@@ -15,6 +15,7 @@ import { Select } from '../../parts/menu.tsx';
 import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { dayText, localDay, momentText } from '../../rules/days.ts';
+import { useSendCheck } from '../folders/use-send-check.tsx';
 import { AgentProperties } from './agent/properties.tsx';
 import { ChangeNote } from './change-note.tsx';
 import { fieldOf, type Changes, type TaskChanges, type TaskField, type TaskFields } from './changes.ts';
@@ -40,6 +41,7 @@ export function Properties({ task, changes, pending }: PropertiesProps) {
     (pending[field] ? pending[field].value : fieldOf(task, field)) as TaskFields[Field];
   const save = <Field extends TaskField>(field: Field, value: TaskFields[Field]) =>
     changes.save(field, value, task);
+  const sendCheck = useSendCheck(task, (id) => save('ownerId', id));
   const edit = online && may(task, 'edit');
   const [dueOn, starts, execution, priority] = [
     valueOf('dueOn'),
@@ -95,13 +97,16 @@ export function Properties({ task, changes, pending }: PropertiesProps) {
         'ownerId',
         t('tasks.owner'),
         task.owner.name,
-        <PersonProperty
-          task={task}
-          role="owner"
-          chosen={valueOf('ownerId')}
-          editable={online && may(task, 'reassign')}
-          onChoose={(id) => id !== null && save('ownerId', id)}
-        />,
+        <>
+          <PersonProperty
+            task={task}
+            role="owner"
+            chosen={valueOf('ownerId')}
+            editable={online && may(task, 'reassign')}
+            onChoose={(id) => id !== null && void sendCheck.send(id)}
+          />
+          {sendCheck.dialog}
+        </>,
       )}
       {row(
         'dueOn',
@@ -221,7 +226,9 @@ function PersonProperty({ task, role, chosen, editable, onChoose }: PersonProper
     return (
       <span className={css.value}>
         {known && <PersonMark person={known} size={22} />}
-        {known?.name ?? t('common.nobody')}
+        <span className={css.name} title={known?.name}>
+          {known?.name ?? t('common.nobody')}
+        </span>
       </span>
     );
   }

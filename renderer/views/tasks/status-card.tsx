@@ -37,7 +37,11 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
   const wait = session && waits.get(session.id)?.[0];
   const chat = session && {
     needsApproval: wait !== undefined && isApproval(wait),
-    question: wait && (isApproval(wait) ? approvalHeading(wait, texts.t) : wait.questions[0]?.question),
+    question:
+      wait &&
+      (isApproval(wait)
+        ? texts.t('taskAgent.approvalText', { question: approvalHeading(wait, texts.t) })
+        : wait.questions[0]?.question),
   };
   const card = taskCard(task, { userId, agentsReady, awaitedStage, chat, launch, now: useNow(), texts });
   if (!card) return null;

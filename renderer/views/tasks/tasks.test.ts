@@ -31,6 +31,8 @@ const TASK = {
   allowedActions: ['edit', 'start', 'complete'],
 } as unknown as Task;
 
+const SCOPE = { userId: crypto.randomUUID(), organizationId: crypto.randomUUID() };
+
 const answer = (value: unknown) => ({ schemaVersion: 1, ok: true, value: { ok: true, value } });
 const refusal = (issue: string, retryable = true) => ({
   schemaVersion: 1,
@@ -38,8 +40,9 @@ const refusal = (issue: string, retryable = true) => ({
   value: { ok: false, issue, message: '', retryable },
 });
 
-/** One task in a cloud that keeps revisions. */
+/** One task in a cloud that keeps revisions, and the notes on this computer, which outlive a restart. */
 function cloud(extra: Record<string, unknown> = {}) {
+  const notes: Record<string, string> = {};
   const state = { task: TASK };
   const execute = vi.fn((payload: { readonly command: Record<string, unknown> }, _commandId?: string) => {
     const { kind: _, taskId: __, expectedRevision, ...patch } = payload.command;
@@ -48,16 +51,26 @@ function cloud(extra: Record<string, unknown> = {}) {
     return Promise.resolve<unknown>(answer(state.task));
   });
   const load = vi.fn(() => Promise.resolve(answer(state.task)));
-  const methods = { 'tasks.execute': execute, 'tasks.load': load, ...extra } as never as ProductMethods;
+  const methods = {
+    'tasks.execute': execute,
+    'tasks.load': load,
+    'itemNotes.load': () => Promise.resolve(answer({ ...notes })),
+    'itemNotes.save': (request: unknown) => {
+      const { workflowId, text } = parseItemNoteSaveRequest(request);
+      notes[workflowId] = text;
+      return Promise.resolve(answer(null));
+    },
+    ...extra,
+  } as never as ProductMethods;
   const readings = new Readings(methods);
-  return { state, execute, methods, readings };
+  return { state, execute, methods, readings, stored: () => Object.values(notes).join('') };
 }
 
 async function openTask(parts: ReturnType<typeof cloud>) {
   const { readings, methods } = parts;
   readings.watch('tasks.load', { taskId: 't1' }, () => undefined);
   await vi.waitFor(() => expect(readings.get('tasks.load', { taskId: 't1' }).value).toBeDefined());
-  return new TaskChanges('t1', methods, readings);
+  return new TaskChanges('t1', methods, readings, new DraftStore(methods, SCOPE, 't1'));
 }
 
 test('changes made in one go are saved one after the other, each on top of the last', async () => {
@@ -127,24 +140,38 @@ test.each([
   await vi.waitFor(() => expect(parts.state.task.title).toBe('Mine'));
 });
 
+test('after a restart typed and unsaved texts are back, and overwrite nobody unseen', async () => {
+  const parts = cloud();
+  parts.state.task = { ...TASK, description: '' };
+  const before = await openTask(parts);
+  parts.execute.mockResolvedValueOnce(refusal('offline'));
+  before.save('title', 'Mine', parts.state.task);
+  await vi.waitFor(() => expect(before.get().title?.phase).toBe('failed'));
+  before.keepTyped('description', 'Half a thought', parts.state.task);
+  await vi.waitFor(() => expect(parts.stored()).toContain('Half a thought'));
+
+  parts.state.task = { ...parts.state.task, title: 'Theirs', revision: 2 };
+  const changes = await openTask(parts);
+  await vi.waitFor(() => expect(changes.get().description?.phase).toBe('restored'));
+  changes.retry('title');
+  changes.retry('description');
+  await vi.waitFor(() =>
+    expect(parts.state.task).toMatchObject({ title: 'Theirs', description: 'Half a thought' }),
+  );
+  expect(changes.get().title).toMatchObject({ value: 'Mine', phase: 'conflict' });
+  changes.discard('title');
+  await vi.waitFor(() => expect(parts.stored()).toBe(''));
+});
+
 /** Each outbox that is opened finds the notes of the ones before it, as after a restart. */
 function commenting() {
-  const notes: Record<string, string> = {};
-  const { execute, methods } = cloud({
-    'itemNotes.load': () => Promise.resolve(answer({ ...notes })),
-    'itemNotes.save': (request: unknown) => {
-      const { workflowId, text } = parseItemNoteSaveRequest(request);
-      notes[workflowId] = text;
-      return Promise.resolve(answer(null));
-    },
-  });
+  const { execute, methods, stored } = cloud();
   const onSent = vi.fn(() => Promise.resolve());
-  const scope = { userId: crypto.randomUUID(), organizationId: crypto.randomUUID() };
   const open = () => {
-    const store = new DraftStore<StoredOutbox>(methods, scope, 'comments:t1');
+    const store = new DraftStore<StoredOutbox>(methods, SCOPE, 'comments:t1');
     return { store, outbox: new CommentOutbox('t1', methods, store, onSent) };
   };
-  return { execute, onSent, open, stored: () => Object.values(notes).join('') };
+  return { execute, onSent, open, stored };
 }
 
 test('after a restart unsent comments are back, and one that may have arrived keeps its id', async () => {

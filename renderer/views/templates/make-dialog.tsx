@@ -1,13 +1,20 @@
-import { useMemo, useState, type FormEvent, type ReactNode } from 'react';
+import { useId, useState, type FormEvent, type ReactNode } from 'react';
+import { z } from 'zod';
 import type { TemplateMaterializationResult } from '../../../main/contracts/product-api/templates/materialization.ts';
-import { templateVariables } from '../../../main/contracts/product-api/templates/variables.ts';
+import {
+  templateVariables,
+  type TemplateVariable,
+  type TemplateVariableValues,
+} from '../../../main/contracts/product-api/templates/variables.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
+import { useDraft } from '../../app/drafts.tsx';
 import { useRuntime } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
 import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
+import { classes } from '../../parts/classes.ts';
 import { DayPicker } from '../../parts/day-picker.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
@@ -22,6 +29,7 @@ import { LONGEST_TITLE, textsOf } from './content.ts';
 import { useIntent } from '../../data/intent.ts';
 import css from './templates.module.css';
 import { useTaskEditor, useWorkflowEditor } from './use-editor.ts';
+import { fillVariables, VariableLine } from './variables.tsx';
 
 type Made = TemplateMaterializationResult;
 
@@ -37,7 +45,7 @@ interface Order {
   readonly ownerId: string;
   readonly reviewerId: string;
   readonly projectId?: string;
-  readonly variableValues?: Readonly<Record<string, string>>;
+  readonly variableValues?: TemplateVariableValues;
 }
 
 /** Makes a task from a task template. */
@@ -72,6 +80,7 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
     <Dialog title={t('templates.makeTask')} width={520} onClose={onClose}>
       {draft ? (
         <OrderForm
+          branchId={branchId}
           title={draft.title}
           texts={[draft.title, draft.description, draft.instructions]}
           reviewed={draft.execution === 'agent_review'}
@@ -105,12 +114,21 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
   const intent = useIntent();
   const { store, state } = useWorkflowEditor(branchId);
   const { draft } = state;
-  const start = async ({ ownerId, reviewerId, ...order }: Order): Promise<Outcome<Made>> => {
+  const start = async ({
+    ownerId,
+    reviewerId,
+    variableValues = {},
+    ...order
+  }: Order): Promise<Outcome<Made>> => {
     const base = (await store.flush()) ? store.get().base : null;
     if (!base) return NOT_SAVED;
     const { templateId, description, settings, nodes } = base;
+    // The backend fills in only the variables of the tasks.
+    const used = templateVariables(...nodes.flatMap(textsOf));
     const input = {
       ...order,
+      title: fillVariables(order.title, variableValues).replace(/\s+/g, ' ').trim(),
+      ...(used.length > 0 && { variableValues: valuesOf(used, variableValues) }),
       branchId,
       templateId,
       description,
@@ -131,6 +149,7 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
     <Dialog title={t('templates.startWorkflow')} width={520} onClose={onClose}>
       {draft ? (
         <OrderForm
+          branchId={branchId}
           title={draft.title}
           texts={draft.nodes.flatMap(textsOf)}
           reviewed={draft.nodes.some(({ execution }) => execution === 'agent_review')}
@@ -148,7 +167,16 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
 
 const NOT_SAVED = { ok: false, fault: 'stale', retryable: true } as const;
 
+/** The title is null until the member changes the template's. */
+const TypedSchema = z.object({ title: z.string().nullable(), values: z.record(z.string(), z.string()) });
+
+/** Leaves out what was typed for a variable that is no longer there. */
+function valuesOf(variables: readonly TemplateVariable[], values: TemplateVariableValues) {
+  return Object.fromEntries(variables.map(({ id }) => [id, values[id] ?? '']));
+}
+
 interface OrderFormProps {
+  readonly branchId: string;
   readonly title: string;
   /** Whatever may name variables. */
   readonly texts: readonly string[];
@@ -166,16 +194,23 @@ function OrderForm(props: OrderFormProps) {
   const { userId } = useAccount();
   const { projects, project: current } = useCurrentProject();
   const writable = projects.filter(({ role }) => role !== 'viewer');
-  const [title, setTitle] = useState(props.title);
+  const titleId = useId();
+  const { draft, setDraft, clearDraft, draftWarning } = useDraft(
+    `from-template:${props.branchId}`,
+    TypedSchema,
+    () => ({ title: null, values: {} }),
+  );
+  const { values } = draft;
+  const title = draft.title ?? props.title;
   const [ownerId, setOwnerId] = useState(userId);
   const [reviewerId, setReviewerId] = useState(userId);
   const [chosenProject, setProject] = useState<string | null>(null);
   const projectId = chosenProject ?? (writable.find(({ id }) => id === current?.id) ?? writable[0])?.id;
-  const [values, setValues] = useState<Readonly<Record<string, string>>>({});
   const [sent, setSent] = useState(false);
   const [working, setWorking] = useState(false);
   const [fault, setFault] = useState<Fault | null>(null);
-  const variables = useMemo(() => templateVariables(...texts), [texts]);
+  const variables = templateVariables(title, ...texts);
+  const untitled = sent && title.trim() === '';
   const missing = variables.filter(({ id }) => !values[id]?.trim());
   const send = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
@@ -192,27 +227,33 @@ function OrderForm(props: OrderFormProps) {
       ownerId,
       reviewerId,
       ...(projectId !== undefined && { projectId }),
-      ...(variables.length > 0 && { variableValues: values }),
+      ...(variables.length > 0 && { variableValues: valuesOf(variables, values) }),
     });
     setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') {
       setFault(outcome.fault);
       return;
     }
+    clearDraft();
     onClose();
     if (outcome.ok) onMade(outcome.value);
   };
   return (
     <form className={css.form} noValidate onSubmit={(event) => void send(event)}>
-      <TextField
-        autoFocus
-        required
-        label={t('tasks.titleField')}
-        maxLength={LONGEST_TITLE}
-        value={title}
-        fault={sent && title.trim() === '' ? t('boards.needed') : null}
-        onChange={(event) => setTitle(event.currentTarget.value)}
-      />
+      <div className={css.field}>
+        <label htmlFor={titleId}>{t('tasks.titleField')}</label>
+        <VariableLine
+          autoFocus
+          required
+          id={titleId}
+          aria-invalid={untitled || undefined}
+          maxLength={LONGEST_TITLE}
+          value={title}
+          className={classes(css.description, css.line)}
+          onChange={(typed) => setDraft({ title: typed, values })}
+        />
+        {untitled && <FaultLine>{t('boards.needed')}</FaultLine>}
+      </div>
       {variables.map((variable) => (
         <TextField
           key={variable.id}
@@ -221,7 +262,9 @@ function OrderForm(props: OrderFormProps) {
           maxLength={32_768}
           value={values[variable.id] ?? ''}
           fault={sent && missing.includes(variable) ? t('boards.needed') : null}
-          onChange={(event) => setValues({ ...values, [variable.id]: event.currentTarget.value })}
+          onChange={(event) =>
+            setDraft({ ...draft, values: { ...values, [variable.id]: event.currentTarget.value } })
+          }
         />
       ))}
       <div className={css.pair}>
@@ -260,6 +303,7 @@ function OrderForm(props: OrderFormProps) {
           </div>
         )}
       </div>
+      {draftWarning}
       {fault && (
         <FaultLine>{fault === 'stale' ? t('templates.notSavedYet') : boardFaultText(t, fault)}</FaultLine>
       )}

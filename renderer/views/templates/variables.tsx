@@ -1,5 +1,7 @@
 import { useMemo, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react';
 import {
+  canonicalVariableId,
+  type TemplateVariableValues,
   templateVariableTokens,
   templateVariables,
 } from '../../../main/contracts/product-api/templates/variables.ts';
@@ -19,6 +21,10 @@ const labelOf = (token: string) => templateVariables(token)[0]?.label ?? token;
 /** For places that can hold only plain text. */
 export function withVariableLabels(text: string): string {
   return mapVariables(text, labelOf).join('');
+}
+
+export function fillVariables(text: string, values: TemplateVariableValues): string {
+  return mapVariables(text, (token) => values[canonicalVariableId(token.slice(2, -2))] ?? token).join('');
 }
 
 export function markVariables(text: string): ReactNode {
@@ -59,6 +65,26 @@ export function VariableArea({ className, onKeyDown, ...props }: VariableAreaPro
       />
       <div aria-hidden="true">{shown}</div>
     </div>
+  );
+}
+
+interface VariableLineProps extends Omit<VariableAreaProps, 'onChange' | 'onKeyDown'> {
+  readonly onChange: (value: string) => void;
+}
+
+/** Behaves like an input: it takes no line breaks, and Enter submits its form. */
+export function VariableLine({ onChange, ...props }: VariableLineProps) {
+  return (
+    <VariableArea
+      {...props}
+      rows={1}
+      onChange={(event) => onChange(event.currentTarget.value.replaceAll('\n', ' '))}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        event.currentTarget.form?.requestSubmit();
+      }}
+    />
   );
 }
 

@@ -1,13 +1,18 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
-import { isPlainRecord } from '../../../main/contracts/values/records.ts';
-import type { Call, Reply } from '../http/calls.ts';
+import { parseJson } from '../../../main/contracts/values/json.ts';
+import { fieldsOf, isPlainRecord } from '../../../main/contracts/values/records.ts';
+import { errorResult } from '../../connectors/connector.ts';
+import { CONNECTOR_GATEWAY_PATH } from '../../connectors/gateway.ts';
+import { type Call, type Reply, jsonReply } from '../http/calls.ts';
 import { type Delivery, send } from '../http/server.ts';
 
 const faultAction = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('delay'), milliseconds: z.int().min(0) }),
-  /** Never answers. */
-  z.strictObject({ kind: z.literal('silence') }),
+  /** Never answers; with `committed`, after the server has done its work. */
+  z.strictObject({ kind: z.literal('silence'), committed: z.boolean().optional() }),
+  /** A connector's tool does nothing and reports this error. */
+  z.strictObject({ kind: z.literal('refuse'), text: z.string() }),
   /** Answers this in place of the server, which does not see the call. A false content-length is sent as given. */
   z.strictObject({
     kind: z.literal('answer'),
@@ -28,6 +33,8 @@ const faultRule = z.strictObject({
   method: z.string().optional(),
   /** A whole path, or the beginning of one with "*" at its end. */
   path: z.string(),
+  /** Only calls of this tool at the connector gateway. */
+  tool: z.string().optional(),
   /** Lets this many matching calls pass first. */
   after: z.int().min(0).default(0),
   times: z.int().min(1).default(1),
@@ -42,6 +49,8 @@ export interface SeenCall {
   readonly path: string;
   /** The command's key, so that a test can tell a repeated call from a new one. */
   readonly key: string | null;
+  /** Of a call at the connector gateway. */
+  readonly tool?: { readonly name: unknown; readonly input: unknown };
 }
 
 const KEYS = ['command_key', 'command_idempotency_key', 'comment_key'];
@@ -58,6 +67,13 @@ function keyOf(call: Call): string | null {
   } catch {
     return null;
   }
+}
+
+function toolCallOf(call: Call) {
+  if (!call.path.startsWith(CONNECTOR_GATEWAY_PATH)) return undefined;
+  const { id, method, params } = fieldsOf(parseJson(call.body.toString('utf8')));
+  const { name, arguments: input } = fieldsOf(params);
+  return method === 'tools/call' ? { id, tool: { name, input } } : undefined;
 }
 
 const covers = (pattern: string, path: string) =>
@@ -79,9 +95,10 @@ export class Faults {
   }
 
   readonly deliver: Delivery = async (call, answer, response) => {
-    this.calls.push({ method: call.method, path: call.path, key: keyOf(call) });
+    const { id, tool } = toolCallOf(call) ?? {};
+    this.calls.push({ method: call.method, path: call.path, key: keyOf(call), ...(tool && { tool }) });
     if (this.calls.length > MOST_SEEN_CALLS) this.calls.shift();
-    const action = this.#next(call);
+    const action = this.#next(call, tool?.name);
     switch (action?.kind) {
       case undefined:
         return send(response, await answer());
@@ -89,7 +106,10 @@ export class Faults {
         await wait(action.milliseconds);
         return send(response, await answer());
       case 'silence':
+        if (action.committed) await answer();
         return;
+      case 'refuse':
+        return send(response, jsonReply({ jsonrpc: '2.0', id, result: errorResult(action.text) }));
       case 'answer':
         return send(response, {
           status: action.status,
@@ -118,10 +138,11 @@ export class Faults {
     }
   };
 
-  #next(call: Call): FaultAction | undefined {
+  #next(call: Call, toolName: unknown): FaultAction | undefined {
     for (const entry of this.#rules) {
       const { method, path } = entry.rule;
       if (entry.times === 0 || !covers(path, call.path) || (method ?? call.method) !== call.method) continue;
+      if ((entry.rule.tool ?? toolName) !== toolName) continue;
       if (entry.after > 0) {
         entry.after -= 1;
         continue;

@@ -1,10 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { secretsMatch } from '../../../main/support/digest.ts';
+import type { CalendarEvent } from '../../connectors/calendar/events.ts';
+import type { Message } from '../../connectors/mail/mailbox.ts';
 import type { QueuedAnswer, QueuedAnswers, SeenModelRequest } from '../../gateway/queued-answers.ts';
 import { type Handler, bearerOf, emptyReply, jsonBody, jsonReply } from '../http/calls.ts';
 import { Refusal } from '../http/errors.ts';
 import { serve } from '../http/server.ts';
 import type { FaultRule, Faults, SeenCall } from './faults.ts';
+import { type CalendarOrder, type MailboxOrder, controlCalendar, controlMailbox } from './mail.ts';
 import { type StateChange, type SwitchOptions, changeState } from './switches.ts';
 
 /** Where a test reaches the control listener of a server, also one in another process. */
@@ -31,6 +34,10 @@ export async function serveControl(faults: Faults, answers: QueuedAnswers, optio
       case 'POST /state':
         changeState(options, jsonBody(call));
         return emptyReply;
+      case 'POST /mailbox':
+        return jsonReply(controlMailbox(options.store, jsonBody(call)));
+      case 'POST /calendar':
+        return jsonReply(controlCalendar(options.store, jsonBody(call)));
       case 'POST /model/answers':
         answers.add(jsonBody(call)['answers']);
         return emptyReply;
@@ -71,6 +78,18 @@ export class BackendControl {
 
   async change(change: StateChange): Promise<void> {
     await this.#send('POST', '/state', change);
+  }
+
+  /** All that a mailbox holds, newest first, once the given letters have arrived in its inbox. */
+  async mailbox(provider: MailboxOrder['provider'], address: string, add: MailboxOrder['add'] = []) {
+    return (await (await this.#send('POST', '/mailbox', { provider, address, add })).json()) as Message[];
+  }
+
+  /** All of somebody's events, once the given ones are in their own calendar. */
+  async calendar(provider: CalendarOrder['provider'], address: string, add: CalendarOrder['add'] = []) {
+    return (await (
+      await this.#send('POST', '/calendar', { provider, address, add })
+    ).json()) as CalendarEvent[];
   }
 
   /** The model's next answers, in order. */

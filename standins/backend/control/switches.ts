@@ -1,7 +1,15 @@
 import { z } from 'zod';
 import { fieldsOf } from '../../../main/contracts/values/records.ts';
+import { Connections } from '../../connectors/connections.ts';
+import { toolId } from '../../connectors/connector.ts';
+import { HOSTED_CONNECTORS } from '../../connectors/hosted/index.ts';
 import type { Clock } from '../clock.ts';
-import { GrantChangesSchema, publishPolicy, revokeCapabilities } from '../policy/grants.ts';
+import {
+  effectiveConfiguration,
+  GrantChangesSchema,
+  publishPolicy,
+  revokeCapabilities,
+} from '../policy/grants.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import type { Sessions } from '../sign-in/sessions.ts';
 import { COLLECTIONS, type Collection } from '../store/collections.ts';
@@ -48,6 +56,15 @@ const state = z.discriminatedUnion('change', [
     grants: GrantChangesSchema.default({}),
   }),
   z.strictObject({ change: z.literal('revoke_capabilities'), organizationId: text, userId: text.optional() }),
+  /** A member's connection to a hosted connector is made without the consent page, or ended by the service. */
+  z.strictObject({
+    change: z.enum(['connect_connector', 'expire_connector_sign_in']),
+    organizationId: text,
+    email: text,
+    connector: text,
+  }),
+  /** Publishes a policy that grants all it did before, except this tool of a hosted connector. */
+  z.strictObject({ change: z.literal('withhold_tool'), organizationId: text, tool: text }),
   z.strictObject({ change: z.literal('shift_clock'), milliseconds: z.int() }),
   z.strictObject({ change: z.literal('token_lifetime'), seconds: z.int().min(1) }),
 ]);
@@ -123,6 +140,27 @@ export function changeState(options: SwitchOptions, input: unknown): void {
       return publishPolicy(store, change.organizationId, change.grants);
     case 'revoke_capabilities':
       return revokeCapabilities(store, change.organizationId, change.userId);
+    case 'connect_connector':
+    case 'expire_connector_sign_in': {
+      const connector = HOSTED_CONNECTORS.find(({ key }) => key === change.connector);
+      if (!connector) throw new Error(`There is no connector ${change.connector}.`);
+      const member = { organizationId: change.organizationId, userId: accountOf(change.email) };
+      const connections = new Connections(store);
+      const connection = connections.connect(member, connector, change.email);
+      if (change.change === 'expire_connector_sign_in') connections.expire(connection);
+      return;
+    }
+    case 'withhold_tool': {
+      const withheld: readonly string[] = HOSTED_CONNECTORS.flatMap((connector) =>
+        connector.tools.filter(({ name }) => name === change.tool).map((tool) => toolId(connector, tool)),
+      );
+      const [record] = store.list('managed_configurations', { organization_id: change.organizationId });
+      if (!record || withheld.length === 0) throw new Error(`Nobody is granted ${change.tool}.`);
+      const mcpToolIds = effectiveConfiguration(record).permissions.mcpToolIds.filter(
+        (id) => !withheld.includes(id),
+      );
+      return publishPolicy(store, change.organizationId, { mcpToolIds });
+    }
     case 'shift_clock':
       return options.clock.shift(change.milliseconds);
     case 'token_lifetime':

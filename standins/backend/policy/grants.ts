@@ -5,6 +5,8 @@ import {
   PRODUCT_MCP_SERVER_KEY,
 } from '../../../main/contracts/agents/product-tools.ts';
 import { GroupWeeklyQuotaRuleSchema } from '../../../main/contracts/usage/quota.ts';
+import { connectorId, toolId } from '../../connectors/connector.ts';
+import { HOSTED_CONNECTORS } from '../../connectors/hosted/index.ts';
 import { GATEWAY_MODELS } from '../../gateway/models.ts';
 import type { RowOf } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
@@ -30,8 +32,13 @@ type GrantChanges = z.infer<typeof GrantChangesSchema>;
 
 const DEFAULT_GRANTS = {
   modelIds: GATEWAY_MODELS.map(({ id }) => id),
-  mcpServerIds: [PRODUCT_MCP_SERVER_ID],
-  mcpToolIds: OSTREL_PRODUCT_TOOL_PRESENTATIONS.map(({ mcpToolId }) => mcpToolId),
+  mcpServerIds: [PRODUCT_MCP_SERVER_ID, ...HOSTED_CONNECTORS.map(connectorId)],
+  mcpToolIds: [
+    ...OSTREL_PRODUCT_TOOL_PRESENTATIONS.map(({ mcpToolId }) => mcpToolId),
+    ...HOSTED_CONNECTORS.filter(({ remote }) => !remote).flatMap((connector) =>
+      connector.tools.map((tool) => toolId(connector, tool)),
+    ),
+  ],
   libraryBranchIds: [],
   defaultModelId: GATEWAY_MODELS[0].id,
   reasoningModelId: GATEWAY_MODELS[1].id,
@@ -68,11 +75,22 @@ export function policyRecord(store: RowStore, organizationId: string, userId: st
   return store.list('managed_configurations', { organization_id: organizationId, user_id: userId })[0];
 }
 
-export function effectiveConfiguration(record: RowOf<'managed_configurations'>) {
+/** Which skills are permitted follows from what the member sees, so whoever needs them passes them in. */
+export function effectiveConfiguration(
+  record: RowOf<'managed_configurations'>,
+  libraryBranchIds: readonly string[] = [],
+) {
   const granted = z
     .object(grants)
     .parse({ ...DEFAULT_GRANTS, ...GrantChangesSchema.parse(record.effective_config) });
-  const { modelIds, mcpServerIds, mcpToolIds, libraryBranchIds, weeklyQuotas, ...modelDefaults } = granted;
+  const {
+    modelIds,
+    mcpServerIds,
+    mcpToolIds,
+    libraryBranchIds: _listed,
+    weeklyQuotas,
+    ...modelDefaults
+  } = granted;
   return {
     schemaVersion: 1,
     organizationId: record.organization_id,

@@ -1,15 +1,20 @@
+import { hostedCatalogue } from '../../connectors/catalogue.ts';
+import { localCatalogue } from '../local-connectors/catalogue.ts';
 import { type Context, assertMember, procedure, uuid } from '../procedures/procedure.ts';
+import { permittedSkills, withCurrentSkills } from '../skills/grants.ts';
 import type { RowOf } from '../store/collections.ts';
 import { effectiveConfiguration, policyRecord, PRODUCT_TOOL_SERVER } from './grants.ts';
 import { runtimeModels } from './models.ts';
 
 /** The member's own policy record; nobody reads that of somebody else. */
 function configurationOf(
-  { store, caller }: Context,
+  context: Context,
   organizationId: string,
   userId: string,
 ): RowOf<'managed_configurations'> | undefined {
-  return userId === caller.id ? policyRecord(store, organizationId, userId) : undefined;
+  const record =
+    userId === context.caller.id ? policyRecord(context.store, organizationId, userId) : undefined;
+  return record && withCurrentSkills(context, record);
 }
 
 const member = { p_organization_id: uuid, p_user_id: uuid };
@@ -41,7 +46,9 @@ export const POLICY_PROCEDURES = {
     (context, { p_organization_id: organizationId, p_user_id: userId }) => {
       assertMember(context, organizationId);
       const record = configurationOf(context, organizationId, userId);
-      return record ? { ...record, effective_config: effectiveConfiguration(record) } : null;
+      if (!record) return null;
+      const skillIds = permittedSkills(context, record).map(({ id }) => id);
+      return { ...record, effective_config: effectiveConfiguration(record, skillIds) };
     },
   ),
 
@@ -53,6 +60,7 @@ export const POLICY_PROCEDURES = {
       if (!configuration) return null;
       const { modelIds, mcpServerIds } = effectiveConfiguration(configuration).permissions;
       const servers = [PRODUCT_TOOL_SERVER].filter(({ id }) => mcpServerIds.includes(id));
+      const hosted = hostedCatalogue(context.store, { organizationId, userId: context.caller.id });
       return {
         schemaVersion: 8,
         organizationId,
@@ -61,19 +69,22 @@ export const POLICY_PROCEDURES = {
         sourcePolicyEpoch: configuration.source_policy_epoch,
         models: runtimeModels(context.modelName).filter(({ id }) => modelIds.includes(id)),
         planModels: [],
-        mcpServers: servers,
-        localMcpServers: [],
-        oauthClients: [],
-        connectionStates: servers.map(({ id }) => ({
-          serverId: id,
-          status: 'connected',
-          ownerMode: 'none',
-          authenticationStrategy: 'none',
-          accountLabel: null,
-          personalConnectionId: null,
-          personalConnectionRevision: null,
-          problem: null,
-        })),
+        mcpServers: [...servers, ...hosted.mcpServers],
+        localMcpServers: localCatalogue(context.store, organizationId, context.caller.id),
+        oauthClients: hosted.oauthClients,
+        connectionStates: [
+          ...hosted.connectionStates,
+          ...servers.map(({ id }) => ({
+            serverId: id,
+            status: 'connected',
+            ownerMode: 'none',
+            authenticationStrategy: 'none',
+            accountLabel: null,
+            personalConnectionId: null,
+            personalConnectionRevision: null,
+            problem: null,
+          })),
+        ],
       };
     },
   ),

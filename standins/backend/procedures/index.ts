@@ -1,3 +1,4 @@
+import { CONNECTION_PROCEDURES } from '../../connectors/sign-in.ts';
 import { USAGE_PROCEDURES } from '../../gateway/usage.ts';
 import { AUTOMATION_PROCEDURES } from '../automations/procedures.ts';
 import { BOARD_PROCEDURES } from '../boards/request.ts';
@@ -6,6 +7,8 @@ import { FEED_PROCEDURES } from '../feed/procedures.ts';
 import { SNAPSHOT_PROCEDURES } from '../feed/snapshots.ts';
 import { type Call, type Reply, emptyReply, jsonBody, jsonReply } from '../http/calls.ts';
 import { refuse } from '../http/errors.ts';
+import { LOCAL_CONNECTOR_PROCEDURES } from '../local-connectors/procedures.ts';
+import { SKILL_PROCEDURES } from '../skills/procedures.ts';
 import { ATTACHMENT_PROCEDURES } from '../storage/comment-attachments.ts';
 import { CONNECTOR_FILE_PROCEDURES } from '../storage/connector-files.ts';
 import { LIBRARY_PROCEDURES } from '../library/procedures.ts';
@@ -14,6 +17,7 @@ import { POLICY_PROCEDURES } from '../policy/reads.ts';
 import { AGENT_TASK_PROCEDURES } from '../runs/agent-procedures.ts';
 import { TASK_RUN_PROCEDURES } from '../runs/run-procedures.ts';
 import { AGENT_TEMPLATE_PROCEDURES } from '../templates/procedures.ts';
+import { SHARED_WORKSPACE_PROCEDURES } from '../workspaces/procedures.ts';
 import { COMMENT_PROCEDURES } from './comments.ts';
 import { DEPENDENCY_PROCEDURES } from './dependencies.ts';
 import { INVITATION_PROCEDURES } from './invitations.ts';
@@ -39,14 +43,18 @@ const PROCEDURES: ReadonlyMap<string, Procedure> = new Map(
     ...COMMENT_PROCEDURES,
     ...DEPENDENCY_PROCEDURES,
     ...ATTACHMENT_PROCEDURES,
+    ...CONNECTION_PROCEDURES,
     ...CONNECTOR_FILE_PROCEDURES,
+    ...LOCAL_CONNECTOR_PROCEDURES,
     ...INVITATION_PROCEDURES,
     ...PEOPLE_PROCEDURES,
     ...PROJECT_PROCEDURES,
+    ...SHARED_WORKSPACE_PROCEDURES,
     ...WORKFLOW_PROCEDURES,
     ...BOARD_PROCEDURES,
     ...SEARCH_PROCEDURES,
     ...LIBRARY_PROCEDURES,
+    ...SKILL_PROCEDURES,
     ...AUTOMATION_PROCEDURES,
     ...POLICY_PROCEDURES,
     ...USAGE_PROCEDURES,

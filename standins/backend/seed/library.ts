@@ -1,44 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { sha256 } from '../../../main/support/digest.ts';
+import { Clock } from '../clock.ts';
 import { type TaskTemplate, addItem } from '../library/branches.ts';
 import { type Step, addWorkflowTemplate, copyItem } from '../library/steps.ts';
+import { Objects } from '../storage/objects.ts';
 import type { RowStore } from '../store/rows.ts';
+import { SKILLS, storeSkill } from './skills.ts';
 import type { Person, Project } from './work.ts';
-
-interface SeededSkill {
-  readonly name: string;
-  readonly slug: string;
-  readonly description: string;
-  /** Nobody for what comes with the product, and "all" for the organization's own. */
-  readonly owner: Person | 'all' | null;
-}
-
-const SKILLS: readonly SeededSkill[] = [
-  {
-    name: 'Meeting notes',
-    slug: 'meeting-notes',
-    description: 'Turns the notes of a meeting into decisions, open questions and tasks with names.',
-    owner: null,
-  },
-  {
-    name: 'House style',
-    slug: 'house-style',
-    description: 'How Northfold writes: short, warm, no superlatives, prices with the unit.',
-    owner: 'all',
-  },
-  {
-    name: 'Cupping report',
-    slug: 'cupping-report',
-    description: 'Brings the score sheets of a tasting into one report with a recommendation.',
-    owner: 'henrik',
-  },
-  {
-    name: 'Supplier letters',
-    slug: 'supplier-letters',
-    description: 'Writes to growers in Spanish or Portuguese, with the English text beside it.',
-    owner: 'mara',
-  },
-];
 
 type SeededTemplate = Pick<TaskTemplate, 'title' | 'description' | 'instructions' | 'execution_type'> &
   Partial<Pick<TaskTemplate, 'agent_configuration'>> & { readonly owner: Person | 'all' };
@@ -161,17 +128,10 @@ export function addLibrary(store: RowStore, { organizationId, idOf, projects }: 
       shared_component_type: type,
     });
 
-  for (const { name, slug, description, owner } of SKILLS) {
-    const hash = sha256(slug);
-    const skill = {
-      display_name: name,
-      slug,
-      description,
-      status: 'ready',
-      package_hash: hash,
-      package_manifest: { files: [{ path: 'SKILL.md' }] },
-      storage_object_path: `${organizationId}/${slug}/${hash}.zip`,
-    };
+  const objects = new Objects(store.database, new Clock());
+  for (const seeded of SKILLS) {
+    const { name, owner } = seeded;
+    const skill = storeSkill(objects, organizationId, seeded);
     const { id } = addItem(store, 'skill', skill, placeOf(owner));
     if (owner === 'henrik') {
       const { id: shareId, created_at: at } = share(id, name, 'skill', 'henrik', 'mara');

@@ -5,6 +5,8 @@ import { Refusal, refuse } from '../http/errors.ts';
 import { findTask } from '../procedures/task-access.ts';
 import type { Sessions } from '../sign-in/sessions.ts';
 import { TokenSigner } from '../sign-in/tokens.ts';
+import { getSkillPackage, putSkillPackage } from '../skills/bucket.ts';
+import { SKILL_BUCKET } from '../skills/uploads.ts';
 import type { RowStore } from '../store/rows.ts';
 import { Settings } from '../store/settings.ts';
 import { sightOf } from '../tables/sight.ts';
@@ -67,6 +69,14 @@ export class StorageCalls {
     const toSign = /^object\/upload\/sign\/(.+)$/.exec(route);
     if (toSign) return this.#signedUpload(call, member, placeOf(toSign[1]));
     if (signed && call.method === 'POST') return this.#signDownload(member, placeOf(signed[1]));
+    const skill = new RegExp(`^object/(authenticated/)?${SKILL_BUCKET}/(.+)$`).exec(route);
+    if (skill) {
+      const { database } = this.#options.store;
+      const [, reads, path = ''] = skill;
+      if (reads && call.method === 'GET') return getSkillPackage(database, this.#objects, member, path);
+      if (!reads && call.method === 'POST')
+        return putSkillPackage(database, this.#objects, member, path, call);
+    }
     const object = /^object\/(.+)$/.exec(route);
     if (object && call.method === 'POST') return this.#put(call, member, placeOf(object[1]));
     throw notThere();

@@ -1,11 +1,29 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { timestamp } from '../clock.ts';
+import { timestamp, type Clock } from '../clock.ts';
 import { assertMember, procedure, uuid } from '../procedures/procedure.ts';
+import type { Database } from '../store/database.ts';
 import { Objects } from './objects.ts';
 
 const BUCKET = 'connector-outgoing-files';
 const LARGEST = 150 * 1024 * 1024;
+
+/** Hands a connector the bytes that a member uploaded for it, once. */
+export function takeOutgoingFile(
+  database: Database,
+  clock: Clock,
+  userId: string,
+  id: string,
+): Buffer | undefined {
+  const objects = new Objects(database, clock);
+  const { path = '' } =
+    database.get<{ path: string }>('SELECT path FROM reservations WHERE id = :id', { id }) ?? {};
+  const stored = objects.redeem(userId, BUCKET, path) && objects.find(BUCKET, path);
+  if (!stored) return undefined;
+  const bytes = objects.read(stored);
+  objects.remove(BUCKET, path);
+  return bytes;
+}
 
 export const CONNECTOR_FILE_PROCEDURES = {
   reserve_connector_outgoing_file: procedure(

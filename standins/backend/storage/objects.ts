@@ -102,6 +102,16 @@ export class Objects {
     });
   }
 
+  /** Stores a file that its bucket has checked by rules of its own. */
+  keep(bucket: string, path: string, type: string, bytes: Uint8Array): void {
+    const id = randomUUID();
+    this.#database.transaction(() => {
+      this.#write(id, 0, bytes);
+      const row = { bucket, path, id, type, size: bytes.byteLength };
+      this.#database.run('INSERT INTO objects VALUES (:bucket, :path, :id, :type, :size)', row);
+    });
+  }
+
   begin(accountId: string, bucket: string, path: string, byteSize: number): string {
     const reservation = this.#assertReserved(accountId, bucket, path);
     if (reservation.byte_size !== byteSize) throw refuse(400, 'The size is not the reserved one.');

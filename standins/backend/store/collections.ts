@@ -1,4 +1,5 @@
 import type { TaskPriority, DatabaseExecutionType } from '../../../main/contracts/work-items/records.ts';
+import { MCP_SERVER_COLUMNS } from '../local-connectors/schema.ts';
 import { AUTOMATION_COLUMNS } from './automation-columns.ts';
 import { POLICY_GROUP_COLUMNS } from './policy-group-columns.ts';
 
@@ -49,6 +50,17 @@ const lineage = {
   source_library_branch_id: optional<string>(),
   source_lineage_root_id: optional<string>(),
   source_revision: optional<number>(),
+};
+
+const connection = {
+  ...identified,
+  mcp_server_id: '',
+  authentication_strategy: '',
+  external_account_label: optional<string>(),
+  owner_organization_id: optional<string>(),
+  owner_user_id: optional<string>(),
+  scopes: [] as readonly string[],
+  status: 'ready',
 };
 
 export const COLLECTIONS = {
@@ -251,6 +263,8 @@ export const COLLECTIONS = {
   },
 
   policy_groups: { ...identified, ...POLICY_GROUP_COLUMNS },
+  mcp_servers: { ...identified, ...MCP_SERVER_COLUMNS },
+
   policy_group_members: { ...stamps, organization_id: '', policy_group_id: '', user_id: '' },
 
   library_branches: {
@@ -328,16 +342,9 @@ export const COLLECTIONS = {
 
   template_automations: { ...identified, ...AUTOMATION_COLUMNS },
 
-  integration_connections: {
-    ...identified,
-    mcp_server_id: '',
-    authentication_strategy: '',
-    external_account_label: optional<string>(),
-    owner_organization_id: optional<string>(),
-    owner_user_id: optional<string>(),
-    scopes: [] as readonly string[],
-    status: 'active',
-  },
+  integration_connections: connection,
+  /** Changes of the organization's own connections that wait for deployment. A member's take effect at once. */
+  integration_connection_drafts: connection,
 } satisfies Readonly<Record<string, Readonly<Record<string, unknown>>>>;
 
 export type Collection = keyof typeof COLLECTIONS;

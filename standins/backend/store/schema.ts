@@ -1,9 +1,13 @@
+import { CONNECTOR_TABLES } from '../../connectors/schema.ts';
 import { GATEWAY_USAGE } from '../../gateway/schema.ts';
 import { PLAN_USAGE, SNAPSHOTS } from '../feed/schema.ts';
+import { LOCAL_CONNECTOR_TABLES } from '../local-connectors/schema.ts';
 import { PROJECT_FOLDERS } from '../projects/schema.ts';
 import { AUTOMATION_CHECKS, AUTOMATION_RUNS } from '../automations/schema.ts';
 import { TASK_RUNS } from '../runs/schema.ts';
+import { SKILLS } from '../skills/schema.ts';
 import { STORAGE } from '../storage/schema.ts';
+import { SHARED_WORKSPACES } from '../workspaces/schema.ts';
 import { COLLECTIONS, FEED_COLLECTIONS } from './collections.ts';
 
 const FED = FEED_COLLECTIONS.map((name) => `'${name}'`).join(',');
@@ -136,9 +140,13 @@ export const SCHEMA = [
   SIGN_IN,
   COMMANDS,
   STORAGE,
+  SKILLS,
   PROJECT_FOLDERS,
+  SHARED_WORKSPACES,
   PLAN_USAGE,
   GATEWAY_USAGE,
+  CONNECTOR_TABLES,
+  LOCAL_CONNECTOR_TABLES,
   TASK_RUNS,
   AUTOMATION_RUNS,
   AUTOMATION_CHECKS,

@@ -71,6 +71,7 @@ const RULES: Readonly<Record<Collection, (alias: string) => string>> = {
   organization_invites: byAdministrators,
   policy_groups: byAdministrators,
   policy_group_members: byAdministrators,
+  mcp_servers: byAdministrators,
   projects: (alias) => among(`${alias}.id`, 'projects'),
   project_members: inProject,
   workflows: (alias) => among(`${alias}.id`, 'workflows'),
@@ -87,6 +88,7 @@ const RULES: Readonly<Record<Collection, (alias: string) => string>> = {
   skills: ofBranch,
   library_shares: (alias) => mine(alias, 'shared_by_user_id', 'recipient_user_id'),
   template_automations: (alias) => `${inProject(alias)} OR ${mine(alias, 'owner_id')}`,
+  integration_connection_drafts: byAdministrators,
   integration_connections: (alias) =>
     `${alias}.payload ->> '$.owner_user_id' IS NULL OR ${mine(alias, 'owner_user_id')}`,
 };

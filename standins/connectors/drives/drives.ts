@@ -14,6 +14,7 @@ import { PRACTICE_DOWNLOAD_ORIGIN } from '../../../main/contracts/links/cloud-fo
 import { BoundedMap } from '../../../main/contracts/values/recent-map.ts';
 import { sha256 } from '../../../main/support/digest.ts';
 import type { Reply } from '../../backend/http/calls.ts';
+import { ToolRefusal } from '../connector.ts';
 
 /** Named as the sync clients name them, so a member "syncs" the drives when they lie in their Library/CloudStorage. */
 export const DRIVE_ROOTS = {
@@ -39,7 +40,7 @@ export interface DriveItem {
 }
 
 /** A provider's refusal; its message is the tool's result. */
-export class DriveError extends Error {}
+export class DriveError extends ToolRefusal {}
 
 type TakeUpload = (userId: string, file: ConnectorOutgoingFileReference) => Uint8Array | undefined;
 

@@ -2,8 +2,7 @@ import path from 'node:path';
 import { z } from 'zod';
 import { connectorOutgoingFileReferenceSchema as file } from '../../../main/contracts/agents/connector-files.ts';
 import { includesFolded } from '../../../main/contracts/values/text.ts';
-import { jsonResult, type HostedConnector } from '../connector.ts';
-import { driveTool } from '../drives/drive-tool.ts';
+import { jsonResult, tool, type HostedConnector } from '../connector.ts';
 import { DRIVE_ROOTS, DriveError, type DriveItem, type Drives } from '../drives/drives.ts';
 
 const ACCOUNT = path.dirname(DRIVE_ROOTS.myDrive);
@@ -29,7 +28,7 @@ export const GOOGLE_DRIVE: HostedConnector = {
   description: 'List, download and upload the files in your Drive and in shared drives.',
   signIn: 'browser',
   tools: [
-    driveTool(
+    tool(
       {
         name: 'google_drive_list_shared_drives',
         description: 'Lists the shared drives, optionally by a part of their name.',
@@ -46,7 +45,7 @@ export const GOOGLE_DRIVE: HostedConnector = {
         return jsonResult({ drives: found.map((drive) => ({ id: drive.id, name: drive.name })), ...next });
       },
     ),
-    driveTool(
+    tool(
       {
         name: 'google_drive_list_folder_items',
         description: 'Lists a folder. Your own Drive is "root".',
@@ -62,7 +61,7 @@ export const GOOGLE_DRIVE: HostedConnector = {
         return jsonResult({ files: items.map(view), ...next });
       },
     ),
-    driveTool(
+    tool(
       {
         name: 'google_drive_download_file',
         description: 'Downloads a file.',
@@ -75,7 +74,7 @@ export const GOOGLE_DRIVE: HostedConnector = {
         return { content: [{ type: 'resource_link', uri: FILE_URI + fileId, name }] };
       },
     ),
-    driveTool(
+    tool(
       {
         name: 'google_drive_upload_file',
         description: 'Uploads a new file, also beside another one of the same name.',
@@ -87,7 +86,7 @@ export const GOOGLE_DRIVE: HostedConnector = {
           file: view(drives.create(find(drives, input.folderId), member.userId, input.file, 'keep both')),
         }),
     ),
-    driveTool(
+    tool(
       {
         name: 'google_drive_update_file',
         description: 'Replaces the content of a file, unless it has changed since the given version.',

@@ -1,8 +1,7 @@
 import { z } from 'zod';
 import { connectorOutgoingFileReferenceSchema as file } from '../../../main/contracts/agents/connector-files.ts';
 import { includesFolded } from '../../../main/contracts/values/text.ts';
-import { jsonResult, type HostedConnector } from '../connector.ts';
-import { driveTool } from '../drives/drive-tool.ts';
+import { jsonResult, tool, type HostedConnector } from '../connector.ts';
 import { DriveError, type DriveItem, type Drives } from '../drives/drives.ts';
 
 const id = z.string().min(1);
@@ -48,7 +47,7 @@ export const ONEDRIVE: HostedConnector = {
   description: 'List the files in your OneDrive.',
   signIn: 'browser',
   tools: [
-    driveTool(
+    tool(
       {
         name: 'onedrive_list_files',
         description: 'Lists a folder of your OneDrive.',
@@ -66,7 +65,7 @@ export const SHAREPOINT: HostedConnector = {
   description: 'Find, download and upload the files in your team sites.',
   signIn: 'browser',
   tools: [
-    driveTool(
+    tool(
       {
         name: 'sharepoint_search_sites',
         description: 'Finds sites by a part of their name.',
@@ -79,7 +78,7 @@ export const SHAREPOINT: HostedConnector = {
         return jsonResult({ value: found.map((site) => ({ id: `site:${site}`, displayName: site })) });
       },
     ),
-    driveTool(
+    tool(
       {
         name: 'sharepoint_list_libraries',
         description: 'Lists the document libraries of a site.',
@@ -91,7 +90,7 @@ export const SHAREPOINT: HostedConnector = {
         return jsonResult({ value: libraries.map(({ drive, name }) => ({ id: drive.id, name })) });
       },
     ),
-    driveTool(
+    tool(
       {
         name: 'sharepoint_list_files',
         description: 'Lists a folder of a library.',
@@ -100,7 +99,7 @@ export const SHAREPOINT: HostedConnector = {
       },
       ({ drives }, input) => openDrive(drives, input.drive_id).list(input),
     ),
-    driveTool(
+    tool(
       {
         name: 'sharepoint_get_file_metadata',
         description: 'Describes a file or folder, and gives a download link for a file.',
@@ -116,7 +115,7 @@ export const SHAREPOINT: HostedConnector = {
         });
       },
     ),
-    driveTool(
+    tool(
       {
         name: 'sharepoint_upload_file',
         description: 'Uploads a new file to a folder.',
@@ -128,7 +127,7 @@ export const SHAREPOINT: HostedConnector = {
         return jsonResult(view(drives.create(find(input.folder_id), member.userId, input.file, 'refuse')));
       },
     ),
-    driveTool(
+    tool(
       {
         name: 'sharepoint_replace_file',
         description: 'Replaces the content of a file, unless it has changed since the given eTag.',
@@ -142,7 +141,7 @@ export const SHAREPOINT: HostedConnector = {
         );
       },
     ),
-    driveTool(
+    tool(
       {
         name: 'sharepoint_create_folder',
         description: 'Creates a folder.',

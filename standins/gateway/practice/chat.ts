@@ -1,7 +1,8 @@
 import { cutText } from '../../../main/contracts/values/text.ts';
 import type { ModelRequest } from '../exchange.ts';
 import { newestPrompt } from '../purpose.ts';
-import type { PracticeCall } from './command.ts';
+import type { PracticeCall, PracticeCommand } from './command.ts';
+import { FILE_COMMANDS } from './commands/files.ts';
 import { PRACTICE_COMMANDS } from './commands/index.ts';
 import { isSubagent, replyToHelper } from './commands/subagents.ts';
 import { readTaskPrompt } from './task-prompt.ts';
@@ -10,9 +11,11 @@ const MAX_REPORT_LENGTH = 4_000;
 const JOINT = /(,?\s+(?:and then|and|then)\s+|\s*\n\s*)/i;
 
 const INTRODUCTION = 'I am a practice model, not a real one: I only follow plain commands.';
+const listOf = (commands: readonly PracticeCommand[]) =>
+  `I understand these, alone or joined by "then":\n\n${commands.map(({ usage }) => `- \`${usage}\``).join('\n')}`;
 const HELP = [
-  'I understand these, alone or joined by "then":',
-  PRACTICE_COMMANDS.map(({ usage }) => `- \`${usage}\``).join('\n'),
+  listOf(FILE_COMMANDS),
+  'Say `help` for all my other commands: tasks, workflows, people, research and more.',
   'For a real agent, start the application with `OSTREL_MODEL_URL` and `OSTREL_MODEL_NAME`.',
 ].join('\n\n');
 
@@ -33,6 +36,7 @@ export function chatReply(request: ModelRequest): PracticeReply {
     !request.entries.some(({ kind }) => kind === 'assistant' || kind === 'call');
   const say = (...paragraphs: string[]) =>
     [...(isFirst ? [INTRODUCTION, HELP] : []), ...paragraphs].join('\n\n');
+  if (/^help\W*$/i.test(text.trim())) return { text: `${INTRODUCTION}\n\n${listOf(PRACTICE_COMMANDS)}` };
   const orders = readOrders(task?.instructions ?? text);
   // Instructions that it cannot follow leave the task to its owner.
   if (task && (orders.length > 0 || task.instructions === ''))
@@ -43,7 +47,8 @@ export function chatReply(request: ModelRequest): PracticeReply {
   const reports: string[] = [];
   for (const { command, words } of orders) {
     const own: string[] = [];
-    for (let call = command.calls(words, own)[0]; call; call = command.calls(words, own)[own.length]) {
+    const next = () => command.calls(words, own, request.system)[own.length];
+    for (let call = next(); call; call = next()) {
       const result = results.shift();
       const { tool } = call;
       if (result !== undefined) own.push(result);

@@ -49,6 +49,10 @@ export function oneShotText(request: ModelRequest): string {
     const brief = cutText(newestPrompt(request).text, MAX_LINE_LENGTH);
     return `Practice advice, not a real opinion. You asked: “${brief}”`;
   }
+  // Whatever else it answered would be written into the project's memory.
+  if (newestPrompt(request).text.startsWith('Write a short daily digest')) {
+    return '## Possible facts\nNothing new.\n\n## Lessons\nNothing new.';
+  }
   const task = /^Write only a short task title.*\n\nTask text:\n([^]*)/.exec(newestPrompt(request).text)?.[1];
   if (task !== undefined) return task.trim().split(/\s+/).slice(0, TASK_TITLE_WORDS).join(' ');
   const action = /<action>\n(.*)\n<\/action>$/.exec(newestPrompt(request).text)?.[1];

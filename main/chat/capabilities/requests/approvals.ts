@@ -15,11 +15,17 @@ export async function relayApproval(call: ChatCall, request: ApprovalRequest): P
 /** A card only shows facts that the desktop worked out itself, never those that came with the request. */
 async function withOwnFacts(
   { ports, scope, signal }: ChatCall,
-  { automation: _automation, project: _project, ...request }: NewApprovalRequest,
+  { automation: _automation, project: _project, task: _task, ...request }: NewApprovalRequest,
 ): Promise<NewApprovalRequest> {
-  const [automation, project] = await Promise.all([
+  const [automation, project, task] = await Promise.all([
     Promise.try(() => ports.automationApprovalFacts?.(scope, request, signal)).catch(() => null),
     Promise.try(() => ports.projectApprovalFacts?.(scope, request, signal)).catch(() => null),
+    Promise.try(() => ports.taskApprovalFacts?.(scope, request, signal)).catch(() => null),
   ]);
-  return { ...request, ...(automation && { automation }), ...(project && { project }) };
+  return {
+    ...request,
+    ...(automation && { automation }),
+    ...(project && { project }),
+    ...(task && { task }),
+  };
 }

@@ -27,6 +27,7 @@ export const MAX_PROJECT_FOLDER_SUGGESTIONS = 5;
 export const MAX_UPGRADE_PROJECTS = 1000;
 export const MAX_UPGRADE_FOLDERS = 1000;
 export const MAX_PROJECT_ICON_LENGTH = 40;
+export const DEFAULT_PROJECT_ICON = 'folder';
 
 /** "private" is a member's own project without a shared folder. */
 export const PROJECT_KINDS = ['private', 'shared'] as const;

@@ -29,7 +29,11 @@ export async function normalizeMessage(
   if (promptId !== null) turns.rememberAnswer(message, promptId);
   for (const part of message.parts) rememberPart(context, sessionId, message.id, part);
   await saveActivity(context, message);
-  if (observation === 'live' && message.state === 'streaming') await saveState(context, sessionId, 'running');
+  if (observation === 'live' && message.state === 'streaming') {
+    // The run has outlived a refusal, so a later crash or failure is not the member's stop.
+    await turns.takePassedRefusal(message)?.undoStop();
+    await saveState(context, sessionId, 'running');
+  }
   return [...released, { schemaVersion: 1, kind: 'message.upserted', message, observation }];
 }
 

@@ -18,6 +18,14 @@ interface Answer {
   readonly ambiguous: boolean;
 }
 
+/** A denial or a dismissed question, saved as a stop in case the engine ends the run over it. */
+interface Refusal {
+  readonly promptId: string;
+  /** The answer that asked. */
+  readonly messageId: string | undefined;
+  readonly undoStop: () => Promise<unknown>;
+}
+
 interface Turn {
   promptId?: string | undefined;
   answer?: Answer;
@@ -31,6 +39,7 @@ interface Turn {
   queued?: string | undefined;
   /** The prompts that the member stopped, until the engine reports the end of their run. */
   stopped: readonly (string | undefined)[];
+  refusal?: Refusal | undefined;
   /** The prompt that was running when a steering prompt was sent. */
   steered?: string | undefined;
   /** The run is a compaction that the member asked for, and answers no prompt. */
@@ -109,6 +118,25 @@ export class Turns {
   markStopped(sessionId: string, promptId: string | undefined): void {
     const turn = this.#turn(sessionId);
     turn.stopped = promptId === undefined ? [] : [promptId, turn.queued];
+  }
+
+  /** Of several refusals the first is kept: only its undo restores what stood before them all. */
+  markRefused(sessionId: string, promptId: string, undoStop: Refusal['undoStop']): void {
+    const turn = this.#turn(sessionId);
+    const isRepeat = turn.refusal?.promptId === promptId;
+    if (!isRepeat) turn.refusal = { promptId, messageId: turn.answer?.messageId, undoStop };
+  }
+
+  forgetRefusal(sessionId: string): void {
+    this.#turn(sessionId).refusal = undefined;
+  }
+
+  /** Returns, once, the refusal that this answer shows the model to have gone on from. */
+  takePassedRefusal({ sessionId, id, parentMessageId }: HarnessMessage): Refusal | undefined {
+    const refusal = this.#turns.get(sessionId)?.refusal;
+    if (refusal?.promptId !== parentMessageId || refusal.messageId === id) return undefined;
+    this.forgetRefusal(sessionId);
+    return refusal;
   }
 
   markSteered(sessionId: string, steered: boolean): void {

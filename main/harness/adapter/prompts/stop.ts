@@ -27,6 +27,8 @@ export async function cancelPrompt(context: AdapterContext, input: unknown): Pro
 async function interrupt(context: AdapterContext, sessionId: string, messageId: string): Promise<void> {
   const { turns } = context;
   const promptId = promptToStop(context, sessionId, messageId);
+  // This stop must stay, whatever the model still begins.
+  turns.forgetRefusal(sessionId);
   const undo = promptId === undefined ? undefined : await recordStop(context, sessionId, promptId);
   if (promptId !== undefined && !turns.hasEnded(sessionId, promptId)) turns.markStopped(sessionId, promptId);
   try {

@@ -1,7 +1,14 @@
-import { ArrowUp, AtSign, FileText, Paperclip, Square, X, type LucideIcon } from 'lucide-react';
-import { useState, type DragEvent, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
+import { ArrowUp, AtSign, FileText, Paperclip, ScrollText, Square, X, type LucideIcon } from 'lucide-react';
+import {
+  useLayoutEffect,
+  useState,
+  type DragEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+} from 'react';
 import type { OpaqueWorkspaceHandleId } from '../../../../main/contracts/harness/identifiers.ts';
-import { MAX_PART_TEXT_LENGTH } from '../../../../main/contracts/harness/messages.ts';
+import { MAX_PART_TEXT_LENGTH } from '../../../../main/contracts/harness/prompt-text.ts';
 import { containsCredentialLikeValue } from '../../../../main/contracts/safety/credentials.ts';
 import { useCell } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
@@ -9,13 +16,15 @@ import { IconButton } from '../../../parts/button.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { FaultLine } from '../../../parts/fault-line.tsx';
 import { Spinner } from '../../../parts/spinner.tsx';
+import { returnFocusToBox } from '../focus.ts';
 import { useChats } from '../state/context.tsx';
-import { editDraft, isBlank, type ChatRecord, type ReadyPrompt } from '../state/prompts.ts';
+import { editDraft, isBlank, withoutLostFiles, type ChatRecord, type ReadyPrompt } from '../state/prompts.ts';
 import css from './composer.module.css';
 import { useMentions } from './mentions.tsx';
 import { ModelPicker } from './model-picker.tsx';
 import { useModelChoice } from './models.ts';
 import { AgentStateNote, LimitNote } from './notes.tsx';
+import { useSkillPicker } from './skill-picker.ts';
 import { useAttachments } from './use-attachments.ts';
 
 interface ComposerProps {
@@ -43,15 +52,24 @@ export function Composer(props: ComposerProps) {
   const { record, input, placeholder, autoFocus, failure, held, resolveWorkspace, onSend, onStop } = props;
   const { t } = useTexts();
   const { fileNames } = useChats();
-  const { draft, history } = useCell(record);
+  const { draft: saved, history } = useCell(record);
+  const draft = withoutLostFiles(saved, fileNames);
   const { models, choice } = useModelChoice(draft);
   const [error, showError] = useState<string | null>(null);
   const [dropping, setDropping] = useState(false);
   const attachments = useAttachments(record, showError);
   const mentions = useMentions({ record, text: draft.text, resolveWorkspace, showError });
-  const setText = (text: string) => editDraft(record, (current) => ({ ...current, text }));
+  const skills = useSkillPicker(record, draft);
+  const setText = (text: string) =>
+    editDraft(record, (current) => ({ ...withoutLostFiles(current, fileNames), text }));
   const blank = isBlank(draft);
   const ready = choice !== null && !blank && !held && !attachments.adding;
+
+  // A box that appears with a draft in it has its caret at the start, where typing on would garble the text.
+  useLayoutEffect(() => {
+    const box = input.current;
+    box?.setSelectionRange(box.value.length, box.value.length);
+  }, [input]);
 
   const send = () => {
     if (!ready) return;
@@ -75,7 +93,7 @@ export function Composer(props: ComposerProps) {
     // The Enter that confirms a composed character sends nothing.
     if (event.nativeEvent.isComposing) return;
     const { key, shiftKey, currentTarget } = event;
-    if (mentions.onKeyDown(event)) event.preventDefault();
+    if (mentions.onKeyDown(event) || skills.onKeyDown(event)) event.preventDefault();
     else if (shiftKey) return;
     else if (key === 'Enter') {
       event.preventDefault();
@@ -99,12 +117,12 @@ export function Composer(props: ComposerProps) {
     event.preventDefault();
     attachments.add([...event.dataTransfer.files]);
   };
-  const startMention = () => {
-    setText(`${draft.text}${/(?:^|\s)$/.test(draft.text) ? '' : ' '}@`);
+  const startMention = (sign: '@' | '/') => {
+    setText(`${draft.text}${/(?:^|\s)$/.test(draft.text) ? '' : ' '}${sign}`);
     input.current?.focus();
   };
   const nameOf = (handle: string) => fileNames.get(handle) ?? '';
-  const shownError = error ?? failure;
+  const shownError = error ?? (draft === saved ? failure : t('chats.composer.filesLost'));
 
   return (
     <>
@@ -117,8 +135,10 @@ export function Composer(props: ComposerProps) {
         onDragOver={onDragOver}
         onDragLeave={() => setDropping(false)}
         onDrop={onDrop}
+        onFocus={returnFocusToBox}
       >
         {mentions.picker}
+        {skills.picker}
         {dropping && <p className={css.drop}>{t('chats.composer.drop')}</p>}
         <ul className={css.chips}>
           {draft.attachmentHandleIds.map((handle) => (
@@ -142,6 +162,9 @@ export function Composer(props: ComposerProps) {
               }
             />
           ))}
+          {skills.chosen.map(({ libraryBranchId: id, label }) => (
+            <Chip key={id} icon={ScrollText} name={label} onRemove={() => skills.remove(id)} />
+          ))}
           {attachments.adding && (
             <li className={css.chip} aria-busy>
               <Spinner />
@@ -152,6 +175,7 @@ export function Composer(props: ComposerProps) {
         <textarea
           ref={input}
           rows={1}
+          data-message-box
           aria-label={t('chats.composer.message')}
           placeholder={placeholder}
           autoFocus={autoFocus}
@@ -159,6 +183,7 @@ export function Composer(props: ComposerProps) {
           value={draft.text}
           className={css.input}
           {...mentions.inputProps}
+          {...skills.inputProps}
           onChange={({ currentTarget }) => setText(currentTarget.value)}
           onKeyDown={onKeyDown}
           onPaste={(event) => {
@@ -174,8 +199,11 @@ export function Composer(props: ComposerProps) {
           <IconButton small label={t('attachments.attach')} onClick={attachments.choose}>
             <Paperclip size={16} strokeWidth={1.75} aria-hidden="true" />
           </IconButton>
-          <IconButton small label={t('chats.mention.button')} onClick={startMention}>
+          <IconButton small label={t('chats.mention.button')} onClick={() => startMention('@')}>
             <AtSign size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+          <IconButton small label={t('skills.picker.button')} onClick={() => startMention('/')}>
+            <ScrollText size={16} strokeWidth={1.75} aria-hidden="true" />
           </IconButton>
           {choice && (
             <ModelPicker

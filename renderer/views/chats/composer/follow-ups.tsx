@@ -1,6 +1,6 @@
 import { ArrowUp, CornerDownRight, Pencil, X } from 'lucide-react';
 import { useCellValue } from '../../../data/cell.ts';
-import { useIsOffline } from '../../../data/context.tsx';
+import { useIsCloudUnreachable } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../../parts/button.tsx';
 import { isUnsettled, type Outbox } from '../state/outbox.ts';
@@ -15,7 +15,7 @@ interface FollowUpsProps {
 /** The messages that wait their turn. */
 export function FollowUps({ outbox, busy, onEdit }: FollowUpsProps) {
   const { t } = useTexts();
-  const offline = useIsOffline();
+  const offline = useIsCloudUnreachable();
   const followUps = useCellValue(outbox.record, (entry) => entry.followUps);
   const paused = useCellValue(outbox.record, (entry) => entry.queuePaused === true);
   if (followUps.length === 0) return null;

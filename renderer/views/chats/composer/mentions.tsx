@@ -1,14 +1,12 @@
 import { FileText, Folder } from 'lucide-react';
-import { useEffect, useEffectEvent, useId, useState, type KeyboardEvent } from 'react';
+import { useEffect, useEffectEvent, useState, type KeyboardEvent } from 'react';
 import type { OpaqueWorkspaceHandleId } from '../../../../main/contracts/harness/identifiers.ts';
 import type { HarnessWorkspaceReference } from '../../../../main/contracts/harness/references.ts';
 import { useTexts } from '../../../i18n/context.tsx';
-import { classes } from '../../../parts/classes.ts';
-import menu from '../../../parts/menu.module.css';
 import { addWorkspaceFileMention } from '../../../rules/workspace-files.ts';
 import { useChats } from '../state/context.tsx';
 import { editDraft, type ChatRecord, type Prompt } from '../state/prompts.ts';
-import css from './composer.module.css';
+import { useSuggestions } from './suggestions.tsx';
 
 const SEARCH_DELAY_MS = 120;
 const MAX_MATCHES = 8;
@@ -32,10 +30,8 @@ interface MentionOptions {
 export function useMentions({ record, text, resolveWorkspace, showError }: MentionOptions) {
   const { t } = useTexts();
   const { relay, fileNames } = useChats();
-  const id = useId();
   const [dismissed, setDismissed] = useState<string | null>(null);
   const [search, setSearch] = useState<Search | null>(null);
-  const [active, setActive] = useState(0);
   const query = text === dismissed ? undefined : MENTION.exec(text.slice(-202))?.[1];
 
   const find = useEffectEvent(async (wanted: string): Promise<Search['matches']> => {
@@ -60,9 +56,7 @@ export function useMentions({ record, text, resolveWorkspace, showError }: Menti
     let current = true;
     const timer = setTimeout(() => {
       void find(query).then((matches) => {
-        if (!current) return;
-        setSearch({ query, matches });
-        setActive(0);
+        if (current) setSearch({ query, matches });
       });
     }, SEARCH_DELAY_MS);
     return () => {
@@ -84,55 +78,26 @@ export function useMentions({ record, text, resolveWorkspace, showError }: Menti
     editDraft(record, (current) => ({ ...current, text: next.text, workspaceReferenceIds }));
   };
 
+  const remark = !query ? 'type' : !search ? 'searching' : search.matches ? 'none' : 'failed';
+  const suggestions = useSuggestions({
+    label: t('chats.files'),
+    remark: t(`chats.mention.${remark}`),
+    suggestions: matches.map((file) => ({
+      key: file.id,
+      icon: file.kind === 'directory' ? Folder : FileText,
+      text: file.displayLocation,
+      pick: () => pick(file),
+    })),
+  });
+
   /** Returns whether the picker took the key. */
-  const onKeyDown = ({ key, shiftKey }: KeyboardEvent): boolean => {
+  const onKeyDown = (event: KeyboardEvent): boolean => {
     if (query === undefined) return false;
-    const chosen = matches[active];
-    if (key === 'Escape') setDismissed(text);
-    else if (key === 'Enter' && search?.query !== query) return !shiftKey;
-    else if (!chosen || shiftKey) return false;
-    else if (key === 'ArrowDown') setActive((active + 1) % matches.length);
-    else if (key === 'ArrowUp') setActive((active + matches.length - 1) % matches.length);
-    else if (key === 'Enter' || key === 'Tab') pick(chosen);
-    else return false;
+    if (event.key === 'Enter' && search?.query !== query) return !event.shiftKey;
+    if (event.key !== 'Escape') return suggestions.onKeyDown(event);
+    setDismissed(text);
     return true;
   };
 
-  const remark = !query ? 'type' : !search ? 'searching' : search.matches ? 'none' : 'failed';
-  const picker = query !== undefined && (
-    <div className={classes(menu.menu, css.mentions)}>
-      {matches.length === 0 ? (
-        <p role="status" className={menu.group}>
-          {t(`chats.mention.${remark}`)}
-        </p>
-      ) : (
-        <div id={id} role="listbox" aria-label={t('chats.files')}>
-          {matches.map((file, index) => {
-            const Icon = file.kind === 'directory' ? Folder : FileText;
-            return (
-              <div
-                key={file.id}
-                id={`${id}-${index}`}
-                role="option"
-                aria-selected={index === active}
-                data-active-item={index === active || undefined}
-                className={menu.item}
-                onPointerMove={() => setActive(index)}
-                onMouseDown={(event) => event.preventDefault()}
-                onClick={() => pick(file)}
-              >
-                <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-                <span>{file.displayLocation}</span>
-              </div>
-            );
-          })}
-        </div>
-      )}
-    </div>
-  );
-  const inputProps = matches.length > 0 && {
-    'aria-controls': id,
-    'aria-activedescendant': `${id}-${active}`,
-  };
-  return { picker, inputProps, onKeyDown };
+  return { picker: query !== undefined && suggestions.list, inputProps: suggestions.inputProps, onKeyDown };
 }

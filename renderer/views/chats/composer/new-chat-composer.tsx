@@ -11,6 +11,7 @@ import type { ReadyPrompt } from '../state/prompts.ts';
 import { Composer } from './composer.tsx';
 
 const PRIVATE = 'private';
+const CHOSEN = 'chosen';
 
 /** Begins a chat with its first message, on Home and among the chats. */
 export default function NewChatComposer({ autoFocus = false }: { readonly autoFocus?: boolean }) {
@@ -22,6 +23,7 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
   const [failure, setFailure] = useState<IpcErrorCode | null>(null);
   const workspaceId = useCell(newChat.workspace);
   const workspace = useCell(workspaces.state).find(({ id }) => id === workspaceId);
+  const place = useCell(newChat.project)?.name ?? workspace?.displayName;
   useEffect(() => void newChat.record.load(), [newChat]);
   // Also when "New chat" is chosen while the box is there already.
   const { route } = useNavigation();
@@ -47,17 +49,17 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
       resolveWorkspace={() => newChat.resolveWorkspace()}
       onSend={(prompt) => void begin(prompt)}
     >
-      {workspace && (
+      {place !== undefined && (
         <Select<string>
           label={t('chats.composer.folder')}
           look="quiet"
           icon={<Folder size={14} strokeWidth={1.75} aria-hidden="true" />}
-          value={workspace.id}
+          value={CHOSEN}
           options={[
-            { value: workspace.id, label: workspace.displayName },
+            { value: CHOSEN, label: place },
             { value: PRIVATE, label: t('chats.composer.privateFolder') },
           ]}
-          onChange={(value) => newChat.placeIn(value === PRIVATE ? null : workspace.id)}
+          onChange={(value) => value === PRIVATE && newChat.placeIn(null)}
         />
       )}
     </Composer>

@@ -1,14 +1,13 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { OpaqueAttachmentHandleId } from '../../../../main/contracts/harness/identifiers.ts';
 import {
   oversizedChatAttachment,
   type NativeAttachmentSelection,
 } from '../../../../main/contracts/ipc/attachments.ts';
 import type { IpcResult } from '../../../../main/contracts/ipc/envelope.ts';
-import { useCellValue } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { useChats } from '../state/context.tsx';
-import { editDraft, MAX_ATTACHMENTS, type ChatRecord } from '../state/prompts.ts';
+import { editDraft, MAX_ATTACHMENTS, withoutLostFiles, type ChatRecord } from '../state/prompts.ts';
 import { resultOf } from '../state/relay.ts';
 
 /** Adds files to a draft, from the system's dialog or as they are dropped and pasted. */
@@ -19,20 +18,6 @@ export function useAttachments(record: ChatRecord, showError: (text: string | nu
   const { organizationId } = relay;
   const [adding, setAdding] = useState(0);
   const tooMany = t('chats.composer.tooManyFiles', { count: MAX_ATTACHMENTS });
-
-  // The runtime forgets the handles of unsent files when it ends, and would refuse the whole message for them.
-  const hasLostFiles = useCellValue(record, ({ draft }) =>
-    [...draft.attachmentHandleIds, ...draft.workspaceReferenceIds].some((handle) => !fileNames.get(handle)),
-  );
-  useEffect(() => {
-    if (!hasLostFiles) return;
-    editDraft(record, (draft) => ({
-      ...draft,
-      attachmentHandleIds: draft.attachmentHandleIds.filter((handle) => fileNames.get(handle)),
-      workspaceReferenceIds: draft.workspaceReferenceIds.filter((id) => fileNames.get(id)),
-    }));
-    showError(t('chats.composer.filesLost'));
-  }, [hasLostFiles, record, fileNames, showError, t]);
 
   const release = (attachmentHandleIds: OpaqueAttachmentHandleId[]) => {
     if (attachmentHandleIds.length > 0) void resultOf(files.release({ organizationId, attachmentHandleIds }));
@@ -47,8 +32,12 @@ export function useAttachments(record: ChatRecord, showError: (text: string | nu
     for (const { attachmentHandleId, displayName } of taken.value)
       fileNames.touch(attachmentHandleId, displayName);
     const handles = taken.value.map(({ attachmentHandleId }) => attachmentHandleId);
-    const all = [...new Set([...record.get().draft.attachmentHandleIds, ...handles])];
-    editDraft(record, (draft) => ({ ...draft, attachmentHandleIds: all.slice(0, MAX_ATTACHMENTS) }));
+    const draft = withoutLostFiles(record.get().draft, fileNames);
+    const all = [...new Set([...draft.attachmentHandleIds, ...handles])];
+    editDraft(record, (current) => ({
+      ...withoutLostFiles(current, fileNames),
+      attachmentHandleIds: all.slice(0, MAX_ATTACHMENTS),
+    }));
     release(all.slice(MAX_ATTACHMENTS));
     if (all.length > MAX_ATTACHMENTS) showError(tooMany);
   }

@@ -2,12 +2,15 @@ import { RefreshCw } from 'lucide-react';
 import { Fragment, memo, useEffect, useState } from 'react';
 import type { HarnessMessage } from '../../../../main/contracts/harness/messages.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
+import { useCellValue } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { CopyButton } from '../../../parts/copy-button.tsx';
 import { Markdown } from '../../../parts/markdown/markdown.tsx';
 import { AgentMark } from '../../../parts/marks.tsx';
 import { durationText } from '../../../rules/durations.ts';
+import { BrowserCard } from '../../browser/entrances.tsx';
+import { useChats } from '../state/context.tsx';
 import { isBusy } from '../state/directory.ts';
 import css from './conversation.module.css';
 import { Ending } from './ending.tsx';
@@ -26,11 +29,19 @@ interface AnswerTurnProps {
 export const AnswerTurn = memo(
   function AnswerTurn({ session, messages, last }: AnswerTurnProps) {
     const { t } = useTexts();
-    const live = last && isBusy(session);
+    const outbox = useChats().outbox(session.id);
+    const isSending = useCellValue(outbox.sending, ({ active }) => active && last);
+    // The stored prompt and the first step may be here before the chat is known to be running.
+    const isBeginning =
+      isSending && (messages.length === 0 || outbox.record.get().ordinarySend !== undefined);
+    const live = last && (isBusy(session) || isBeginning);
     const parts = messages.flatMap((message) => message.parts);
     const newest = messages.at(-1);
     const retry = newest?.parts.at(-1);
     const writing = live && newest?.state === 'streaming' ? newest.parts.at(-1) : undefined;
+    const firstBrowsing = parts.find(
+      (part) => part.kind === 'tool' && part.source === 'local' && part.displayName === 'Browser',
+    );
     if (messages.length === 0 && !last) return null;
     return (
       <article
@@ -53,6 +64,9 @@ export const AnswerTurn = memo(
             segment.kind === 'steps' ? (
               <Fragment key={segment.key}>
                 <Steps steps={segment.steps} live={live} />
+                {segment.steps.some((step) => step === firstBrowsing) && (
+                  <BrowserCard sessionId={session.id} />
+                )}
                 {segment.steps.map(
                   (step) =>
                     step.kind === 'tool' &&

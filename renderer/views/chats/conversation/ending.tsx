@@ -12,6 +12,7 @@ import { useModelChoice } from '../composer/models.ts';
 import { useChats } from '../state/context.tsx';
 import { EMPTY_PROMPT } from '../state/prompts.ts';
 import css from './conversation.module.css';
+import { textOf } from './turns.ts';
 
 const RUN_FAILURE_TEXTS: ReadonlyMap<string | null, PlainTextKey> = new Map([
   ['quota_exceeded', 'chats.run.limit'],
@@ -27,7 +28,20 @@ const RUN_FAILURE_TEXTS: ReadonlyMap<string | null, PlainTextKey> = new Map([
   ['model_unavailable', 'chats.run.unavailable'],
   ['gateway_unavailable', 'chats.run.unavailable'],
   ['provider_request_failed', 'chats.run.unavailable'],
+  ['model_access_denied', 'chats.run.provider'],
+  ['runtime_configuration_changed', 'chats.run.access'],
+  ['ContentFilterError', 'chats.run.filtered'],
+  ['ContextOverflowError', 'chats.run.overflow'],
 ]);
+
+/** What is missing from an answer that the model ended without an error. */
+function shortfallOf(messages: readonly HarnessMessage[]): PlainTextKey | null {
+  if (messages.at(-1)?.finishReason === 'length') return 'chats.run.tooLong';
+  const parts = messages.flatMap((message) => message.parts);
+  const isEmpty =
+    textOf(messages) === '' && parts.every(({ kind }) => kind === 'text' || kind === 'thinking');
+  return isEmpty ? 'chats.run.empty' : null;
+}
 
 interface EndingProps {
   readonly session: HarnessSession;
@@ -56,13 +70,14 @@ export function Ending({ session, messages, last }: EndingProps) {
   const code = error?.code ?? run?.error?.code ?? null;
   // Without an error, the engine or the application ended in the middle of the answer.
   const cutOff = newest?.state !== 'complete' || (last && newest.finishReason === 'tool-calls');
-  if (code === null && (!cutOff || sending || run?.status === 'completed')) return null;
+  const shortfall = error || cutOff ? null : shortfallOf(messages);
+  if (!shortfall && code === null && (!cutOff || sending || run?.status === 'completed')) return null;
   const fallback =
     code === null || newest?.state === 'interrupted' ? 'chats.run.interrupted' : 'chats.run.failed';
   return (
     <div className={css.failure} role={last ? 'alert' : undefined}>
       <CircleAlert size={16} strokeWidth={1.75} color="var(--critical)" aria-hidden="true" />
-      <p>{t(RUN_FAILURE_TEXTS.get(code) ?? fallback)}</p>
+      <p>{t(shortfall ?? RUN_FAILURE_TEXTS.get(code) ?? fallback)}</p>
       {last && session.lifecycle === 'active' && (
         <GoOn session={session} messages={messages} limited={code === 'quota_exceeded'} working={sending} />
       )}
@@ -104,8 +119,10 @@ function GoOn({ session, messages, limited, working }: GoOnProps) {
       .conversation(session.id)
       .history.get()
       .messages.findLast(({ role }) => role === 'user');
-    // Asked the same again, an agent would repeat the steps that it has taken already.
-    const hasActed = messages.some(({ parts }) => parts.some(({ kind }) => kind === 'tool'));
+    // Asked the same again, an agent would repeat the steps that it has taken already, or reach the same limit.
+    const hasActed =
+      answer?.finishReason === 'length' ||
+      messages.some(({ parts }) => parts.some(({ kind }) => kind === 'tool'));
     const prompt =
       asked && !hasActed
         ? await commands.readPrompt(asked)

@@ -3,6 +3,7 @@ import type { HarnessAttachmentPart, HarnessWebSource } from '../../../../main/c
 import { useTexts } from '../../../i18n/context.tsx';
 import { Link } from '../../../parts/markdown/links.tsx';
 import { fileSizeText } from '../../../rules/files.ts';
+import { useOpenPreview } from '../../previews/open.tsx';
 import css from './conversation.module.css';
 
 const isImage = ({ mimeType }: HarnessAttachmentPart) => mimeType.startsWith('image/');
@@ -10,6 +11,7 @@ const isImage = ({ mimeType }: HarnessAttachmentPart) => mimeType.startsWith('im
 /** Pictures first, then the other files. */
 export function FileChips({ files }: { readonly files: readonly HarnessAttachmentPart[] }) {
   const { t, region } = useTexts();
+  const preview = useOpenPreview();
   if (files.length === 0) return null;
   return (
     <ul className={css.chips} aria-label={t('chats.files')}>
@@ -18,10 +20,18 @@ export function FileChips({ files }: { readonly files: readonly HarnessAttachmen
         .map((file) => {
           const Icon = isImage(file) ? ImageIcon : FileText;
           return (
-            <li key={file.id} className={css.chip}>
-              <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
-              <span title={file.displayName}>{file.displayName}</span>
-              {file.byteSize > 0 && <small>{fileSizeText(file.byteSize, region)}</small>}
+            <li key={file.id}>
+              <button
+                type="button"
+                className={css.chip}
+                onClick={() =>
+                  preview({ kind: 'attachment', handle: file.attachmentHandleId, name: file.displayName })
+                }
+              >
+                <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+                <span title={file.displayName}>{file.displayName}</span>
+                {file.byteSize > 0 && <small>{fileSizeText(file.byteSize, region)}</small>}
+              </button>
             </li>
           );
         })}

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useState, type MouseEvent } from 'react';
 import { Virtualizer } from 'virtua';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import { useCell, useCellValue } from '../../../data/cell.ts';
+import { useDelayed } from '../../../data/delayed.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button, LinkButton } from '../../../parts/button.tsx';
 import { MarkdownTargetsContext } from '../../../parts/markdown/links.tsx';
@@ -21,6 +22,7 @@ import { useStickToEnd } from './use-stick-to-end.ts';
 /** The room above the first message, in which older ones are offered. */
 const HEAD_PX = 24;
 const READ_AHEAD_PX = 800;
+const FAILURE_DELAY_MS = 1000;
 
 interface MessagesProps {
   readonly session: HarnessSession;
@@ -32,9 +34,13 @@ interface MessagesProps {
 export function Messages({ session, conversation, onRestored }: MessagesProps) {
   const { t } = useTexts();
   const targets = useChatTargets(session.id);
-  const { messages, loaded, failure, older } = useCell(conversation.history);
+  const chats = useChats();
+  const { messages, loaded, older, failure: readFailure } = useCell(conversation.history);
+  // An engine that is being replaced has not failed: the messages are read again when it is ready.
+  const isStarting = useCell(chats.engine) === 'starting';
+  const failure = useDelayed(readFailure !== null && !isStarting, FAILURE_DELAY_MS) ? readFailure : null;
   const compaction = useCellValue(conversation.progress, (progress) => progress.compaction);
-  const outgoing = useCellValue(useChats().outbox(session.id).record, ({ ordinarySend }) => ordinarySend);
+  const outgoing = useCellValue(chats.outbox(session.id).record, ({ ordinarySend }) => ordinarySend);
   const { scroller, content, atEnd, jumpToEnd, release } = useStickToEnd();
   const busy = isBusy(session);
   const unsent = outgoing && !messages.some(({ id }) => id === outgoing.messageId) ? outgoing : undefined;

@@ -8,6 +8,7 @@ import type { HarnessMessage } from '../../../../main/contracts/harness/messages
 import { QUOTA_RECOVERY_TEXT } from '../../../../main/contracts/harness/prompts.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import type { HarnessSessionUiEntry } from '../../../../main/contracts/harness/ui-state.ts';
+import { parseTaskPrompt } from '../../../../main/contracts/work-items/launch-prompt.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../../parts/button.tsx';
 import { CopyButton } from '../../../parts/copy-button.tsx';
@@ -39,30 +40,43 @@ export const PromptTurn = memo(function PromptTurn({ session, message, onRestore
     return <p className={css.divider}>{t('receipts.taskUpdate')}</p>;
   const relayed = message.id.startsWith(CHAT_MESSAGE_ID_PREFIX) && parseChatMessagePrompt(text);
   if (relayed) return <RelayedMessage message={relayed} />;
+  const taskPrompt = session.taskId === null ? null : parseTaskPrompt(text, session.taskId);
+  const briefing = taskPrompt && (
+    <FoldedText
+      label={t(`taskAgent.prompts.${taskPrompt.kind}`)}
+      action={t('taskAgent.briefing')}
+      text={taskPrompt.briefing}
+    />
+  );
+  if (taskPrompt?.instructions === '') return briefing;
+  const shown = taskPrompt?.instructions ?? text;
   const locked = isBusy(session) || session.lifecycle === 'archived';
   const revert = async () => {
     if (await commands.revert(message)) onRestored();
   };
   return (
-    <article className={css.prompt} aria-label={t('chats.you')}>
-      <FileChips files={message.parts.filter((part) => part.kind === 'attachment')} />
-      {text !== '' && <p className={css.bubble}>{text}</p>}
-      <div className={css.actions}>
-        <time dateTime={message.createdAt}>{date(new Date(message.createdAt), 'time')}</time>
-        <CopyButton text={text} />
-        <IconButton small label={t('chats.revert')} off={locked} onClick={() => void revert()}>
-          <Undo2 size={14} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-        <IconButton
-          small
-          label={t('chats.forkHere')}
-          off={locked}
-          onClick={() => void commands.fork(message)}
-        >
-          <GitFork size={14} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-      </div>
-    </article>
+    <>
+      {briefing}
+      <article className={css.prompt} aria-label={t('chats.you')}>
+        <FileChips files={message.parts.filter((part) => part.kind === 'attachment')} />
+        {shown !== '' && <p className={css.bubble}>{shown}</p>}
+        <div className={css.actions}>
+          <time dateTime={message.createdAt}>{date(new Date(message.createdAt), 'time')}</time>
+          <CopyButton text={shown} />
+          <IconButton small label={t('chats.revert')} off={locked} onClick={() => void revert()}>
+            <Undo2 size={14} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+          <IconButton
+            small
+            label={t('chats.forkHere')}
+            off={locked}
+            onClick={() => void commands.fork(message)}
+          >
+            <GitFork size={14} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+        </div>
+      </article>
+    </>
   );
 });
 
@@ -98,25 +112,30 @@ export function OutgoingPrompt({ sessionId, send }: OutgoingPromptProps) {
 /** From here on the agent knows the earlier messages only by this summary. */
 export const SummaryTurn = memo(function SummaryTurn({ message }: { readonly message: HarnessMessage }) {
   const { t } = useTexts();
-  const [open, setOpen] = useState(false);
   if (hasBrokenOff(message)) return <p className={css.divider}>{t('chats.compactionFailed')}</p>;
   if (message.state !== 'complete') return null;
+  return <FoldedText label={t('chats.compacted')} action={t('chats.summary')} text={textOf([message])} />;
+});
+
+/** A text that was written for the model, behind a line that says what happened. */
+function FoldedText({ label, action, text }: Readonly<Record<'label' | 'action' | 'text', string>>) {
+  const [open, setOpen] = useState(false);
   return (
     <div>
       <p className={css.divider}>
-        {t('chats.compacted')}
+        {label}
         <LinkButton aria-expanded={open} onClick={() => setOpen(!open)}>
-          {t('chats.summary')}
+          {action}
         </LinkButton>
       </p>
       {open && (
         <div className={css.summary}>
-          <Markdown text={textOf([message])} />
+          <Markdown text={text} />
         </div>
       )}
     </div>
   );
-});
+}
 
 export function CompactionState({ state }: { readonly state: 'running' | 'failed' }) {
   const { t } = useTexts();

@@ -20,6 +20,7 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
+import { notAllowedMessage } from '../../../../main/contracts/agents/approval-requests.ts';
 import { PRODUCT_TOOLS_BY_ID } from '../../../../main/contracts/agents/product-tools.ts';
 import type { LocalToolName } from '../../../../main/contracts/agents/tool-names.ts';
 import type { HarnessToolPart, HarnessToolState } from '../../../../main/contracts/harness/messages.ts';
@@ -31,6 +32,7 @@ import { LinkButton } from '../../../parts/button.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { useNarrow } from '../../../parts/narrow.ts';
 import { Spinner } from '../../../parts/spinner.tsx';
+import { connectorToolLabel } from '../../../rules/connectors.ts';
 import { durationText } from '../../../rules/durations.ts';
 import { useChats, useOpenChat } from '../state/context.tsx';
 import css from './steps.module.css';
@@ -72,13 +74,22 @@ const EVERYDAY_TOOLS: Partial<Readonly<Record<LocalToolName, readonly [PlainText
   ostrel_templates_archive: ['receipts.tools.templates.archive', LayoutTemplate],
 };
 
-const TOLD_ELSEWHERE = /^(?:question|todowrite|show_ui|chat_\w+|ostrel_templates_\w+)$/;
+const TOLD_ELSEWHERE = /^(?:question|todowrite|show_ui|load_capabilities|chat_\w+|ostrel_templates_\w+)$/;
 
-function toolLabel({ nativeTool, mcpToolId, displayName }: HarnessToolPart, t: Translate): string {
+function toolLabel({ source, nativeTool, mcpToolId, displayName }: HarnessToolPart, t: Translate): string {
   const productTool = mcpToolId && PRODUCT_TOOLS_BY_ID.get(mcpToolId);
   if (productTool) return t(`receipts.tools.${productTool.name}`);
+  // The name begins with the connector's key, and the step shows the connector beside it.
+  if (source === 'external_mcp') return connectorToolLabel(displayName.replace(/^[^:]*: /, ''));
   const known = nativeTool && EVERYDAY_TOOLS[nativeTool];
   return known ? t(known[0]) : displayName;
+}
+
+/** A fetched page's title carries its media type, and the default summary only lists parameter names. */
+function subjectOf({ nativeTool, title, inputSummary, displayName }: HarnessToolPart): string | undefined {
+  return [nativeTool === 'webfetch' ? null : title, inputSummary].find(
+    (text): text is string => !!text && text !== displayName && !text.startsWith('Parameters: '),
+  );
 }
 
 function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideIcon {
@@ -86,7 +97,11 @@ function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideIcon {
   return (nativeTool && EVERYDAY_TOOLS[nativeTool]?.[1]) ?? (source === 'external_mcp' ? Plug : Wrench);
 }
 
-function stateOf(step: Step, live: boolean): HarnessToolState {
+type StepState = HarnessToolState | 'refused';
+
+function stateOf(step: Step, live: boolean): StepState {
+  if (step.kind === 'tool' && step.error === notAllowedMessage('denied')) return 'refused';
+  if (step.kind === 'tool' && step.error === notAllowedMessage('cancelled')) return 'cancelled';
   const state = step.kind === 'thinking' ? (step.completedAt ? 'completed' : 'running') : step.state;
   if (step.kind === 'tool' && state === 'completed' && hasFailed(step)) return 'failed';
   if (state !== 'pending' && state !== 'running') return state;
@@ -148,7 +163,7 @@ export const Steps = memo(
 
 interface StepProps<Kind extends Step['kind']> {
   readonly part: PartOf<Kind>;
-  readonly state: HarnessToolState;
+  readonly state: StepState;
 }
 
 function ToolStep({ part, state }: StepProps<'tool'>) {
@@ -158,8 +173,7 @@ function ToolStep({ part, state }: StepProps<'tool'>) {
   const label = toolLabel(part, t);
   // These summaries only name or count the parameters; a card or the dock says what the call did.
   const saysNothing = part.source === 'ostrel_product' || TOLD_ELSEWHERE.test(part.nativeTool ?? '');
-  const subjects = saysNothing ? [] : [part.title, inputSummary];
-  const subject = subjects.find((text) => text && text !== part.displayName);
+  const subject = saysNothing ? undefined : subjectOf(part);
   const searched =
     state === 'running' &&
     searchProgress &&
@@ -173,7 +187,7 @@ function ToolStep({ part, state }: StepProps<'tool'>) {
         .join('\n'),
     ],
     ['chats.steps.output', output],
-    ['chats.steps.error', error],
+    ['chats.steps.error', state === 'refused' ? null : error],
     [
       'chats.steps.issues',
       issues.map((issue) => `${issue.label ?? label}: ${t(`chats.steps.${issue.status}`)}`).join('\n'),
@@ -242,7 +256,7 @@ interface StepLineProps {
   readonly icon: LucideIcon;
   readonly label: string;
   readonly detail: string;
-  readonly state: HarnessToolState;
+  readonly state: StepState;
   readonly openAtFirst?: boolean;
   /** What the step unfolds to, if anything. */
   readonly children: ReactNode;
@@ -256,7 +270,7 @@ function StepLine({ icon: Icon, label, detail, state, openAtFirst = false, child
       {state === 'running' ? <Spinner /> : <Icon size={16} strokeWidth={1.75} aria-hidden="true" />}
       <span className={css.label}>{label}</span>
       <span className={css.detail}>{detail}</span>
-      {(state === 'failed' || state === 'cancelled') && (
+      {(state === 'failed' || state === 'cancelled' || state === 'refused') && (
         <span className={css.outcome}>{t(`chats.steps.${state}`)}</span>
       )}
     </>

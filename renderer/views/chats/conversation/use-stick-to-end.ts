@@ -1,4 +1,5 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { isScrollOwnedByContainer } from '../../../rules/scrolling.ts';
 
 const NEAR_END_PX = 24;
 
@@ -24,10 +25,16 @@ export function useStickToEnd() {
     };
     const onScroll = () => {
       const now = measure();
-      if (now.height - now.top - element.clientHeight < NEAR_END_PX) stick(true);
+      const below = now.height - now.top - element.clientHeight;
+      if (below < (stuck.current || now.top > last.top ? NEAR_END_PX : 1)) stick(true);
       // Content that shrinks moves the position up too.
       else if (now.top < last.top && now.height >= last.height) stick(false);
       last = now;
+    };
+    // A touchpad moves a few pixels at a time, which the next piece of a streamed answer would undo.
+    const onWheel = ({ deltaX, deltaY, target }: WheelEvent) => {
+      const isUpward = -deltaY > Math.abs(deltaX) && element.scrollTop > 0;
+      if (isUpward && stuck.current && isScrollOwnedByContainer(target, element)) stick(false);
     };
     const viewport = new ResizeObserver(follow);
     viewport.observe(element);
@@ -36,10 +43,12 @@ export function useStickToEnd() {
     growth.observe(element, { subtree: true, attributeFilter: ['style'] });
     growth.observe(content.current, { childList: true });
     element.addEventListener('scroll', onScroll, { passive: true });
+    element.addEventListener('wheel', onWheel, { passive: true });
     return () => {
       viewport.disconnect();
       growth.disconnect();
       element.removeEventListener('scroll', onScroll);
+      element.removeEventListener('wheel', onWheel);
     };
   }, [stick]);
 

@@ -12,14 +12,20 @@ import { FaultLine } from '../../../parts/fault-line.tsx';
 import { useChats } from '../state/context.tsx';
 import { failureKey } from '../state/failures.ts';
 import { ApprovalFacts } from './approval-facts.tsx';
-import { alwaysAllowText, approvalHeading, offeredPermissions } from './approval-texts.ts';
+import {
+  alwaysAllowText,
+  approvalHeading,
+  approvalSubtitle,
+  offeredPermissions,
+  revealHidden,
+} from './approval-texts.ts';
 import { CardFrame, type CardProps } from './card-frame.tsx';
 import css from './dock.module.css';
 
 export function ApprovalCard({ wait: approval, onAnswered, onFold }: CardProps<HarnessApprovalRequest>) {
   const { t, locale } = useTexts();
   const { waits } = useChats();
-  const { sessionId, approvalId, members = [] } = approval;
+  const { sessionId, approvalId } = approval;
   const explanation = useReading('chat.approvalText', { sessionId, approvalId, locale }).value;
   const [deciding, setDeciding] = useState<HarnessApprovalDecision | null>(null);
   const [failure, setFailure] = useState<IpcErrorCode | null>(null);
@@ -39,17 +45,13 @@ export function ApprovalCard({ wait: approval, onAnswered, onFold }: CardProps<H
     <CardFrame
       icon={ShieldCheck}
       heading={approvalHeading(approval, t)}
-      aside={
-        members.length > 1 ? t('chats.approval.calls', { count: members.length }) : approval.capabilityLabel
-      }
+      aside={approvalSubtitle(approval, t)}
       onFold={onFold}
     >
-      <div className={css.scrolls} tabIndex={0} role="group" aria-label={t('chats.approval.action')}>
-        <ApprovalFacts approval={approval} />
-      </div>
+      <ApprovalFacts approval={approval} />
       {explanation && (
         <p className={css.quiet}>
-          <strong>{t('chats.approval.plainly')}</strong> {explanation}
+          <strong>{t('chats.approval.plainly')}</strong> {revealHidden(explanation)}
         </p>
       )}
       <div className={css.buttons}>

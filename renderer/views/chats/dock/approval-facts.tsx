@@ -1,62 +1,148 @@
 import { TriangleAlert } from 'lucide-react';
-import type { ReactNode } from 'react';
-import type { ApprovalSemanticDetail } from '../../../../main/contracts/agents/approval-card.ts';
-import type { HarnessApprovalRequest } from '../../../../main/contracts/harness/approvals.ts';
+import { useCallback, useState, type ReactNode } from 'react';
+import type {
+  ApprovalFileChange,
+  ApprovalSemanticDetail,
+} from '../../../../main/contracts/agents/approval-card.ts';
+import {
+  MAX_APPROVAL_PATTERNS,
+  TOOL_APPROVAL_PREFIX,
+  type HarnessApprovalRequest,
+} from '../../../../main/contracts/harness/approvals.ts';
+import { CREDENTIAL_REDACTION } from '../../../../main/contracts/safety/credentials.ts';
 import { useTexts } from '../../../i18n/context.tsx';
-import type { Texts } from '../../../i18n/texts.ts';
+import type { PlainTextKey, Texts, Translate } from '../../../i18n/texts.ts';
 import { fileSizeText } from '../../../rules/files.ts';
 import { revealHidden } from './approval-texts.ts';
 import css from './dock.module.css';
 
 type Fact = readonly [label: string, value: ReactNode];
 
+/** The runtime labels in English. These labels are its own; a connector's arguments keep theirs. */
+const OWN_LABELS: ReadonlyMap<string, PlainTextKey> = new Map([
+  ['Create', 'chats.approval.labels.create'],
+  ['Edit', 'chats.approval.labels.edit'],
+  ['Delete', 'chats.approval.labels.delete'],
+  ['Move to', 'chats.approval.labels.move'],
+  ['Reason', 'chats.approval.labels.reason'],
+  ['Brief', 'chats.approval.labels.brief'],
+]);
+
 const lines = (texts: readonly string[]) => revealHidden(texts.join('\n'));
 
 /** The action itself, whole and as the runtime gives it. Nothing here was written by a model about it. */
 export function ApprovalFacts({ approval }: { readonly approval: HarnessApprovalRequest }) {
   const texts = useTexts();
-  const { presentation, patterns } = approval;
-  const shell = presentation?.type === 'shell' ? presentation : null;
-  // The patterns hold a command line whole, where the presentation lists only its first commands.
-  const literal = patterns.length > 0 ? patterns : (shell?.items.map(({ command }) => command) ?? []);
-  const facts = [...presentedFacts(approval, texts), ...productFacts(approval, texts)];
+  const [overflows, setOverflows] = useState(false);
+  const watchOverflow = useCallback((box: HTMLElement | null) => {
+    if (!box) return undefined;
+    const observer = new ResizeObserver(() => setOverflows(box.scrollHeight > box.clientHeight + 1));
+    observer.observe(box);
+    return () => observer.disconnect();
+  }, []);
+  const literal = literalOf(approval);
+  const facts = [
+    ...productFacts(approval, texts),
+    ...presentedFacts(approval, texts),
+    ...changeFacts(approval.fileChange, texts.t),
+  ];
   return (
     <>
-      {literal.length > 0 && <pre className={css.literal}>{lines(literal)}</pre>}
-      {facts.length > 0 && (
-        <dl className={css.facts}>
-          {facts.map(([label, value], index) => (
-            <div key={index}>
-              <dt>{revealHidden(label)}</dt>
-              <dd>{value}</dd>
-            </div>
-          ))}
-        </dl>
-      )}
-      {presentation?.truncated && (
-        <p className={css.caution}>
+      {cautions(approval, overflows).map((caution) => (
+        <p key={caution} className={css.caution}>
           <TriangleAlert size={14} strokeWidth={1.75} aria-hidden="true" />
-          {texts.t(shell && patterns.length > 0 ? 'chats.approval.longCommand' : 'chats.approval.truncated')}
+          {texts.t(`chats.approval.${caution}`)}
         </p>
-      )}
+      ))}
+      <div
+        ref={watchOverflow}
+        className={css.scrolls}
+        tabIndex={0}
+        role="group"
+        aria-label={texts.t('chats.approval.action')}
+      >
+        {literal && <Literal text={literal} />}
+        {facts.length > 0 && (
+          <dl className={css.facts}>
+            {facts.map(([label, value], index) => (
+              <div key={index}>
+                <dt>{revealHidden(label)}</dt>
+                <dd>{value}</dd>
+              </div>
+            ))}
+          </dl>
+        )}
+      </div>
     </>
   );
 }
 
-function presentedFacts(
-  { presentation, patterns, display }: HarnessApprovalRequest,
-  { t }: Texts,
-): readonly Fact[] {
+function Literal({ text }: { readonly text: string }) {
+  return <pre className={css.literal}>{revealHidden(text)}</pre>;
+}
+
+/** The patterns hold a command line whole, where the presentation lists only its first commands. */
+function literalOf({ approvalId, presentation, patterns }: HarnessApprovalRequest): string {
+  if (presentation?.type === 'structured') {
+    const listed = presentation.details.map((detail) => detail.type === 'field' && detail.value);
+    return patterns.filter((pattern) => !listed.includes(pattern)).join('\n');
+  }
+  if (presentation?.type !== 'shell') return patterns.join('\n');
+  if (patterns.length === 0) return presentation.items.map(({ command }) => command).join('\n');
+  // The policy asks about one command line, which is cut into patterns inside its words.
+  return patterns.join(approvalId.startsWith(TOOL_APPROVAL_PREFIX) ? '' : '\n');
+}
+
+function cautions({ presentation, patterns, fileChange }: HarnessApprovalRequest, overflows: boolean) {
+  // Redaction can lengthen a command until its pieces no longer fit.
+  const isWholeCommand =
+    presentation?.type === 'shell' && patterns.length > 0 && patterns.length < MAX_APPROVAL_PATTERNS;
+  const isCut = fileChange?.truncated || (presentation?.truncated && !isWholeCommand);
+  const hidesText = JSON.stringify([patterns, fileChange]).includes(CREDENTIAL_REDACTION);
+  return [
+    ...(isCut ? (['truncated'] as const) : overflows ? (['long'] as const) : []),
+    ...(hidesText ? (['redacted'] as const) : []),
+  ];
+}
+
+function changeFacts(change: ApprovalFileChange | undefined, t: Translate): Fact[] {
+  const fact = (label: PlainTextKey, text: string): Fact => [
+    t(label),
+    text === '' ? (
+      t('chats.approval.change.nothing')
+    ) : (
+      <Literal key={label} text={text.replace(/(?<=\S)\n$/, '')} />
+    ),
+  ];
+  if (!change) return [];
+  if (change.type !== 'edit') return [fact(`chats.approval.change.${change.type}`, change.text)];
+  return [
+    fact(`chats.approval.change.${change.everywhere ? 'everywhere' : 'before'}`, change.before),
+    fact('chats.approval.change.after', change.after),
+  ];
+}
+
+/** The labels of the arguments for which the card has names in place of ids. */
+function namedArguments({ task, project }: HarnessApprovalRequest): readonly string[] {
+  if (task) return ['Task ID', 'Expected revision', ...(task.output ? ['Output ID'] : [])];
+  return project ? ['Name', 'Folder', 'Members', 'Project ID', 'User ID', 'Role'] : [];
+}
+
+function presentedFacts(approval: HarnessApprovalRequest, { t }: Texts): readonly Fact[] {
+  const { presentation, patterns, display, task, project, fileChange } = approval;
   const places = (targets: readonly string[] = []): readonly Fact[] => {
     const others = targets.filter((target) => !patterns.includes(target));
     return others.length > 0 ? [[t('chats.approval.where'), lines(others)]] : [];
   };
+  const labelOf = ({ group, label }: ApprovalSemanticDetail) => {
+    const own = (task ?? project ?? fileChange) && OWN_LABELS.get(label);
+    return group ? `${group} · ${label}` : own ? t(own) : label;
+  };
   switch (presentation?.type) {
     case 'structured':
-      return presentation.details.map((detail) => [
-        detail.group ? `${detail.group} · ${detail.label}` : detail.label,
-        <Detail key={detail.label} detail={detail} />,
-      ]);
+      return presentation.details
+        .filter(({ group, label }) => group !== null || !namedArguments(approval).includes(label))
+        .map((detail) => [labelOf(detail), <Detail key={detail.label} detail={detail} />]);
     case 'external_directory':
       return places(presentation.targets);
     case 'unredacted_file':
@@ -70,13 +156,20 @@ function presentedFacts(
 }
 
 function productFacts(
-  { browserDownload, project, automation }: HarnessApprovalRequest,
+  { browserDownload, task, project, automation }: HarnessApprovalRequest,
   { t, region }: Texts,
 ): Fact[] {
   const facts: Fact[] = [];
   if (browserDownload) {
     const { filename, totalBytes } = browserDownload;
     facts.push([t('chats.approval.file'), lines([`${filename} (${fileSizeText(totalBytes, region)})`])]);
+  }
+  if (task) {
+    facts.push([
+      t('chats.approval.labels.task'),
+      lines([task.item ? `${task.title} · ${task.item}` : task.title]),
+    ]);
+    if (task.output) facts.push([t('chats.approval.labels.output'), lines([task.output])]);
   }
   if (project) {
     const people =

@@ -1,19 +1,49 @@
-import {
-  TOOL_APPROVAL_PREFIX,
-  type HarnessApprovalDecision,
-  type HarnessApprovalRequest,
+import { PRODUCT_TOOLS_BY_RUNTIME_NAME } from '../../../../main/contracts/agents/product-tools.ts';
+import type {
+  HarnessApprovalDecision,
+  HarnessApprovalRequest,
 } from '../../../../main/contracts/harness/approvals.ts';
-import type { Translate } from '../../../i18n/texts.ts';
+import type { PlainTextKey, Translate } from '../../../i18n/texts.ts';
+
+const FILE_TOOLS: ReadonlyMap<string, PlainTextKey> = new Map([
+  ['read', 'chats.tools.read'],
+  ['read_media', 'chats.tools.read'],
+  ['write', 'chats.tools.write'],
+  ['edit', 'chats.tools.edit'],
+  ['glob', 'chats.tools.glob'],
+  ['grep', 'chats.tools.grep'],
+]);
+
+const INVISIBLE = /(?![\n\t])[\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\u2028\u2029\u2800]/gu;
+const MAX_LINE_BREAKS = 2;
+const MAX_SPACES = 40;
 
 /** What would happen, as a question. */
 export function approvalHeading(approval: HarnessApprovalRequest, t: Translate): string {
-  const { kind, presentation, capabilityLabel } = approval;
+  const { kind, display, capabilityLabel } = approval;
   if (approval.browserRun) return t('chats.approval.heading.browser');
   if (approval.computerRun) return t('chats.approval.heading.computer');
   if (approval.browserDownload) return t('chats.approval.heading.download');
-  if (kind !== 'tool') return t(`chats.approval.heading.${kind}`);
-  const name = presentation?.type === 'structured' ? presentation.title : capabilityLabel;
-  return t('chats.approval.heading.tool', { name });
+  if (display?.category === 'unredacted_file') return t('chats.approval.heading.unredacted');
+  if (capabilityLabel === 'Delete files') return t('chats.approval.heading.delete');
+  if (capabilityLabel === 'Change and delete files') return t('chats.approval.heading.changeAndDelete');
+  // The runtime files every tool of a server under the network, the product's own too.
+  if (kind !== 'tool' && display?.category !== 'connector') return t(`chats.approval.heading.${kind}`);
+  return t('chats.approval.heading.tool', { name: toolName(approval, t) });
+}
+
+/** What the heading leaves open: how many calls wait, or what is done to the files. */
+export function approvalSubtitle({ members = [], display }: HarnessApprovalRequest, t: Translate): string {
+  if (members.length > 1) return t('chats.approval.calls', { count: members.length });
+  const fileTool = FILE_TOOLS.get(display?.toolName ?? '');
+  return fileTool ? t(fileTool) : '';
+}
+
+/** A connector's tools have no names but their own. */
+function toolName({ display, capabilityLabel }: HarnessApprovalRequest, t: Translate): string {
+  const productTool = PRODUCT_TOOLS_BY_RUNTIME_NAME.get(display?.toolName ?? '');
+  if (productTool) return t(`receipts.tools.${productTool.name}`);
+  return revealHidden(capabilityLabel.replace(/^Approve /, ''));
 }
 
 type Permission = Exclude<HarnessApprovalDecision, 'deny'>;
@@ -21,31 +51,33 @@ type Permission = Exclude<HarnessApprovalDecision, 'deny'>;
 /** The permissions that the runtime accepts for a card, the shortest first. */
 export function offeredPermissions(approval: HarnessApprovalRequest): readonly Permission[] {
   if (approval.browserRun || approval.computerRun) return ['allow_run', 'allow_session'];
-  const forChat = approval.approvalId.startsWith(TOOL_APPROVAL_PREFIX)
-    ? approval.alwaysAllow === 'read_scope'
-    : !approval.onceOnly;
   return [
     'allow_once',
-    ...(forChat ? (['allow_session'] as const) : []),
+    ...(approval.onceOnly ? [] : (['allow_session'] as const)),
     ...(approval.alwaysAllow ? (['allow_always'] as const) : []),
   ];
 }
 
 /** What "Always allow" would let agents do without asking. */
 export function alwaysAllowText(approval: HarnessApprovalRequest, t: Translate): string | null {
-  const { alwaysAllow, commandPermission = 'shell', capabilityLabel } = approval;
+  const { alwaysAllow, commandPermission = 'shell' } = approval;
   if (!alwaysAllow) return null;
-  if (alwaysAllow === 'tool') return t('chats.approval.always.tool', { name: capabilityLabel });
+  if (alwaysAllow === 'tool') return t('chats.approval.always.tool', { name: toolName(approval, t) });
   if (alwaysAllow !== 'command') return t(`chats.approval.always.${alwaysAllow}`);
   return commandPermission === 'shell'
     ? t('chats.approval.always.everyCommand')
     : t('chats.approval.always.command', { command: commandPermission });
 }
 
-/** Writes out the characters that would hide or reorder what the member reads. */
+/** Writes out the characters that would hide or reorder what the member reads, and counts long blank runs. */
 export function revealHidden(text: string): string {
-  return text.replaceAll(
-    /(?![\n\t])[\p{Cc}\p{Cf}\u2028\u2029]/gu,
-    (character) => `\\u{${character.codePointAt(0)?.toString(16)}}`,
-  );
+  return text
+    .replaceAll(INVISIBLE, (character) => `\\u{${character.codePointAt(0)?.toString(16)}}`)
+    .replaceAll(/\s{3,}/g, (blank) => {
+      const breaks = blank.split('\n').length - 1;
+      if (breaks > MAX_LINE_BREAKS) return `\n[↵ × ${breaks}]\n`;
+      return blank.replaceAll(/[^\n]+/g, (spaces) =>
+        spaces.length > MAX_SPACES ? ` [␣ × ${spaces.length}] ` : spaces,
+      );
+    });
 }

@@ -7,25 +7,32 @@ import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { CheckBox } from '../../../parts/choices.tsx';
 import { TextArea, TextField } from '../../../parts/field.tsx';
+import { answerText, answerValues, useSentAnswer } from './form-answer.ts';
 import css from './inline.module.css';
 import { useReply } from './use-reply.ts';
 
 const MAX_VALUE_LENGTH = 2000;
 
+interface FormState {
+  readonly values: readonly string[];
+  readonly sent: boolean;
+}
+
 interface InlineFormProps {
   readonly block: Extract<InlineBlock, { type: 'form' }>;
   readonly session: HarnessSession;
+  /** The tool call that showed it. */
+  readonly partId: string;
   readonly id: string;
 }
 
-export function InlineForm({ block: { title, fields, submit }, session, id }: InlineFormProps) {
+export function InlineForm({ block: { title, fields, submit }, session, partId, id }: InlineFormProps) {
   const { t } = useTexts();
   const reply = useReply(session);
   // The conversation is virtualized, so the form is unmounted whenever it scrolls out of view.
-  const [{ values, sent }, keep] = useKeptState(`inline:${id}`, () => ({
-    values: fields.map(() => ''),
-    sent: false,
-  }));
+  const [typed, keep] = useKeptState<FormState | null>(`inline:${id}`, () => null);
+  const answer = useSentAnswer(session, partId, title);
+  const { values, sent } = typed ?? { values: answerValues(fields, answer ?? '', t), sent: answer !== null };
   const [tried, setTried] = useState(false);
   const valueOf = (place: number) => values[place]?.trim() ?? '';
   const missing = fields.map(
@@ -42,11 +49,7 @@ export function InlineForm({ block: { title, fields, submit }, session, id }: In
         ?.focus();
       return;
     }
-    const lines = fields.flatMap(({ type, label }, place) => {
-      const value = type === 'checkbox' ? t(valueOf(place) ? 'inline.yes' : 'inline.no') : valueOf(place);
-      return value === '' ? [] : [`${label}: ${value}`];
-    });
-    reply([title, ...lines].join('\n'));
+    reply(answerText(title, fields, values, t));
     keep({ values, sent: true });
   };
   return (

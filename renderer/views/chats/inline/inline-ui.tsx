@@ -26,14 +26,21 @@ export const InlineUi = memo(function InlineUi({ session, id, program }: InlineU
       {[...checked.blocks.entries()].map(([place, block]) => (
         <div key={place} role="group" aria-label={block.title} className={css.block}>
           {block.title && <p className={css.title}>{block.title}</p>}
-          <Block block={block} session={session} id={`${session.id}:${id}:${place}`} />
+          <Block block={block} session={session} partId={id} id={`${session.id}:${id}:${place}`} />
         </div>
       ))}
     </div>
   );
 });
 
-function Block({ block, session, id }: { readonly block: InlineBlock } & Omit<InlineUiProps, 'program'>) {
+interface BlockProps {
+  readonly block: InlineBlock;
+  readonly session: HarnessSession;
+  readonly partId: string;
+  readonly id: string;
+}
+
+function Block({ block, session, partId, id }: BlockProps) {
   const { region } = useTexts();
   const shown = (value: string | number) =>
     typeof value === 'number'
@@ -71,7 +78,7 @@ function Block({ block, session, id }: { readonly block: InlineBlock } & Omit<In
     case 'buttons':
       return <Buttons block={block} session={session} />;
     default:
-      return <InlineForm block={block} session={session} id={id} />;
+      return <InlineForm block={block} session={session} partId={partId} id={id} />;
   }
 }
 

@@ -22,7 +22,7 @@ afterEach(() => stops.splice(0).forEach((stop) => stop()));
 
 /** A page that has just loaded. */
 async function openPage(runtime = new TestRuntime()) {
-  const chats = new ChatClient(runtime.desktop, ORGANIZATION);
+  const chats = new ChatClient(runtime.desktop, runtime.cloud, ORGANIZATION);
   const close = chats.start();
   stops.push(close);
   await settled();
@@ -132,6 +132,37 @@ describe('follow-ups', () => {
     runtime.finish('completed');
     await settled();
     expect(runtime.sends.at(-1)).toMatchObject({ text: 'Second', delivery: 'queue' });
+  });
+
+  test('a run that ended with its engine takes none, although the index still lists it as running', async () => {
+    const runtime = new TestRuntime();
+    runtime.session = { ...CHAT, state: 'running' };
+    runtime.setEngine('starting');
+    const { chats, outbox, stored } = await openPage(runtime);
+    expect(chats.directory.get(CHAT.id)?.state).toBe('failed');
+    runtime.setEngine('ready');
+    await settled();
+    await outbox.submit(prompt('Once more'));
+    expect(stored()).toEqual(['Once more']);
+    await chats.readLocal();
+    expect(chats.directory.get(CHAT.id)?.state).toBe('running');
+  });
+
+  test('a prompt that meets an unnoticed outage waits for the network', async () => {
+    const { runtime, outbox, stored, queued } = await openPage();
+    runtime.connected = false;
+    runtime.answers['messages.send'] = (request) =>
+      runtime.connected ? runtime.admit(request) : refuse('prompt-not-admitted');
+    await outbox.submit(prompt('Later'));
+    expect([queued(), outbox.record.get().draft.text, outbox.sending.get().failure]).toEqual([
+      ['Later'],
+      '',
+      null,
+    ]);
+    runtime.connected = true;
+    await runtime.cloud.refresh();
+    await settled();
+    expect([queued(), stored()]).toEqual([[], ['Later']]);
   });
 
   test('offline a prompt waits, and a secret in the draft does not keep it from being saved', async () => {

@@ -8,6 +8,7 @@ import type { UsageQuotaSnapshot } from '../../../../main/contracts/usage/quota.
 import { ListenerSet } from '../../../../main/contracts/values/listeners.ts';
 import { RecentMap } from '../../../../main/contracts/values/recent-map.ts';
 import { Cell } from '../../../data/cell.ts';
+import type { CloudLink } from '../../../data/cloud-link.ts';
 import { Conversation } from './conversation.ts';
 import { ChatDirectory, isBusy } from './directory.ts';
 import { NewChat } from './new-chat.ts';
@@ -22,6 +23,8 @@ const MAX_IDLE_CONVERSATIONS = 12;
 const MAX_FILE_NAMES = 1000;
 /** A chat turns idle just before its run reports how it ended, and a queue must hear that first. */
 const IDLE_GRACE_MS = 500;
+
+type Cloud = Pick<CloudLink, 'unreachable' | 'refresh'>;
 
 export type EngineState = 'starting' | 'ready' | 'unavailable';
 
@@ -39,6 +42,7 @@ export class ChatClient {
   readonly cues = new ListenerSet<SoundCategory>();
   /** The names of the files that drafts hold by their handles. A handle without one is from before this page. */
   readonly fileNames = new RecentMap<string>(MAX_FILE_NAMES);
+  readonly #cloud: Cloud;
   readonly #conversations = new Map<HarnessSessionId, Conversation>();
   readonly #outboxes = new Map<HarnessSessionId, Outbox>();
   #viewed: HarnessSessionId | null = null;
@@ -46,7 +50,8 @@ export class ChatClient {
   #running = false;
   #engineSequence = -1;
 
-  constructor(desktop: ChatDesktop, organizationId: string) {
+  constructor(desktop: ChatDesktop, cloud: Cloud, organizationId: string) {
+    this.#cloud = cloud;
     this.relay = new Relay(desktop, organizationId);
     this.directory = new ChatDirectory(this.relay);
     this.workspaces = new Workspaces(this.relay);
@@ -62,6 +67,7 @@ export class ChatClient {
     const ends = [
       engine.onEvent((event) => this.#apply(event)),
       engine.onStatusChanged((status) => this.#setEngine(status)),
+      this.#cloud.unreachable.subscribe(() => this.#drainAll()),
     ];
     void this.readLocal();
     void resultOf(engine.getStatus()).then((status) => status.ok && this.#setEngine(status.value));
@@ -87,7 +93,7 @@ export class ChatClient {
   /** Offline, prompts wait in their chat's queue. */
   setOnline(online: boolean): void {
     this.#online = online;
-    for (const outbox of this.#outboxes.values()) void outbox.drain();
+    this.#drainAll();
   }
 
   async recoverEngine(): Promise<void> {
@@ -130,9 +136,13 @@ export class ChatClient {
       relay: this.relay,
       directory: this.directory,
       sessionId,
-      isOnline: () => this.#online && this.#running,
+      isOnline: () => this.#online && this.#running && !this.#cloud.unreachable.get(),
       onAdmitted: (prompt) => this.conversation(sessionId).admit(prompt),
-      onNotAdmitted: () => void this.conversation(sessionId).readUsage(true),
+      explainRefusal: async () => {
+        void this.conversation(sessionId).readUsage(true);
+        await this.#cloud.refresh();
+        return this.#running && this.#cloud.unreachable.get() ? 'offline' : 'refused';
+      },
     });
     this.#outboxes.set(sessionId, outbox);
     void outbox.record.load();
@@ -155,6 +165,10 @@ export class ChatClient {
       selectedSessionId: value.selectedSessionId === sessionId ? null : value.selectedSessionId,
       pinnedSessionIds: value.pinnedSessionIds.filter((id) => id !== sessionId),
     }));
+  }
+
+  #drainAll(): void {
+    for (const outbox of this.#outboxes.values()) void outbox.drain();
   }
 
   #apply(event: HarnessEvent): void {
@@ -225,15 +239,16 @@ export class ChatClient {
     });
   }
 
-  #setEngine({ phase, executionPhase, sequence }: HarnessRuntimeSnapshot): void {
+  #setEngine({ phase, executionPhase, sequence, enteredAt }: HarnessRuntimeSnapshot): void {
     if (sequence < this.#engineSequence) return;
     const changed = sequence > this.#engineSequence;
     this.#engineSequence = sequence;
     const before = this.engine.get();
     if (phase === 'ready') this.engine.set(executionPhase ?? 'ready');
     else this.engine.set(phase === 'starting' || phase === 'unconfigured' ? 'starting' : 'unavailable');
-    this.directory.setEngineLost(phase !== 'ready' && this.engine.get() === 'unavailable');
-    if (this.engine.get() === 'ready' && (changed || before !== 'ready')) void this.#catchUp();
+    const isReady = this.engine.get() === 'ready';
+    this.directory.setEngineReadyAt(isReady ? enteredAt : null);
+    if (isReady && (changed || before !== 'ready')) void this.#catchUp();
   }
 
   /** No event tells what happened while the engine or this page was away. */

@@ -18,9 +18,9 @@ export function useChats(): ChatClient {
 
 /** Lives as long as the account: queues move on and agents are heard whatever view is open. */
 export function ChatsProvider({ children }: { readonly children: ReactNode }) {
-  const { desktop, health, readings } = useRuntime();
+  const { desktop, cloud, health, readings } = useRuntime();
   const { organizationId } = useAccount();
-  const [chats] = useState(() => new ChatClient(desktop, organizationId));
+  const [chats] = useState(() => new ChatClient(desktop, cloud, organizationId));
   const offline = useIsOffline();
   const play = useSound();
   useEffect(() => chats.start(), [chats]);

@@ -139,6 +139,7 @@ export class Conversation {
     if (this.#changedDuringRead) return this.#missed();
     const changed = new Set<string>();
     this.#changedDuringRead = changed;
+    if (this.history.get().failure) this.history.patch({ failure: null });
     const { page, limit } = await this.#readPage(null, NEWEST_PAGE_SIZE);
     this.#changedDuringRead = null;
     if (page.ok) {

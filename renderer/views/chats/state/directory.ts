@@ -51,7 +51,8 @@ export class ChatDirectory {
   readonly #relay: Relay;
   /** For each read under way, the chats that changed meanwhile: the read's copy of them may be older. */
   readonly #changedDuringReads = new Set<Set<string>>();
-  #isEngineLost = false;
+  /** Undefined until the engine's state is known. */
+  #engineReadyAt: string | null | undefined;
 
   constructor(relay: Relay) {
     this.#relay = relay;
@@ -69,9 +70,13 @@ export class ChatDirectory {
     this.#change(sessionId, (sessions) => sessions.delete(sessionId));
   }
 
-  /** Runs end with their engine, and no event says so until the next one is there. */
-  setEngineLost(lost: boolean): void {
-    this.#isEngineLost = lost;
+  /**
+   * Runs end with their engine, but are listed as running until the next one has looked at them. Null while no engine is
+   * ready.
+   */
+  setEngineReadyAt(readyAt: string | null): void {
+    if (readyAt === this.#engineReadyAt) return;
+    this.#engineReadyAt = readyAt;
     for (const session of this.state.get().sessions.values()) {
       const shown = this.#shown(session);
       if (shown !== session) this.put(shown);
@@ -167,7 +172,9 @@ export class ChatDirectory {
 
   /** An open question outlives the engine. */
   #shown(session: HarnessSession): HarnessSession {
-    const isCutOff = this.#isEngineLost && isBusy(session) && session.state !== 'awaiting_question';
+    const readyAt = this.#engineReadyAt;
+    const predatesEngine = readyAt === null || (readyAt !== undefined && session.updatedAt < readyAt);
+    const isCutOff = predatesEngine && isBusy(session) && session.state !== 'awaiting_question';
     return isCutOff ? { ...session, state: 'failed' } : session;
   }
 

@@ -25,6 +25,8 @@ export class NewChat {
   readonly record: ChatRecord;
   /** Null for the member's Private folder. */
   readonly workspace = new Cell<OpaqueWorkspaceHandleId | null>(null);
+  /** A shared project, whose folder the runtime finds by itself. */
+  readonly project = new Cell<{ readonly id: string; readonly name: string } | null>(null);
   readonly #relay: Relay;
   readonly #directory: ChatDirectory;
   readonly #outboxOf: (sessionId: HarnessSessionId) => Outbox;
@@ -37,9 +39,13 @@ export class NewChat {
     this.record = createChatRecord(relay, DRAFT_ID);
   }
 
-  placeIn(workspace: OpaqueWorkspaceHandleId | null): void {
-    if (workspace === this.workspace.get()) return;
+  placeIn(
+    workspace: OpaqueWorkspaceHandleId | null,
+    project: ReturnType<NewChat['project']['get']> = null,
+  ): void {
+    if (workspace === this.workspace.get() && project?.id === this.project.get()?.id) return;
     this.workspace.set(workspace);
+    this.project.set(project);
     this.#created = null;
     // They name files of the other folder.
     this.record.change((entry) => ({ ...entry, draft: { ...entry.draft, workspaceReferenceIds: [] } }));
@@ -68,6 +74,7 @@ export class NewChat {
     }
     this.record.change((entry) => ({ ...entry, draft: cleared(prompt) }));
     this.workspace.set(null);
+    this.project.set(null);
     return created;
   }
 
@@ -93,9 +100,11 @@ export class NewChat {
     if (unused && isEmptyChat(unused)) return { ok: true, value: unused };
 
     const workspaceHandleId = this.workspace.get();
-    const projectId = [...this.#directory.state.get().sessions.values()].find(
-      (session) => workspaceHandleId && session.workspaceHandleId === workspaceHandleId && !session.taskId,
-    )?.projectId;
+    const projectId =
+      (this.project.get()?.id as HarnessSession['projectId']) ??
+      [...this.#directory.state.get().sessions.values()].find(
+        (session) => workspaceHandleId && session.workspaceHandleId === workspaceHandleId && !session.taskId,
+      )?.projectId;
     this.#created = this.#relay
       .call('sessions.create', {
         schemaVersion: 1,

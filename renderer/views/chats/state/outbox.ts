@@ -31,7 +31,7 @@ const MAX_HISTORY = 50;
 /** Longer prompts are not recalled: fifty of them would not fit into the chat's record. */
 const MAX_RECALLED_LENGTH = 20_000;
 
-type Delivery = 'admitted' | 'refused' | 'unknown';
+type Delivery = 'admitted' | 'refused' | 'offline' | 'unknown';
 type SendOptions = Pick<SendHarnessPromptRequest, 'delivery' | 'quotaRecoveryMessageId'>;
 type Finished = Extract<HarnessEvent, { kind: 'execution.finished' }>;
 
@@ -41,8 +41,8 @@ export interface OutboxOptions {
   readonly sessionId: HarnessSessionId;
   readonly isOnline: () => boolean;
   readonly onAdmitted: (prompt: HarnessMessage) => void;
-  /** The weekly limit may be the reason, which only a read of the usage tells. */
-  readonly onNotAdmitted: () => void;
+  /** A refusal names no reason. It may be the weekly limit, or an outage that nobody has noticed yet. */
+  readonly explainRefusal: () => Promise<'refused' | 'offline'>;
 }
 
 export interface Sending {
@@ -208,17 +208,12 @@ export class Outbox {
   }
 
   #enqueue(prompt: ReadyPrompt): void {
-    const followUp = {
-      id: crypto.randomUUID() as HarnessQueuedPrompt['id'],
-      prompt,
-      messageId: newMessageId(),
-      deliveryState: 'queued',
-    } as const;
+    const followUp = queued(prompt, newMessageId());
     this.record.change((entry) => ({ ...entry, followUps: [...entry.followUps, followUp] }));
   }
 
   async #deliver(prompt: Prompt, messageId: HarnessMessageId, options: SendOptions): Promise<Delivery> {
-    const { relay, directory, sessionId, onAdmitted, onNotAdmitted } = this.#options;
+    const { relay, directory, sessionId, onAdmitted, explainRefusal } = this.#options;
     const { selectedModelId } = prompt;
     if (selectedModelId === null) return 'refused';
     this.sending.set({ active: true, failure: null });
@@ -243,8 +238,8 @@ export class Outbox {
       this.sending.set({ active: false, failure: null });
       return 'admitted';
     }
-    if (sent.code === 'prompt-not-admitted') onNotAdmitted();
-    const delivery = wasNotSent(sent.code) ? 'refused' : await this.#lookUp(messageId);
+    let delivery: Delivery = wasNotSent(sent.code) ? 'refused' : await this.#lookUp(messageId);
+    if (sent.code === 'prompt-not-admitted') delivery = await explainRefusal();
     if (delivery === 'admitted') await directory.verify();
     this.sending.set({ active: false, failure: delivery === 'refused' ? sent.code : null });
     return delivery;
@@ -265,6 +260,9 @@ export class Outbox {
       const entry = withoutSend(current);
       if (delivery === 'admitted') return entry;
       if (delivery === 'unknown') return { ...entry, ordinarySend: { ...send, deliveryState: 'unknown' } };
+      if (delivery === 'offline' && entry.followUps.length < MAX_FOLLOW_UPS) {
+        return { ...entry, followUps: [queued(send.prompt, send.messageId), ...entry.followUps] };
+      }
       const queuePaused = entry.followUps.length > 0;
       return { ...entry, queuePaused, draft: withPromptRestored(entry.draft, send.draft) };
     });
@@ -273,6 +271,7 @@ export class Outbox {
   #settleFollowUp(id: HarnessQueuedPrompt['id'], delivery: Delivery): void {
     this.#changeFollowUp(id, (one) => {
       if (delivery === 'admitted') return [];
+      if (delivery === 'offline') return [{ ...one, deliveryState: 'queued' }];
       return [{ ...one, deliveryState: delivery === 'refused' ? 'failed' : 'unknown' }];
     });
     if (delivery === 'refused') this.pause();
@@ -289,6 +288,10 @@ export class Outbox {
 /** It was sent, and nobody knows yet whether it arrived. */
 export function isUnsettled({ deliveryState }: HarnessQueuedPrompt): boolean {
   return deliveryState === 'pending' || deliveryState === 'unknown' || deliveryState === 'accepted';
+}
+
+function queued(prompt: Prompt, messageId: HarnessMessageId): HarnessQueuedPrompt {
+  return { id: crypto.randomUUID() as HarnessQueuedPrompt['id'], prompt, messageId, deliveryState: 'queued' };
 }
 
 function withoutSend(entry: HarnessSessionUiEntry): HarnessSessionUiEntry {

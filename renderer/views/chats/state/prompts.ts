@@ -5,6 +5,7 @@ import type {
 } from '../../../../main/contracts/harness/ui-state.ts';
 import { containsCredentialLikeValue } from '../../../../main/contracts/safety/credentials.ts';
 import type { ModelId } from '../../../../main/contracts/values/identifiers.ts';
+import type { RecentMap } from '../../../../main/contracts/values/recent-map.ts';
 import type { Relay } from './relay.ts';
 import { EMPTY_UI_VALUE, SavedRecord } from './saved-record.ts';
 
@@ -14,6 +15,7 @@ export type ChatRecord = SavedRecord<HarnessSessionUiEntry>;
 
 export const MAX_ATTACHMENTS = 20;
 const MAX_REFERENCES = 64;
+const MAX_SKILLS = 64;
 const DRAFT_SAVE_DELAY_MS = 400;
 
 export const EMPTY_PROMPT: Prompt = {
@@ -38,17 +40,56 @@ export function isBlank({ text, attachmentHandleIds, workspaceReferenceIds }: Pr
   return text.trim() === '' && attachmentHandleIds.length + workspaceReferenceIds.length === 0;
 }
 
+export function withSkills(draft: Prompt, skills: Prompt['skillSelections']): Prompt {
+  const byBranch = new Map(
+    [...draft.skillSelections, ...skills].map((skill) => [skill.libraryBranchId, skill]),
+  );
+  return { ...draft, skillSelections: [...byBranch.values()].slice(0, MAX_SKILLS) };
+}
+
 /** Puts a prompt back into the message box, in front of whatever was typed there since. */
 export function withPromptRestored(draft: Prompt, prompt: Prompt): Prompt {
   const union = <Id>(first: readonly Id[], second: readonly Id[], max: number) =>
     [...new Set([...first, ...second])].slice(0, max);
   return {
-    ...draft,
+    ...withSkills(draft, prompt.skillSelections),
     text: [prompt.text, draft.text].filter((text) => text.trim() !== '').join('\n\n'),
     attachmentHandleIds: union(prompt.attachmentHandleIds, draft.attachmentHandleIds, MAX_ATTACHMENTS),
     workspaceReferenceIds: union(prompt.workspaceReferenceIds, draft.workspaceReferenceIds, MAX_REFERENCES),
     selectedModelId: draft.selectedModelId ?? prompt.selectedModelId,
     modelVariant: draft.selectedModelId === null ? prompt.modelVariant : draft.modelVariant,
+  };
+}
+
+/** Takes a restored prompt out of the message box again, unless the member has changed it. */
+export function withPromptWithdrawn(draft: Prompt, prompt: Prompt): Prompt {
+  if (!`${draft.text}\n\n`.startsWith(`${prompt.text}\n\n`)) return draft;
+  return {
+    ...draft,
+    text: draft.text.slice(prompt.text.length).trimStart(),
+    skillSelections: draft.skillSelections.filter(
+      ({ libraryBranchId: id }) =>
+        !prompt.skillSelections.some(({ libraryBranchId }) => libraryBranchId === id),
+    ),
+    attachmentHandleIds: draft.attachmentHandleIds.filter((id) => !prompt.attachmentHandleIds.includes(id)),
+    workspaceReferenceIds: draft.workspaceReferenceIds.filter(
+      (id) => !prompt.workspaceReferenceIds.includes(id),
+    ),
+  };
+}
+
+/**
+ * The runtime forgets the handles of unsent files when it ends, and would refuse the whole message for them. Returns the
+ * same draft when it has none of those.
+ */
+export function withoutLostFiles(draft: Prompt, fileNames: RecentMap<string>): Prompt {
+  const isKnown = (handle: string) => fileNames.get(handle) !== undefined;
+  const { attachmentHandleIds, workspaceReferenceIds } = draft;
+  if ([...attachmentHandleIds, ...workspaceReferenceIds].every(isKnown)) return draft;
+  return {
+    ...draft,
+    attachmentHandleIds: attachmentHandleIds.filter(isKnown),
+    workspaceReferenceIds: workspaceReferenceIds.filter(isKnown),
   };
 }
 

@@ -1,9 +1,8 @@
-import type { HarnessWorkspace } from '../../../../main/contracts/harness/workspaces.ts';
+import { NEW_WORKSPACE_LOOK, type HarnessWorkspace } from '../../../../main/contracts/harness/workspaces.ts';
 import { Cell } from '../../../data/cell.ts';
 import { resultOf, type Relay, type Result } from './relay.ts';
 
 const PAGE_SIZE = 100;
-const NEW_WORKSPACE = { color: '#6366F1', icon: 'folder' };
 export const MAX_WORKSPACE_NAME_LENGTH = 120;
 
 /** The folders in which chats work, in the member's order with the pinned ones first. */
@@ -50,7 +49,7 @@ export class Workspaces {
     return this.#thenReload(
       this.#relay.call('workspaces.save', {
         ...this.#scope(),
-        ...NEW_WORKSPACE,
+        ...NEW_WORKSPACE_LOOK,
         workspaceHandleId,
         displayName: displayName.slice(0, MAX_WORKSPACE_NAME_LENGTH),
         expectedRevision: null,

@@ -15,6 +15,8 @@ import {
 } from '../../../../main/contracts/ipc/harness-relay-operations.ts';
 import { ModelIdSchema } from '../../../../main/contracts/values/identifiers.ts';
 import { ListenerSet } from '../../../../main/contracts/values/listeners.ts';
+import type { UtcTimestamp } from '../../../../main/contracts/values/times.ts';
+import { Cell } from '../../../data/cell.ts';
 import { EMPTY_PROMPT, type ReadyPrompt } from '../state/prompts.ts';
 import type { ChatDesktop } from '../state/relay.ts';
 import { EMPTY_UI_VALUE } from '../state/saved-record.ts';
@@ -121,7 +123,19 @@ export class TestRuntime {
     string | null | undefined,
     { revision: number; value: HarnessSessionUiValue }
   >();
+  #status = { phase: 'ready', sequence: 1, enteredAt: String(CHAT.createdAt) };
+  readonly #statuses = new ListenerSet<object>();
   readonly #events = new ListenerSet<HarnessEvent>();
+
+  /** The network. The page learns of an outage only by a refresh. */
+  connected = true;
+  readonly cloud = {
+    unreachable: new Cell(false),
+    refresh: async () => {
+      this.cloud.unreachable.set(!this.connected);
+      return this.connected;
+    },
+  };
 
   readonly desktop = {
     harness: Object.fromEntries(
@@ -131,8 +145,8 @@ export class TestRuntime {
       ]),
     ),
     engine: {
-      getStatus: async () => ipcSuccess({ phase: 'ready', sequence: 1 }),
-      onStatusChanged: () => () => undefined,
+      getStatus: async () => ipcSuccess(this.#status),
+      onStatusChanged: (listener: (status: object) => void) => this.#statuses.add(listener),
       onEvent: (listener: (event: HarnessEvent) => void) => this.#events.add(listener),
     },
     localChats: {
@@ -165,7 +179,7 @@ export class TestRuntime {
     const known = this.messages.find((one) => one.id === id);
     const stored = known ?? message(id, { role: 'user', parts: [textPart(`prt_${id}`, request.text)] });
     if (!known) this.messages.push(stored);
-    this.session = { ...this.session, state: 'running' };
+    this.session = { ...this.session, state: 'running', updatedAt: nextMoment() as UtcTimestamp };
     return stored;
   }
 
@@ -175,6 +189,11 @@ export class TestRuntime {
     this.session = { ...this.session, state: error ? 'failed' : 'idle' };
     this.publish({ kind: 'session.upserted', session: this.session });
     this.publish({ kind: 'execution.finished', sessionId: CHAT.id, status, error });
+  }
+
+  setEngine(phase: 'starting' | 'ready'): void {
+    this.#status = { phase, sequence: this.#status.sequence + 1, enteredAt: nextMoment() };
+    this.#statuses.notify(this.#status);
   }
 
   publish(event: object): void {

@@ -90,6 +90,8 @@ export function webPages({ accounts, links, mailbox, missing }: WebPagesOptions)
               </li>`,
           )}
         </ul>
+        <h2>Connectors</h2>
+        <p><a href="/connectors">Proposed connectors and practice services</a></p>
         <h2>Asked for, not built yet</h2>
         <ul>
           ${[...missing()].map(([name, times]) => html`<li>${name} <span class="quiet">${times}</span></li>`)}

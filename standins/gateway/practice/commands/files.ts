@@ -6,6 +6,12 @@ const FILE = String.raw`("[^"]+"|[^\s:]+)`;
 const pattern = (source: string) => new RegExp(`^${source}$`, 'is');
 const unquote = (text: string) => text.replace(/^"(.*)"$/s, '$1');
 
+/** The tool answers with the file's absolute path; anything else is a refusal, and is passed on. */
+function changed([file = '']: readonly string[], [result = '']: readonly string[]): string {
+  const verb = /^(Wrote|Edited) /.exec(result)?.[1];
+  return verb ? `${verb} [${unquote(file)}](<${unquote(file)}>).` : result;
+}
+
 export const FILE_COMMANDS: readonly PracticeCommand[] = [
   {
     usage: 'list FOLDER',
@@ -26,6 +32,7 @@ export const FILE_COMMANDS: readonly PracticeCommand[] = [
         input: { filePath: unquote(file), content: `${text || 'Written by the practice model.'}\n` },
       },
     ],
+    report: changed,
   },
   {
     usage: 'edit FILE: OLD -> NEW',
@@ -33,6 +40,7 @@ export const FILE_COMMANDS: readonly PracticeCommand[] = [
     calls: ([file = '', oldString, newString]) => [
       { tool: 'edit', input: { filePath: unquote(file), oldString, newString } },
     ],
+    report: changed,
   },
   {
     usage: 'search TEXT',

@@ -1,0 +1,80 @@
+import { CloudSupabaseError } from '../../cloud/errors.ts';
+import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
+import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { fieldsOf } from '../../contracts/values/records.ts';
+import type { AutomationStore } from '../../local-data/automations.ts';
+import type { AutomationOccurrence } from '../../repositories/collaboration.ts';
+import type { Clock } from '../../support/clock.ts';
+import { emitOperationDiagnostic, safeDiagnosticId } from '../../support/request-diagnostics.ts';
+import type { LocalAutomations, SchedulerOptions } from './options.ts';
+
+const SQLITE_CONSTRAINT = 19;
+const SHARED_CODES: readonly string[] = ['unauthenticated', 'permission_denied', 'unavailable', 'rate_limited'];
+
+/** One round of the scheduler, fenced to the member and the store that it began with. */
+export class Pass {
+  readonly options: SchedulerOptions & { readonly now: Clock };
+  readonly local: LocalAutomations;
+  readonly scope: LocalDataScope;
+  readonly store: AutomationStore;
+  readonly signal: AbortSignal;
+
+  constructor(options: Pass['options'], local: LocalAutomations, signal: AbortSignal) {
+    this.options = options;
+    this.local = local;
+    this.scope = local.scope;
+    this.store = local.store;
+    this.signal = signal;
+  }
+
+  /** To be called after every wait. */
+  assertCurrent(): void {
+    const local = this.options.local();
+    const isCurrent =
+      !this.signal.aborted &&
+      scopesEqual(this.options.scope(), this.scope) &&
+      local?.store === this.store &&
+      scopesEqual(local.scope, this.scope);
+    if (!isCurrent) throw new DOMException('Automation scope changed', 'AbortError');
+  }
+
+  diagnose(code: `automation_${string}`, automationId: string | null = null, instanceId: string | null = null) {
+    emitOperationDiagnostic(this.options.record, {
+      component: 'automation',
+      code,
+      level: 'warning',
+      attributes: { automationId: safeDiagnosticId(automationId), instanceId: safeDiagnosticId(instanceId) },
+    });
+  }
+
+  notifyChanged(...targets: Parameters<SchedulerOptions['changed']>): void {
+    try {
+      this.options.changed(...targets);
+    } catch {
+      this.diagnose('automation_notification_failed');
+    }
+  }
+}
+
+/** How the cloud is told of one run. */
+export function runOf(definition: TaskRecurrence, nominalAt: string, createdAt: string): AutomationOccurrence {
+  return {
+    automationId: definition.id,
+    definitionRevision: definition.revision,
+    templateRevision: Number(definition.templateSnapshot?.branch['revision']),
+    nominalAt,
+    createdAt,
+  };
+}
+
+export function isAbort(error: unknown): boolean {
+  return error instanceof Error && error.name === 'AbortError';
+}
+
+/** Concerns every automation alike, so it ends the pass instead of being tried on each. */
+export function sharedFailure(error: unknown): boolean {
+  if (error instanceof CloudSupabaseError) return SHARED_CODES.includes(error.code);
+  const { code, errcode } = fieldsOf(error instanceof Error ? { ...error } : null);
+  if (code === 'ERR_SQLITE_ERROR') return (Number(errcode) & 0xff) !== SQLITE_CONSTRAINT;
+  return isAbort(error) || code === 'ERR_INVALID_STATE';
+}

@@ -1,0 +1,32 @@
+import { lookup } from 'node:dns/promises';
+import { isIPv6 } from 'node:net';
+import type { Endpoint, PartitionOptions } from '../../../platform/ports.ts';
+import { isBrowserUrl, portOf } from '../managed/addresses.ts';
+
+export interface SiteRouting {
+  /** Where a name leads that no name server knows. Only for development, since it may lead to this computer. */
+  readonly knownSite?: ((target: Endpoint) => Endpoint | undefined) | undefined;
+  readonly resolveHost?: (host: string) => Promise<readonly string[]>;
+}
+
+const systemResolver = async (host: string) =>
+  (await lookup(host, { all: true })).map(({ address }) => address);
+const isPermittedHost = (host: string) => isBrowserUrl(`http://${isIPv6(host) ? `[${host}]` : host}/`);
+
+/** Keeps web sites away from this computer: by address, by port, and by what a name resolves to. */
+export function siteNetwork(
+  protectedPorts: ReadonlySet<number>,
+  { knownSite, resolveHost = systemResolver }: SiteRouting,
+): Pick<PartitionOptions, 'allowRequest' | 'connect'> {
+  return {
+    allowRequest: ({ address }) => isBrowserUrl(address) && !protectedPorts.has(portOf(address)),
+    async connect(target) {
+      const { host, port } = target;
+      if (protectedPorts.has(port) || !isPermittedHost(host)) return [];
+      const known = knownSite?.(target);
+      if (known) return [known];
+      const addresses = await resolveHost(host);
+      return addresses.every(isPermittedHost) ? addresses.map((address) => ({ host: address, port })) : [];
+    },
+  };
+}

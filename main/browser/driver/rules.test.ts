@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { isBrowserUrl } from '../managed/addresses.ts';
+import { browserOperationFailure } from '../managed/failures.ts';
+import { tabsToSleep } from './sleep.ts';
+import { browserSnapshot, type AccessibilityNode } from './snapshot.ts';
+
+test('the address guard refuses this computer and what is no web site, and passes the intranet', () => {
+  const refused = [
+    'http://LOCALHOST./ http://a.localhost http://127.1 http://0x7f.1 http://0.0.0.0 http://[::1]:8080 http://[::]',
+    'http://[::ffff:10.0.0.1] http://169.254.169.254 http://user@example.com http://:word@example.com',
+    'file:///etc/passwd ftp://example.com data:text/html,x nonsense',
+  ].flatMap((line) => line.split(' '));
+  const passed = ['HTTPS://Example.com', 'http://169.254.1.1', 'http://10.0.0.5', 'http://notlocalhost'];
+  expect([...refused, ...passed].filter(isBrowserUrl)).toEqual(passed);
+});
+
+test("a deadline is a timeout, unless the caller's own deadline ran out", () => {
+  const reason = new DOMException('Too long.', 'TimeoutError');
+  const late = AbortSignal.abort(reason);
+  const open = new AbortController().signal;
+  expect(browserOperationFailure(reason, open, late)).toMatchObject({ code: 'browser_page_timeout' });
+  expect(browserOperationFailure(reason, late, late)).toBe(reason);
+});
+
+test('a large page is read in bounded pages that miss nothing, each replacing the references', () => {
+  const tree = Array.from({ length: 250 }, (_, index): AccessibilityNode => {
+    const name = { value: `${index} ${'é'.repeat(300)}` };
+    return { ignored: false, role: { value: 'link' }, name, backendDOMNodeId: index };
+  });
+  const refs = new Map<string, number>();
+  const seen: number[] = [];
+  for (let offset: number | null = 0; offset !== null;) {
+    const page: ReturnType<typeof browserSnapshot> = browserSnapshot(tree, { offset, limit: 100 }, 'p', refs);
+    expect(Buffer.byteLength(JSON.stringify(page.nodes))).toBeLessThan(20_100);
+    seen.push(...refs.values());
+    offset = page.nextOffset;
+  }
+  expect(seen).toEqual([...tree.keys()]);
+});
+
+test('the least recently used idle tabs sleep, but never the one shown last', () => {
+  const tabs = ['a', 'b', 'c', 'd', 'e'].map((id, used) => ({ id, used }));
+  const sleeping = (shown: string | null) => tabsToSleep(tabs, shown).map(({ id }) => id);
+  expect([sleeping(null), sleeping('a')]).toEqual([
+    ['a', 'b'],
+    ['b', 'c'],
+  ]);
+});

@@ -1,0 +1,144 @@
+import { randomUUID } from 'node:crypto';
+import type { Credentials, DebugSession, Glow, LoginChallenge, PageView } from '../../../platform/ports.ts';
+import type { BrowserState } from '../../contracts/ipc/browser.ts';
+import { cutWhole } from '../../contracts/values/text.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
+import { raceSignal } from '../../support/wait.ts';
+import { browserUrl } from '../managed/addresses.ts';
+import { browserOperationFailure, tabUnavailable } from '../managed/failures.ts';
+import type { TabPreview } from './preview-tabs.ts';
+
+export type TabEntry = BrowserState['tabs'][number];
+
+/** What a tab keeps while it sleeps. The stamps come from one counter. */
+export interface TabIdentity {
+  readonly id: string;
+  readonly owner: string;
+  readonly created: number;
+}
+
+/** One operation's access to a page. No command is sent once its signal has fired. */
+export interface PageRun extends Pick<DebugSession, 'send' | 'on' | 'mainFrameId'> {
+  readonly tab: BrowserTab;
+  readonly signal: AbortSignal;
+  /** Sends a command that cleans up, whatever became of the run. */
+  readonly tidy: (command: (session: DebugSession) => Promise<unknown>) => void;
+}
+
+const OPERATION_TIMEOUT_MS = 30_000;
+const MAX_HOST_LENGTH = 300;
+
+export class BrowserTab implements TabIdentity {
+  readonly id: string;
+  readonly owner: string;
+  readonly created: number;
+  readonly view: PageView;
+  readonly preview: TabPreview | undefined;
+  /** The elements of the last snapshot, as the page's node ids. */
+  readonly refs = new Map<string, number>();
+  /** Clean-ups of staged uploads: the page may read such a file for as long as it lives. */
+  readonly uploads: (() => void)[] = [];
+  used: number;
+  /** `site` ties the member's answer to the origin and realm that asked. */
+  signIn: { readonly site: string; readonly request: NonNullable<TabEntry['signIn']> } | null = null;
+  answer: (Credentials & { readonly site: string }) | null = null;
+  interaction: Glow['point'] = null;
+  /** The load of a tab that was just woken. */
+  waking: Promise<void> | null = null;
+  #debugger: Promise<DebugSession> | null = null;
+
+  constructor({ id, owner, created }: TabIdentity, used: number, view: PageView, preview?: TabPreview) {
+    this.id = id;
+    this.owner = owner;
+    this.created = created;
+    this.used = used;
+    this.view = view;
+    this.preview = preview;
+  }
+
+  get entry(): TabEntry {
+    const { address: url, title, loading } = this.view;
+    return { id: this.id, url, title, loading, ...(this.signIn && { signIn: this.signIn.request }) };
+  }
+
+  /** The address to load, if this tab may go there. */
+  admit(address: string): string {
+    return this.preview ? this.preview.admit(address) : browserUrl(address);
+  }
+
+  /** Gives the member's answer to the one challenge it was meant for; any other site's challenge becomes a request. */
+  challenged({
+    address,
+    realm,
+    scheme,
+    proxy,
+    navigation,
+    firstAttempt,
+  }: LoginChallenge): Credentials | null {
+    if (proxy || !navigation || this.preview) return null;
+    const { origin, host, protocol } = new URL(address);
+    const site = `${origin} ${realm}`;
+    const { answer } = this;
+    if (answer?.site === site) {
+      this.answer = null;
+      return answer;
+    }
+    const request = {
+      id: randomUUID(),
+      host: cutWhole(host, MAX_HOST_LENGTH),
+      secure: protocol === 'https:',
+      windows: ['ntlm', 'negotiate'].includes(scheme.toLowerCase()),
+      rejected: !firstAttempt,
+    };
+    this.signIn = { site, request };
+    return null;
+  }
+
+  /** Runs one operation on the page. A timeout or cancellation stops the load and drops every waiting command. */
+  async bounded<Value>(
+    caller: AbortSignal,
+    operation: (run: PageRun) => Promise<Value>,
+    { hasDeadline = true } = {},
+  ): Promise<Value> {
+    const signal = hasDeadline ? deadlineSignal(OPERATION_TIMEOUT_MS, [caller]) : caller;
+    try {
+      signal.throwIfAborted();
+      return await raceSignal(this.#open(signal).then(operation), signal);
+    } catch (error) {
+      if (signal.aborted) {
+        this.view.stop();
+        this.#detach();
+      } else if (this.view.destroyed) throw tabUnavailable();
+      throw browserOperationFailure(error, caller, signal);
+    }
+  }
+
+  async #open(signal: AbortSignal): Promise<PageRun> {
+    this.#debugger ??= this.#attach();
+    const session = await this.#debugger;
+    signal.throwIfAborted();
+    return {
+      tab: this,
+      mainFrameId: session.mainFrameId,
+      signal,
+      async send(command, ...parameters) {
+        signal.throwIfAborted();
+        return session.send(command, ...parameters);
+      },
+      on: (event, listener) => session.on(event, listener),
+      tidy: (command) => void command(session).catch(() => undefined),
+    };
+  }
+
+  async #attach(): Promise<DebugSession> {
+    const session = await this.view.attachDebugger();
+    // Not awaited: a page that hangs or has crashed would not answer, and it must still be possible to leave it.
+    session.send('Page.enable').catch(() => undefined);
+    return session;
+  }
+
+  #detach(): void {
+    this.#debugger?.then((session) => session.detach()).catch(() => undefined);
+    this.#debugger = null;
+  }
+}

@@ -1,0 +1,122 @@
+// The one script library that previews may load, and only these exact bytes of it. For another version, list the
+// minified modules of its package anew.
+export const DIAGRAM_LIBRARY = {
+  folder: '/npm/mermaid@11.17.2/',
+  aliasFolder: '/npm/mermaid@11/',
+  entry: 'dist/mermaid.esm.min.mjs',
+  unminifiedEntry: 'dist/mermaid.esm.mjs',
+};
+
+/** SHA-256, size and path. */
+const MANIFEST = `
+462d6f73fc9833044bca6dc08e62e0ee83f5a2b09583f588f95d5fd91b1960ed 30255 dist/mermaid.esm.min.mjs
+a55e85b538a93d43b4f7c6e98468692167b982696fc77f9b1c1e62f5758904da 2293 dist/chunks/mermaid.esm.min/abnfDiagram-PAR5IXJI.mjs
+ea6754908d6ed4705375302afae2d82835d1bfeb170d53a60e670199562c1b10 171 dist/chunks/mermaid.esm.min/architecture-7GRP2DOG-M7G3SWCO.mjs
+d7be63b2046400915cae32fa1e4027b2911b4d7b2e800f5fd140834ce3f8c609 155489 dist/chunks/mermaid.esm.min/architectureDiagram-2PNWDENW.mjs
+173c31ea4916cfb6abc10f7c3dd26afb1b1a99f1c6b210899ccc1fb1fa198163 40279 dist/chunks/mermaid.esm.min/blockDiagram-PUWGUBOA.mjs
+96709c448ee37a52fe2010e9a0dd514a445a0f3d6c3b0afd68b3b25ff9a95a22 65832 dist/chunks/mermaid.esm.min/c4Diagram-3NLNHZP5.mjs
+b398a4e9da693d9f308248c6fa278c2567c11a7098c69ade60c60a886fc7ce59 6261 dist/chunks/mermaid.esm.min/chunk-2NMSUPJH.mjs
+89b27140dfec6113d4b7ebec0f2da53d84adc6961c0180098b0976760886717f 49281 dist/chunks/mermaid.esm.min/chunk-32MCUW2P.mjs
+54ac6b5c2b7cd55aff3599580ad1d87ed129db124f5f8a925cfa0952d579b77e 555 dist/chunks/mermaid.esm.min/chunk-3NPNU5GP.mjs
+a99edd6e8a918a262e80383f7b2106c7f137c661440afdd65e6ba2e3ff1dc02e 597 dist/chunks/mermaid.esm.min/chunk-3SMGFRGC.mjs
+be13c6cc5a08abbacc854665dd8a16baac552f5de8e2e2261e621d3e22180635 42423 dist/chunks/mermaid.esm.min/chunk-4CAJECRU.mjs
+9bf3697e257ac173a527ce20d473447d909aba338028dcd8b4bfeca7ae42f368 36746 dist/chunks/mermaid.esm.min/chunk-4OADUZ5Q.mjs
+ed3c40c332ee25f9c86e89507f2a6d18edefda66eadfb38ef3aeb59b95dad2b2 28157 dist/chunks/mermaid.esm.min/chunk-5IMINLNL.mjs
+50330b12265054ea03877a2f3e6946e133b6bf2146a0c59e860a66b7203bc5a1 3414 dist/chunks/mermaid.esm.min/chunk-5IQCK5RY.mjs
+da8327f2ce9790ba09dc0f905f39b29b7d8a01d1d9e2c0085b60bea5857ff7a8 730 dist/chunks/mermaid.esm.min/chunk-5MVFYWFU.mjs
+13f83482f9731f6ed320746bf4f69aaaff5e1efdda94f64cd9ea6d9030b868c2 663 dist/chunks/mermaid.esm.min/chunk-AQ6EADP3.mjs
+e5c109a799a86fc58b75bbb2cbdb72a6570c8c29821037d181ebe019db0beab1 360 dist/chunks/mermaid.esm.min/chunk-AZZRMDJM.mjs
+d9d9807f18794a72e4ff199be084911035412ef28202a4f9499d792e84a70ca4 62070 dist/chunks/mermaid.esm.min/chunk-CLS4B6BI.mjs
+e18a319b2c57124bb847dbc773d2bf01c38b724e20b7236a54849e88278711de 49688 dist/chunks/mermaid.esm.min/chunk-DZP67EKU.mjs
+589aa7a2687f2e1f2372e320196930bf0810dc8d8f27300cdafb4d11234328f5 1991 dist/chunks/mermaid.esm.min/chunk-EICP7K5X.mjs
+1292f7b58fdf9b2f283ee144e9089ac0b6894dbbfdc69ca718cf9377d1493e74 1792 dist/chunks/mermaid.esm.min/chunk-GDY2UAB4.mjs
+4db617f30526ebfe1549ac8e873a922b35f4864d23d584b19bc52e9bda420965 120482 dist/chunks/mermaid.esm.min/chunk-H7VHZCWX.mjs
+90fea472974e49e0f757e6ad31836dae671d1587f3b136e52de9d7ca2a74c24e 316 dist/chunks/mermaid.esm.min/chunk-IJBDOHL6.mjs
+1f41f091a2ca39e6de91fae454d6c82d9771c6a0b98fb5adb5894ec20a43ff69 1055 dist/chunks/mermaid.esm.min/chunk-JFFVMJIA.mjs
+ab31e28cd7a9246443f102d2d34e07740bb9a872d1a6a65deb165f163a641517 221 dist/chunks/mermaid.esm.min/chunk-JQRUD6KW.mjs
+f1fe430d628dafbe9e47ad961c825e91022049933eac550c0a0ce2410d207048 567 dist/chunks/mermaid.esm.min/chunk-JZGDI5JK.mjs
+295957e1edbe58548b83eb8b6ea4045ac7216c65f204d471d5c92270790faa01 1186 dist/chunks/mermaid.esm.min/chunk-KD6SPIPN.mjs
+4d7a9173ed984bfb96722ccce824a8a2b01f81700de80c248350d6e23c8df650 38388 dist/chunks/mermaid.esm.min/chunk-NF366YI6.mjs
+c10f6b350e128803e833adb6ea35b3074a69de13123d378654442ce3d43fc4ec 47129 dist/chunks/mermaid.esm.min/chunk-NUDPKBEF.mjs
+ef50d37eb37dc732ecf2aba37db04bee1ab78b57f5ae2d88454f755b7352cc92 1849 dist/chunks/mermaid.esm.min/chunk-OJINMHTS.mjs
+65d0dbd87a4968db88063f45b5434f522eb75d6892aa04c325b29888d63b8c11 1285 dist/chunks/mermaid.esm.min/chunk-Q6NGPIAH.mjs
+3391f563eeeadc7ea41e174529bedf753a53d762518991e6e147de9e728758aa 240059 dist/chunks/mermaid.esm.min/chunk-QJSWEUOL.mjs
+7d6880f7972b8e762f6e9ed6ac5b43eaac710e014d3917f30c6e0e567abb892c 28563 dist/chunks/mermaid.esm.min/chunk-R7JDMUKV.mjs
+6839f1cffe1cf5cc6ef9db8d3622645cca8a93f0046d7889eb160a5f2ea6468e 263 dist/chunks/mermaid.esm.min/chunk-RCXAM2GK.mjs
+05cfec7a5021dd214e7e7a125cf5da032cac60181b05f4b3d334aa616dc02eb0 991 dist/chunks/mermaid.esm.min/chunk-RT4MAWR3.mjs
+62c0f226c1f6538717024ab3dc83cf247c3cc79fffe2055c88c399814b920df3 1066 dist/chunks/mermaid.esm.min/chunk-SFMINX4W.mjs
+f21a468ad1ad72859d3ecde501d3962ca120d70be027ff7d3f0accc1aeeac4c0 15737 dist/chunks/mermaid.esm.min/chunk-SLDQ463B.mjs
+b9dcf40a130db7675f59151f77ea069438782074fa847001abcd6bb82b8d9b02 2020 dist/chunks/mermaid.esm.min/chunk-STOV2HOB.mjs
+bcf848310d29d090f623a39375c36b19f4c78c0856bddd8a68b3998a729f2fdc 189 dist/chunks/mermaid.esm.min/chunk-T5OCTHI4.mjs
+1c1c1e7d628172d88a6b99f3a6f7aa78790048b3e473102b0dddab6f9cb1d2c0 556 dist/chunks/mermaid.esm.min/chunk-TCEHX7R3.mjs
+643f189a49f174b871f9ebb3bc64785d24c76a17a75df04a3ed136ade0132dc4 550 dist/chunks/mermaid.esm.min/chunk-VQC2EELJ.mjs
+d5f4b9482941721b7e66b11b5f2ad1b4fa429817f066b52e1dbe5a9622ed7948 1415 dist/chunks/mermaid.esm.min/chunk-VRZKL3EH.mjs
+20eac5601b2d52ac6964c2bb342ff5d9d54b3d394d83382a43d349cc53194c55 562 dist/chunks/mermaid.esm.min/chunk-VTHDQ7BV.mjs
+355ab014d80cbf7c4a1b95b918f5f81d57323568e1044d2c3d8a0fb763b122a2 18563 dist/chunks/mermaid.esm.min/chunk-VY2OSTJR.mjs
+4bcad87eea22a611249efbde3bbe17318f6c4aa4a287b5e45b2ed807d962b90e 10142 dist/chunks/mermaid.esm.min/chunk-WUBWJARI.mjs
+ce240c1af80d2e1f9abc1c9320d6b4157c0daaec447ec47c12282a79b2477903 1212 dist/chunks/mermaid.esm.min/chunk-YBMQ5JGJ.mjs
+6786c76c702e2c7902c8c84e5c054f79e43005108ea1779b45b029c4eb0346b2 2515 dist/chunks/mermaid.esm.min/chunk-YDMLL4PJ.mjs
+8a42faac8d625c35b141d5dc8a6b3c23395196ca019c293edf9dd356ba00cf14 105603 dist/chunks/mermaid.esm.min/chunk-Z6V44ARX.mjs
+18de2a79b1a33703a7ae4d5e26fd4e61f6abaedd5cb0da82767f3213a907d600 470118 dist/chunks/mermaid.esm.min/chunk-ZJJ7VQJP.mjs
+8c9d1739ef3a4cf127de90b40d6bf3b30b22a25949739315f7830b28a091842d 1944 dist/chunks/mermaid.esm.min/chunk-ZNLK7HRR.mjs
+808ed4f224bf4b9cb698526c985f79d2d3bcf904d7016e5ae78cac18fb3119e1 9746 dist/chunks/mermaid.esm.min/chunk-ZQN7UHIL.mjs
+82769cff88bed14ec547cd2dc951dc294cd93bffca703a32e956eb4fbb0366a6 705086 dist/chunks/mermaid.esm.min/chunk-ZS6VBONO.mjs
+e01309bd90be317eeaa84704a007206631eeda60d889360cf140ea8074359d3c 568 dist/chunks/mermaid.esm.min/chunk-ZUNWM646.mjs
+7ac8207454eb3e1812f19401efd31644d8627e2e92da3f204ff7d49deefb05aa 765 dist/chunks/mermaid.esm.min/classDiagram-FGAMPOII.mjs
+7ac8207454eb3e1812f19401efd31644d8627e2e92da3f204ff7d49deefb05aa 765 dist/chunks/mermaid.esm.min/classDiagram-v2-AI5RJEK4.mjs
+64b4e490460a504c67e6ed23e3793c3ce383e92f8f1bc7b899d50ff6b9005979 84169 dist/chunks/mermaid.esm.min/cose-bilkent-Q72C2OJ3.mjs
+3673a037dccd37b0a4ecf43174a2f4c3efe1401287df6d92a594b52ddacb4ce0 161 dist/chunks/mermaid.esm.min/cynefin-OW5HDTMX-6OCTWOGG.mjs
+4845f013165a95b94ee6b47ec2ebc4b853062ac45924834eb3aa7f24e09681a9 10595 dist/chunks/mermaid.esm.min/cynefinDiagram-2OOWUY4M.mjs
+ddebb5e97d88653c8b00abc5250ff9fbffe2dad2b73bdc314444747e55b5f4db 11016 dist/chunks/mermaid.esm.min/dagre-MPVFI544.mjs
+400add280e256d632496cb7704c80b03cf0969ec32215556ee9c2cd67d173d23 4781 dist/chunks/mermaid.esm.min/diagram-AE4NWXFW.mjs
+4a7394637300ee31a05a57724c057e502b3b3f3ee59bc689feacbc9da4e3c0c6 6617 dist/chunks/mermaid.esm.min/diagram-BUJID5UG.mjs
+a2afe06e031bc69e12854aff2bb065596ec3cf9bbd636b0108f4c6e004fc81e4 11620 dist/chunks/mermaid.esm.min/diagram-C44CZ5NI.mjs
+f7a6f0b6277fc48491bcbec1176799f8601661a8e61434fa6c158219aaf17c8a 8738 dist/chunks/mermaid.esm.min/diagram-EYOLEXXS.mjs
+32a9ecbef01f8032e3cf932eac2625bb66af6762881022a1689824d08b2ed9fc 11231 dist/chunks/mermaid.esm.min/diagram-P7B6PWOJ.mjs
+645638dafef2e83d732f843d15b4e57f15f7d681f9dfd446e5311af8b835d50d 2507 dist/chunks/mermaid.esm.min/ebnfDiagram-FTPZ3PV6.mjs
+dc265fa82b2da70d4226b863b6048b7b1f74b3cb4151f24c5a53d7a6f489f10f 31112 dist/chunks/mermaid.esm.min/erDiagram-H3ERR26V.mjs
+7a0d2259b0941d0c6657e8160e36d418518138fae3ec0b766c833f1724f8c802 173 dist/chunks/mermaid.esm.min/eventmodeling-NTZA5JFV-WKSWQHFS.mjs
+1c0da2132dec1c08b762505be3091d401e2bd9fb43a1ae74f561ad05ac4b8bd9 644 dist/chunks/mermaid.esm.min/flowDiagram-YHGXBVSY.mjs
+739351c9e4700622e1a37618d553306e56acc595b058186449885e182dced32b 50497 dist/chunks/mermaid.esm.min/ganttDiagram-RWFTB7ED.mjs
+04cb3a82503ad0ad6606d62cd3c5f3314b59546851825c0caedb47e150ebec94 163 dist/chunks/mermaid.esm.min/gitGraph-4MIJSDKK-JH2HKYUO.mjs
+d271799a57003c1f245b7792db21dc2d3771452974b8d2beae59d2a907174da4 29721 dist/chunks/mermaid.esm.min/gitGraphDiagram-MAR6GKOP.mjs
+a049a15c97fe2ed00ed494e89732bd9ee3ee1edfbb4179cc36c5b595e561b7f2 155 dist/chunks/mermaid.esm.min/info-A6RAGUB7-3TX3OFWW.mjs
+1b82705da5326e34ec1c469fd5b6e6491ab33078e113a8fd004ed40be1cd3d3b 1117 dist/chunks/mermaid.esm.min/infoDiagram-LV547AFH.mjs
+75981c9d876c51d8af54b18f5f82c5dc347b7bc06a6a602043fe8c5b01a23335 17602 dist/chunks/mermaid.esm.min/ishikawaDiagram-PUJQGNDS.mjs
+2a913827a97901d37276ab4372b446cee7f7eec7632e1909627edfabfd90b2e4 23544 dist/chunks/mermaid.esm.min/journeyDiagram-EW5QJT4W.mjs
+7fab8d794dae6ce08ad9ed6c5754bc76b7bb5a3ae68facfeedfcc812abd2deb9 20783 dist/chunks/mermaid.esm.min/kanban-definition-JSQERAZB.mjs
+9f719fd1391e8ef7121397c685dc3dc458c454c69a60ab853ffd592974545c73 272628 dist/chunks/mermaid.esm.min/katex-CZ4GXH2S.mjs
+ca3bf77a2aa1df3dff8c65895312af8883d34f55c33648fdb9c53e0c1cbf25c3 23892 dist/chunks/mermaid.esm.min/mindmap-definition-VBJCLQLM.mjs
+a42182bcd7e91e962c0b9ef4d595770049a8d05207fc6df9ae11134050eb676d 159 dist/chunks/mermaid.esm.min/packet-AYTQ26CC-MKII6P3Y.mjs
+6bb4d5ea1f98ace9a833a4ad0843a2340e202729b6dc3545c9c4b5d2ff4feabc 2449 dist/chunks/mermaid.esm.min/pegDiagram-7WILOQTJ.mjs
+e221cc7039d38156f61ef8b7e37bd4fcd973b798abbdd534339962befb246f3c 153 dist/chunks/mermaid.esm.min/pie-WAS4IAKB-6B4OPMJ5.mjs
+7c8083c97901cbd78efd599afb5a8d2580522c7d58531803fbe0ff0689bdc4a9 5615 dist/chunks/mermaid.esm.min/pieDiagram-EFA7CBSB.mjs
+b86e6660f1bd76e82862edf2362de20658e9c7dfdc5c1ec8abe4417ceed8f7c3 34035 dist/chunks/mermaid.esm.min/quadrantDiagram-WARVYA7P.mjs
+1fffddc7a957598d17b0cbcf80cfc9ac64b525ca0a78890b30e86ebe23c42ec9 157 dist/chunks/mermaid.esm.min/radar-RG4KPBEZ-UPTR3XUL.mjs
+49858f63ad437c6d21b3f3dc337092899927138c19bb1adca2a439c2433d3c1f 163 dist/chunks/mermaid.esm.min/railroad-74A4TZTK-MEFUPFMS.mjs
+699bc151d277be89f4bece8732cc4f1b164b05b1ce32c9013d8aa0b9aeb7a65f 171 dist/chunks/mermaid.esm.min/railroad-abnf-HS5TGJTU-R5YG2S5D.mjs
+893fe225cabee894ad304d0157984ee3cb81f5d88129eb6bc7cac1412469e70f 171 dist/chunks/mermaid.esm.min/railroad-ebnf-LZEXJU2U-G5QEX2L6.mjs
+8704fa15153e0e1ea91c13abbdc00eb255e6825975a18219798dd29e98bda6e9 169 dist/chunks/mermaid.esm.min/railroad-peg-WCYAUIDC-H5I2ZRY2.mjs
+31fa2d7d2172c7a2f3cb0796f47c7849e802d832e72f9cc46bf983fd4c7edb03 2115 dist/chunks/mermaid.esm.min/railroadDiagram-5NIQVNLQ.mjs
+08da5c6d72853a695d15283221a4e0240a834eb350ac2070731e35eed5451326 31417 dist/chunks/mermaid.esm.min/requirementDiagram-SXREGOKZ.mjs
+dd3d1dc24f20079cc5a3f3e5d3dfd373a63d9ecb13fe8d43d3170c9c9f3f1903 24134 dist/chunks/mermaid.esm.min/sankeyDiagram-VV74M2VP.mjs
+7cc84b563c56b6abfc1d9f260ec8916975351f44498b20ab171dfebd03891466 116945 dist/chunks/mermaid.esm.min/sequenceDiagram-52ZFIFDL.mjs
+d35e060aabccb4c14e76f544a9925631e0b3dcea95dca128ee0ffe0ae3c803f9 884 dist/chunks/mermaid.esm.min/sizeCapture-FGA5AGYP.mjs
+b75710fcc8b6d579a7dcfd5003b53a3605b8e33399c040b75be2943bacb9db92 10684 dist/chunks/mermaid.esm.min/stateDiagram-3QAKPIVI.mjs
+e2112d71443794ba154b40e2c854b20bd4a7fb232003ad5baa50c4989071fbec 744 dist/chunks/mermaid.esm.min/stateDiagram-v2-HN2P4RDZ.mjs
+78eceed73f4dafe2f48dca8d6258e1cb595d794c828a395cc2f11b2900f334ad 113508 dist/chunks/mermaid.esm.min/swimlanes-QLVP42QD.mjs
+6c69d000b2fb61d256a37dd206b7a3a2f41301724c9934419261c2fee07426e0 848 dist/chunks/mermaid.esm.min/swimlanesDiagram-JKPDBFCN.mjs
+372c188af796d4da8597e40acdea07c67a2f347982a6ac706fea06cce64c9164 30820 dist/chunks/mermaid.esm.min/timeline-definition-GS45XAXW.mjs
+626ac2b55c359f8d66b23f808ace83e9b8fa42dc2d4b24f5fe220f46d77a4e07 163 dist/chunks/mermaid.esm.min/treeView-Q6P3EWNA-ZRJGANNQ.mjs
+5644609a51361da9b7af4eabcf737c6a01de13fbe88f7794b81d4b0b851549bc 161 dist/chunks/mermaid.esm.min/treemap-WGGIJYW6-K64VN5AS.mjs
+228d23d9586cce323cfaeeeed75261d1efca5f8cb0da6ce9505ab5e8c0a36bb4 43040 dist/chunks/mermaid.esm.min/vennDiagram-QIQU2ZRJ.mjs
+ad773649e26871e4f65dc6262db9a65378777d1643237abfc9ce5c9cd4b5b7ae 161 dist/chunks/mermaid.esm.min/wardley-WFR3VGLG-D67OWCCH.mjs
+8b12c487b127a98df6a58ebb16b897e8b796d5e44d18c7f1ede5fc8a83a4897f 25906 dist/chunks/mermaid.esm.min/wardleyDiagram-U6YNM66N.mjs
+500cf50c040f474f8efe8af2f98a606d0540099d91d4caf6ebcd2c464da2f933 43329 dist/chunks/mermaid.esm.min/xychartDiagram-XJAZEDNM.mjs
+`;
+
+export function diagramModule(path: string): { readonly hash: string; readonly bytes: number } | null {
+  const line = MANIFEST.split('\n').find((candidate) => candidate.endsWith(` ${path}`));
+  const [hash, bytes] = line?.split(' ') ?? [];
+  return hash ? { hash, bytes: Number(bytes) } : null;
+}

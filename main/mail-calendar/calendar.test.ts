@@ -1,0 +1,161 @@
+import { describe, expect, test } from 'vitest';
+import type { CalendarEvent } from '../contracts/mail/calendar.ts';
+import { recurrenceFrequency } from '../contracts/mail/recurrence.ts';
+import { mailDesk } from './testing/desk.ts';
+
+const HOUR = 3_600_000;
+/** Far from the sample's meetings. */
+const MONDAY = Date.UTC(2031, 5, 2);
+const at = (hours: number) => new Date(MONDAY + hours * HOUR).toISOString();
+const WEEK = { from: at(0), to: at(7 * 24) };
+const ELIF = 'elif@northfold.example';
+
+/** What the form holds when it is opened on the event. */
+function draftOf({
+  calendarId,
+  title,
+  startsAt,
+  endsAt,
+  allDay,
+  location,
+  description,
+  ...event
+}: CalendarEvent) {
+  const attendees = event.attendees.filter(({ organizer }) => !organizer).map(({ address }) => address);
+  return {
+    calendarId,
+    title,
+    startsAt,
+    endsAt,
+    allDay,
+    location,
+    description,
+    attendees,
+    addVideoLink: false,
+    recurrence: recurrenceFrequency(event.recurrence),
+  };
+}
+
+describe.for([
+  { person: 'mara', provider: 'google' },
+  { person: 'jonas', provider: 'microsoft' },
+] as const)('$provider', ({ person, provider }) => {
+  async function calendar() {
+    const desk = await mailDesk(person);
+    const add = (...events: NonNullable<Parameters<typeof desk.control.calendar>[2]>) =>
+      desk.control.calendar(provider, desk.address, events);
+    const named = async (title: string) =>
+      (await desk.ask('listEvents', WEEK)).filter((event) => event.title === title);
+    return { ...desk, add, named };
+  }
+
+  test.for([
+    {
+      start: at(9),
+      end: at(10),
+      rule: 'RRULE:FREQ=WEEKLY;BYDAY=MO,WE;COUNT=4',
+      description: '<p><b>Bring</b> cups</p>',
+      location: 'Lab',
+      guests: [ELIF],
+    },
+    { start: at(24), end: at(72), allDay: true },
+  ])('a new title changes nothing else of %j', async (event) => {
+    const { ask, add, named } = await calendar();
+    const before = await add({ title: 'Cupping', ...event });
+    const [shown] = await named('Cupping');
+    expect(shown).toMatchObject({ startsAt: event.start, endsAt: event.end });
+    await ask('updateEvent', { eventId: shown!.id, draft: { ...draftOf(shown!), title: 'Tasting' } });
+    expect(await add()).toEqual(
+      before.map((one) => (one.title === 'Cupping' ? { ...one, title: 'Tasting' } : one)),
+    );
+  });
+
+  test('an event is made, emptied, turned into a day and deleted, and the copy follows at once', async () => {
+    const { ask, named, changes } = await calendar();
+    const { id: calendarId } = (await ask('calendars')).find(({ primary }) => primary)!;
+    await ask('listEvents', WEEK);
+    const draft = {
+      calendarId,
+      title: 'Cupping',
+      startsAt: at(9),
+      endsAt: at(10),
+      allDay: false,
+      recurrence: 'none',
+      attendees: [ELIF],
+      addVideoLink: true,
+      location: 'Lab',
+      description: 'Cups',
+    };
+    const made = await ask('createEvent', draft);
+    expect(made).toMatchObject({
+      startsAt: at(9),
+      location: 'Lab',
+      description: 'Cups',
+      videoUrl: expect.any(String),
+    });
+    const day = { allDay: true, startsAt: at(0), endsAt: at(24), location: null, description: null };
+    await ask('updateEvent', { eventId: made.id, draft: { ...draft, ...day, attendees: [] } });
+    await ask('refresh', { scope: 'calendar' });
+    const [changed] = await named('Cupping');
+    expect([changed, draftOf(changed!).attendees]).toMatchObject([day, []]);
+    changes.length = 0;
+    await ask('deleteEvent', { eventId: made.id });
+    expect([await named('Cupping'), changes]).toMatchObject([[], [{ scope: 'calendar' }]]);
+  });
+
+  test('a crowded week is whole, beside an event that cannot be read', async () => {
+    const { add, named } = await calendar();
+    const crowd = Array.from({ length: 260 }, (_, index) => ({
+      title: 'Call',
+      start: at(index / 2),
+      end: at(index / 2 + 1),
+    }));
+    await add(...crowd, {
+      title: 'Odd',
+      start: at(1),
+      end: at(2),
+      overrides: { start: { dateTime: 'soon' } },
+    });
+    expect(await named('Call')).toHaveLength(260);
+  });
+
+  test('the coming events are there for reminders without any page, unless their calendar is hidden', async () => {
+    const { ask, add, host, now, world, scheduler, idle } = await calendar();
+    const soon = (hours: number) => new Date(now() + hours * HOUR).toISOString();
+    const upcoming = async () =>
+      (await host.upcomingEvents(soon(0), soon(24))).filter(({ title }) => title === 'Soon');
+    await add({ title: 'Soon', start: soon(22), end: soon(23) });
+    world.aheadMs = 300_000;
+    await scheduler.expire(300_000);
+    await idle();
+    const [event] = await upcoming();
+    await ask('setCalendarVisible', { calendarId: event!.calendarId, visible: false });
+    expect(await upcoming()).toEqual([]);
+  });
+});
+
+test('an answer to an invitation shows at once, and is what the provider has', async () => {
+  const { ask, control, address } = await mailDesk('mara');
+  await control.calendar('google', ELIF, [{ title: 'Visit', start: at(9), end: at(10), guests: [address] }]);
+  const visit = async () => (await ask('listEvents', WEEK)).find(({ title }) => title === 'Visit')!;
+  await ask('respond', { eventId: (await visit()).id, response: 'tentative' });
+  const answered = await visit();
+  await ask('refresh', { scope: 'calendar' });
+  expect([answered.myResponse, await visit()]).toEqual(['tentative', answered]);
+});
+
+test('an account whose calendars cannot be listed hides no other, and has them again as soon as they can', async () => {
+  const { ask, control, organizationId, address, world, backgroundErrors } = await mailDesk('jonas');
+  const accounts = async () => new Set((await ask('calendars')).map(({ accountId }) => accountId)).size;
+  world.preferences.set('google_calendar_list_calendars', 'block');
+  await control.change({
+    change: 'connect_connector',
+    organizationId,
+    email: address,
+    connector: 'google-calendar',
+  });
+  await expect.poll(async () => (await ask('calendarAccounts')).length, { timeout: 20_000 }).toBe(2);
+  expect([await accounts(), backgroundErrors]).toMatchObject([1, [{ code: 'blocked' }]]);
+  world.preferences.clear();
+  expect(await accounts()).toBe(2);
+});

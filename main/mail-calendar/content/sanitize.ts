@@ -1,0 +1,111 @@
+import { REMOTE_IMAGE_URL } from '../../contracts/mail/images.ts';
+import { type HtmlElement, walkHtml } from './html-tree.ts';
+import { httpsLink, webLink } from './links.ts';
+import { escapeAttribute, escapeText } from './text.ts';
+
+const words = (list: string) => new Set(list.split(/\s+/));
+
+/** Any other element leaves only its content. */
+const KEEP =
+  words(`a abbr b blockquote br caption center code col colgroup dd del div dl dt em font h1 h2 h3 h4 h5 h6
+  hr i img ins kbd li mark ol p pre q s small span strike strong sub sup table tbody td tfoot th thead tr u ul`);
+const VOID = words('br hr img col');
+const COMMON_ATTRIBUTES = words('style align dir title lang');
+const ATTRIBUTES = new Map([
+  ['a', words('href')],
+  ['img', words('src alt width height')],
+  ['td', words('colspan rowspan valign width bgcolor')],
+  ['th', words('colspan rowspan valign width bgcolor')],
+  ['table', words('width cellpadding cellspacing border bgcolor')],
+  ['col', words('span width')],
+  ['colgroup', words('span width')],
+  ['font', words('color size face')],
+  ['ol', words('start type')],
+  ['li', words('value')],
+]);
+const STYLE_PROPERTIES =
+  words(`color background-color font-weight font-style font-size font-family text-decoration
+  text-align text-indent line-height vertical-align white-space margin margin-top margin-bottom margin-left margin-right
+  padding padding-top padding-bottom padding-left padding-right border border-top border-bottom border-left border-right
+  border-collapse border-color border-width border-style width max-width height display`);
+const DISPLAY_VALUES = words('block inline inline-block none table table-cell table-row');
+
+const DATA_IMAGE = /^data:image\/(?:png|gif|jpe?g|webp);base64,[A-Za-z0-9+/=\s]{1,700000}$/;
+const CONTENT_ID = /^cid:([!-~]{1,200})$/i;
+const ACTIVE_VALUE = /javascript:|url\s*\(/i;
+const ACTIVE_STYLE = /url\s*\(|expression|javascript:|@import|[\\<>]|behavior|-moz-binding/i;
+const MAX_VALUE_CHARACTERS = 500;
+const MAX_STYLE_VALUE_CHARACTERS = 200;
+const MAX_MAILTO_CHARACTERS = 2048;
+const MAX_LINK_CHARACTERS = 4096;
+const OPENS_OUTSIDE = ' target="_blank" rel="noopener noreferrer nofollow"';
+
+/** HTML that runs nothing and loads nothing by itself. Pictures that it does not hold become hidden placeholders. */
+export function sanitizeMailHtml(html: string): string {
+  const pieces: string[] = [];
+  walkHtml(html, {
+    text: (text) => pieces.push(escapeText(text)),
+    open: (element) => KEEP.has(element.tagName) && pieces.push(startTag(element)),
+    close: ({ tagName }) => KEEP.has(tagName) && !VOID.has(tagName) && pieces.push(`</${tagName}>`),
+  });
+  return pieces.join('').trim();
+}
+
+/** Cuts sanitised HTML outside of any tag. */
+export function cutHtml(html: string, maxLength: number): string {
+  if (html.length <= maxLength) return html;
+  const head = html.slice(0, maxLength);
+  const tag = head.lastIndexOf('<');
+  return (tag > head.lastIndexOf('>') ? head.slice(0, tag) : head).toWellFormed();
+}
+
+function startTag({ tagName, attrs }: HtmlElement): string {
+  const safe = new Map<string, string>();
+  for (const { name, value } of attrs) {
+    const kept =
+      COMMON_ATTRIBUTES.has(name) || ATTRIBUTES.get(tagName)?.has(name) ? safeValue(name, value) : null;
+    if (kept !== null) safe.set(name, kept);
+  }
+  if (tagName !== 'img' || safe.has('src'))
+    return `<${tagName}${attributeText(safe)}${safe.has('href') ? OPENS_OUTSIDE : ''}>`;
+
+  const source = attrs.find(({ name }) => name === 'src')?.value.trim() ?? '';
+  const contentId = CONTENT_ID.exec(source)?.[1];
+  const [name, value] = contentId
+    ? ['data-cid', contentId]
+    : ['data-remote-src', httpsLink(source, REMOTE_IMAGE_URL)];
+  safe.delete('alt');
+  return value === null ? '' : `<img ${name}="${escapeAttribute(value)}" hidden${attributeText(safe)}>`;
+}
+
+function attributeText(attributes: ReadonlyMap<string, string>): string {
+  let text = '';
+  for (const [name, value] of attributes) text += ` ${name}="${escapeAttribute(value)}"`;
+  return text;
+}
+
+function safeValue(name: string, value: string): string | null {
+  if (name === 'style') return safeStyle(value);
+  if (name === 'href') return safeHref(value.trim());
+  if (name === 'src') return DATA_IMAGE.test(value.trim()) ? value.trim() : null;
+  return value.length > MAX_VALUE_CHARACTERS || ACTIVE_VALUE.test(value) ? null : value;
+}
+
+function safeStyle(style: string): string | null {
+  const kept: string[] = [];
+  for (const declaration of style.split(';')) {
+    const colon = declaration.indexOf(':');
+    const property = declaration.slice(0, Math.max(colon, 0)).trim().toLowerCase();
+    const value = declaration.slice(colon + 1).trim();
+    if (!STYLE_PROPERTIES.has(property) || value === '' || value.length > MAX_STYLE_VALUE_CHARACTERS)
+      continue;
+    if (property === 'display' ? DISPLAY_VALUES.has(value) : !ACTIVE_STYLE.test(value))
+      kept.push(`${property}: ${value}`);
+  }
+  return kept.join('; ') || null;
+}
+
+function safeHref(value: string): string | null {
+  if (/^mailto:/i.test(value)) return value.length <= MAX_MAILTO_CHARACTERS ? value : null;
+  return webLink(value, ['http:', 'https:'], MAX_LINK_CHARACTERS);
+}

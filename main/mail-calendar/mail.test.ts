@@ -1,0 +1,261 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { SEND_OUTCOME_UNKNOWN } from '../contracts/mail/failures.ts';
+import type { MailFolderRole } from '../contracts/mail/mail-records.ts';
+import { GATEWAY, mailDesk } from './testing/desk.ts';
+
+const MINUTE = 60_000;
+const ELIF = 'elif@northfold.example';
+const to = (...addresses: string[]) => addresses.map((address) => ({ name: null, address }));
+const PROVIDERS = [
+  { person: 'mara', provider: 'gmail', sendTool: 'gmail_send_email', readTool: 'gmail_search_emails' },
+  {
+    person: 'jonas',
+    provider: 'outlook',
+    sendTool: 'outlook_mail_send_mail',
+    readTool: 'outlook_mail_list_messages',
+  },
+] as const;
+
+async function mailbox({ person, provider }: (typeof PROVIDERS)[number]) {
+  const desk = await mailDesk(person);
+  const { ask, control } = desk;
+  const accountId = (await ask('mailAccounts'))[0]!.id;
+  const folders = await ask('mailFolders', { accountId });
+  const folderOf = (role: MailFolderRole) => folders.find((folder) => folder.role === role)!.id;
+  const list = async (role: MailFolderRole, more = {}) =>
+    (
+      await ask('listThreads', {
+        accountId,
+        folderId: folderOf(role),
+        filter: 'all',
+        search: null,
+        cursor: null,
+        ...more,
+      })
+    ).threads;
+  /** A folder as it is once the refresh behind it has ended. */
+  const fresh = async (role: MailFolderRole) => (await list(role), await desk.idle(), list(role));
+  const draft = (more: object) => ({
+    accountId,
+    mode: 'new',
+    sourceMessageId: null,
+    to: to(ELIF),
+    cc: [],
+    bcc: [],
+    subject: 'Cups',
+    html: '<p>Ready?</p>',
+    attachmentPaths: [],
+    sendAt: null,
+    ...more,
+  });
+  const receive = async (mail: NonNullable<Parameters<typeof control.mailbox>[2]>[number]) => {
+    await control.mailbox(provider, desk.address, [mail]);
+    await ask('refresh', { scope: 'mail' });
+    const { id } = (await list('inbox')).find(({ subject }) => subject === mail.subject)!;
+    return ask('readThread', { accountId, threadId: id });
+  };
+  const arrived = async (subject: string) =>
+    (await control.mailbox('gmail', ELIF)).filter((mail) => mail.subject === subject);
+  return { ...desk, accountId, folderOf, list, fresh, draft, receive, arrived };
+}
+
+describe.for(PROVIDERS)('$provider', (setup) => {
+  test('a mail of a nameless sender is read safely, with its picture and file, and stays readable offline', async () => {
+    const { ask, accountId, receive, list, control, world } = await mailbox(setup);
+    const files = [
+      { name: 'terms.txt', mimeType: 'text/plain', base64: btoa('first') },
+      { name: 'logo.png', mimeType: 'image/png', base64: btoa('png') },
+      { name: 'terms.txt', mimeType: 'text/plain', base64: btoa('second') },
+    ];
+    const html = '<p onclick="x()">Hello<img src="cid:logo.png@1"></p>';
+    const thread = await receive({
+      subject: 'Offer',
+      html,
+      files,
+      from: { name: ' ', address: 'a@b.example' },
+    });
+    const [message] = thread.messages;
+    expect(message?.html).toBe('<p>Hello<img data-cid="logo.png@1" hidden></p>');
+    const key = { accountId, messageId: message!.id };
+    expect(await ask('inlineImages', { ...key, contentIds: ['logo.png@1'] })).toEqual([
+      { contentId: 'logo.png@1', dataUrl: `data:image/png;base64,${btoa('png')}` },
+    ]);
+    await ask('downloadAttachment', { ...key, attachmentId: '0' });
+    const saved = await ask('downloadAttachment', { ...key, attachmentId: '2' });
+    expect([path.basename(saved), readFileSync(saved, 'utf8')]).toEqual(['terms (2).txt', 'second']);
+
+    const before = await list('inbox');
+    await control.fail({ path: '*', times: 1_000, action: { kind: 'close', when: 'before' } });
+    world.aheadMs = 60 * MINUTE;
+    expect(await list('inbox')).toEqual(before);
+    expect(await ask('readThread', { accountId, threadId: thread.summary.id })).toEqual(thread);
+  });
+
+  test('a conversation goes to the trash and back, and is then there once, and no longer in the trash', async () => {
+    const { ask, accountId, receive, list, fresh, folderOf, control, address } = await mailbox(setup);
+    const threadId = (await receive({ subject: 'Offer', text: 'Hello' })).summary.id;
+    const act = (action: object) => ask('applyThreadAction', { accountId, threadIds: [threadId], action });
+    await act({ kind: 'trash' });
+    expect((await list('inbox')).map(({ id }) => id)).not.toContain(threadId);
+    expect((await fresh('trash')).map(({ id }) => id)).toContain(threadId);
+    await act({ kind: 'move', folderId: folderOf('inbox') });
+    await fresh('inbox');
+    expect((await ask('readThread', { accountId, threadId })).messages).toHaveLength(1);
+    await act({ kind: 'labels', add: ['Beans'], remove: [] });
+    const stored = (await control.mailbox(setup.provider, address)).find(
+      ({ subject }) => subject === 'Offer',
+    );
+    expect(stored).toMatchObject({ places: ['inbox'], labels: ['Beans'] });
+  });
+
+  test('Bcc recipients stay hidden also when there is nobody else', async () => {
+    const { ask, draft, arrived, address } = await mailbox(setup);
+    await ask('send', draft({ to: [], bcc: to(ELIF, 'priya@northfold.example') }));
+    expect(await arrived('Cups')).toMatchObject([{ to: [{ address }], cc: [], bcc: [] }]);
+    await expect(ask('send', draft({ to: [] }))).rejects.toThrow('Add at least one recipient.');
+  });
+
+  test('a reply quotes its source once, and keeps an edited subject', async () => {
+    const { ask, draft, receive, arrived } = await mailbox(setup);
+    const source = (
+      await receive({ subject: 'Offer', html: '<p>Ten bags</p>', from: { name: 'Elif', address: ELIF } })
+    ).messages[0]!;
+    for (const subject of ['Re: Offer', 'A new offer'])
+      await ask('send', draft({ mode: 'reply', sourceMessageId: source.id, subject }));
+    const [edited] = await arrived('A new offer');
+    expect(edited?.html).toMatch(
+      /^<p>Ready\?<\/p><br><br><p>.* UTC, Elif &lt;elif@northfold.example&gt;:<\/p><blockquote .*><p>Ten bags<\/p>/,
+    );
+    expect([...(await arrived('Re: Offer')), ...(await arrived('RE: Offer'))]).toHaveLength(1);
+  });
+
+  test('a tool that is set to ask stops reading but not sending; a blocked one stops that too', async () => {
+    const { ask, draft, list, world, arrived } = await mailbox(setup);
+    world.preferences.set(setup.readTool, 'ask').set(setup.sendTool, 'ask');
+    expect(await ask('availability', { scope: 'mail' })).toEqual({ kind: 'blocked', reason: 'tool_asks' });
+    await expect(list('inbox')).rejects.toThrow('Reading this mailbox is blocked or set to ask.');
+    await ask('send', draft({}));
+    world.preferences.set(setup.sendTool, 'block');
+    await expect(ask('send', draft({}))).rejects.toMatchObject({ code: 'blocked' });
+    expect(await arrived('Cups')).toHaveLength(1);
+  });
+});
+
+test('a page that was under way while the member archived does not bring the conversation back', async () => {
+  const { ask, accountId, list, world, idle } = await mailbox(PROVIDERS[0]);
+  const [first] = await list('inbox');
+  world.aheadMs = 3 * MINUTE;
+  world.answered = async () => {
+    world.answered = async () => undefined;
+    await ask('applyThreadAction', { accountId, threadIds: [first!.id], action: { kind: 'archive' } });
+  };
+  await list('inbox');
+  await idle();
+  expect((await list('inbox')).map(({ id }) => id)).not.toContain(first!.id);
+});
+
+test('the Outlook search cannot leave its clause', async () => {
+  const { list, receive } = await mailbox(PROVIDERS[1]);
+  await receive({ subject: "Mara's cups", text: 'Hello' });
+  expect((await list('inbox', { search: "ra's" })).map(({ subject }) => subject)).toEqual(["Mara's cups"]);
+});
+
+test('a send whose answer is lost says that it may have gone out', async () => {
+  const { ask, draft, control, arrived } = await mailbox(PROVIDERS[0]);
+  await control.fail({ path: GATEWAY, tool: 'gmail_send_email', action: { kind: 'close', when: 'after' } });
+  await expect(ask('send', draft({}))).rejects.toThrow(SEND_OUTCOME_UNKNOWN);
+  expect(await arrived('Cups')).toHaveLength(1);
+});
+
+describe('a scheduled mail', () => {
+  async function scheduled() {
+    const box = await mailbox(PROVIDERS[0]);
+    const { queuedId } = await box.ask(
+      'send',
+      box.draft({ sendAt: new Date(box.now() + 60 * MINUTE).toISOString() }),
+    );
+    /** Lets the outbox's timer run out at the mail's time. */
+    const dispatch = async (delay: number) => {
+      box.world.aheadMs = 61 * MINUTE;
+      await box.scheduler.expire(delay);
+      await box.idle();
+    };
+    const states = async () =>
+      (await box.list('scheduled')).map(({ scheduled: one }) => one?.failure ?? one?.state);
+    return { ...box, queuedId, dispatch, states };
+  }
+
+  test('waits for its time, and can be read and cancelled until then', async () => {
+    const { ask, accountId, queuedId, scheduler, idle, arrived, states } = await scheduled();
+    await scheduler.expire(15 * MINUTE);
+    await idle();
+    expect((await ask('readThread', { accountId, threadId: queuedId })).messages).toMatchObject([
+      { text: 'Ready?', to: to(ELIF) },
+    ]);
+    await ask('cancelScheduled', { queuedId });
+    expect([await states(), await arrived('Cups'), scheduler.delays]).toEqual([[], [], [5 * MINUTE]]);
+  });
+
+  test('goes out as soon as the computer wakes, once its network is back', async () => {
+    const { host, world, control, dispatch, states, arrived, notices } = await scheduled();
+    await control.fail({ path: GATEWAY, action: { kind: 'close', when: 'before' } });
+    world.aheadMs = 61 * MINUTE;
+    host.wake();
+    await dispatch(0);
+    expect(await states()).toEqual(['scheduled']);
+    await dispatch(MINUTE);
+    expect([await states(), (await arrived('Cups')).length, notices]).toEqual([[], 1, []]);
+  });
+
+  test('waits for a member who was signed out at its minute', async () => {
+    const { host, world, scheduler, dispatch, arrived, notices } = await scheduled();
+    const service = await host.service();
+    world.aheadMs = 61 * MINUTE;
+    world.isSignedIn = false;
+    await scheduler.expire(15 * MINUTE);
+    await service.idle();
+    host.scopeChanged();
+    expect(await arrived('Cups')).toEqual([]);
+    world.isSignedIn = true;
+    host.scopeChanged();
+    await dispatch(0);
+    expect([(await arrived('Cups')).length, notices]).toEqual([1, []]);
+  });
+
+  test.for([
+    [{ kind: 'refuse', text: 'Mailbox full' }, 'rejected', 0],
+    [{ kind: 'close', when: 'after' }, 'interrupted', 1],
+  ] as const)('that meets %j is reported as %s and never sent again', async ([action, reason, count]) => {
+    const { control, scheduler, dispatch, states, arrived, notices } = await scheduled();
+    await control.fail({ path: GATEWAY, tool: 'gmail_send_email', action });
+    await dispatch(15 * MINUTE);
+    expect([await states(), notices, (await arrived('Cups')).length]).toEqual([
+      [reason],
+      [{ subject: 'Cups', reason }],
+      count,
+    ]);
+    expect(scheduler.delays).toEqual([5 * MINUTE]);
+  });
+
+  test('that is on its way at a sign-out is reported as interrupted at the next sign-in', async () => {
+    const { host, world, control, scheduler, ask, queuedId, arrived, states, notices } = await scheduled();
+    await control.fail({
+      path: GATEWAY,
+      tool: 'gmail_send_email',
+      action: { kind: 'silence', committed: true },
+    });
+    world.aheadMs = 61 * MINUTE;
+    await scheduler.expire(15 * MINUTE);
+    await expect.poll(() => arrived('Cups'), { timeout: 20_000 }).toHaveLength(1);
+    await expect(ask('cancelScheduled', { queuedId })).rejects.toThrow('This message is already being sent.');
+    world.isSignedIn = false;
+    host.scopeChanged();
+    world.isSignedIn = true;
+    expect([await states(), notices]).toEqual([
+      ['interrupted'],
+      [{ subject: 'Cups', reason: 'interrupted' }],
+    ]);
+  });
+});

@@ -1,0 +1,136 @@
+// What the events of both calendar providers have in common.
+import {
+  type CalendarAttendee,
+  type CalendarEvent,
+  type CalendarResponse,
+  parseCalendarEvent,
+} from '../../contracts/mail/calendar.ts';
+import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
+import { isPlainRecord } from '../../contracts/values/records.ts';
+import { domainOf, shownAddress } from '../content/addresses.ts';
+import { httpsLink } from '../content/links.ts';
+import { cleanText, htmlToText } from '../content/text.ts';
+import { at, providerId, requireList, unexpectedAnswer, validated } from './values.ts';
+
+const MAX_SEARCHED_CHARACTERS = 50_000;
+const MEETING_HOSTS = [
+  'meet.google.com',
+  'teams.microsoft.com',
+  'teams.live.com',
+  'zoom.us',
+  'zoomgov.com',
+  'webex.com',
+  'whereby.com',
+  'gotomeeting.com',
+  'meet.jit.si',
+  'chime.aws',
+  'bluejeans.com',
+];
+
+export interface ProviderCalendar {
+  readonly providerId: string;
+  readonly name: string;
+  readonly color: string | null;
+  readonly primary: boolean;
+  /** In lower case. */
+  readonly ownerAddress: string | null;
+}
+
+export interface ProviderEvent {
+  readonly providerId: string;
+  readonly event: CalendarEvent;
+}
+
+export interface EventContext {
+  readonly calendarId: string;
+  /** Null while it has not been learnt. */
+  readonly memberAddress: string | null;
+  readonly eventId: (providerEventId: string) => string;
+}
+
+export function eventList(payload: unknown, provider: 'google' | 'microsoft'): readonly unknown[] {
+  return requireList(at(payload, provider === 'google' ? 'events' : 'value'), 'calendar', LIMITS.events);
+}
+
+/** The event in the answer to a write. */
+export function singleEvent(payload: unknown): unknown {
+  const inner = at(payload, 'event');
+  return isPlainRecord(inner) ? inner : payload;
+}
+
+type EventFields = Omit<CalendarEvent, 'id' | 'calendarId' | 'startsAt' | 'endsAt'> & {
+  readonly startsAt: string | null;
+  readonly endsAt: string | null;
+};
+
+/** Null for an event that is cancelled or cannot be shown. An entry without an id spoils the whole answer. */
+export function providerEvent(
+  raw: unknown,
+  context: EventContext,
+  fields: EventFields | null,
+): ProviderEvent | null {
+  const id = providerId(at(raw, 'id'));
+  if (id === null) throw unexpectedAnswer('calendar');
+  if (!fields?.startsAt || !fields.endsAt) return null;
+  const { startsAt, endsAt } = fields;
+  const event = validated(parseCalendarEvent, {
+    ...fields,
+    startsAt,
+    endsAt,
+    id: context.eventId(id),
+    calendarId: context.calendarId,
+  });
+  return event && { providerId: id, event };
+}
+
+/** No attendee, for a blank address. */
+export function attendee(
+  given: {
+    readonly address: unknown;
+    readonly name: unknown;
+    readonly response: CalendarResponse;
+    readonly organizer: boolean;
+  },
+  { memberAddress }: EventContext,
+): CalendarAttendee[] {
+  const shown = shownAddress(given.name, given.address);
+  const [own, theirs] = [domainOf(memberAddress ?? ''), domainOf(shown.address)];
+  const external = own !== null && theirs !== null && own !== theirs;
+  return shown.address === ''
+    ? []
+    : [{ ...shown, response: given.response, organizer: given.organizer, external }];
+}
+
+export function isSameAddress(left: unknown, right: unknown): boolean {
+  return (
+    typeof left === 'string' &&
+    typeof right === 'string' &&
+    left !== '' &&
+    left.toLowerCase() === right.toLowerCase()
+  );
+}
+
+export function descriptionText(value: unknown): string | null {
+  if (typeof value !== 'string') return null;
+  const tag = value.search(/<[a-z]/i);
+  const text = tag >= 0 && value.includes('>', tag) ? htmlToText(value) : value;
+  return cleanText(text, LIMITS.description).trim() || null;
+}
+
+export function locationText(value: unknown): string | null {
+  return cleanText(value, LIMITS.location) || null;
+}
+
+/** The first link to a video meeting service in a text. */
+export function meetingLinkIn(text: unknown): string | null {
+  if (typeof text !== 'string') return null;
+  for (const [run] of text
+    .slice(0, MAX_SEARCHED_CHARACTERS)
+    .matchAll(/https:\/\/[^\s<>"')\]]{0,4096}[^\s<>"')\].,;:!?]/g)) {
+    // In an HTML description the link's "&" is escaped, and its meeting code would be lost.
+    const link = httpsLink(run.replaceAll('&amp;', '&'));
+    const host = link === null ? '' : new URL(link).hostname;
+    if (MEETING_HOSTS.some((known) => host === known || host.endsWith(`.${known}`))) return link;
+  }
+  return null;
+}

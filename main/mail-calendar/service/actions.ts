@@ -1,0 +1,145 @@
+import { MailCalendarError } from '../../contracts/mail/failures.ts';
+import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
+import type { MailThreadSummary } from '../../contracts/mail/mail-records.ts';
+import type { MailThreadAction } from '../../contracts/mail/mail-requests.ts';
+import { hasTool, type MailCalendarConnection } from '../connectors/connection.ts';
+import { toolPayload } from '../connectors/results.ts';
+import { GMAIL_ARCHIVE_FOLDER, OUTLOOK_STARRED_FOLDER, SCHEDULED_FOLDER } from '../providers/messages.ts';
+import { at, recordsOf } from '../providers/values.ts';
+import { type ServiceContext, unlessEmpty } from './context.ts';
+import type { MailLists } from './mail-lists.ts';
+
+const GMAIL_BATCH_SIZE = 1000;
+/** The labels that say where a Gmail conversation lies. Left on, "TRASH" would still have it deleted. */
+const GMAIL_PLACES = ['INBOX', 'TRASH', 'SPAM'];
+const UNKNOWN_MESSAGE = /not ?found|does not exist/i;
+
+interface ThreadActionRequest {
+  readonly accountId: string;
+  readonly threadIds: readonly string[];
+  readonly action: MailThreadAction;
+}
+
+export async function applyThreadAction(
+  context: ServiceContext,
+  lists: MailLists,
+  request: ThreadActionRequest,
+): Promise<void> {
+  const { accountId, threadIds, action } = request;
+  const { mail } = context.store;
+  const connection = await context.connection('mail', accountId);
+  if (action.kind === 'move' && [SCHEDULED_FOLDER, OUTLOOK_STARRED_FOLDER].includes(action.folderId)) {
+    throw new MailCalendarError('invalid_request', "Conversations can't be moved there.");
+  }
+  const messageIds = new Map(
+    threadIds.map((id) => {
+      const stored = mail.messages(accountId, id).map(({ message }) => message.id);
+      return [id, [...new Set([...(mail.thread(accountId, id)?.messageIds ?? []), ...stored])]] as const;
+    }),
+  );
+  await (connection.kind === 'gmail' ? gmailAction : outlookAction)(context, connection, messageIds, action);
+  const moves = action.kind === 'archive' || action.kind === 'trash' || action.kind === 'move';
+  if (moves) mail.removeFromListings(accountId, threadIds);
+  else mail.updateSummaries(accountId, threadIds, (summary) => changedSummary(summary, action));
+  lists.changed(accountId, { expire: moves });
+}
+
+function changedSummary(summary: MailThreadSummary, action: MailThreadAction): MailThreadSummary {
+  if (action.kind === 'mark_read') return { ...summary, unread: !action.read };
+  if (action.kind === 'star') return { ...summary, starred: action.starred };
+  if (action.kind !== 'labels') return summary;
+  const labels = new Set([
+    ...summary.labels.filter((label) => !action.remove.includes(label)),
+    ...action.add,
+  ]);
+  return { ...summary, labels: [...labels].slice(0, LIMITS.labels) };
+}
+
+type MessageIds = ReadonlyMap<string, readonly string[]>;
+
+async function gmailAction(
+  context: ServiceContext,
+  connection: MailCalendarConnection,
+  threads: MessageIds,
+  action: MailThreadAction,
+) {
+  // A Gmail thread has the id of its first message.
+  const ids = [
+    ...new Set([...threads].flatMap(([threadId, known]) => (known.length > 0 ? known : [threadId]))),
+  ];
+  const change = gmailChange(action);
+  if (!hasTool(connection, 'gmail_batch_modify_emails')) {
+    for (const messageId of ids)
+      await context.call(connection, 'write', 'gmail_modify_email', { messageId, ...change });
+    return;
+  }
+  for (let from = 0; from < ids.length; from += GMAIL_BATCH_SIZE) {
+    const messageIds = ids.slice(from, from + GMAIL_BATCH_SIZE);
+    const answer = toolPayload(
+      await context.call(connection, 'write', 'gmail_batch_modify_emails', { messageIds, ...change }),
+    );
+    if (recordsOf(at(answer, 'results')).some(({ success }) => success === false)) {
+      throw new MailCalendarError('provider_failed', "Gmail didn't change every message.");
+    }
+  }
+}
+
+function gmailChange(action: MailThreadAction) {
+  const set = (label: string, isOn: boolean) =>
+    isOn ? { addLabelIds: [label] } : { removeLabelIds: [label] };
+  if (action.kind === 'mark_read') return set('UNREAD', !action.read);
+  if (action.kind === 'star') return set('STARRED', action.starred);
+  if (action.kind === 'labels')
+    return { addLabelNames: unlessEmpty(action.add), removeLabelNames: unlessEmpty(action.remove) };
+  const folder =
+    action.kind === 'move' ? action.folderId : { trash: 'TRASH', archive: GMAIL_ARCHIVE_FOLDER }[action.kind];
+  return {
+    addLabelIds: folder === GMAIL_ARCHIVE_FOLDER ? undefined : [folder],
+    removeLabelIds: GMAIL_PLACES.filter((place) => place !== folder),
+  };
+}
+
+async function outlookAction(
+  context: ServiceContext,
+  connection: MailCalendarConnection,
+  threads: MessageIds,
+  action: MailThreadAction,
+) {
+  if ([...threads.values()].some((ids) => ids.length === 0))
+    throw new MailCalendarError('not_found', 'Open the conversation first.');
+  if (action.kind === 'mark_read' || action.kind === 'star') {
+    throw new MailCalendarError('unsupported', "Outlook read and flag changes aren't available yet.");
+  }
+  const [tool, change] =
+    action.kind === 'labels'
+      ? ['outlook_mail_modify_categories', { add_categories: action.add, remove_categories: action.remove }]
+      : [
+          'outlook_mail_move_message',
+          {
+            destination_folder_id:
+              action.kind === 'move'
+                ? action.folderId
+                : { trash: 'deleteditems', archive: 'archive' }[action.kind],
+          },
+        ];
+  for (const [threadId, ids] of threads) {
+    const unknown: unknown[] = [];
+    for (const id of ids) {
+      const isGone = await context.call(connection, 'write', tool, { message_id: id, ...change }).then(
+        () => action.kind !== 'labels',
+        (error: unknown) => {
+          // Moved elsewhere, for example in the member's other mail program.
+          if (!(
+            error instanceof MailCalendarError &&
+            error.code === 'provider_failed' &&
+            UNKNOWN_MESSAGE.test(error.message)
+          ))
+            throw error;
+          return unknown.push(error) < ids.length;
+        },
+      );
+      if (isGone) context.store.mail.forgetMessages(connection.connectorId, threadId, [id]);
+    }
+    if (unknown.length === ids.length) throw unknown[0];
+  }
+}

@@ -1,0 +1,199 @@
+import { MailCalendarError } from '../../contracts/mail/failures.ts';
+import { isMailAddress } from '../../contracts/mail/fields.ts';
+import type { MailCalendarChange, MailOutboxNotice } from '../../contracts/mail/notices.ts';
+import type { PlainRecord } from '../../contracts/values/records.ts';
+import { type Clock, timestamp } from '../../support/clock.ts';
+import type { Scheduler } from '../../support/deadline.ts';
+import { PendingOperations } from '../../support/pending-operations.ts';
+import type { HttpFetch } from '../../support/response-body.ts';
+import type { MailCalendarConnectorPort } from '../connector-port.ts';
+import {
+  classifyConnector,
+  isReadable,
+  KINDS,
+  type ListedConnector,
+  type MailCalendarConnection,
+} from '../connectors/connection.ts';
+import { accepted, toolPayload } from '../connectors/results.ts';
+import type { AccountScope, StoredAccount } from '../store/accounts.ts';
+import type { MailCalendarStore } from '../store/store.ts';
+
+export interface ServiceOptions {
+  readonly store: MailCalendarStore;
+  readonly connectors: MailCalendarConnectorPort;
+  readonly now: Clock;
+  readonly scheduler: Scheduler;
+  readonly files: {
+    saveDownload(file: { readonly name: string; readonly bytes: Uint8Array }): Promise<string>;
+    reveal(path: string): Promise<void>;
+  };
+  readonly fetchImage?: HttpFetch;
+  readonly onChange: (change: MailCalendarChange) => void;
+  readonly onOutboxFailure: (notice: MailOutboxNotice) => void;
+  /** Hears the failures of work that nobody waits for. */
+  readonly onBackgroundError: (error: unknown) => void;
+}
+
+export const normalAddress = (address: string) => address.trim().toLowerCase();
+
+/** What every part of the service works with: the member's connections, shared runs, time and notices. */
+export class ServiceContext {
+  readonly options: ServiceOptions;
+  readonly store: MailCalendarStore;
+  readonly pending = new PendingOperations();
+  readonly #life = new AbortController();
+  readonly #runs = new Map<string, Promise<void>>();
+  #lastListing: readonly ListedConnector[] | null = null;
+
+  constructor(options: ServiceOptions) {
+    this.options = options;
+    this.store = options.store;
+  }
+
+  /** Aborts when the service is disposed. */
+  get signal(): AbortSignal {
+    return this.#life.signal;
+  }
+
+  end(): void {
+    this.#life.abort();
+  }
+
+  now(): string {
+    return timestamp(this.options.now);
+  }
+
+  /** Infinite for a time that is absent or was erased. */
+  ageMs(time: string | null): number {
+    return time ? this.options.now() - Date.parse(time) : Infinity;
+  }
+
+  /** Whoever asks while a run with this key is under way shares its outcome. */
+  track(key: string, task: () => Promise<void>): Promise<void> {
+    const run = this.#runs.get(key) ?? this.pending.track(task().finally(() => this.#runs.delete(key)));
+    this.#runs.set(key, run);
+    return run;
+  }
+
+  /** For work that nobody waits for. */
+  background(work: Promise<unknown>): Promise<void> {
+    return work.then(
+      () => undefined,
+      (error: unknown) => this.report(error),
+    );
+  }
+
+  report(error: unknown): void {
+    if (!this.signal.aborted) this.options.onBackgroundError(error);
+  }
+
+  emit(scope: AccountScope, accountId: string): void {
+    if (!this.signal.aborted) this.options.onChange({ scope, accountId, at: this.now() });
+  }
+
+  async connections(scope: AccountScope): Promise<MailCalendarConnection[]> {
+    try {
+      this.#lastListing = await this.options.connectors.list(this.signal);
+    } catch (error) {
+      // Without a network the copy stays readable. Every call checks its connector anew.
+      if (!this.#lastListing || error instanceof MailCalendarError) throw error;
+    }
+    this.signal.throwIfAborted();
+    return this.#lastListing
+      .flatMap((listed) => classifyConnector(listed) ?? [])
+      .filter(({ kind }) => KINDS[kind].scope === scope);
+  }
+
+  async connection(scope: AccountScope, accountId: string): Promise<MailCalendarConnection> {
+    const connection = (await this.connections(scope)).find(({ connectorId }) => connectorId === accountId);
+    if (!connection) throw new MailCalendarError('not_connected', 'This account is not connected.');
+    return connection;
+  }
+
+  /** An account that is no longer readable loses its copy here. */
+  async readableConnections(scope: AccountScope): Promise<MailCalendarConnection[]> {
+    const readable = (await this.connections(scope)).filter(isReadable);
+    const stored = this.store.accounts.accounts(scope);
+    // Nearly always nothing has changed, and each write waits for the disk.
+    for (const account of readable.map((connection) => this.#accountOf(connection))) {
+      if (!stored.some(({ id, address }) => id === account.id && address === account.address))
+        this.store.accounts.upsertAccount(account);
+    }
+    const ids = readable.map(({ connectorId }) => connectorId);
+    if (stored.some(({ id }) => !ids.includes(id))) this.store.accounts.retainAccounts(scope, ids);
+    return readable;
+  }
+
+  /** The member's own address for the account; empty while it is unknown. */
+  address({ connectorId, accountLabel }: MailCalendarConnection): string {
+    const label = normalAddress(accountLabel ?? '');
+    return isMailAddress(label) ? label : (this.store.accounts.state(`address:${connectorId}`) ?? '');
+  }
+
+  learnAddress(connection: MailCalendarConnection, address: string): void {
+    if (this.address(connection) !== '' || !isMailAddress(normalAddress(address))) return;
+    this.store.accounts.setState(`address:${connection.connectorId}`, normalAddress(address), this.now());
+    this.store.accounts.upsertAccount(this.#accountOf(connection));
+  }
+
+  /** A tool that is set to ask refuses a read, which nobody started, but not a write, which the member did. */
+  async call(
+    { route, tools }: MailCalendarConnection,
+    access: 'read' | 'write',
+    name: string,
+    input: PlainRecord,
+    onSubmit?: () => void,
+  ): Promise<PlainRecord> {
+    const tool = tools.get(name);
+    if (!tool) throw new MailCalendarError('unsupported', "This connector can't do that yet.");
+    if (tool.preference === 'block' || (access === 'read' && tool.preference === 'ask')) {
+      throw new MailCalendarError('blocked', 'This connector tool is blocked or set to ask.');
+    }
+    this.signal.throwIfAborted();
+    const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined));
+    return accepted(
+      await this.options.connectors.call({
+        route,
+        toolName: tool.name,
+        arguments: given,
+        signal: this.signal,
+        onSubmit,
+      }),
+    );
+  }
+
+  async read(connection: MailCalendarConnection, name: string, input: PlainRecord): Promise<unknown> {
+    return toolPayload(await this.call(connection, 'read', name, input));
+  }
+
+  #accountOf(connection: MailCalendarConnection): StoredAccount {
+    const { scope, provider, name } = KINDS[connection.kind];
+    const address = this.address(connection);
+    return {
+      id: connection.connectorId,
+      scope,
+      provider,
+      address,
+      displayName: address || name,
+      syncedAt: null,
+    };
+  }
+}
+
+/** Waits for all, and returns the failures in their order. */
+export async function failuresOf(work: readonly Promise<unknown>[]): Promise<unknown[]> {
+  return (await Promise.allSettled(work)).flatMap((result) =>
+    result.status === 'rejected' ? [result.reason] : [],
+  );
+}
+
+/** Lets all finish, then throws the first failure. */
+export async function finishAll(work: readonly Promise<unknown>[]): Promise<void> {
+  const failures = await failuresOf(work);
+  if (failures.length > 0) throw failures[0];
+}
+
+/** A tool's list argument, which is left out when it is empty. */
+export function unlessEmpty<Item>(list: readonly Item[]): readonly Item[] | undefined {
+  return list.length > 0 ? list : undefined;
+}

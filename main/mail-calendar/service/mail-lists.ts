@@ -1,0 +1,200 @@
+import { isDeepStrictEqual } from 'node:util';
+import { MailCalendarError } from '../../contracts/mail/failures.ts';
+import { MAIL_CALENDAR_LIMITS as LIMITS, parseCursor } from '../../contracts/mail/fields.ts';
+import type { MailAccount, MailFolder, MailListPage } from '../../contracts/mail/mail-records.ts';
+import type { MailListQuery } from '../../contracts/mail/mail-requests.ts';
+import { isReadable, type MailCalendarConnection } from '../connectors/connection.ts';
+import { gmailFolders, gmailSearchPage } from '../providers/gmail.ts';
+import { type ProviderThreadPage, SCHEDULED_FOLDER } from '../providers/messages.ts';
+import { outlookFolders, outlookMessagePage } from '../providers/outlook-mail.ts';
+import { validated } from '../providers/values.ts';
+import type { ListingKey } from '../store/mail.ts';
+import { finishAll, normalAddress, type ServiceContext } from './context.ts';
+import { gmailListArguments, OUTLOOK_TOKEN, outlookListArguments, PAGE_SIZE } from './mail-queries.ts';
+import { outboxSummary } from './queued-mail.ts';
+
+const MAIL_STALE_MS = 120_000;
+const MAX_FRESH_VIEWS = 6;
+
+/** Accounts, folders and their pages. First pages come from the copy, and are refreshed behind the member's back. */
+export class MailLists {
+  readonly #context: ServiceContext;
+  /** For each account, how often the member has changed its mail. */
+  readonly #edits = new Map<string, number>();
+
+  constructor(context: ServiceContext) {
+    this.#context = context;
+  }
+
+  async readableMail(accountId: string): Promise<MailCalendarConnection> {
+    const connection = await this.#context.connection('mail', accountId);
+    if (!isReadable(connection))
+      throw new MailCalendarError('blocked', 'Reading this mailbox is blocked or set to ask.');
+    return connection;
+  }
+
+  async mailAccounts(): Promise<MailAccount[]> {
+    await this.#context.readableConnections('mail');
+    return this.#context.store.accounts
+      .accounts('mail')
+      .map(({ id, provider, address, displayName, syncedAt }) => {
+        return { id, provider: provider === 'gmail' ? 'gmail' : 'outlook', address, displayName, syncedAt };
+      });
+  }
+
+  /** The Scheduled folder's badge counts failed sends. */
+  async mailFolders(accountId: string): Promise<MailFolder[]> {
+    const context = this.#context;
+    const { accounts, mail, outbox } = context.store;
+    const connection = await this.readableMail(accountId);
+    if (mail.folders(accountId).length === 0) await this.#syncFolders(connection);
+    else if (context.ageMs(accounts.state(`folders:${accountId}`)) > MAIL_STALE_MS)
+      void context.background(this.#syncFolders(connection));
+    const failed = outbox.pendingOutbox(accountId).filter(({ state }) => state === 'failed').length;
+    return mail
+      .folders(accountId)
+      .map((folder) => (folder.role === 'scheduled' ? { ...folder, unread: failed } : folder));
+  }
+
+  async listThreads(query: MailListQuery): Promise<MailListPage> {
+    const context = this.#context;
+    const { mail, outbox } = context.store;
+    const { accountId } = query;
+    if (query.folderId === SCHEDULED_FOLDER) {
+      await context.connection('mail', accountId);
+      const threads = outbox.pendingOutbox(accountId).slice(0, LIMITS.threadsPerPage).map(outboxSummary);
+      return { threads, nextCursor: null, total: null };
+    }
+    const connection = await this.readableMail(accountId);
+    if (query.search !== null || query.cursor !== null) {
+      const { threads, nextPageToken, total } = await this.#fetchPage(connection, query);
+      mail.putThreads(accountId, threads, context.now());
+      return { threads: threads.map(({ summary }) => summary), nextCursor: nextPageToken, total };
+    }
+    const stored = mail.listing(accountId, query);
+    if (!stored) await this.#syncListing(connection, query);
+    else if (context.ageMs(stored.syncedAt) > MAIL_STALE_MS)
+      void context.background(this.#syncListing(connection, query));
+    const { threads = [], nextCursor = null, total = null } = stored ?? mail.listing(accountId, query) ?? {};
+    return { threads, nextCursor, total };
+  }
+
+  /** Keeps each account's folders and its most recent views fresh. One account's failure stops no other. */
+  async syncMail(): Promise<void> {
+    const context = this.#context;
+    const connections = await context.readableConnections('mail');
+    await finishAll(
+      connections.map(async (connection) => {
+        await context.background(this.#learnAddress(connection));
+        await this.#syncFolders(connection);
+        const views = context.store.mail.listingKeys(connection.connectorId, MAX_FRESH_VIEWS);
+        const inbox = { folderId: connection.kind === 'gmail' ? 'INBOX' : 'inbox', filter: 'all' } as const;
+        for (const view of views.length > 0 ? views : [inbox]) await this.#syncListing(connection, view);
+      }),
+    );
+  }
+
+  /** To be called after the member changed mail at the provider. With `expire`, each view is refreshed when next shown. */
+  changed(accountId: string, { expire }: { readonly expire: boolean }): void {
+    this.#edits.set(accountId, (this.#edits.get(accountId) ?? 0) + 1);
+    if (expire) this.#context.store.mail.expireListings(accountId);
+    this.#context.emit('mail', accountId);
+  }
+
+  #syncFolders(connection: MailCalendarConnection): Promise<void> {
+    const context = this.#context;
+    const { accounts, mail } = context.store;
+    const accountId = connection.connectorId;
+    return context.track(`folders:${accountId}`, async () => {
+      const folders =
+        connection.kind === 'gmail'
+          ? gmailFolders(await context.read(connection, 'gmail_list_labels', {}), accountId)
+          : outlookFolders(
+              await context.read(connection, 'outlook_mail_list_folders', { top: PAGE_SIZE }),
+              accountId,
+            );
+      const before = mail.folders(accountId);
+      mail.replaceFolders(accountId, folders);
+      accounts.setState(`folders:${accountId}`, context.now(), context.now());
+      if (before.length > 0 && !isDeepStrictEqual(before, mail.folders(accountId)))
+        context.emit('mail', accountId);
+    });
+  }
+
+  #syncListing(connection: MailCalendarConnection, { folderId, filter }: ListingKey): Promise<void> {
+    const context = this.#context;
+    const { accounts, mail } = context.store;
+    const query = { accountId: connection.connectorId, folderId, filter, search: null, cursor: null };
+    const { accountId } = query;
+    return context.track(`listing:${accountId}:${folderId}:${filter}`, async () => {
+      let page: ProviderThreadPage;
+      let edits: number | undefined;
+      // A page from before the member's action would bring back what they have just archived.
+      do {
+        edits = this.#edits.get(accountId);
+        page = await this.#fetchPage(connection, query);
+      } while (edits !== this.#edits.get(accountId));
+      const before = mail.listing(accountId, query);
+      const syncedAt = context.now();
+      const threadIds = page.threads.map(({ summary }) => summary.id);
+      mail.putThreads(accountId, page.threads, syncedAt);
+      mail.replaceListing(accountId, query, {
+        threadIds,
+        nextCursor: page.nextPageToken,
+        total: page.total,
+        syncedAt,
+      });
+      accounts.markSynced('mail', accountId, syncedAt);
+      if (before && !isDeepStrictEqual(before.threads, mail.listing(accountId, query)?.threads))
+        context.emit('mail', accountId);
+    });
+  }
+
+  async #fetchPage(connection: MailCalendarConnection, query: MailListQuery): Promise<ProviderThreadPage> {
+    const isGmail = connection.kind === 'gmail';
+    const page = await this.#ask(
+      connection,
+      isGmail ? gmailListArguments(query) : outlookListArguments(query),
+    );
+    const own = query.filter === 'needs_reply' ? this.#context.address(connection) : '';
+    const threads = page.threads
+      .filter(({ summary }) => own === '' || normalAddress(summary.from.address) !== own)
+      // Gmail's rows do not say what the filter has proven.
+      .map((entry) =>
+        query.filter === 'attachments'
+          ? { ...entry, summary: { ...entry.summary, hasAttachments: true } }
+          : entry,
+      );
+    const canGoOn = isGmail || page.nextPageToken?.startsWith(OUTLOOK_TOKEN);
+    return {
+      threads,
+      total: page.total,
+      nextPageToken: canGoOn ? validated(parseCursor, page.nextPageToken) : null,
+    };
+  }
+
+  async #learnAddress(connection: MailCalendarConnection): Promise<void> {
+    if (this.#context.address(connection) !== '') return;
+    const lastSent =
+      connection.kind === 'gmail' ? { query: 'in:sent', maxResults: 1 } : { folder_id: 'sentitems', top: 1 };
+    this.#context.learnAddress(
+      connection,
+      (await this.#ask(connection, lastSent)).threads[0]?.summary.from.address ?? '',
+    );
+  }
+
+  async #ask(
+    connection: MailCalendarConnection,
+    input: Readonly<Record<string, unknown>>,
+  ): Promise<ProviderThreadPage> {
+    const [tool, readPage] =
+      connection.kind === 'gmail'
+        ? (['gmail_search_emails', gmailSearchPage] as const)
+        : (['outlook_mail_list_messages', outlookMessagePage] as const);
+    return readPage(
+      await this.#context.read(connection, tool, input),
+      connection.connectorId,
+      this.#context.now(),
+    );
+  }
+}

@@ -1,0 +1,50 @@
+// How each provider is asked for a page of a folder.
+import { MailCalendarError } from '../../contracts/mail/failures.ts';
+import type { MailListQuery } from '../../contracts/mail/mail-requests.ts';
+import { GMAIL_ARCHIVE_FOLDER, OUTLOOK_STARRED_FOLDER } from '../providers/messages.ts';
+
+export const PAGE_SIZE = 50;
+export const OUTLOOK_TOKEN = 'token:';
+
+type Filters = Readonly<Partial<Record<MailListQuery['filter'], string>>>;
+
+const GMAIL_FILTERS: Filters = {
+  unread: 'is:unread',
+  attachments: 'has:attachment',
+  needs_reply: '-from:me',
+};
+const OUTLOOK_FILTERS: Filters = { unread: 'isRead eq false', attachments: 'hasAttachments eq true' };
+
+export function odataText(text: string): string {
+  return `'${text.replaceAll("'", "''")}'`;
+}
+
+/** The search is passed on as typed: Gmail's own syntax works. */
+export function gmailListArguments({ folderId, filter, search, cursor }: MailListQuery) {
+  const isArchive = folderId === GMAIL_ARCHIVE_FOLDER;
+  const terms = [isArchive && '-in:inbox -in:spam -in:trash -in:drafts', GMAIL_FILTERS[filter], search];
+  return {
+    maxResults: PAGE_SIZE,
+    includeLabelIds: isArchive ? undefined : [folderId],
+    query: terms.filter(Boolean).join(' ') || undefined,
+    pageToken: cursor ?? undefined,
+  };
+}
+
+export function outlookListArguments({ folderId, filter, search, cursor }: MailListQuery) {
+  if (cursor !== null && !cursor.startsWith(OUTLOOK_TOKEN)) {
+    throw new MailCalendarError('invalid_request', 'This page is no longer available.');
+  }
+  const isFlagged = folderId === OUTLOOK_STARRED_FOLDER;
+  const clauses = [
+    isFlagged && "flag/flagStatus eq 'flagged'",
+    OUTLOOK_FILTERS[filter],
+    search && `contains(subject,${odataText(search)})`,
+  ];
+  return {
+    folder_id: isFlagged ? 'inbox' : folderId,
+    top: PAGE_SIZE,
+    query: clauses.filter(Boolean).join(' and ') || undefined,
+    next_page_token: cursor?.slice(OUTLOOK_TOKEN.length),
+  };
+}

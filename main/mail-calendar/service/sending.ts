@@ -1,0 +1,177 @@
+import { randomUUID } from 'node:crypto';
+import { MailCalendarError, SEND_OUTCOME_UNKNOWN } from '../../contracts/mail/failures.ts';
+import type { MailOutboxFailure } from '../../contracts/mail/mail-records.ts';
+import type { MailDraft } from '../../contracts/mail/mail-requests.ts';
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { timestamp } from '../../support/clock.ts';
+import { hasTool } from '../connectors/connection.ts';
+import { toolPayload } from '../connectors/results.ts';
+import { at, providerId } from '../providers/values.ts';
+import type { OutboxItem } from '../store/outbox.ts';
+import { type Composition, draftCall, sendCall } from './compose.ts';
+import type { ServiceContext } from './context.ts';
+import { deliveryFailure } from './delivery-failure.ts';
+import type { MailLists } from './mail-lists.ts';
+
+/** Timers stand still while the computer sleeps, and its clock can be set. */
+const OUTBOX_MAX_WAIT_MS = 900_000;
+const OUTBOX_RETRY_MS = 60_000;
+const KEEP_RECEIPT_MS = 86_400_000;
+
+/** Sends mail now or at its time. A mail that may have gone out is never sent again. */
+export class MailSender {
+  readonly #context: ServiceContext;
+  readonly #lists: MailLists;
+  #started = false;
+  #cancelTimer: (() => void) | undefined;
+
+  constructor(context: ServiceContext, lists: MailLists) {
+    this.#context = context;
+    this.#lists = lists;
+  }
+
+  start(): void {
+    this.#started = true;
+    for (const item of this.#context.store.outbox.interruptedOutbox(this.#context.now()))
+      this.#reportFailure(item, 'interrupted');
+    this.armOutbox();
+  }
+
+  stop(): void {
+    this.#started = false;
+    this.#cancelTimer?.();
+  }
+
+  async send(draft: MailDraft): Promise<{ queuedId: string | null }> {
+    const context = this.#context;
+    const { accountId, sendAt } = draft;
+    if (sendAt === null || sendAt <= context.now()) {
+      const failure = await this.#deliver(draft);
+      if (failure?.outcome === 'interrupted')
+        throw new ProductBoundaryError('failed_precondition', SEND_OUTCOME_UNKNOWN, false);
+      if (failure) throw failure.error;
+      this.#afterDelivery(() => this.#lists.changed(accountId, { expire: true }));
+      return { queuedId: null };
+    }
+    const composition = await this.#compose(draft);
+    const { tool } = sendCall(composition);
+    if (!hasTool(composition.connection, tool)) {
+      throw new MailCalendarError(
+        composition.connection.tools.has(tool) ? 'blocked' : 'unsupported',
+        'Sending is not available.',
+      );
+    }
+    const queuedId = randomUUID();
+    context.store.outbox.enqueue({ id: queuedId, draft, sendAt, createdAt: context.now() });
+    this.armOutbox();
+    context.emit('mail', accountId);
+    return { queuedId };
+  }
+
+  async saveDraft(draft: MailDraft): Promise<{ draftId: string }> {
+    const composition = await this.#compose(draft);
+    const { tool, input } = draftCall(composition);
+    const answer = toolPayload(await this.#context.call(composition.connection, 'write', tool, input));
+    const draftId = providerId(at(answer, 'draftId') ?? at(answer, 'id'));
+    if (draftId === null)
+      throw new MailCalendarError('invalid_response', 'The draft was saved without an id.');
+    this.#lists.changed(draft.accountId, { expire: true });
+    return { draftId };
+  }
+
+  cancelScheduled(queuedId: string): void {
+    const { outbox } = this.#context.store;
+    const item = outbox.outboxItem(queuedId);
+    if (!item) throw new MailCalendarError('not_found', 'This scheduled message is gone.');
+    if (!outbox.deleteOutbox(queuedId, ['scheduled', 'failed']))
+      throw new MailCalendarError('busy', 'This message is already being sent.');
+    this.armOutbox();
+    this.#context.emit('mail', item.accountId);
+  }
+
+  armOutbox(leastWaitMs = 0): void {
+    const context = this.#context;
+    this.#cancelTimer?.();
+    const next = this.#started ? context.store.outbox.nextOutboxAt() : null;
+    if (next === null) return;
+    const waitMs = Math.min(Math.max(-context.ageMs(next), leastWaitMs), OUTBOX_MAX_WAIT_MS);
+    this.#cancelTimer = context.options.scheduler.schedule(waitMs, () => {
+      void context.background(context.track('outbox', () => this.#dispatchOutbox()));
+    });
+  }
+
+  /** Tries each due mail once. */
+  async #dispatchOutbox(): Promise<void> {
+    const context = this.#context;
+    const { outbox } = context.store;
+    const putOff: string[] = [];
+    let leastWaitMs = OUTBOX_RETRY_MS;
+    try {
+      for (let item; this.#started && (item = outbox.nextDue(context.now(), putOff));) {
+        if (!(await this.#dispatch(item))) putOff.push(item.id);
+      }
+      outbox.pruneSentOutbox(timestamp(() => context.options.now() - KEEP_RECEIPT_MS));
+      if (putOff.length === 0) leastWaitMs = 0;
+    } finally {
+      this.armOutbox(leastWaitMs);
+    }
+  }
+
+  /** False when the mail stays scheduled. */
+  async #dispatch(item: OutboxItem): Promise<boolean> {
+    const context = this.#context;
+    const { outbox } = context.store;
+    if (!outbox.transitionOutbox(item.id, 'scheduled', 'sending', context.now())) return true;
+    const failure = await this.#deliver(item.draft);
+    if (!failure) {
+      this.#afterDelivery(() => outbox.transitionOutbox(item.id, 'sending', 'sent', context.now()));
+      this.#afterDelivery(() => this.#lists.changed(item.accountId, { expire: true }));
+      return true;
+    }
+    const { outcome, error } = failure;
+    context.report(error);
+    if (outcome === 'later') return !outbox.transitionOutbox(item.id, 'sending', 'scheduled', context.now());
+    // While closing, nobody would hear of it; the next start finds it "sending" and tells the member.
+    if (outcome === 'interrupted' && context.signal.aborted) return true;
+    outbox.transitionOutbox(item.id, 'sending', 'failed', context.now(), outcome);
+    this.#reportFailure(item, outcome);
+    return true;
+  }
+
+  /** Null when the mail went out. */
+  async #deliver(draft: MailDraft) {
+    let wasSubmitted = false;
+    try {
+      const composition = await this.#compose(draft);
+      const { tool, input } = sendCall(composition);
+      await this.#context.call(composition.connection, 'write', tool, input, () => (wasSubmitted = true));
+      return null;
+    } catch (error) {
+      return { error, outcome: deliveryFailure(error, wasSubmitted) };
+    }
+  }
+
+  /** Told as a failure, it would make the member send the mail again. */
+  #afterDelivery(record: () => unknown): void {
+    try {
+      record();
+    } catch (error) {
+      this.#context.report(error);
+    }
+  }
+
+  async #compose(draft: MailDraft): Promise<Composition> {
+    const context = this.#context;
+    const connection = await context.connection('mail', draft.accountId);
+    const source =
+      draft.sourceMessageId === null
+        ? null
+        : context.store.mail.message(draft.accountId, draft.sourceMessageId);
+    return { connection, draft, source, ownAddress: context.address(connection) };
+  }
+
+  #reportFailure({ accountId, draft }: OutboxItem, reason: MailOutboxFailure): void {
+    this.#context.options.onOutboxFailure({ subject: draft.subject, reason });
+    this.#context.emit('mail', accountId);
+  }
+}

@@ -1,0 +1,252 @@
+import {
+  type MailFolder,
+  type MailThreadSummary,
+  parseMailFolder,
+  parseMailMessage,
+  parseMailThreadSummary,
+} from '../../contracts/mail/mail-records.ts';
+import type { MailListQuery } from '../../contracts/mail/mail-requests.ts';
+import {
+  expectNullableSqliteString,
+  expectSqliteString,
+  sqliteBoolean,
+  type SqliteConnection,
+  type SqliteRow,
+} from '../../local-data/sqlite.ts';
+import type { MailMessageEntry, MailThreadEntry } from '../providers/messages.ts';
+import { inList, jsonOf, readable, textsOf } from './rows.ts';
+
+const MAX_MESSAGE_IDS = 200;
+const THE_VIEW = 'account_id = @accountId AND folder_id = @folderId AND filter = @filter';
+
+export type ListingKey = Pick<MailListQuery, 'folderId' | 'filter'>;
+
+interface ListingHead {
+  readonly nextCursor: string | null;
+  readonly total: number | null;
+  /** Empty once the view has expired. */
+  readonly syncedAt: string;
+}
+
+/** The first page of one view of a folder. */
+export interface CachedListing extends ListingHead {
+  readonly threads: readonly MailThreadSummary[];
+}
+
+/** The copy of what was read from mailboxes. */
+export class MailStore {
+  readonly #connection: SqliteConnection;
+
+  constructor(connection: SqliteConnection) {
+    this.#connection = connection;
+  }
+
+  replaceFolders(accountId: string, folders: readonly MailFolder[]): void {
+    this.#connection.transaction(() => {
+      this.#connection.run('DELETE FROM folders WHERE account_id = @accountId', { accountId });
+      for (const [position, folder] of folders.entries()) {
+        const row = { accountId, id: folder.id, position, json: JSON.stringify(folder) };
+        this.#connection.run('INSERT INTO folders VALUES (@accountId, @id, @position, @json)', row);
+      }
+    });
+  }
+
+  folders(accountId: string): MailFolder[] {
+    const rows = this.#connection.all(
+      'SELECT * FROM folders WHERE account_id = @accountId ORDER BY position',
+      { accountId },
+    );
+    return readable(rows, (row) => parseMailFolder(jsonOf(row, 'folder_json')));
+  }
+
+  /** A list page knows only some of a thread's messages, and on Gmail nothing of attachments: what was learnt stays. */
+  putThreads(accountId: string, entries: readonly MailThreadEntry[], now: string): void {
+    this.#connection.transaction(() => {
+      for (const { summary, messageIds } of entries) {
+        const known = this.thread(accountId, summary.id);
+        const hasAttachments = summary.hasAttachments || known?.summary.hasAttachments === true;
+        this.#connection.run(
+          'REPLACE INTO threads VALUES (@accountId, @id, @receivedAt, @json, @ids, @now)',
+          {
+            accountId,
+            id: summary.id,
+            receivedAt: summary.receivedAt,
+            json: JSON.stringify({ ...summary, hasAttachments }),
+            ids: JSON.stringify(
+              [...new Set([...messageIds, ...(known?.messageIds ?? [])])].slice(0, MAX_MESSAGE_IDS),
+            ),
+            now,
+          },
+        );
+      }
+    });
+  }
+
+  thread(accountId: string, id: string): MailThreadEntry | null {
+    const rows = this.#connection.all('SELECT * FROM threads WHERE account_id = @accountId AND id = @id', {
+      accountId,
+      id,
+    });
+    return (
+      readable(rows, (row) => ({
+        summary: summaryOf(row),
+        messageIds: textsOf(row, 'message_ids_json'),
+      }))[0] ?? null
+    );
+  }
+
+  updateSummaries(
+    accountId: string,
+    ids: readonly string[],
+    change: (summary: MailThreadSummary) => MailThreadSummary,
+  ): void {
+    this.#connection.transaction(() => {
+      for (const id of ids) {
+        const known = this.thread(accountId, id);
+        if (!known) continue;
+        const row = { accountId, id, json: JSON.stringify(change(known.summary)) };
+        this.#connection.run(
+          'UPDATE threads SET summary_json = @json WHERE account_id = @accountId AND id = @id',
+          row,
+        );
+      }
+    });
+  }
+
+  replaceListing(
+    accountId: string,
+    { folderId, filter }: ListingKey,
+    page: ListingHead & { readonly threadIds: readonly string[] },
+  ): void {
+    const view = { accountId, folderId, filter };
+    const { nextCursor, total, syncedAt } = page;
+    this.#connection.transaction(() => {
+      this.#connection.run(`DELETE FROM listings WHERE ${THE_VIEW}`, view);
+      this.#connection.run(
+        'INSERT INTO listings VALUES (@accountId, @folderId, @filter, @nextCursor, @total, @syncedAt)',
+        {
+          ...view,
+          nextCursor,
+          total,
+          syncedAt,
+        },
+      );
+      this.#connection.run(
+        'INSERT OR IGNORE INTO listing_threads SELECT @accountId, @folderId, @filter, key, value FROM json_each(@ids)',
+        { ...view, ids: JSON.stringify(page.threadIds) },
+      );
+    });
+  }
+
+  listing(accountId: string, { folderId, filter }: ListingKey): CachedListing | null {
+    const view = { accountId, folderId, filter };
+    const head = this.#connection.get(`SELECT * FROM listings WHERE ${THE_VIEW}`, view);
+    if (!head) return null;
+    // CROSS JOIN fixes the order of the tables: the view has a page of rows, the account may have 50,000 threads.
+    const rows = this.#connection.all(
+      `SELECT summary_json FROM listing_threads CROSS JOIN threads USING (account_id)
+       WHERE ${THE_VIEW} AND threads.id = thread_id ORDER BY received_at DESC, position`,
+      view,
+    );
+    return {
+      threads: readable(rows, summaryOf),
+      nextCursor: expectNullableSqliteString(head, 'next_cursor'),
+      total: typeof head['total'] === 'number' ? head['total'] : null,
+      syncedAt: expectSqliteString(head, 'synced_at'),
+    };
+  }
+
+  /** The most recently synced first, expired ones last. */
+  listingKeys(accountId: string, limit: number): ListingKey[] {
+    const sql =
+      'SELECT folder_id, filter FROM listings WHERE account_id = @accountId ORDER BY synced_at DESC LIMIT @limit';
+    return this.#connection.all(sql, { accountId, limit }).map(keyOf);
+  }
+
+  expireListings(accountId: string): void {
+    this.#connection.run("UPDATE listings SET synced_at = '' WHERE account_id = @accountId", { accountId });
+  }
+
+  removeFromListings(accountId: string, threadIds: readonly string[]): void {
+    const sql = `DELETE FROM listing_threads WHERE account_id = @accountId AND thread_id ${inList('ids')}`;
+    this.#connection.run(sql, { accountId, ids: JSON.stringify(threadIds) });
+  }
+
+  putMessages(accountId: string, entries: readonly MailMessageEntry[], now: string): void {
+    this.#connection.transaction(() => {
+      for (const { message, internetMessageId, invitation, labels, unread, starred } of entries) {
+        this.#connection.run(
+          `REPLACE INTO messages VALUES
+             (@accountId, @id, @threadId, @sentAt, @json, @internetMessageId, @invitation, @labels, @unread, @starred, @now)`,
+          {
+            accountId,
+            id: message.id,
+            threadId: message.threadId,
+            sentAt: message.sentAt,
+            json: JSON.stringify(message),
+            internetMessageId,
+            invitation: sqliteBoolean(invitation),
+            labels: JSON.stringify(labels),
+            unread: sqliteBoolean(unread),
+            starred: sqliteBoolean(starred),
+            now,
+          },
+        );
+      }
+    });
+  }
+
+  /** Oldest first. */
+  messages(accountId: string, threadId: string): MailMessageEntry[] {
+    const sql = `SELECT * FROM messages INDEXED BY messages_by_thread
+      WHERE account_id = @accountId AND thread_id = @threadId ORDER BY sent_at, id`;
+    return readable(this.#connection.all(sql, { accountId, threadId }), messageOf);
+  }
+
+  message(accountId: string, id: string): MailMessageEntry | null {
+    const rows = this.#connection.all('SELECT * FROM messages WHERE account_id = @accountId AND id = @id', {
+      accountId,
+      id,
+    });
+    return readable(rows, messageOf)[0] ?? null;
+  }
+
+  /** Outlook gives a moved message a new id. The old one would show it twice and fail every further action. */
+  forgetMessages(accountId: string, threadId: string, messageIds: readonly string[]): void {
+    const ids = JSON.stringify(messageIds);
+    this.#connection.transaction(() => {
+      this.#connection.run(`DELETE FROM messages WHERE account_id = @accountId AND id ${inList('ids')}`, {
+        accountId,
+        ids,
+      });
+      this.#connection.run(
+        `UPDATE threads SET message_ids_json =
+           (SELECT json_group_array(value) FROM json_each(message_ids_json) WHERE value NOT ${inList('ids')})
+         WHERE account_id = @accountId AND id = @threadId`,
+        { accountId, threadId, ids },
+      );
+    });
+  }
+}
+
+function summaryOf(row: SqliteRow): MailThreadSummary {
+  return parseMailThreadSummary(jsonOf(row, 'summary_json'));
+}
+
+function keyOf(row: SqliteRow): ListingKey {
+  return {
+    folderId: expectSqliteString(row, 'folder_id'),
+    filter: expectSqliteString(row, 'filter') as ListingKey['filter'],
+  };
+}
+
+function messageOf(row: SqliteRow): MailMessageEntry {
+  return {
+    message: parseMailMessage(jsonOf(row, 'message_json')),
+    internetMessageId: expectNullableSqliteString(row, 'internet_message_id'),
+    invitation: row['invitation'] === 1,
+    labels: textsOf(row, 'labels_json'),
+    unread: row['unread'] === 1,
+    starred: row['starred'] === 1,
+  };
+}

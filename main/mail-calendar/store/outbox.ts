@@ -1,0 +1,108 @@
+import { type MailOutboxFailure, parseMailOutboxFailure } from '../../contracts/mail/mail-records.ts';
+import { type MailDraft, parseMailDraft } from '../../contracts/mail/mail-requests.ts';
+import {
+  expectNullableSqliteString,
+  expectSqliteNumber,
+  expectSqliteString,
+  type SqliteConnection,
+  type SqliteParameters,
+  type SqliteRow,
+} from '../../local-data/sqlite.ts';
+import { inList, jsonOf } from './rows.ts';
+
+export type OutboxState = 'scheduled' | 'sending' | 'sent' | 'failed';
+
+export interface OutboxItem {
+  readonly id: string;
+  readonly accountId: string;
+  readonly draft: MailDraft;
+  readonly sendAt: string;
+  readonly state: OutboxState;
+  readonly attempts: number;
+  readonly failure: MailOutboxFailure | null;
+  readonly createdAt: string;
+}
+
+/** Scheduled mail. An item moves only from the state that its mover names: so none is sent twice, or after a cancel. */
+export class OutboxStore {
+  readonly #connection: SqliteConnection;
+
+  constructor(connection: SqliteConnection) {
+    this.#connection = connection;
+  }
+
+  enqueue({ id, draft, sendAt, createdAt }: Pick<OutboxItem, 'id' | 'draft' | 'sendAt' | 'createdAt'>): void {
+    this.#connection.run(
+      "INSERT INTO outbox VALUES (@id, @accountId, @json, @sendAt, 'scheduled', 0, NULL, @createdAt, @createdAt)",
+      { id, accountId: draft.accountId, json: JSON.stringify(draft), sendAt, createdAt },
+    );
+  }
+
+  outboxItem(id: string): OutboxItem | null {
+    return this.#items('id = @id', { id })[0] ?? null;
+  }
+
+  pendingOutbox(accountId: string): OutboxItem[] {
+    return this.#items("account_id = @accountId AND state <> 'sent'", { accountId });
+  }
+
+  /** The mail that has been due the longest, other than those named. */
+  nextDue(now: string, except: readonly string[] = []): OutboxItem | null {
+    const condition = `state = 'scheduled' AND send_at <= @now AND id NOT ${inList('except')}`;
+    return this.#items(condition, { now, except: JSON.stringify(except) }, 1)[0] ?? null;
+  }
+
+  nextOutboxAt(): string | null {
+    const row = this.#connection.get("SELECT min(send_at) AS at FROM outbox WHERE state = 'scheduled'");
+    return expectNullableSqliteString(row ?? {}, 'at');
+  }
+
+  /** Whether the item was in the state and moved. */
+  transitionOutbox(
+    id: string,
+    from: OutboxState,
+    to: OutboxState,
+    now: string,
+    failure: MailOutboxFailure | null = null,
+  ): boolean {
+    const sql = `UPDATE outbox SET state = @to, failure = @failure, updated_at = @now, attempts = attempts + (@to = 'sending')
+      WHERE id = @id AND state = @from`;
+    return this.#connection.run(sql, { id, from, to, now, failure }).changes === 1;
+  }
+
+  /** Fails what an earlier run was sending, since nobody knows whether it went out. Returns those items. */
+  interruptedOutbox(now: string): OutboxItem[] {
+    return this.#connection.transaction(() =>
+      this.#items("state = 'sending'").filter(({ id }) =>
+        this.transitionOutbox(id, 'sending', 'failed', now, 'interrupted'),
+      ),
+    );
+  }
+
+  deleteOutbox(id: string, allowed: readonly OutboxState[]): boolean {
+    const sql = `DELETE FROM outbox WHERE id = @id AND state ${inList('states')}`;
+    return this.#connection.run(sql, { id, states: JSON.stringify(allowed) }).changes === 1;
+  }
+
+  pruneSentOutbox(before: string): void {
+    this.#connection.run("DELETE FROM outbox WHERE state = 'sent' AND updated_at < @before", { before });
+  }
+
+  #items(condition: string, parameters: SqliteParameters = {}, limit = -1): OutboxItem[] {
+    const sql = `SELECT * FROM outbox WHERE ${condition} ORDER BY send_at, id LIMIT @limit`;
+    return this.#connection.all(sql, { ...parameters, limit }).map(itemOf);
+  }
+}
+
+function itemOf(row: SqliteRow): OutboxItem {
+  return {
+    id: expectSqliteString(row, 'id'),
+    accountId: expectSqliteString(row, 'account_id'),
+    draft: parseMailDraft(jsonOf(row, 'draft_json')),
+    sendAt: expectSqliteString(row, 'send_at'),
+    state: expectSqliteString(row, 'state') as OutboxState,
+    attempts: expectSqliteNumber(row, 'attempts'),
+    failure: row['failure'] === null ? null : parseMailOutboxFailure(row['failure']),
+    createdAt: expectSqliteString(row, 'created_at'),
+  };
+}

@@ -1,0 +1,1 @@
+export type { IntegrationPorts } from './integrations/ports.ts';

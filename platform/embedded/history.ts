@@ -1,0 +1,104 @@
+import { cutText } from '../../main/contracts/values/text.ts';
+import type { PageTarget } from '../chromium/page-targets.ts';
+import type { ProtocolSession } from '../chromium/protocol.ts';
+import { toOwnAddress } from '../windows/addresses.ts';
+
+type HistoryEvent = 'changed' | 'navigation-started' | 'load-stopped';
+
+const BLANK = 'about:blank';
+const MAX_TITLE_LENGTH = 1_000;
+/** The server did answer, only without a page to show. */
+const EMPTY_ANSWERS = new Set(['ERR_HTTP_RESPONSE_CODE_FAILURE', 'ERR_INVALID_AUTH_CREDENTIALS']);
+
+class PageLoadError extends Error {
+  override readonly name = 'PageLoadError';
+  readonly code: string;
+  /** The protocol gives only the name; this is the number of a general failure. */
+  readonly errno = -2;
+
+  constructor(code: string) {
+    super(`The page could not be loaded (${code}).`);
+    this.code = code;
+  }
+}
+
+/** Where a page's main frame is and goes, mirrored from the browser's events. */
+export class PageHistory {
+  readonly #emit: (event: HistoryEvent) => void;
+  #ownLoad: string | null = null;
+  #stopped = Promise.withResolvers<void>();
+  address = '';
+  title = '';
+  loading = false;
+  /** The next document has not arrived yet. Until it has, the page answers no commands. */
+  navigating = false;
+
+  constructor(emit: (event: HistoryEvent) => void) {
+    this.#emit = emit;
+  }
+
+  watch({ id, session }: PageTarget): void {
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId !== id || /samedocument/i.test(navigationType)) return;
+      this.navigating = true;
+      this.#emit('navigation-started');
+    });
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId !== id) return;
+      this.loading = true;
+      this.#emit('changed');
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === id && this.stopped());
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== id) return;
+      this.navigating = false;
+      this.title = '';
+      this.#arrive(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frameId === id && this.#arrive(url));
+  }
+
+  async load(session: ProtocolSession, url: string): Promise<'page' | 'download'> {
+    // The request names no fragment.
+    this.#ownLoad = new URL(url).href.replace(/#.*$/, '');
+    const { errorText, isDownload } = await session.send('Page.navigate', { url });
+    const code = errorText?.replace(/^net::/, '');
+    if (this.loading && code !== 'ERR_ABORTED') await this.#stopped.promise;
+    if (code && !isDownload && !EMPTY_ANSWERS.has(code)) throw new PageLoadError(code);
+    return isDownload ? 'download' : 'page';
+  }
+
+  /** True once for the request that `load` has caused. */
+  takeOwnLoad(url: string): boolean {
+    const isOwn = url === this.#ownLoad;
+    this.#ownLoad = null;
+    return isOwn;
+  }
+
+  async go(session: ProtocolSession, direction: 'back' | 'forward'): Promise<void> {
+    const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
+    const entry = entries[currentIndex + (direction === 'back' ? -1 : 1)];
+    // Every page starts out blank, which is no place to go back to.
+    if (entry && entry.url !== BLANK)
+      await session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  setTitle(title: string): void {
+    this.title = cutText(title, MAX_TITLE_LENGTH);
+    this.#emit('changed');
+  }
+
+  stopped(): void {
+    this.loading = false;
+    this.navigating = false;
+    this.#stopped.resolve();
+    this.#stopped = Promise.withResolvers();
+    this.#emit('changed');
+    this.#emit('load-stopped');
+  }
+
+  #arrive(url: string): void {
+    this.address = toOwnAddress(url);
+    this.#emit('changed');
+  }
+}

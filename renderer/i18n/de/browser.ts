@@ -1,0 +1,77 @@
+import type { browser as source } from '../en/browser.ts';
+import type { Translation } from '../message.ts';
+
+export const browser: Translation<typeof source> = {
+  title: 'Browser',
+  open: 'Browser öffnen',
+  tabsCount: {
+    one: '{count} Tab',
+    other: '{count} Tabs',
+  },
+  tabs: 'Tabs',
+  page: 'Webseite',
+  newTab: 'Neuer Tab',
+  closeTab: 'Tab schließen',
+  asleep: 'Im Ruhezustand; lädt beim Anzeigen neu',
+  back: 'Vorherige Seite',
+  forward: 'Nächste Seite',
+  reload: 'Neu laden',
+  address: 'Adresse',
+  addressHint: 'Webadresse eingeben',
+  clear: 'Websitedaten löschen …',
+  empty: {
+    title: 'Keine Seite geöffnet',
+    text: 'Gib eine Adresse ein oder bitte Ostrel, eine Website zu öffnen.',
+  },
+  driving: {
+    here: 'Ostrel nutzt diesen Tab',
+    elsewhere: 'Ostrel nutzt den Browser',
+    human: 'Du steuerst; Ostrel wartet',
+    stopped: 'Gestoppt: Ostrel kann den Browser für diese Antwort nicht nutzen',
+  },
+  control: {
+    take: 'Übernehmen',
+    continue: 'Zurückgeben',
+    block: 'Erneut fragen lassen',
+    stop: 'Stopp',
+    stopLabel: 'Stopp: Browserzugriff beenden',
+  },
+  downloads: {
+    title: 'Downloads',
+    none: 'In diesem Chat wurde nichts heruntergeladen.',
+    waiting: {
+      one: '{count} Download braucht deine Erlaubnis',
+      other: '{count} Downloads brauchen deine Erlaubnis',
+    },
+    answer: 'Im Chat antworten',
+    status: {
+      awaiting_approval: 'Wartet im Chat auf deine Erlaubnis',
+      downloading: 'Wird heruntergeladen',
+      completed: 'In diesem Chat gespeichert',
+      failed: 'Konnte nicht gespeichert werden',
+      cancelled: 'Abgebrochen',
+    },
+  },
+  signIn: {
+    title: 'Bei {host} anmelden',
+    text: 'Diese Website verlangt eine Anmeldung. Sie geht nur an die Website; der Agent sieht sie nie.',
+    insecure: 'Die Verbindung ist nicht verschlüsselt: Andere im Netzwerk könnten dein Passwort mitlesen.',
+    rejected: 'Die Website hat diese Anmeldung nicht angenommen. Versuche es erneut.',
+    username: 'Benutzername',
+    domain: 'Eventuell mit Domäne, etwa DOMÄNE\\name.',
+    password: 'Passwort',
+    submit: 'Anmelden',
+  },
+  faults: {
+    noAddress: 'Das ist keine Webadresse. Gib eine wie example.com ein.',
+    load: '{address} konnte nicht geöffnet werden. Prüfe die Adresse und deine Verbindung.',
+    refused:
+      '{address} lässt sich hier nicht öffnen: Dieser Browser zeigt nur Websites und nichts auf diesem Computer.',
+    tabLimit: 'Zu viele Tabs sind geöffnet. Schließe zuerst einen.',
+    unavailable:
+      'Der Browser ist bereit, sobald die Agenten es sind. Sende eine Nachricht in diesem Chat und versuche es erneut.',
+    runEnded: 'Ostrel wartet nicht mehr. Sende eine Nachricht, damit es weitergeht.',
+    show: 'Dieser Tab konnte nicht angezeigt werden. Schließe einen Tab und versuche es erneut.',
+    general: 'Der Browser konnte das nicht ausführen. Versuche es erneut.',
+  },
+};

@@ -1,0 +1,88 @@
+export const connectorSetup = {
+  title: 'Connectors on members’ computers',
+  text: 'For services that only your organization’s own network reaches. Only administrators see this.',
+  add: 'Set up an OData service',
+  serviceText:
+    'This computer reads what the service offers. The login is used for that and for one test, and is not saved.',
+  address: 'Address of the service',
+  loginKind: 'Kind of login',
+  kinds: {
+    windows: 'Windows login',
+    basic: 'User name and password',
+    bearer: 'Bearer token',
+    api_key: 'API key',
+    none: 'No login',
+  },
+  header: 'Header that carries the key',
+  headerFault: 'Use “api-key” or a name that begins with “x-”.',
+  read: 'Read the service',
+  dataSets: 'Data sets',
+  dataText: 'Choose the data sets that agents may read. They cannot change anything in them.',
+  noDataSets: 'This service has no data set that agents could read.',
+  chooseAll: 'Choose all',
+  chooseNone: 'Choose none',
+  noneFound: 'No data set has such a name.',
+  more: 'There are more. Search to find them.',
+  chosen: 'Chosen: {chosen} of {offered}',
+  tooMany: 'Choose at most {most}.',
+  skipped: 'Functions and data sets that cannot be offered: {count}',
+  testWith: 'Test with',
+  test: 'Test and go on',
+  tested: 'The test worked. Records read from {name}: {rows}',
+  name: 'Name of the connector',
+  description: 'Description',
+  descriptionNote: 'Optional. It tells members and agents what the connector is for.',
+  tools: {
+    query: 'Query and export',
+    per_data_set: 'One for each data set',
+  },
+  toolsText: {
+    query: 'Agents can count, query and export all chosen data sets. You can change the choice later.',
+    per_data_set:
+      'Each data set can be permitted by itself. There are no exports, and the choice cannot be changed here.',
+  },
+  propose: 'Save as draft',
+  proposed:
+    '{name} is saved as a draft. Members can use it once an administrator activates it in Ostrel’s web application.',
+  updateTitle: 'Data sets of {name}',
+  updateText: 'Your choice replaces the current one at once, for all members. Data sets chosen: {count}',
+  update: 'Update',
+  updated: '{name} is updated for all members.',
+  sharedLogin: 'Shared login',
+  sharedTitle: 'Shared login for {name}',
+  sharedText:
+    'Every member’s computer then uses this login, and the logins that members typed themselves are removed. It is saved only if the test works.',
+  testAndSave: 'Test and save',
+  sharedSaved: 'All members now use the shared login for {name}.',
+  failures: {
+    address_invalid:
+      'Enter the full address, beginning with https:// or http://, without a login, “?” or “#”.',
+    address_not_allowed:
+      'This address is not allowed. Connectors cannot reach this computer itself, and use http:// only inside a private network.',
+    address_not_found:
+      'No server has this name. Check the address, and your connection to the organization’s network.',
+    certificate_untrusted:
+      'This computer does not trust the service’s certificate. Ask whoever runs the service.',
+    definition_refused: 'No connector can be made of this. Check the name and the chosen data sets.',
+    basic_requires_https:
+      'A user name and password are only sent to an address that begins with https://. Nothing was sent.',
+    too_many_tools:
+      'One tool for each data set works for at most 128 of them. Choose fewer, or the other kind of tools.',
+    login_rejected: 'The service did not accept this login.',
+    not_odata: 'There is no OData service at this address.',
+    not_permitted: 'Only an administrator of this organization can do this.',
+    proposal_failed: 'Ostrel’s service could not do this. Try again.',
+    setup_expired: 'This setup has ended. Read the service again.',
+    test_failed: 'The service did not answer the test with records. Test with another data set.',
+    test_required: 'Test a data set first.',
+    too_large: 'The service describes more than Ostrel can read. Use a service with fewer data sets.',
+    unexpected_status: 'The service gave an unexpected answer, such as a redirect. Check the address.',
+    unreachable: 'The service does not answer. Check your connection to the organization’s network.',
+    update_conflict: 'Somebody changed the connector in the meantime. Try again.',
+    update_unsupported: 'The data sets of this connector cannot be changed here.',
+    shared_login_conflict: 'The connector changed in the meantime. Close this and open it again.',
+    shared_login_load_failed: 'The connector could not be loaded. Try again.',
+    shared_login_save_failed: 'The test worked, but the login could not be saved. Try again.',
+    shared_login_unsupported: 'This connector cannot have a shared login.',
+  },
+} as const;

@@ -1,0 +1,50 @@
+import { SKILL_PACKAGE_FAILURE_MESSAGES } from '../../../main/contracts/product/skill-messages.ts';
+
+export const skills = {
+  new: 'New skill',
+  import: 'Import a folder or ZIP file…',
+  imported: '“{title}” is in your Library',
+  importedUnseen: 'The skill is in your Library',
+  importFailed: 'The skill was not imported',
+  importing: 'Importing the skill…',
+  chooseAgain: 'Choose again',
+  deleteText: 'Agents can no longer load it, also those of people you shared it with.',
+  form: {
+    name: 'Name',
+    nameNote: 'Lower-case letters, digits and hyphens, such as price-list',
+    description: 'When should an agent use it?',
+    instructions: 'Instructions',
+  },
+  find: {
+    open: 'Find skills on this computer…',
+    title: 'Skills on this computer',
+    none: 'No skills were found',
+    noneText: 'A skill is a folder with a file named SKILL.md.',
+    failed: 'The search did not work',
+    truncated: 'Not everything was searched. Choose a smaller folder to see the rest.',
+    choose: 'Search a folder…',
+    add: 'Add',
+    added: 'Added',
+  },
+  editor: {
+    files: 'Files',
+    loadFailed: 'The skill’s files could not be loaded',
+    notText: 'This file is too large to show, or is not text.',
+    readOnly: 'You can read this skill. To change it, make a copy of your own.',
+    publish: 'Publish this file',
+    published: 'Published. Agents use it from their next message.',
+    unpublished: 'Not published yet',
+    discard: 'Discard changes',
+    discardTitle: 'Discard your changes to {path}?',
+    discardText: 'The file goes back to its published text.',
+    overtaken:
+      'This skill was changed elsewhere while you wrote. Publishing puts your text in place of this file’s newer version.',
+    findings: 'To fix before publishing',
+  },
+  picker: {
+    button: 'Use a skill',
+    none: 'You have no skills yet. Add some in the Library.',
+    unavailable: 'Your skills are not available at the moment.',
+  },
+  refusals: SKILL_PACKAGE_FAILURE_MESSAGES,
+} as const;

@@ -1,0 +1,83 @@
+import type { connectors as source } from '../en/connectors.ts';
+import type { Translation } from '../message.ts';
+
+export const connectors: Translation<typeof source> = {
+  title: 'Conectores',
+  text: 'Los agentes llegan a los demás sistemas de tu organización mediante conectores, con tu propia cuenta.',
+  brief: 'Conecta tus herramientas',
+  briefText:
+    'Los agentes pueden trabajar con lo que conectes. También puedes hacerlo más tarde en los ajustes.',
+  none: 'Aún no hay conectores',
+  noneText: 'Un administrador decide qué conectores puedes usar.',
+  failed: 'No se pudieron cargar los conectores',
+  offline: 'Los conectores necesitan conexión con el servicio de Ostrel.',
+  connect: 'Conectar',
+  reconnect: 'Volver a iniciar sesión',
+  changeLogin: 'Cambiar credenciales',
+  openAgain: 'Volver a abrir la página',
+  disconnect: 'Desconectar',
+  disconnectTitle: '¿Desconectar {name}?',
+  disconnectText:
+    'Los agentes y las automatizaciones no podrán usar tu cuenta hasta que vuelvas a conectarla. No se borra nada en ese servicio.',
+  status: {
+    available: 'Sin conectar',
+    authorizing: 'Iniciando sesión',
+    connected: 'Conectado',
+    error: 'Requiere iniciar sesión',
+    unavailable: 'No disponible',
+  },
+  remarks: {
+    ambiguous: 'Tienes varias conexiones en conflicto. Pide a un administrador que quite una.',
+    pendingDisconnect: 'La conexión terminará cuando tu organización publique sus cambios.',
+    authorizing: 'Termina de iniciar sesión en el navegador.',
+    shared: 'Usa una cuenta compartida de tu organización.',
+    local: 'Se ejecuta en este ordenador.',
+    needsAdministrator: 'Un administrador tiene que terminar de configurarlo.',
+  },
+  faults: {
+    forbidden: 'Tu organización ya no lo permite.',
+    conflict: 'Ha cambiado mientras tanto. Revísalo e inténtalo de nuevo.',
+    unknown: 'No ha funcionado. Inténtalo de nuevo.',
+  },
+  tools: {
+    open: 'Herramientas',
+    title: 'Herramientas de {name}',
+    text: 'Elige qué pueden hacer los agentes en este ordenador sin preguntarte.',
+    allow: 'Permitir',
+    ask: 'Preguntar',
+    block: 'Bloquear',
+    alwaysAsks: 'Esta herramienta siempre pregunta antes de ejecutarse.',
+    none: 'No se encontraron herramientas',
+    more: 'Hay más herramientas. Búscalas para verlas.',
+    failed: 'No se pudieron cargar las herramientas',
+    failedText: 'Si vuelve a ocurrir, inicia sesión de nuevo en el conector.',
+    notSaved: 'Tu elección no se guardó.',
+  },
+  signIn: {
+    title: 'Conectar {name}',
+    text: 'Un agente quiere usar {name} con tu cuenta. Esperará hasta que inicies sesión.',
+    againTitle: 'Vuelve a iniciar sesión en {name}',
+    againText: 'Tu sesión en {name} ha caducado. El agente continuará cuando vuelvas a iniciarla.',
+    waiting: 'Termina de iniciar sesión en {name} en el navegador. Esto se cerrará solo.',
+    retry: 'Aún no hay una conexión que funcione. Inicia sesión en el navegador para continuar.',
+    open: 'Iniciar sesión',
+    check: 'Comprobar',
+    notNow: 'Ahora no',
+  },
+  login: {
+    title: 'Tus credenciales para {name}',
+    missing: '{name} necesita tus propias credenciales.',
+    rejected: '{name} no aceptó tus credenciales guardadas.',
+    update: 'Esto sustituye tus credenciales guardadas para {name}.',
+    local: 'Se guardan cifradas en este ordenador y los agentes nunca las ven.',
+    cloud:
+      'El servicio de Ostrel las guarda por ti. No se almacenan en este ordenador y los agentes nunca las ven.',
+    username: 'Nombre de usuario',
+    domain: 'Con su dominio: DOMINIO\\nombre o nombre@dominio.',
+    colon: 'El nombre de usuario no puede contener dos puntos.',
+    token: 'Clave o token',
+    notSaved:
+      'No se pudieron guardar las credenciales en este ordenador. Comprueba que el llavero esté desbloqueado e inténtalo de nuevo.',
+    sharedRejected: '{name} no aceptó las credenciales compartidas. Pide a un administrador que las renueve.',
+  },
+};

@@ -1,0 +1,5 @@
+/** A connector's tool in words: "notes.notes_search" reads "Search". */
+export function connectorToolLabel(name: string): string {
+  const words = name.replace(/^([^.]+)\.(?:\1_)?(?=.)/, '').replaceAll(/[._-]+/g, ' ');
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}

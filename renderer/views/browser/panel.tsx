@@ -1,0 +1,106 @@
+import { useEffect, useId, useState } from 'react';
+import type { BrowserState } from '../../../main/contracts/ipc/browser.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { classes } from '../../parts/classes.ts';
+import { FaultLine } from '../../parts/fault-line.tsx';
+import { useFoldedNavigation } from '../../parts/frame.tsx';
+import { Empty, SkeletonRows } from '../../parts/states.tsx';
+import { useViewBounds } from '../../parts/view-bounds.ts';
+import css from './browser.module.css';
+import { Downloads } from './downloads.tsx';
+import { DrivingBar } from './driving-bar.tsx';
+import { SiteSignIn } from './site-sign-in.tsx';
+import { useBrowserState } from './state.ts';
+import { TabStrip } from './tab-strip.tsx';
+import { Toolbar } from './toolbar.tsx';
+import { useBrowserCommands } from './use-commands.ts';
+
+export default function BrowserPanel({ sessionId }: { readonly sessionId: string }) {
+  const state = useBrowserState(sessionId);
+  useFoldedNavigation();
+  return state ? <Browser state={state} /> : <SkeletonRows count={4} />;
+}
+
+/** The tab in front; none while the member is about to open one. It follows the agent, and whatever newly opens. */
+function useFrontTab({ tabs, lastAgentTabId = null }: BrowserState) {
+  const [chosenId, choose] = useState<string | null>(lastAgentTabId ?? tabs.at(-1)?.id ?? null);
+  const [seen, setSeen] = useState({ tabs, lastAgentTabId });
+  if (seen.tabs !== tabs) {
+    const opened = tabs.findLast(({ id }) => !seen.tabs.some((known) => known.id === id));
+    const wanted = (lastAgentTabId !== seen.lastAgentTabId && lastAgentTabId) || opened?.id;
+    setSeen({ tabs, lastAgentTabId });
+    if (wanted) choose(wanted);
+  }
+  const tab = chosenId === null ? undefined : (tabs.find(({ id }) => id === chosenId) ?? tabs.at(-1));
+  return [tab, choose] as const;
+}
+
+function Browser({ state }: { readonly state: BrowserState }) {
+  const { t } = useTexts();
+  const { sessionId, downloads = [] } = state;
+  const commands = useBrowserCommands(state);
+  const [tab, choose] = useFrontTab(state);
+  const [showsDownloads, setShowsDownloads] = useState(false);
+  const pageId = useId();
+  return (
+    <>
+      <TabStrip state={state} front={tab} pageId={pageId} commands={commands} onChoose={choose} />
+      <Toolbar
+        tab={tab}
+        commands={commands}
+        waitingDownloads={downloads.filter(({ status }) => status === 'awaiting_approval').length}
+        showsDownloads={showsDownloads}
+        onToggleDownloads={() => setShowsDownloads(!showsDownloads)}
+      />
+      {commands.fault && (
+        <div className={css.fault}>
+          <FaultLine>{commands.fault}</FaultLine>
+        </div>
+      )}
+      {showsDownloads && <Downloads downloads={downloads} />}
+      <div className={classes(css.stage, commands.mode !== 'idle' && css[commands.mode])}>
+        <DrivingBar commands={commands} isAgentsTab={tab?.id === state.lastAgentTabId} />
+        <div id={pageId} role="tabpanel" aria-label={t('browser.page')} className={css.page}>
+          {tab ? (
+            <Page sessionId={sessionId} tabId={tab.id} onFault={commands.setFault} />
+          ) : (
+            <Empty small title={t('browser.empty.title')} text={t('browser.empty.text')} />
+          )}
+        </div>
+      </div>
+      {tab?.signIn && (
+        <SiteSignIn key={tab.signIn.id} tabId={tab.id} request={tab.signIn} commands={commands} />
+      )}
+    </>
+  );
+}
+
+interface PageProps {
+  readonly sessionId: string;
+  readonly tabId: string;
+  readonly onFault: (text: string) => void;
+}
+
+/** Holds the room over which the runtime draws the tab. */
+function Page({ sessionId, tabId, onFault }: PageProps) {
+  const { t } = useTexts();
+  const [element, setElement] = useState<HTMLElement | null>(null);
+  const bounds = useViewBounds(element);
+  useEffect(() => {
+    if (element === null || bounds === null) return undefined;
+    let isCurrent = true;
+    const color = getComputedStyle(element).getPropertyValue('--accent').trim();
+    const appearance = /^#[\da-f]{6}$/i.test(color) && { appearance: { color, bottomRadius: 0 } };
+    ostrelBrowser
+      .request({ kind: 'present', sessionId, tabId, bounds, ...appearance })
+      .catch(() => isCurrent && onFault(t('browser.faults.show')));
+    return () => void (isCurrent = false);
+  }, [sessionId, tabId, element, bounds, onFault, t]);
+  useEffect(
+    () => () => {
+      ostrelBrowser.request({ kind: 'present', sessionId, tabId: null, bounds: null }).catch(() => undefined);
+    },
+    [sessionId],
+  );
+  return <div ref={setElement} className={css.room} />;
+}

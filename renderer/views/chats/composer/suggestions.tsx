@@ -1,0 +1,74 @@
+import type { LucideIcon } from 'lucide-react';
+import { useId, useState, type KeyboardEvent } from 'react';
+import { classes } from '../../../parts/classes.ts';
+import menu from '../../../parts/menu.module.css';
+import css from './composer.module.css';
+
+interface Suggestion {
+  readonly key: string;
+  readonly icon: LucideIcon;
+  readonly text: string;
+  readonly pick: () => void;
+}
+
+interface SuggestionOptions {
+  readonly label: string;
+  readonly suggestions: readonly Suggestion[];
+  /** Shown while there are none. */
+  readonly remark: string;
+}
+
+/** A list above the message box that is walked by keys while the focus stays in the box. */
+export function useSuggestions({ label, suggestions, remark }: SuggestionOptions) {
+  const id = useId();
+  const [activeKey, setActiveKey] = useState<string>();
+  const active = Math.max(
+    0,
+    suggestions.findIndex(({ key }) => key === activeKey),
+  );
+
+  /** Returns whether the list took the key. */
+  const onKeyDown = ({ key, shiftKey }: KeyboardEvent): boolean => {
+    const chosen = suggestions[active];
+    if (!chosen || shiftKey) return false;
+    if (key === 'Enter' || key === 'Tab') chosen.pick();
+    else if (key === 'ArrowDown') setActiveKey(suggestions[(active + 1) % suggestions.length]?.key);
+    else if (key === 'ArrowUp') setActiveKey(suggestions.at(active - 1)?.key);
+    else return false;
+    return true;
+  };
+
+  const list = (
+    <div className={classes(menu.menu, css.mentions)}>
+      {suggestions.length === 0 ? (
+        <p role="status" className={menu.group}>
+          {remark}
+        </p>
+      ) : (
+        <div id={id} role="listbox" aria-label={label}>
+          {suggestions.map(({ key, icon: Icon, text, pick }, index) => (
+            <div
+              key={key}
+              id={`${id}-${index}`}
+              role="option"
+              aria-selected={index === active}
+              data-active-item={index === active || undefined}
+              className={menu.item}
+              onPointerMove={() => setActiveKey(key)}
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={pick}
+            >
+              <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
+              <span>{text}</span>
+            </div>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+  const inputProps = suggestions.length > 0 && {
+    'aria-controls': id,
+    'aria-activedescendant': `${id}-${active}`,
+  };
+  return { list, inputProps, onKeyDown };
+}

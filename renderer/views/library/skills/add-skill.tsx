@@ -1,0 +1,165 @@
+import { useEffect, useEffectEvent, useRef, useState, type FormEvent } from 'react';
+import { z } from 'zod';
+import { useDraft } from '../../../app/drafts.tsx';
+import { useTexts } from '../../../i18n/context.tsx';
+import { Button } from '../../../parts/button.tsx';
+import { Dialog, DialogActions } from '../../../parts/dialog.tsx';
+import { FaultLine } from '../../../parts/fault-line.tsx';
+import { TextArea, TextField } from '../../../parts/field.tsx';
+import { Spinner } from '../../../parts/spinner.tsx';
+import { useToast } from '../../../parts/toasts.tsx';
+import { skillNameOf } from '../../../rules/skill-names.ts';
+import { CloudButton } from '../../tasks/cloud-button.tsx';
+import type { LibraryItem } from '../items.ts';
+import library from '../library.module.css';
+import type { SkillSource } from '../shelf.tsx';
+import { useSkillCommands } from './commands.ts';
+import { FindSkills } from './find-skills.tsx';
+import css from './skills.module.css';
+
+const FormSchema = z.object({ name: z.string(), description: z.string(), instructions: z.string() });
+
+interface AddProps {
+  readonly onAdded: (skill: LibraryItem) => void;
+  readonly onClose: () => void;
+}
+
+export default function AddSkill({ source, ...props }: AddProps & { readonly source: SkillSource }) {
+  const Form = { write: NewSkill, import: ImportSkill, find: FindSkills }[source];
+  return <Form {...props} />;
+}
+
+function NewSkill({ onAdded, onClose }: AddProps) {
+  const { t } = useTexts();
+  const { execute } = useSkillCommands();
+  const { draft, setDraft, clearDraft, draftWarning } = useDraft('new-skill', FormSchema, () => ({
+    name: '',
+    description: '',
+    instructions: '',
+  }));
+  const [working, setWorking] = useState(false);
+  const [fault, setFault] = useState<string | null>(null);
+  const { description, instructions } = draft;
+  const title = skillNameOf(draft.name);
+  const isComplete = [title, description, instructions].every((text) => text.trim() !== '');
+  const create = async (event: FormEvent) => {
+    event.preventDefault();
+    if (working || !isComplete) return;
+    setWorking(true);
+    const result = await execute({
+      kind: 'create',
+      componentType: 'skill',
+      title,
+      description,
+      instructions,
+    });
+    setWorking(false);
+    if (result.kind !== 'done') return setFault(result.kind === 'failed' ? result.text : null);
+    clearDraft();
+    onClose();
+    if (result.skill) onAdded(result.skill);
+  };
+  return (
+    <Dialog title={t('skills.new')} width={560} onClose={onClose}>
+      <form className={library.form} onSubmit={(event) => void create(event)}>
+        <TextField
+          autoFocus
+          required
+          label={t('skills.form.name')}
+          note={t('skills.form.nameNote')}
+          maxLength={64}
+          value={draft.name}
+          onChange={({ currentTarget }) => setDraft({ ...draft, name: currentTarget.value })}
+          onBlur={() => setDraft({ ...draft, name: title })}
+        />
+        <TextArea
+          required
+          label={t('skills.form.description')}
+          rows={2}
+          maxLength={1024}
+          value={description}
+          onChange={({ currentTarget }) => setDraft({ ...draft, description: currentTarget.value })}
+        />
+        <TextArea
+          required
+          label={t('skills.form.instructions')}
+          rows={6}
+          maxLength={131_072}
+          value={instructions}
+          onChange={({ currentTarget }) => setDraft({ ...draft, instructions: currentTarget.value })}
+        />
+        {draftWarning}
+        {fault && <FaultLine>{fault}</FaultLine>}
+        <DialogActions>
+          <Button look="quiet" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <CloudButton type="submit" look="filled" off={!isComplete} working={working}>
+            {t('library.create')}
+          </CloudButton>
+        </DialogActions>
+      </form>
+    </Dialog>
+  );
+}
+
+/** The system's dialog opens at once. This one stands behind it, and stays only to say what went wrong. */
+function ImportSkill({ onAdded, onClose }: AddProps) {
+  const { t } = useTexts();
+  const toast = useToast();
+  const { importSkill } = useSkillCommands();
+  const [fault, setFault] = useState<string | null>(null);
+  const [working, setWorking] = useState(true);
+  const life = useRef({ hasStarted: false, isOpen: true });
+  const choose = async () => {
+    setWorking(true);
+    const result = await importSkill();
+    setWorking(false);
+    if (result.kind === 'failed') {
+      return life.current.isOpen ? setFault(result.text) : toast({ tone: 'critical', text: result.text });
+    }
+    if (life.current.isOpen) onClose();
+    if (result.kind === 'cancelled') return;
+    const { skill } = result;
+    toast({
+      tone: 'success',
+      text: skill ? t('skills.imported', { title: skill.title }) : t('skills.importedUnseen'),
+    });
+    if (skill && life.current.isOpen) onAdded(skill);
+  };
+  const start = useEffectEvent(() => void choose());
+  useEffect(() => {
+    const { current } = life;
+    if (!current.hasStarted) start();
+    Object.assign(current, { hasStarted: true, isOpen: true });
+    return () => {
+      current.isOpen = false;
+    };
+  }, []);
+  return (
+    <Dialog
+      title={t(working ? 'skills.importing' : 'skills.importFailed')}
+      width={480}
+      short
+      onClose={onClose}
+    >
+      <div className={library.form}>
+        {working ? (
+          <div className={css.waiting}>
+            <Spinner />
+          </div>
+        ) : (
+          <FaultLine>{fault}</FaultLine>
+        )}
+        <DialogActions>
+          <Button look="quiet" onClick={onClose}>
+            {t('common.close')}
+          </Button>
+          <CloudButton look="filled" off={working} onClick={() => void choose()}>
+            {t('skills.chooseAgain')}
+          </CloudButton>
+        </DialogActions>
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,105 @@
+import { useState } from 'react';
+import { z } from 'zod';
+import type { NativeWorkspaceSelection } from '../../../main/contracts/ipc/workspace-selection.ts';
+import { DEFAULT_PROJECT_ICON } from '../../../main/contracts/product-api/projects/values.ts';
+import { useDraft } from '../../app/drafts.tsx';
+import { useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Dialog, DialogActions, Refusal } from '../../parts/dialog.tsx';
+import { TextArea, TextField } from '../../parts/field.tsx';
+import { focusView } from '../../parts/focus.ts';
+import { CloudButton } from '../tasks/cloud-button.tsx';
+import { settleFolderCall } from './folder-calls.ts';
+import { FolderField } from './folder-field.tsx';
+import css from './forms.module.css';
+import { IconChoice } from './icon-choice.tsx';
+
+const DraftSchema = z.object({ name: z.string(), icon: z.string(), brief: z.string() });
+
+interface NewProjectProps {
+  readonly onCreated: (projectId: string) => void;
+  readonly onClose: () => void;
+}
+
+export function NewProject({ onCreated, onClose }: NewProjectProps) {
+  const { t } = useTexts();
+  const { desktop, readings } = useRuntime();
+  const intent = useIntent();
+  const { draft, setDraft, clearDraft, draftWarning } = useDraft('new-project', DraftSchema, () => ({
+    name: '',
+    icon: DEFAULT_PROJECT_ICON,
+    brief: '',
+  }));
+  const [folder, setFolder] = useState<NativeWorkspaceSelection | null>(null);
+  const [working, setWorking] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const name = draft.name.trim();
+  const create = async () => {
+    if (working) return;
+    if (name === '' || !folder)
+      return setRefusal(t(folder ? 'projects.settings.nameMissing' : 'files.folderMissing'));
+    setWorking(true);
+    setRefusal(null);
+    const workspace = { kind: 'existing_folder', workspaceHandleId: folder.workspaceHandleId } as const;
+    const command = { kind: 'create', ...draft, name, memoryEnabled: true, workspace, members: [] } as const;
+    const outcome = await intent.carryOut(command, async (id) => {
+      const answer = await settleFolderCall(t, desktop.product['projects.execute']({ command }, id));
+      setRefusal(answer.refusal);
+      return answer;
+    });
+    await readings.reloadAll('projects.list');
+    setWorking(false);
+    if (!outcome.ok && outcome.fault !== 'saved') return;
+    clearDraft();
+    onClose();
+    if (!outcome.ok || !outcome.value) return;
+    onCreated(outcome.value.id);
+    focusView();
+  };
+  return (
+    <Dialog title={t('files.create.title')} width={520} onClose={() => working || onClose()}>
+      <form
+        className={css.form}
+        onSubmit={(event) => {
+          event.preventDefault();
+          void create();
+        }}
+      >
+        <TextField
+          autoFocus
+          label={t('projects.settings.name')}
+          value={draft.name}
+          maxLength={120}
+          onChange={(event) => setDraft({ ...draft, name: event.currentTarget.value })}
+        />
+        <FolderField
+          folder={folder}
+          onChoose={(chosen) => {
+            setFolder(chosen);
+            setRefusal(null);
+            if (name === '') setDraft({ ...draft, name: chosen.displayName.slice(0, 120) });
+          }}
+        />
+        <IconChoice icon={draft.icon} onChange={(icon) => setDraft({ ...draft, icon })} />
+        <TextArea
+          label={t('projects.settings.brief')}
+          value={draft.brief}
+          maxLength={4000}
+          onChange={(event) => setDraft({ ...draft, brief: event.currentTarget.value })}
+        />
+        {draftWarning}
+        <Refusal text={refusal} />
+        <DialogActions>
+          <Button off={working} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <CloudButton type="submit" look="filled" working={working}>
+            {t('files.create.action')}
+          </CloudButton>
+        </DialogActions>
+      </form>
+    </Dialog>
+  );
+}

@@ -1,0 +1,169 @@
+import { mkdir, mkdtemp, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import process from 'node:process';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { ProductionDesktopApplication } from '../main/composition/application.ts';
+import { createProjectMemory } from '../main/composition/memory.ts';
+import { relayValue } from '../main/composition/relay-value.ts';
+import type { DiagnosticRequest } from '../main/contracts/diagnostics/events.ts';
+import { HarnessSessionSchema } from '../main/contracts/harness/sessions.ts';
+import { dispatchDesktopProductRequest } from '../main/contracts/product-api/dispatch.ts';
+import { parseDesktopProductRequest } from '../main/contracts/product-api/requests.ts';
+import type { MemoryClock } from '../main/projects/memory.ts';
+import { applicationOptions } from '../main/shell/startup/application-options.ts';
+import { systemScheduler } from '../main/support/deadline.ts';
+import { removeSealedTree } from '../main/support/remove-tree.ts';
+import manifest from '../package.json' with { type: 'json' };
+import { BackendControl } from '../standins/backend/control/listener.ts';
+import { startBackend } from '../standins/backend/main.ts';
+import { runtimeSettings } from '../standins/backend/settings.ts';
+import { buildDevelopment } from '../tooling/build.ts';
+import { ROOT } from '../tooling/tool.ts';
+
+// The daily pass with the real application, engine and backend. It runs without a window, so that it can have a clock of its own.
+
+const PATIENCE = { timeout: 60_000 };
+
+/** Near the end of the next working day. */
+function eveningClock(): MemoryClock {
+  const evening = new Date();
+  do evening.setUTCDate(evening.getUTCDate() + 1);
+  while (evening.getUTCDay() % 6 === 0);
+  evening.setUTCHours(17, 30);
+  return {
+    now: () => evening.getTime(),
+    random: () => 0,
+    timeZone: () => 'UTC',
+    schedule: (delay, callback) => systemScheduler.schedule(delay <= 2000 ? 0 : delay, callback),
+  };
+}
+
+async function signedInApplication() {
+  await buildDevelopment();
+  const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'ostrel-memory-')));
+  const backend = await startBackend({ control: true });
+  const log: DiagnosticRequest[] = [];
+  const { signal } = new AbortController();
+  const secrets = {
+    available: async () => true,
+    encrypt: async (text: string) => Buffer.from(text),
+    decrypt: async (bytes: Uint8Array) => Buffer.from(bytes).toString(),
+  };
+  const native = { system: process.platform, architecture: process.arch };
+  const start = {
+    platform: {
+      secrets,
+      host: { applicationVersion: manifest.version, system: 'darwin', packaged: false, native },
+      places: { application: ROOT, home: folder, downloads: folder, executable: process.execPath },
+    },
+    settings: {
+      mode: 'development',
+      environment: runtimeSettings(backend),
+      identity: { buildFlavor: 'semilocal', authCallbackUrl: 'ostrel://auth/callback' },
+      userDataPath: path.join(folder, 'data'),
+      homePath: path.join(folder, 'home'),
+    },
+    diagnostics: { recorder: { record: (event: DiagnosticRequest) => log.push(event) } },
+    startup: { signal, snapshot: {}, subscribe: () => () => undefined },
+    state: {},
+  };
+  await mkdir(start.settings.userDataPath);
+  const options = applicationOptions(start as never, {
+    present: () => true,
+    subscribe: () => () => undefined,
+  });
+  const application = await ProductionDesktopApplication.create(options, signal);
+  onTestFinished(async () => {
+    await application.shutdown();
+    await application.engine.stop(signal);
+    await backend.close();
+    await removeSealedTree(folder);
+  });
+  const ask = (operation: string, payload: object) =>
+    dispatchDesktopProductRequest(
+      application.product,
+      parseDesktopProductRequest({ schemaVersion: 1, operation, payload }),
+      signal,
+    );
+  const email = backend.members.find((member) => member.email.startsWith('tomas@'))?.email;
+  await ask('auth.signInWithPassword', { email, password: backend.password });
+  const organizationId = application.cloud.session.snapshot.organizations[0]?.id ?? '';
+  await ask('auth.selectOrganization', { organizationId });
+  const control = new BackendControl(backend.control ?? expect.unreachable());
+  return { application, control, log, organizationId };
+}
+
+test('a member’s chat is digested, and the memory agent turns the digest into facts', async () => {
+  const { application, control, log, organizationId } = await signedInApplication();
+  const { catalog, chat, harness, memory, projects } = await application.agents.load();
+  await memory.scheduler.stop();
+  const { relay } = harness;
+  const { projectDirectory, projectWorkspaces } = projects;
+  const project = await vi.waitUntil(
+    () => projectDirectory.get(projectDirectory.privateProjectId() ?? ''),
+    PATIENCE,
+  );
+  const scope = application.cloud.localData.access?.scope ?? expect.unreachable();
+  await vi.waitUntil(() => application.engine.isReadyForScope(scope), PATIENCE);
+  const folder = path.join((await projectWorkspaces.folder(project)) ?? '', '.ostrel', 'memory', project.id);
+  await mkdir(path.join(folder, 'facts'), { recursive: true });
+  await writeFile(path.join(folder, 'facts', 'bag-size (1).md'), 'A conflict copy.');
+
+  const place = { organizationId, taskId: null, workspaceHandleId: null, parentSessionId: null };
+  const created = await relayValue(relay, 'sessions.create', { schemaVersion: 1, ...place, title: 'Bags' });
+  const sessionId = HarnessSessionSchema.parse(created).id;
+  const selectedModelId = await catalog.loadDefaultModelId(scope);
+  for (const text of ['From now on a bag holds sixty kilos', 'Thank you']) {
+    const finished = Promise.withResolvers<void>();
+    const stop = relay.subscribe((event) => event.kind === 'execution.finished' && finished.resolve());
+    const nothing = {
+      attachmentHandleIds: [],
+      workspaceReferenceIds: [],
+      skillSelections: [],
+      connectorServerIds: [],
+    };
+    const prompt = { text, selectedModelId, selectedAgent: null, modelVariant: null, ...nothing };
+    await relayValue(relay, 'messages.send', { schemaVersion: 1, sessionId, ...prompt });
+    await finished.promise;
+    stop();
+  }
+  await vi.waitUntil(() => !relay.hasRunningWork(), PATIENCE);
+
+  const digest = '## Possible facts\n- [project] A bag holds sixty kilos.\n## Lessons\nNothing new.';
+  const fact = '---\nname: bag-size\ndescription: "A bag holds sixty kilos"\ntype: project\n---\n\nSixty.\n';
+  const calls = [
+    { call: 'write', input: { filePath: 'facts/bag-size.md', content: fact } },
+    { call: 'read', input: { filePath: 'facts/bag-size (1).md' } },
+    { call: 'write', input: { filePath: 'facts/bag-size (1).md', content: 'DELETE' } },
+  ];
+  await control.answer(
+    { for: 'text', when: 'Member: From now on a bag holds sixty kilos', steps: [digest] },
+    ...[...calls, 'Added one fact.'].map((step) => ({ when: `${scope.accountId}.md`, steps: [step] })),
+  );
+  const { modelText } = chat;
+  const daily = createProjectMemory(application, {
+    projects,
+    catalog,
+    modelText,
+    relay,
+    clock: eveningClock(),
+  });
+  daily.scheduler.start();
+  const ofMemory = () => log.filter(({ component }) => component === 'project-memory');
+  await vi.waitUntil(() => ofMemory().some(({ code }) => code.startsWith('dream.')), PATIENCE);
+  await daily.scheduler.stop();
+
+  expect(ofMemory().filter(({ code }) => /^(digest|dream)\./.test(code))).toMatchObject([
+    { code: 'digest.finished', attributes: { outcome: 'written', count: 1 } },
+    { code: 'dream.finished', attributes: { outcome: 'completed', added: 1, archived: 1 } },
+  ]);
+  expect(await readFile(path.join(folder, 'facts', 'bag-size.md'), 'utf8')).toBe(fact);
+  expect(await readdir(folder)).toEqual(['archive', 'digests', 'dream-state.json', 'facts']);
+  expect(await daily.instructions(scope, sessionId)).toContain(
+    '- [project] bag-size: A bag holds sixty kilos',
+  );
+  // The hidden chat and its copy of the memory are gone.
+  const chats = await projects.bindings.listAll('active');
+  expect(chats.map((binding) => binding.sessionId)).toEqual([sessionId]);
+});

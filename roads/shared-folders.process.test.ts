@@ -1,0 +1,226 @@
+// Two members with a home folder each, and one project folder in the team's SharePoint library.
+import { randomUUID } from 'node:crypto';
+import { cp, mkdir, readFile, rename, rm, symlink } from 'node:fs/promises';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { filesIn, writeFiles } from '../main/projects/cloud/testing/drive.ts';
+import { Desktop as BareDesktop } from '../standins/backend/testing/desktop.ts';
+import { DRIVE_ROOTS } from '../standins/connectors/drives/drives.ts';
+import { ROOT } from '../tooling/tool.ts';
+import { PLAIN_TASK } from '../main/product/testing/desktop.ts';
+import { Desktop } from './testing/desktop.ts';
+
+const PATIENCE = { timeout: 60_000, interval: 200 };
+const SLOW = { timeout: 240_000 };
+
+let mara: Desktop;
+let tomas: Desktop;
+let folder: string;
+let projectId: string;
+
+const memberOf = (person: string) =>
+  mara.backend.members.find(({ email }) => email.startsWith(`${person}@`))!;
+const copyFolder = () =>
+  path.join(tomas.homeFolder, 'Ostrel', '.cloud-copies', memberOf('tomas').organizationId, projectId);
+const connectSharePoint = (person: string) => {
+  const { organizationId, email } = memberOf(person);
+  return mara.control.change({ change: 'connect_connector', organizationId, email, connector: 'sharepoint' });
+};
+
+async function ask({ page }: Desktop, operation: string, payload: object, area = 'product'): Promise<any> {
+  const commandId =
+    operation.endsWith('s.execute') && !operation.startsWith('shared') ? `, '${randomUUID()}'` : '';
+  const answer: any = await page.evaluate(
+    `ostrelDesktop.${area}['${operation}'](${JSON.stringify(payload)}${commandId})`,
+  );
+  const result = area === 'product' && answer.ok ? answer.value : answer;
+  if (!result.ok) throw new Error(`${operation}: ${JSON.stringify(result)}`);
+  return result.value;
+}
+
+const shown = ({ page }: Desktop) => page.evaluate('document.body.innerText');
+const shows = (desktop: Desktop, text: string) => expect.poll(() => shown(desktop), PATIENCE).toContain(text);
+
+async function openFiles(desktop: Desktop): Promise<void> {
+  await desktop.page.click('button', 'Home');
+  await desktop.page.find('button', 'Harvest');
+  await desktop.page.click('button', 'Files');
+}
+
+async function expectAccessible({ page }: Desktop, name: string): Promise<void> {
+  await page.evaluate(await readFile(path.join(ROOT, 'node_modules/axe-core/axe.min.js'), 'utf8'));
+  await page.evaluate(
+    'Promise.allSettled(document.getAnimations().filter((one) => one.effect.getTiming().iterations === 1).map((one) => one.finished))',
+  );
+  const found = await page.evaluate(
+    'axe.run().then(({ violations }) => violations.map(({ id, nodes }) => id + nodes[0].html))',
+  );
+  expect({ [name]: found }).toEqual({ [name]: [] });
+}
+
+beforeAll(async () => {
+  mara = await Desktop.create();
+  tomas = await Desktop.create(mara);
+  const { drivesFolder } = mara.backend;
+  folder = path.join(drivesFolder, DRIVE_ROOTS.libraries, 'Roastery - Documents', 'Harvest');
+  writeFiles(folder, { 'plan.txt': 'Order in May.' });
+  // Only Mara has a sync client.
+  await mkdir(path.join(mara.homeFolder, 'Library'), { recursive: true });
+  await symlink(drivesFolder, path.join(mara.homeFolder, 'Library', 'CloudStorage'));
+  await connectSharePoint('mara');
+  for (const [person, desktop] of Object.entries({ mara, tomas })) {
+    await desktop.start();
+    await desktop.signInWithPassword(person);
+    await desktop.chooseOrganization();
+  }
+}, 240_000);
+afterAll(async () => {
+  await tomas?.dispose();
+  await mara?.dispose();
+});
+
+test(
+  'a colleague without the folder gets a copy from the cloud, and hears when both changed a file',
+  SLOW,
+  async () => {
+    await mara.page.click('button', 'Projects');
+    await mara.page.click('button', 'New project');
+    await mara.chooseInDialog(folder);
+    await mara.page.click('button', 'Choose a folder');
+    await mara.page.find('button', 'Choose another');
+    await mara.page.click('button', 'Create project');
+    const harvest = async (desktop: Desktop) =>
+      (await ask(desktop, 'projects.list', {})).find(({ name }: any) => name === 'Harvest');
+    await expect.poll(() => harvest(mara), PATIENCE).toBeDefined();
+    const { id, revision: expectedRevision } = await harvest(mara);
+    projectId = id;
+    const command = {
+      kind: 'set_member',
+      projectId,
+      expectedRevision,
+      userId: memberOf('tomas').id,
+      role: 'editor',
+      handover: null,
+    };
+    await ask(mara, 'projects.execute', { command });
+
+    await ask(tomas, 'system.refreshProductData', {});
+    await expect.poll(() => harvest(tomas), PATIENCE).toBeDefined();
+    await openFiles(tomas);
+    await shows(tomas, '“Harvest” isn’t on this computer');
+    await expectAccessible(tomas, 'unlinked');
+
+    await connectSharePoint('tomas');
+    await ask(tomas, 'integrations.list', { refresh: true });
+    await shows(tomas, 'Copied from SharePoint');
+    const copy = copyFolder();
+    expect(filesIn(copy)).toEqual({ 'plan.txt': 'Order in May.' });
+
+    await tomas.quit();
+    writeFiles(copy, { 'plan.txt': 'Order in June.', 'offers/huila.txt': '4.20' });
+    writeFiles(folder, { 'plan.txt': 'Order in April.' });
+    await tomas.start();
+    await openFiles(tomas);
+    await tomas.page.click('button', 'Show files');
+    await shows(tomas, 'Your versions now have these names.');
+    await expectAccessible(tomas, 'notice');
+    await tomas.page.press('Escape');
+    const all = {
+      'plan.txt': 'Order in April.',
+      'plan (Ostrel).txt': 'Order in June.',
+      'offers/huila.txt': '4.20',
+    };
+    expect(filesIn(copy)).toEqual(all);
+    expect(filesIn(folder)).toMatchObject(all);
+  },
+);
+
+test(
+  'he links the folder itself, and each sees the other’s agent task wait and finish there',
+  SLOW,
+  async () => {
+    writeFiles(copyFolder(), { 'not-sent-yet.txt': 'Two pallets.' });
+    await tomas.page.click('button', 'Use my synced folder');
+    await shows(tomas, 'The shared folder was found');
+    await expectAccessible(tomas, 'link');
+    await tomas.page.press('Enter');
+    await shows(tomas, '“Harvest” on this computer');
+    await expect.poll(() => filesIn(folder)['not-sent-yet.txt'], PATIENCE).toBe('Two pallets.');
+
+    for (const [name, owner, colleague] of [
+      ['tomas', tomas, mara],
+      ['mara', mara, tomas],
+    ] as const) {
+      const instructions = `ask me Which bag? Small, Large\nwrite ${name}.txt: counted`;
+      const command = {
+        ...PLAIN_TASK,
+        title: `Count for ${name}`,
+        projectId,
+        execution: 'agent',
+        instructions,
+      };
+      const { id: taskId, revision: expectedRevision } = await ask(owner, 'tasks.execute', { command });
+      const { id: sessionId } = await ask(owner, 'tasks.launchAgent', { taskId, expectedRevision });
+      const status = async () => {
+        await ask(colleague, 'system.refreshProductData', {});
+        return (await ask(colleague, 'tasks.load', { taskId }))?.status;
+      };
+      await expect.poll(status, PATIENCE).toBe('needs_attention');
+      const inChat = { schemaVersion: 1, sessionId };
+      const [{ questionId }] = await ask(owner, 'questions.list', inChat, 'harness');
+      await ask(owner, 'questions.respond', { ...inChat, questionId, answers: [['Small']] }, 'harness');
+      await expect.poll(status, PATIENCE).toBe('completed');
+      expect(filesIn(folder)[`${name}.txt`]).toBe('counted\n');
+    }
+  },
+);
+
+test('whoever sends a task to somebody without its folder is asked first', SLOW, async () => {
+  const backend = await BareDesktop.signedIn(mara.backend, 'mara');
+  const title = 'Weigh the samples';
+  const task = async () =>
+    (await backend.rows('tasks', { select: 'id,sharing_recipient_id', title: `eq.${title}` }))[0];
+  const [{ workspace }] = await backend.rows('projects', { select: 'workspace', id: `eq.${projectId}` });
+  await backend.newTask(title, { execution: 'agent', instructions: 'Weigh them.' });
+  await backend.updateTask((await task()).id, { agent_configuration: { workspace } });
+  await ask(mara, 'system.refreshProductData', {});
+  await mara.page.click('button', 'Tasks');
+  await mara.page.click('searchbox', 'Search tasks');
+  await mara.page.type(title);
+  await expect.poll(() => shown(mara), PATIENCE).not.toContain('Order the flue');
+  await mara.page.click('button', new RegExp(title));
+  await mara.page.click('combobox', 'Owner');
+  await mara.page.click('option', /Jonas/);
+  await shows(mara, 'The new owner doesn’t have “Harvest” yet');
+  await expectAccessible(mara, 'send');
+  expect((await task()).sharing_recipient_id).toBeNull();
+  await mara.page.click('button', 'Send anyway');
+  await expect.poll(async () => (await task()).sharing_recipient_id, PATIENCE).toBe(memberOf('jonas').id);
+});
+
+test('a renamed folder is found again by both, and its copy takes nothing over', SLOW, async () => {
+  const [renamed, backup] = [`${folder} 2027`, `${folder} (backup)`];
+  await cp(folder, backup, { recursive: true });
+  await rename(folder, renamed);
+  writeFiles(renamed, { 'after-the-rename.txt': '' });
+  for (const desktop of [mara, tomas]) {
+    await openFiles(desktop);
+    await shows(desktop, 'after-the-rename.txt');
+  }
+  folder = renamed;
+  await rm(backup, { recursive: true });
+});
+
+test('a folder that no search can find is pointed out by hand', SLOW, async () => {
+  const hidden = path.join(tomas.homeFolder, '.archive');
+  await rename(folder, hidden);
+  await openFiles(tomas);
+  await shows(tomas, '“Harvest” was moved or renamed');
+  await tomas.chooseInDialog(tomas.homeFolder);
+  await tomas.page.click('button', 'Find the folder');
+  await shows(tomas, 'That isn’t this project’s shared folder');
+  await expectAccessible(tomas, 'missing');
+  await tomas.chooseInDialog(hidden);
+  await tomas.page.click('button', 'Find the folder');
+  await shows(tomas, 'after-the-rename.txt');
+});

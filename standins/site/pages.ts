@@ -1,0 +1,108 @@
+import { html, type Html } from '../backend/sign-in/pages/html.ts';
+
+const STYLE = html`<style>
+  body {
+    margin: 0;
+    font:
+      15px/1.5 system-ui,
+      sans-serif;
+    color: #1c2430;
+  }
+  nav {
+    display: flex;
+    flex-wrap: wrap;
+    gap: 8px 24px;
+    padding: 16px 28px;
+    background: #12304f;
+    color: #fff;
+  }
+  nav a {
+    color: inherit;
+  }
+  main {
+    max-width: 720px;
+    padding: 8px 28px 28px;
+  }
+  form,
+  label {
+    display: grid;
+    gap: 4px;
+    justify-items: start;
+  }
+  form {
+    gap: 16px;
+  }
+  input,
+  select,
+  button {
+    padding: 6px 10px;
+    font: inherit;
+  }
+</style>`;
+
+export function page(title: string, content: Html): string {
+  return html`<!doctype html>
+    <html lang="en">
+      <meta charset="utf-8" />
+      <title>${title}</title>
+      ${STYLE}
+      <nav>
+        <strong>Practice Shop</strong> <a href="/">Home</a> <a href="/order">Order</a>
+        <a href="/account">Account</a> <a href="/live">Live prices</a>
+      </nav>
+      <main>
+        <h1>${title}</h1>
+        ${content}
+      </main>
+    </html>`.text;
+}
+
+export const PAGES: Readonly<Record<string, string>> = {
+  '/': page(
+    'Green coffee',
+    html`<p>A small web site on this computer, for trying out the browser.</p>
+      <ul>
+        <li><a href="/prices.csv">Price list</a></li>
+        <li><a href="/export" target="_blank">Order history</a></li>
+        <li><a href="/terms" target="_blank">Terms in a new window</a></li>
+        <li><a href="/redirect?times=3&to=/terms">Terms, after three redirects</a></li>
+        <li><a href="/slow">A slow page</a></li>
+      </ul>
+      <button id="quote">Make a quote</button>
+      <button onclick="this.textContent = confirm('Empty the basket?') ? 'Emptied' : 'Kept'">
+        Empty basket
+      </button>
+      <script>
+        quote.onclick = () => {
+          const href = URL.createObjectURL(new Blob(['10 bags of Huila: 4,200']));
+          Object.assign(document.createElement('a'), { href, download: 'quote.txt' }).click();
+          URL.revokeObjectURL(href);
+        };
+      </script>`,
+  ),
+  '/terms': page('Terms', html`<p>Bags are paid within 30 days.</p>`),
+  '/order': page(
+    'Order',
+    html`<form method="post" enctype="multipart/form-data">
+      <label>Name <input name="name" size="40" /></label>
+      <label>
+        Origin
+        <select name="origin">
+          <option>Huila</option>
+          <option>Sidama</option>
+          <option>Tarrazú</option>
+        </select>
+      </label>
+      <label>Delivery <input name="delivery" type="date" /></label>
+      <label>Attachment <input name="attachment" type="file" /></label>
+      <button>Send order</button>
+    </form>`,
+  ),
+  '/live': page(
+    'Live prices',
+    html`<output id="price">Connecting</output>
+      <script>
+        new WebSocket('ws://' + location.host + '/live').onmessage = ({ data }) => (price.value = data);
+      </script>`,
+  ),
+};
