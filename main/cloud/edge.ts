@@ -11,11 +11,7 @@ export {
   type TemplateCommandContext,
 } from './edge/template-authoring.ts';
 export { AchievementSyncError, AchievementSyncRepository } from './edge/achievements.ts';
-export {
-  ACHIEVEMENT_KEYS,
-  type AchievementSyncRequest,
-  type AchievementSyncResult,
-} from './edge/achievement-contract.ts';
+export { type AchievementSyncRequest, type AchievementSyncResult } from '../contracts/achievements/sync.ts';
 export { DecisionGatewayClient, type DecisionGatewayOptions } from './edge/decision-gateway.ts';
 export { callEdgeFunction } from './edge/function-call.ts';
 export { assertUnprivilegedSupabaseCredential } from './http/credential.ts';

@@ -19,6 +19,13 @@ test.each([
   expect(error).toMatchObject({ code, message, status, providerCode, retryable: code === 'unavailable' });
 });
 
+test('hosted storage names its real status in the body', () => {
+  expect(mapCloudError(400, { statusCode: '404' }, 'Failed.')).toMatchObject({
+    code: 'not_found',
+    status: 404,
+  });
+});
+
 test.each([
   ['120', 120_000],
   [' 5 ', 5000],

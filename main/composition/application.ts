@@ -1,6 +1,10 @@
 import type { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
 import type { DesktopLocalDataRefreshLifecycle } from '../local-data/runtime.ts';
-import { createProductApplication, type CloudDesktopProductApplication } from '../product/application.ts';
+import {
+  AchievementSyncScheduler,
+  createProductApplication,
+  type CloudDesktopProductApplication,
+} from '../product/application.ts';
 import { DesktopRuntimeHealthAdapter } from '../product/runtime-health.ts';
 import { runEveryStep } from '../support/run-steps.ts';
 import { productPorts } from './agent-ports.ts';
@@ -8,7 +12,7 @@ import { createDesktopCloudComposition, type CloudComposition } from './cloud.ts
 import type { ApplicationContext, ProductionApplicationOptions } from './context.ts';
 import { createFileServices } from './files.ts';
 import { LateAgents } from './late-agents.ts';
-import { keepLocalDataFresh } from './local-data.ts';
+import { keepLocalDataFresh, reportAchievementFailure } from './local-data.ts';
 import { createPreviews, type Previews } from './previews.ts';
 import { relayValue } from './relay-value.ts';
 import { startUpdates, type Updates } from './updates.ts';
@@ -25,6 +29,7 @@ export class ProductionDesktopApplication implements ApplicationContext {
   readonly product: CloudDesktopProductApplication;
   readonly productDataRefresh: DesktopLocalDataRefreshLifecycle;
   readonly updates: Updates;
+  readonly #achievementSync: AchievementSyncScheduler;
   readonly #followSession: () => void;
   #shutdown: Promise<void> | undefined;
 
@@ -46,6 +51,7 @@ export class ProductionDesktopApplication implements ApplicationContext {
     });
     this.files = files;
     this.previews = createPreviews(options, session, files.resources);
+    const diagnostic = (code: string, cause: unknown) => reportAchievementFailure(record, code, cause);
     const product = createProductApplication({
       cloud: cloud.cloud,
       localData,
@@ -58,10 +64,22 @@ export class ProductionDesktopApplication implements ApplicationContext {
       updater: updates.product,
       // Absent: meetings.
       onOperationDiagnostic: record,
+      onAchievementDiagnostic: diagnostic,
     });
     this.product = product;
+    const { achievementService: achievements } = product;
+    const delivery = cloud.cloud.achievements;
+    this.#achievementSync = new AchievementSyncScheduler({
+      achievements,
+      localData,
+      session,
+      delivery,
+      diagnostic,
+    });
 
+    achievements.start();
     product.startDisplayChecks();
+    this.#achievementSync.start();
     // The local copy follows whoever is signed in.
     this.#followSession = session.subscribe(() => void product.prepareLocalData());
     void product.prepareLocalData();
@@ -89,6 +107,8 @@ export class ProductionDesktopApplication implements ApplicationContext {
   shutdown({ preserveUpdater = false } = {}): Promise<void> {
     this.#shutdown ??= runEveryStep('Production desktop application shutdown failed.', [
       () => this.productDataRefresh.stop(),
+      () => this.#achievementSync.stop(),
+      () => this.product.achievementService.stop(),
       () => this.product.stopDisplayChecks(),
       () => this.#followSession(),
       () => this.agents.stop(),

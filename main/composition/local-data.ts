@@ -42,6 +42,7 @@ export function createLocalData(
         code: 'usage-delivery.postponed',
         attributes: safeErrorDetails(error),
       }),
+    onAchievementError: (error) => reportAchievementFailure(record, 'achievement_local_unavailable', error),
     onRefreshError: (stage, error) => reportRefreshFailure(record, `${stage}-failed`, error),
     onSupersededCacheRemoval: ({ removed, bytes, kept }) => {
       const reasons = [...new Set(kept.map(({ reason }) => reason))];
@@ -73,6 +74,16 @@ export function keepLocalDataFresh(
   });
   schedule.start();
   return schedule;
+}
+
+export function reportAchievementFailure(record: RecordDiagnostic, code: string, error: unknown): void {
+  emitOperationDiagnostic(record, {
+    level: 'warning',
+    component: 'local-data',
+    code,
+    attributes: safeErrorDetails(error),
+    coalesce: true,
+  });
 }
 
 function reportRefreshFailure(record: RecordDiagnostic, code: string, error: unknown): void {

@@ -15,6 +15,7 @@ import {
   SupabaseSkillPackageTransport,
 } from '../skills/authoring.ts';
 import { DesktopSkillPackageResolver, SkillPackageScopeLifetime } from '../skills/install.ts';
+import { sha256 } from '../support/digest.ts';
 import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import type { ApplicationContext } from './context.ts';
 
@@ -50,9 +51,12 @@ export async function createSkills({ cloud, files, options, product, record }: A
     authorize,
   ) => {
     const refresh = () => product.productSync.committed('authoring', scope);
-    // Absent: `onSaved`, which awards an achievement.
+    const onSaved = product.achievementService.captureAward(scope, ['skill_builder'], {
+      kind: 'skill-publication',
+      eventId: `skill-${sha256(`${request.sessionId}-${request.callId}`)}`,
+    });
     return executeSkillAuthoring(
-      { scope, catalog, edits, publisher, library, authorize, refresh },
+      { scope, catalog, edits, publisher, library, authorize, refresh, onSaved },
       request,
       signal,
     );

@@ -1,4 +1,6 @@
-import type { ProductApplication } from '../contracts/product-api/application.ts';
+import type { HarnessEvent } from '../contracts/harness/events.ts';
+import type { AchievementView } from '../contracts/product-api/achievements/achievements.ts';
+import type { ProductApplication, ReadMessages } from '../contracts/product-api/application.ts';
 import type { Listener } from '../contracts/values/listeners.ts';
 import type { ProjectMoveProgress } from '../contracts/product-api/projects/moves.ts';
 import type { DeviceSettingsView } from '../contracts/product-api/settings/device-settings.ts';
@@ -7,11 +9,13 @@ import type { UpdaterView } from '../contracts/product-api/system/updater.ts';
 import type { TaskLaunchNotice } from '../contracts/ipc/task-launch-notice.ts';
 import type { ProjectCopyNotice } from '../contracts/workspaces/project-copy-notice.ts';
 import type { WorkspaceRecoverySnapshot } from '../contracts/workspaces/recovery.ts';
+import type { UnlockNotice } from './achievements/service.ts';
 import { productOperations } from './facade/operations.ts';
 import { createProductServices, type ProductApplicationOptions } from './facade/services.ts';
 import { DisplayChecks } from './facade/display-checks.ts';
 import { copyNoticeView } from './projects/copy-notices.ts';
 
+export { AchievementSyncScheduler } from './achievements/sync.ts';
 export type { CommitTargets, ProductLocalData } from './context/local-data.ts';
 export type { CommitSource, ProductSync } from './context/sync.ts';
 export type { AiSetupCheck } from './device/ai-setup.ts';
@@ -24,7 +28,7 @@ export type CloudDesktopProductApplication = ReturnType<typeof createProductAppl
 /** The one object behind the product window's requests, and what the rest of the main process asks of it. */
 export function createProductApplication(options: ProductApplicationOptions) {
   const services = createProductServices(options);
-  const { context, signIn, device, projects, usage, taskExecution, workspaces } = services;
+  const { context, signIn, device, projects, usage, taskExecution, workspaces, achievements } = services;
   const displayChecks = new DisplayChecks(options.localData, [
     () => context.people.recheckPeople('placeholders'),
     () => usage.recheck('unavailable'),
@@ -36,7 +40,14 @@ export function createProductApplication(options: ProductApplicationOptions) {
     /** For the task executor, before each launch. */
     dependencies: services.dependencies,
     withCommandId: <Answer>(commandId: string, operation: () => Promise<Answer>) =>
-      context.withCommandId(commandId, operation),
+      services.commands.withCommandId(commandId, operation),
+    achievementService: achievements,
+    subscribeAchievements: (listener: Listener<readonly AchievementView[]>) =>
+      achievements.subscribe(listener),
+    subscribeAchievementUnlocked: (listener: Listener<UnlockNotice>) =>
+      achievements.subscribeUnlocked(listener),
+    observeAchievementHarnessEvent: (event: HarnessEvent) => achievements.observe(event),
+    recoverAchievementRuns: (read: ReadMessages, signal: AbortSignal) => achievements.recover(read, signal),
     /** To be called at the start and whenever the session changes. */
     prepareLocalData: () => signIn.prepareLocalData(),
     startDisplayChecks: () => displayChecks.start(),

@@ -11,7 +11,7 @@ import {
   answersRequest,
   type AchievementSyncRequest,
   type AchievementSyncResult,
-} from './achievement-contract.ts';
+} from '../../contracts/achievements/sync.ts';
 
 const MOST_REQUEST_BYTES = 32_768;
 const MOST_REPLY_BYTES = 131_072;

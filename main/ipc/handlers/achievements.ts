@@ -14,9 +14,11 @@ export function achievementRecovery(
   const read: ReadMessages = async (sessionId, reading) => {
     const payload = { schemaVersion: 1, sessionId, beforeMessageId: null, limit: MOST_MESSAGES };
     const response = await relay.invoke(relayRequest('messages.list', payload), reading);
-    const messages: unknown = response.ok ? response.value : null;
-    if (!Array.isArray(messages) || messages.length > MOST_MESSAGES) return [];
-    return messages.map((message) => HarnessMessageSchema.parse(message));
+    // An empty history ends the chat's runs, so only a chat that is gone may have one.
+    if (!response.ok && response.error.code === 'not-found') return [];
+    return HarnessMessageSchema.array()
+      .max(MOST_MESSAGES)
+      .parse(response.ok ? response.value : null);
   };
   return () => {
     product.recoverAchievementRuns?.(read, signal).catch(() => undefined);

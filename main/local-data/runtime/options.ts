@@ -28,6 +28,8 @@ export interface DesktopLocalDataRuntimeOptions {
   readonly refreshReadScheduler?: Scheduler;
   readonly refreshReadDeadlineMilliseconds?: number;
   readonly onRefreshError?: (stage: ReportedStage, cause: unknown) => void;
+  /** The achievement database could not be opened; the scope runs without it. */
+  readonly onAchievementError?: (error: unknown) => void;
   readonly onSupersededCacheRemoval?: (removal: SupersededCacheRemoval) => void;
   readonly now?: Clock;
   readonly createId?: () => string;
@@ -57,6 +59,7 @@ export function runtimeServices(options: DesktopLocalDataRuntimeOptions): Runtim
     createId,
     openConnection: options.openConnection ?? ((file) => SqliteConnection.open(file)),
     report: guarded(options.onRefreshError),
+    onAchievementError: guarded(options.onAchievementError),
     onSupersededCacheRemoval: guarded(options.onSupersededCacheRemoval),
     libraryUsageDelivery: options.libraryUsageDelivery,
     planUsageDelivery: options.planUsageDelivery,

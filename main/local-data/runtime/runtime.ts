@@ -9,6 +9,7 @@ import { deadlineSignal } from '../../support/deadline.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import { resolveContainedPath } from '../../support/storage-path.ts';
+import { openAchievements, type AchievementAccess, type OpenAchievements } from '../achievements/open.ts';
 import { openDurableDeviceState } from '../device/durable.ts';
 import { endFirstLoad } from '../cache/first-load.ts';
 import { ForeignSchemaError } from '../schema/runner.ts';
@@ -44,6 +45,8 @@ export class DesktopLocalDataRuntime {
   readonly #queue = new SerialQueue();
   #active: ActiveScope | null = null;
   #durable: SqliteConnection | null = null;
+  /** Opens before the scope's copy and may outlive it. */
+  #achievements: OpenAchievements | null = null;
   readonly #lifetimes = new ScopeLifetimes();
   #refreshing: Promise<LocalDataSnapshot> | null = null;
 
@@ -60,9 +63,8 @@ export class DesktopLocalDataRuntime {
     return this.#active?.access ?? null;
   }
 
-  /** Nothing keeps achievements on this device yet. */
-  get achievementAccess(): null {
-    return null;
+  get achievementAccess(): AchievementAccess | null {
+    return this.#achievements;
   }
 
   get headChecksSupported(): boolean {
@@ -81,10 +83,10 @@ export class DesktopLocalDataRuntime {
     return this.#queue.run(async () => {
       signal.throwIfAborted();
       closing.throwIfAborted();
-      if (this.#active !== null) {
-        if (scopesEqual(this.#active.scope, scope)) return this.#run(this.#active, signal);
+      if (!scopesEqual((this.#active ?? this.#achievements)?.scope ?? scope, scope)) {
         throw new DesktopLocalDataRuntimeError('scope_switch_requires_purge');
       }
+      if (this.#active !== null) return this.#run(this.#active, signal);
       const active = await this.#open(scope, closing);
       const saved = await this.#publishSaved(active);
       if (saved === null) return this.#run(active, signal);
@@ -195,6 +197,7 @@ export class DesktopLocalDataRuntime {
     return this.#queue.run(async () => {
       const scope = this.#active?.scope;
       await this.#close();
+      this.#closeAchievements();
       this.#durable?.close();
       this.#durable = null;
       if (scope !== undefined) await this.#services.projections.purgeScope(scope);
@@ -205,6 +208,10 @@ export class DesktopLocalDataRuntime {
   async #open(scope: LocalDataScope, closing: AbortSignal): Promise<ActiveScope> {
     const { publisher } = this.#services;
     publisher.transition({ phase: 'activating', scope });
+    this.#achievements ??= await openAchievements(this.#services, scope).catch((error: unknown) => {
+      this.#services.onAchievementError(error);
+      return null;
+    });
     try {
       const active = await openScope(this.#services, await this.#openDurable(), scope, closing);
       active.connection.watchFailures((error) => {
@@ -304,6 +311,7 @@ export class DesktopLocalDataRuntime {
         await this.#active.usage.deliver(deadlineSignal(USAGE_DELIVERY_MILLISECONDS));
         await this.#close();
       }
+      if (this.#achievements !== null && concerns(this.#achievements.scope)) this.#closeAchievements();
       await Promise.all([removeTree(folderUnder(cacheRoot)), purgeProjections()]);
       publisher.transition({ phase: 'closed', scope: null });
     });
@@ -332,6 +340,11 @@ export class DesktopLocalDataRuntime {
     this.#active = null;
     active?.connection.close();
     await active?.usage.close();
+  }
+
+  #closeAchievements(): void {
+    this.#achievements?.connection.close();
+    this.#achievements = null;
   }
 
   #require(active: ActiveScope | null): ActiveScope {

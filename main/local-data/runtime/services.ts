@@ -16,6 +16,7 @@ export interface RuntimeServices extends UsageServices {
   /** In milliseconds since 1970. */
   readonly createId: () => string;
   readonly report: (stage: ReportedStage, cause: unknown) => void;
+  readonly onAchievementError: (error: unknown) => void;
   readonly onSupersededCacheRemoval: (removal: SupersededCacheRemoval) => void;
 }
 

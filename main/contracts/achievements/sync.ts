@@ -1,7 +1,11 @@
 import { z } from 'zod';
-import { UuidSchema } from '../../contracts/values/identifiers.ts';
-import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
-import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
+import {
+  ACHIEVEMENT_KEY_PATTERN,
+  ACHIEVEMENT_PRESENTATION_ORDER,
+} from './keys.ts';
+import { UuidSchema } from '../values/identifiers.ts';
+import { SHA256_HEX_PATTERN } from '../values/text-forms.ts';
+import { OffsetDateTimeSchema } from '../values/times.ts';
 
 /** The first catalogue, whose achievements are earned once and select nothing. */
 const LEGACY_ACHIEVEMENT_KEYS = [
@@ -26,37 +30,10 @@ const LEGACY_ACHIEVEMENT_KEYS = [
   'tool_chain',
 ] as const;
 
-export const ACHIEVEMENT_KEYS = [
-  ...LEGACY_ACHIEVEMENT_KEYS,
-  'task_created',
-  'task_planned',
-  'task_delegated',
-  'task_documented',
-  'task_agent_prepared',
-  'task_template_created',
-  'workflow_created',
-  'workflow_teammate',
-  'workflow_dependency',
-  'workflow_parallel',
-  'workflow_join',
-  'template_customized',
-  'library_shared',
-  'task_finisher',
-  'task_champion',
-  'workflow_operator',
-  'template_system',
-  'file_transformation',
-  'research_report',
-  'skill_connector_run',
-  'cross_connector_run',
-  'full_agent_stack',
-  'runs_practitioner',
-] as const;
-
 const MOST_ITEMS = 25;
 const legacyKeys: ReadonlySet<string> = new Set(LEGACY_ACHIEVEMENT_KEYS);
 
-const key = z.enum(ACHIEVEMENT_KEYS);
+const key = z.enum(ACHIEVEMENT_PRESENTATION_ORDER);
 const digest = z.string().regex(SHA256_HEX_PATTERN);
 const moment = OffsetDateTimeSchema.max(40);
 const version = { key, version: z.int().positive(), payloadHash: digest };
@@ -98,10 +75,7 @@ export const AchievementSyncResultSchema = z.strictObject({
     .array(
       z.strictObject({
         /** Newer catalogues may have keys that this version does not know. */
-        key: z
-          .string()
-          .max(120)
-          .regex(/^[a-z0-9]+(?:[._-][a-z0-9]+)*$/),
+        key: z.string().regex(ACHIEVEMENT_KEY_PATTERN),
         unlockedAt: moment,
         earnedAt: moment.nullable(),
       }),

@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import type { HarnessMessage } from '../../../contracts/harness/messages.ts';
+import { applyAchievementMigrations } from '../../../local-data/achievements/migrations.ts';
+import { SqliteAchievementRepository } from '../../../local-data/achievements/repository.ts';
+import { SqliteConnection } from '../../../local-data/sqlite.ts';
+import { CloudProductCommandService } from '../../commands/service.ts';
+import { achievementDefinitions } from '../catalog.ts';
+import { LocalAchievementService } from '../service.ts';
+
+export const SCOPE = { accountId: randomUUID(), organizationId: randomUUID() };
+
+export interface Turn {
+  /** Native tools by name; "server-…" is a connector. */
+  readonly tools?: readonly string[];
+  readonly approval?: boolean;
+  readonly attachment?: boolean;
+  readonly model?: string;
+  readonly status?: 'completed' | 'failed';
+}
+
+export function message(fields: object): HarnessMessage {
+  const createdAt = '2026-01-01T00:00:00.000Z';
+  const reply = { role: 'assistant', state: 'complete', finishReason: 'stop', error: null, summary: false };
+  return {
+    id: randomUUID(),
+    sessionId: 'chat',
+    createdAt,
+    completedAt: createdAt,
+    ...reply,
+    ...fields,
+  } as never;
+}
+
+/** The real service and store, under a clock of the test. Every command succeeds. */
+export class TestMember {
+  readonly connection: SqliteConnection;
+  readonly failures: unknown[] = [];
+  readonly session = {
+    snapshot: {
+      phase: 'authenticated',
+      user: { id: SCOPE.accountId },
+      selectedOrganizationId: SCOPE.organizationId,
+    },
+    subscribe: () => () => undefined,
+  };
+  readonly service: LocalAchievementService;
+  readonly commands: CloudProductCommandService;
+  now = Date.parse('2026-01-01T00:00:00Z');
+  answer: () => object = () => ({ ok: true, value: { id: randomUUID() } });
+
+  constructor(connection = SqliteConnection.open(':memory:')) {
+    this.connection = connection;
+    applyAchievementMigrations(connection);
+    const achievementAccess = { scope: SCOPE, repository: new SqliteAchievementRepository(connection) };
+    this.service = new LocalAchievementService({
+      localData: { achievementAccess, access: null, subscribe: () => () => undefined },
+      session: this.session as never,
+      definitions: achievementDefinitions(),
+      now: () => this.now,
+      diagnostic: (_code, cause) => this.failures.push(cause),
+    });
+    const owner = new Proxy({}, { get: () => async () => this.answer() }) as never;
+    this.commands = new CloudProductCommandService({
+      context: { achievementActionId: () => undefined, withCommandId: (_id, operation) => operation() },
+      tasks: owner,
+      workflows: owner,
+      library: owner,
+      templates: owner,
+      projects: owner,
+      workspaces: owner,
+      achievements: this.service,
+      actorId: () => SCOPE.accountId,
+      firstRunOf: (id) => id,
+    });
+  }
+
+  get unlocked(): readonly string[] {
+    return this.service
+      .list()
+      .filter(({ unlockedAt }) => unlockedAt !== null)
+      .map(({ key }) => key);
+  }
+
+  /** Closes the celebration, and waits until the next may come. */
+  celebrate(waitMs = 20_000): void {
+    const pending = this.service.list().find(({ pendingCelebration }) => pendingCelebration);
+    if (pending) this.service.acknowledge(pending.key);
+    this.now += waitMs;
+  }
+
+  prompt(messageId: string, { attachment, model = 'fast' }: Turn = {}, sessionId = 'chat'): void {
+    const prompt = { sessionId, messageId, selectedModelId: model, skillSelections: [] };
+    this.service.acceptedPrompt(
+      SCOPE,
+      { ...prompt, attachmentHandleIds: attachment ? ['file'] : [] } as never,
+      true,
+    );
+  }
+
+  reply(promptMessageId: string, { tools = [], approval, status = 'completed' }: Turn = {}): void {
+    const tell = (kind: string, fields: object = {}) =>
+      this.service.observe({ kind, sessionId: 'chat', promptMessageId, ...fields } as never);
+    for (const tool of tools) {
+      const identity = tool.startsWith('server-')
+        ? { source: 'external_mcp', mcpServerId: tool, mcpToolId: `${tool}-tool` }
+        : { source: 'local', mcpServerId: null, mcpToolId: null, nativeTool: tool };
+      tell('tool.activity', { state: 'completed', ...identity });
+    }
+    if (approval) tell('approval.resolved');
+    tell('execution.finished', { status });
+    tell('message.upserted', { message: message({ parentMessageId: promptMessageId }) });
+  }
+
+  chat(turn: Turn = {}): void {
+    const id = randomUUID();
+    this.prompt(id, turn);
+    this.reply(id, turn);
+  }
+}

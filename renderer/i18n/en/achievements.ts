@@ -1,0 +1,22 @@
+export const achievements = {
+  title: 'Achievements',
+  summary: '{unlocked} of {count} unlocked, {points} points',
+  filter: 'Show',
+  filters: { all: 'All', unlocked: 'Unlocked', locked: 'Still ahead' },
+  none: { unlocked: 'Nothing is unlocked yet', locked: 'Everything is unlocked' },
+  failed: 'The achievements could not be loaded',
+  points: '{points} points',
+  unlockedOn: 'Unlocked on {day}',
+  needs: 'First: {titles}',
+  progress: '{value} of {target}',
+  example: 'Try it',
+  celebration: 'Achievement unlocked: {title}',
+  show: 'Show',
+  tiers: {
+    easy: 'First steps',
+    explorer: 'Explorer',
+    builder: 'Builder',
+    operator: 'Operator',
+    expert: 'Expert',
+  },
+} as const;
