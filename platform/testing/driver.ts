@@ -41,6 +41,7 @@ const KEYS: Readonly<Record<string, readonly [code: number, text?: string]>> = {
   Delete: [46],
 };
 const MODIFIERS: Readonly<Record<string, number>> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
+const NOTICE_PATIENCE_MS = 10_000;
 const MAX_CLICK_ATTEMPTS = 8;
 /** Swallows the next click if the node is no longer under it. Returns a function that ends the guard and says so. */
 const GUARD_CLICK = `function () {
@@ -169,12 +170,29 @@ export class PageDriver {
   async #aimAt(backendNodeId: number): Promise<Point & { readonly guard: string }> {
     const { x, y } = await this.#place(backendNodeId);
     const { object } = await this.send('DOM.resolveNode', { backendNodeId });
+    await this.#outwaitNotice(object.objectId!, { x, y });
     const { result } = await this.send('Runtime.callFunctionOn', {
       objectId: object.objectId!,
       functionDeclaration: GUARD_CLICK,
     });
     await this.send('Runtime.releaseObject', { objectId: object.objectId! });
     return { x, y, guard: result.objectId! };
+  }
+
+  /** A notice that lies over the target leaves by itself, unless the pointer rests on it. */
+  async #outwaitNotice(objectId: string, { x, y }: Point): Promise<void> {
+    const functionDeclaration = `function () {
+      return document.elementFromPoint(${x}, ${y})?.closest('[role=region][aria-live]')?.contains(this) === false;
+    }`;
+    for (
+      const deadline = performance.now() + NOTICE_PATIENCE_MS;
+      performance.now() < deadline;
+      await wait(100)
+    ) {
+      const { result } = await this.send('Runtime.callFunctionOn', { objectId, functionDeclaration });
+      if (result.value !== true) return;
+      await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 0, y: 0 });
+    }
   }
 
   async #hasMissed(guard: string): Promise<boolean> {

@@ -16,6 +16,8 @@ import css from './toasts.module.css';
 interface Toast {
   readonly tone: 'info' | 'success' | 'warning' | 'critical';
   readonly text: string;
+  /** Stands in place of the tone's icon. */
+  readonly mark?: ReactNode;
   readonly action?: { readonly label: string; readonly run: () => void };
   /** Takes the toast away, once what it offers is gone. */
   readonly until?: AbortSignal;
@@ -67,7 +69,7 @@ interface ToastCardProps {
 
 function ToastCard({ toast, depth, onDismiss }: ToastCardProps) {
   const { t } = useTexts();
-  const { id, tone, text, action } = toast;
+  const { id, tone, text, mark, action } = toast;
   const [held, setHeld] = useState(false);
   const stays = tone === 'warning' || tone === 'critical';
   useEffect(() => {
@@ -85,7 +87,7 @@ function ToastCard({ toast, depth, onDismiss }: ToastCardProps) {
       onFocus={() => setHeld(true)}
       onBlur={() => setHeld(false)}
     >
-      <Icon size={16} strokeWidth={1.75} color={`var(--${tone})`} aria-hidden="true" />
+      {mark ?? <Icon size={16} strokeWidth={1.75} color={`var(--${tone})`} aria-hidden="true" />}
       <p className={css.text}>{text}</p>
       {action && (
         <Button

@@ -27,7 +27,7 @@ export function OpenChat({ session }: { readonly session: HarnessSession }) {
       <Boundary onError={(error) => reports?.error('boundary', error)}>
         <Messages session={session} conversation={conversation} onRestored={() => input.current?.focus()} />
       </Boundary>
-      <div className={css.foot}>
+      <div className={css.foot} data-dock>
         <Dock session={session} conversation={conversation} onAnswered={() => input.current?.focus()} />
         {session.revertedMessageId && (
           <Note icon={Undo2} text={t('chats.reverted')}>
