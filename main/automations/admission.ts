@@ -41,7 +41,12 @@ const ISSUE_MESSAGES: readonly (readonly [AutomationAdmissionIssue, ...string[]]
     'invalid_flow_connection',
     'disconnected_state_flow',
   ],
-  ['dependency_cycle', 'workflow_graph_must_be_acyclic', 'workflow_template_graph_must_be_acyclic', 'flow_cycle'],
+  [
+    'dependency_cycle',
+    'workflow_graph_must_be_acyclic',
+    'workflow_template_graph_must_be_acyclic',
+    'flow_cycle',
+  ],
   [
     'invalid_workflow',
     'invalid_workflow_template_definition',
@@ -53,21 +58,29 @@ const ISSUE_MESSAGES: readonly (readonly [AutomationAdmissionIssue, ...string[]]
 ];
 
 /** Null when the run should simply be offered again later. */
-export function automationAdmissionFailure(error: unknown, snapshot: Snapshot): AutomationAdmissionFailure | null {
+export function automationAdmissionFailure(
+  error: unknown,
+  snapshot: Snapshot,
+): AutomationAdmissionFailure | null {
   if (!(error instanceof CloudSupabaseError)) return null;
   const { status, message } = error;
   const { name, code } = fieldsOf(error.cause);
-  if (status === null || status >= 500 || status === 401 || status === 429 || name !== 'PostgrestError') return null;
+  if (status === null || status >= 500 || status === 401 || status === 429 || name !== 'PostgrestError')
+    return null;
   if (message === 'invalid_automation_occurrence' || message === 'automation_occurrence_not_due') return null;
   const choices = { canRetry: true, canDismiss: true };
   if (code === '22023' && message === 'automation_occurrence_rejected') {
     return { reason: 'invalid', ...choices, canRetry: false };
   }
-  if (code === '42501' && message === 'automation_template_unavailable') return { reason: 'template', ...choices };
-  if (code === '23514' && message === 'automation_snapshot_unavailable') return { reason: 'snapshot', ...choices };
+  if (code === '42501' && message === 'automation_template_unavailable')
+    return { reason: 'template', ...choices };
+  if (code === '23514' && message === 'automation_snapshot_unavailable')
+    return { reason: 'snapshot', ...choices };
   const explained = { ...choices, ...validationIssue(message, snapshot) };
   if (code === '42501' || code === 'PT403') return { reason: 'access', ...explained };
-  return code === '22023' || code === '23503' || code === '23514' ? { reason: 'configuration', ...explained } : null;
+  return code === '22023' || code === '23503' || code === '23514'
+    ? { reason: 'configuration', ...explained }
+    : null;
 }
 
 function validationIssue(

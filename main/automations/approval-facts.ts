@@ -16,7 +16,7 @@ type Catalogue = readonly {
   readonly id: string;
   readonly name: string;
   readonly faviconUrl?: string | null | undefined;
-  readonly tools: readonly { readonly name: string; readonly risk?: string | null | undefined }[];
+  readonly tools?: readonly { readonly name: string; readonly risk?: string | null | undefined }[];
 }[];
 
 /** All for the signed-in member and the chat that asks. */
@@ -58,7 +58,11 @@ export async function automationApprovalFacts(
   return { ...runner, runnerChange, checkConnectors: tools && automationCheckConnectors(catalogue, tools) };
 }
 
-async function runnerFacts(ports: ApprovalFactsPorts, update: PlainRecord, isChange: boolean): Promise<RunnerFacts> {
+async function runnerFacts(
+  ports: ApprovalFactsPorts,
+  update: PlainRecord,
+  isChange: boolean,
+): Promise<RunnerFacts> {
   const { project_id: requested, automation_id: automationId } = update;
   const { mode, user_id: userId } = fieldsOf(update['who_runs']);
   const projectId = await ports.chatProject(typeof requested === 'string' ? requested : undefined);
@@ -91,7 +95,7 @@ export function automationCheckConnectors(
   return [...Map.groupBy(tools, ({ connectorId }) => connectorId)].map(([connectorId, used]) => {
     const entry = catalogue.find(({ id }) => id === connectorId);
     const reads = ({ toolName }: CheckTool) =>
-      entry?.tools.some(({ name, risk }) => name === toolName && risk === 'read');
+      entry?.tools?.some(({ name, risk }) => name === toolName && risk === 'read');
     return {
       label: cutWhole(entry?.name ?? '', 256).trim() || null,
       faviconUrl: entry?.faviconUrl ?? null,

@@ -9,6 +9,7 @@ export type {
   OptimisticOverlay,
   RecordAddress,
 } from './cache/records.ts';
+export { TODAY_LIMIT } from './cache/tasks.ts';
 export type { TaskCursor, TaskQuery, TaskRecordPage, TodayTaskQuery } from './cache/tasks.ts';
 export type {
   WorkflowCardCountQuery,

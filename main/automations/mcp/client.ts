@@ -1,10 +1,18 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
-import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import {
+  StreamableHTTPClientTransport,
+  StreamableHTTPError,
+} from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema, ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/types.js';
 import { z } from 'zod';
-import { NativeMcpAuthenticationError, type McpTarget, type McpTool, type NativeMcpConnector } from './entry.ts';
+import {
+  NativeMcpAuthenticationError,
+  type McpTarget,
+  type McpTool,
+  type NativeMcpConnector,
+} from './entry.ts';
 
 const CONNECT_TIMEOUT_MS = 30_000;
 const CALL_TIMEOUT_MS = 120_000;
@@ -16,7 +24,11 @@ const PageSchema = z.object({
   nextCursor: z.string().nullish(),
 });
 
-export const sdkNativeMcpConnector: NativeMcpConnector = async (target, signal, { onToolsChanged, onClosed }) => {
+export const sdkNativeMcpConnector: NativeMcpConnector = async (
+  target,
+  signal,
+  { onToolsChanged, onClosed },
+) => {
   signal.throwIfAborted();
   const timeout = target.timeout ?? CONNECT_TIMEOUT_MS;
   const client = new Client({ name: 'ostrel-plan-tools', version: '1.0.0' });
@@ -25,7 +37,9 @@ export const sdkNativeMcpConnector: NativeMcpConnector = async (target, signal, 
     await client.connect(transportTo(target), { signal, timeout });
   } catch (error) {
     await client.close().catch(() => undefined);
-    throw error instanceof StreamableHTTPError && error.code === 401 ? new NativeMcpAuthenticationError(error) : error;
+    throw error instanceof StreamableHTTPError && error.code === 401
+      ? new NativeMcpAuthenticationError(error)
+      : error;
   }
   Object.assign(client, { onclose: onClosed });
 
@@ -34,8 +48,11 @@ export const sdkNativeMcpConnector: NativeMcpConnector = async (target, signal, 
     async listTools(listing) {
       const tools: McpTool[] = [];
       const cursors = new Set<string>();
-      for (let params = {}; ; ) {
-        const reply = await client.request({ method: 'tools/list', params }, ResultSchema, { signal: listing, timeout });
+      for (let params = {}; ;) {
+        const reply = await client.request({ method: 'tools/list', params }, ResultSchema, {
+          signal: listing,
+          timeout,
+        });
         const { tools: page, nextCursor: cursor } = PageSchema.parse(reply);
         tools.push(...page);
         if (!cursor || cursors.has(cursor)) return tools;

@@ -8,7 +8,9 @@ const texts = z
   .optional()
   .transform(
     (value) =>
-      Object.fromEntries(Object.entries(fieldsOf(value)).filter(([, text]) => typeof text === 'string')) as Texts,
+      Object.fromEntries(
+        Object.entries(fieldsOf(value)).filter(([, text]) => typeof text === 'string'),
+      ) as Texts,
   );
 /** A member of the wrong kind is dropped, not refused. */
 const lenient = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined);

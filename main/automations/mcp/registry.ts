@@ -81,7 +81,8 @@ export class NativeMcpRegistry {
   async call(runtimeName: string, input: PlainRecord, signal: AbortSignal): Promise<PlainRecord> {
     const found = this.tools().find((offered) => offered.runtimeName === runtimeName);
     const connection = found && this.#entries.get(found.server)?.connection;
-    if (!connection) throw new Error(`Tool ${runtimeName} is not available. Load it with load_capabilities first.`);
+    if (!connection)
+      throw new Error(`Tool ${runtimeName} is not available. Load it with load_capabilities first.`);
     return connection.callTool(found.tool.name, input, signal);
   }
 
@@ -98,8 +99,12 @@ export class NativeMcpRegistry {
     const isInUse = () => entry.connection === connection;
     try {
       connection = await this.#options.connector(this.#targetOf(config), signal, {
-        onToolsChanged: () => void (isInUse() && this.#refresh(entry).catch(() => undefined)),
-        onClosed: () => void (isInUse() && this.#lost(entry)),
+        onToolsChanged: () => {
+          if (isInUse()) this.#refresh(entry).catch(() => undefined);
+        },
+        onClosed: () => {
+          if (isInUse()) this.#lost(entry);
+        },
       });
       const tools = await connection.listTools(signal);
       signal.throwIfAborted();

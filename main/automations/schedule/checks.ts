@@ -1,4 +1,7 @@
-import { AUTOMATION_CHECK_ALERT_FAILURES, type AutomationCheckState } from '../../contracts/automations/check.ts';
+import {
+  AUTOMATION_CHECK_ALERT_FAILURES,
+  type AutomationCheckState,
+} from '../../contracts/automations/check.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { timestamp } from '../../support/clock.ts';
 import { automationAdmissionFailure } from '../admission.ts';

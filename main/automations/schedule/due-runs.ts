@@ -72,7 +72,8 @@ async function copyCatalogue(pass: Pass): Promise<'fresh' | 'stored' | 'unusable
   try {
     const definitions = await options.cloud.listTaskRecurrences(scope.organizationId, null, signal);
     pass.assertCurrent();
-    store.replace(scope, definitions);
+    // No feed carries automations: this is how the window learns of one that a colleague set up.
+    if (store.replace(scope, definitions)) pass.notifyChanged();
     return 'fresh';
   } catch (error) {
     pass.assertCurrent();
@@ -86,7 +87,9 @@ async function copyCatalogue(pass: Pass): Promise<'fresh' | 'stored' | 'unusable
 function dueRun({ store, scope }: Pass, definition: TaskRecurrence, now: number): string | null {
   const { id, effectiveAt, nextRunAt, approval } = definition;
   if (approval && approval.state !== 'approved') return null;
-  const earliest = Math.max(...[effectiveAt, nextRunAt, approval?.runsFrom].map((at) => (at ? Date.parse(at) : 0)));
+  const earliest = Math.max(
+    ...[effectiveAt, nextRunAt, approval?.runsFrom].map((at) => (at ? Date.parse(at) : 0)),
+  );
   const nominal = earliest > now ? null : automationOccurrence(definition, now, true);
   if (nominal === null || nominal < earliest) return null;
   const checkpoint = store.checkpoint(scope, id);

@@ -38,7 +38,12 @@ export function instantiateAutomation(run: Run): Occurrence {
     definition.templateKind === 'task_template'
       ? [['tasks', { ...taskRow(run, content, instanceId, null, []), ...lineage }]]
       : workflowRows(run, instanceId, branch, content);
-  const stamps = { organization_id: organizationId, revision: 1, created_at: createdAt, updated_at: createdAt };
+  const stamps = {
+    organization_id: organizationId,
+    revision: 1,
+    created_at: createdAt,
+    updated_at: createdAt,
+  };
   const records = rows.map(([collection, payload]) => ({
     organizationId,
     collection,
@@ -84,9 +89,10 @@ function workflowRows(run: Run, id: string, branch: PlainRecord, content: PlainR
   return [
     ['workflows', workflow],
     ...tasks.map((task): Row => ['tasks', task]),
-    ...[...roles].map(
-      ([user, role]): Row => ['workflow_members', { id: `${id}:${user}`, workflow_id: id, user_id: user, role }],
-    ),
+    ...[...roles].map(([user, role]): Row => [
+      'workflow_members',
+      { id: `${id}:${user}`, workflow_id: id, user_id: user, role },
+    ]),
   ];
 }
 

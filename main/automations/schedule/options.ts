@@ -16,7 +16,10 @@ export interface SchedulerOptions {
   readonly local: () => LocalAutomations | null;
   readonly cloud: Pick<
     CollaborationRepository,
-    'admitTemplateAutomationInstance' | 'listAutomationChecks' | 'listTaskRecurrences' | 'recordAutomationCheck'
+    | 'admitTemplateAutomationInstance'
+    | 'listAutomationChecks'
+    | 'listTaskRecurrences'
+    | 'recordAutomationCheck'
   >;
   /** The ids of the connectors that the member may use. */
   readonly connectors: (scope: LocalDataScope, signal: AbortSignal) => Promise<ReadonlySet<string>>;

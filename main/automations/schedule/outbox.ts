@@ -14,7 +14,9 @@ export class Outbox {
     for (const { automationId } of malformed) pass.diagnose('automation_instance_malformed', automationId);
     const order = [...this.#undigested];
     const place = ({ instanceId }: Occurrence) => order.indexOf(instanceId);
-    const waiting = items.filter(({ admission }) => !admission).toSorted((left, right) => place(left) - place(right));
+    const waiting = items
+      .filter(({ admission }) => !admission)
+      .toSorted((left, right) => place(left) - place(right));
     let serverErrors = 0;
     for (const occurrence of waiting) {
       const { definition, instanceId, synced } = occurrence;

@@ -1,7 +1,6 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import { fieldsOf } from '../../contracts/values/records.ts';
 import type { AutomationStore } from '../../local-data/automations.ts';
 import type { AutomationOccurrence } from '../../repositories/collaboration.ts';
 import type { Clock } from '../../support/clock.ts';
@@ -9,7 +8,12 @@ import { emitOperationDiagnostic, safeDiagnosticId } from '../../support/request
 import type { LocalAutomations, SchedulerOptions } from './options.ts';
 
 const SQLITE_CONSTRAINT = 19;
-const SHARED_CODES: readonly string[] = ['unauthenticated', 'permission_denied', 'unavailable', 'rate_limited'];
+const SHARED_CODES: readonly string[] = [
+  'unauthenticated',
+  'permission_denied',
+  'unavailable',
+  'rate_limited',
+];
 
 /** One round of the scheduler, fenced to the member and the store that it began with. */
 export class Pass {
@@ -38,7 +42,11 @@ export class Pass {
     if (!isCurrent) throw new DOMException('Automation scope changed', 'AbortError');
   }
 
-  diagnose(code: `automation_${string}`, automationId: string | null = null, instanceId: string | null = null) {
+  diagnose(
+    code: `automation_${string}`,
+    automationId: string | null = null,
+    instanceId: string | null = null,
+  ) {
     emitOperationDiagnostic(this.options.record, {
       component: 'automation',
       code,
@@ -57,7 +65,11 @@ export class Pass {
 }
 
 /** How the cloud is told of one run. */
-export function runOf(definition: TaskRecurrence, nominalAt: string, createdAt: string): AutomationOccurrence {
+export function runOf(
+  definition: TaskRecurrence,
+  nominalAt: string,
+  createdAt: string,
+): AutomationOccurrence {
   return {
     automationId: definition.id,
     definitionRevision: definition.revision,
@@ -74,7 +86,7 @@ export function isAbort(error: unknown): boolean {
 /** Concerns every automation alike, so it ends the pass instead of being tried on each. */
 export function sharedFailure(error: unknown): boolean {
   if (error instanceof CloudSupabaseError) return SHARED_CODES.includes(error.code);
-  const { code, errcode } = fieldsOf(error instanceof Error ? { ...error } : null);
+  const { code, errcode } = (error ?? {}) as { code?: unknown; errcode?: unknown };
   if (code === 'ERR_SQLITE_ERROR') return (Number(errcode) & 0xff) !== SQLITE_CONSTRAINT;
   return isAbort(error) || code === 'ERR_INVALID_STATE';
 }

@@ -10,7 +10,11 @@ import { isAbort, Pass } from './pass.ts';
 const MIN_SLEEP_MS = 1000;
 const MAX_SLEEP_MS = 60_000;
 
-const memoryOf = (scope: LocalDataScope | null) => ({ scope, checks: new ScheduledChecks(), outbox: new Outbox() });
+const memoryOf = (scope: LocalDataScope | null) => ({
+  scope,
+  checks: new ScheduledChecks(),
+  outbox: new Outbox(),
+});
 
 /** Runs the member's timed automations from this computer, in passes that never overlap. */
 export class TaskRecurrenceScheduler {

@@ -45,10 +45,16 @@ export async function withAllToolsConnectors(
 ): Promise<Tools> {
   const listings = loaded.map(async (connector): Promise<Tools> => {
     if (connector.type !== 'remote' || connector.toolExposure !== 'all') return [];
-    const { id: connectorId, runtimeName = ostrelMcpServerName(connectorId), toolPermissions = [] } = connector;
+    const {
+      id: connectorId,
+      runtimeName = ostrelMcpServerName(connectorId),
+      toolPermissions = [],
+    } = connector;
     const names = await discover(connector).catch(() => []);
     return names
-      .filter((toolName) => !toolPermissions.some(({ name, action }) => name === toolName && action === 'deny'))
+      .filter(
+        (toolName) => !toolPermissions.some(({ name, action }) => name === toolName && action === 'deny'),
+      )
       .map((toolName) => ({
         name: openCodeMcpToolName(runtimeName, toolName, true),
         connectorId,

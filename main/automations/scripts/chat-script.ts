@@ -1,6 +1,10 @@
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
-import { DecisionAskResultSchema, type ScriptRunRequest, type ScriptRunResult } from '../../governance/bridge.ts';
+import {
+  DecisionAskResultSchema,
+  type ScriptRunRequest,
+  type ScriptRunResult,
+} from '../../governance/bridge.ts';
 import type { ScriptLimits, ScriptResult } from '../../scripts/protocol.ts';
 import type { ScriptGrant, ScriptRunner } from '../../scripts/script-runner.ts';
 import { ChatScriptTools, type ChatToolPorts } from './chat-tools.ts';
@@ -52,9 +56,14 @@ export async function runChatScript(
 
 /** The bridge drops a whole answer for one text that is too long, and the agent would not learn what has run. */
 function withinBridgeBounds({ logs, truncated, toolCalls, ...result }: ScriptResult): ScriptRunResult {
-  const trace = { ...(logs && { logs: [...logs] }), ...(truncated && { truncated }), toolCalls: [...toolCalls] };
+  const trace = {
+    ...(logs && { logs: [...logs] }),
+    ...(truncated && { truncated }),
+    toolCalls: [...toolCalls],
+  };
   const cut = (text: string) => cutWhole(text, MAX_MESSAGE_LENGTH);
-  if (!result.ok) return { ok: false, error: { ...result.error, message: cut(result.error.message) }, ...trace };
+  if (!result.ok)
+    return { ok: false, error: { ...result.error, message: cut(result.error.message) }, ...trace };
   const { value, warnings: all = [] } = result;
   const warnings =
     all.length > MAX_WARNINGS

@@ -74,7 +74,13 @@ export class ChatScriptTools {
       );
     }
     const call = await this.#approvedCall(tool, input, signal);
-    const request = { action: 'connector.execute', ...call, connectorId, toolName, arguments: input } as const;
+    const request = {
+      action: 'connector.execute',
+      ...call,
+      connectorId,
+      toolName,
+      arguments: input,
+    } as const;
     return connectorScriptValue(await this.#ports.request(request, signal));
   }
 
@@ -85,7 +91,9 @@ export class ChatScriptTools {
     const { sessionId, callId } = await this.#approvedCall(tool, input, signal);
     const template = TEMPLATE_TOOL_NAMES.find((known) => known === toolName);
     if (!template) {
-      return productScriptValue(await this.#ports.productCall({ callId, toolName, arguments: input }, signal));
+      return productScriptValue(
+        await this.#ports.productCall({ callId, toolName, arguments: input }, signal),
+      );
     }
     const changes = 'idempotency_key' in TEMPLATE_COMMAND_TOOL_SCHEMAS[template].shape;
     const key = changes ? { idempotency_key: invocationKey(sessionId, callId, template) } : {};
@@ -97,7 +105,9 @@ export class ChatScriptTools {
     const input = toolArguments(given);
     const { data: operation, error } = BrowserOperationSchema.safeParse(input['operation'] ?? input);
     if (!operation) {
-      const issues = error.issues.slice(0, 3).map(({ path, message }) => `${path.join('.') || 'operation'}: ${message}`);
+      const issues = error.issues
+        .slice(0, 3)
+        .map(({ path, message }) => `${path.join('.') || 'operation'}: ${message}`);
       throw new Error(`The browser operation is invalid: ${issues.join('; ')}`);
     }
     if (operation.kind === 'screenshot') {
@@ -131,7 +141,10 @@ export class ChatScriptTools {
     const call = this.#nextCall();
     if (approval !== undefined) {
       const lasting = approval === 'ask' && { toolPermission: `tool:${name}` };
-      await this.#ports.approve({ action: 'approval.wait', ...call, tool: name, arguments: input, ...lasting }, signal);
+      await this.#ports.approve(
+        { action: 'approval.wait', ...call, tool: name, arguments: input, ...lasting },
+        signal,
+      );
     }
     return call;
   }

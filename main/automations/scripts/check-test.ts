@@ -26,7 +26,11 @@ type Passed = Extract<ScriptRunResult, { ok: true }> & { readonly output: Automa
 
 export interface CheckTestPorts extends ChatScriptOptions {
   readonly readOnly: (tool: Tool) => boolean;
-  readonly preview: (id: string, keys: readonly string[], signal: AbortSignal) => Promise<AutomationCheckPreview>;
+  readonly preview: (
+    id: string,
+    keys: readonly string[],
+    signal: AbortSignal,
+  ) => Promise<AutomationCheckPreview>;
   readonly existing: (id: string, signal: AbortSignal) => Promise<AutomationCheckDefinition | undefined>;
   readonly meeting: (meetingId: string, signal: AbortSignal) => Promise<CheckedMeeting | null>;
   readonly tests: AutomationCheckTests;
@@ -60,7 +64,9 @@ export async function testAutomationCheck(
   const meetingId = run.checkTest?.meetingId;
   if (meetingId !== undefined) return testMeetingCheck(test, meetingId);
   if (tools.length === 0 && !/\b(?:listFiles|readFile|fetch)\s*\(/.test(run.code)) {
-    return refusal('A check must read something: call a connector tool, listFiles() and readFile(), or fetch().');
+    return refusal(
+      'A check must read something: call a connector tool, listFiles() and readFile(), or fetch().',
+    );
   }
   return testScheduledCheck(test);
 }
@@ -100,7 +106,8 @@ async function testScheduledCheck(test: Test): Promise<ScriptRunResult> {
   const startFrom = chosen.startFrom ?? saved?.startFrom ?? new Date(ports.now).toISOString();
   const lookbackDays = chosen.lookbackDays ?? saved?.lookbackDays ?? DEFAULT_CHECK_LOOKBACK_DAYS;
   const cursor = id === undefined ? null : (await ports.preview(id, [], signal)).cursor;
-  const newAmong: NewKeys = id === undefined ? allNew : async (...ask) => (await ports.preview(id, ...ask)).newKeys;
+  const newAmong: NewKeys =
+    id === undefined ? allNew : async (...ask) => (await ports.preview(id, ...ask)).newKeys;
   const input = automationCheckInput({ startFrom, lookbackDays }, cursor, ports.now);
 
   const first = await runOnce(test, input, [seenGlobal(newAmong)]);
@@ -145,7 +152,9 @@ async function testMeetingCheck(test: Test, meetingId: string): Promise<ScriptRu
   const { ports, writers, signal } = test;
   const meeting = await ports.meeting(meetingId, signal);
   if (!meeting) {
-    return refusal("That meeting isn't recorded on this computer. Find one with meetings.find and test with its id.");
+    return refusal(
+      "That meeting isn't recorded on this computer. Find one with meetings.find and test with its id.",
+    );
   }
   const globals = [seenGlobal(allNew), transcriptGlobal(meeting)];
   const run = await runOnce(test, meetingCheckInput(meeting, ports.now), globals);
@@ -200,7 +209,8 @@ function stabilityWarning(first: Passed, second: Passed | Failure): string | nul
     new Set([...items.map(({ key }) => key), ...processed]);
   const different = [...keysOf(first).symmetricDifference(keysOf(second))];
   if (different.length === 0) return null;
-  const keys = different.length > MAX_UNSTABLE_KEYS ? [...different.slice(0, MAX_UNSTABLE_KEYS), '…'] : different;
+  const keys =
+    different.length > MAX_UNSTABLE_KEYS ? [...different.slice(0, MAX_UNSTABLE_KEYS), '…'] : different;
   return `Two runs with the same input returned different keys (${keys.join(', ')}). Keys must be the objects' own stable IDs, never positions or times, or the same object will start work again.`;
 }
 

@@ -18,7 +18,8 @@ import { connectorScriptValue, toolArguments } from './values.ts';
 export const AUTOMATION_CHECK_LIMITS = { timeoutMs: 120_000, maxToolCalls: 500, maxOutputBytes: 200_000 };
 
 const OUTPUT_FORM = 'A check must return { items: [{ key, at, data }], processed: [keys], cursor }.';
-const NO_FOLDER = "This automation's project folder is not on this computer, so the check can't read its files.";
+const NO_FOLDER =
+  "This automation's project folder is not on this computer, so the check can't read its files.";
 
 export type AutomationCheckResult = { readonly toolCalls: number } & (
   | ({ readonly ok: true } & AutomationCheckOutput)
@@ -109,6 +110,6 @@ function issueText(issue: z.core.$ZodIssue): string {
   if (issue.code === 'unrecognized_keys') {
     return `${place}: unexpected field${issue.keys.length > 1 ? 's' : ''} ${issue.keys.join(', ')}`;
   }
-  const isDate = issue.code === 'invalid_union' && issue.path.at(-1) === 'at';
+  const isDate = issue.path.at(-1) === 'at';
   return `${place}: ${isDate ? 'Use an ISO date-time with an offset, or YYYY-MM-DD.' : issue.message}`;
 }

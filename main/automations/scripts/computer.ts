@@ -1,5 +1,8 @@
 import { homedir } from 'node:os';
-import { COMPUTER_ACCESS_FREE_TOOLS, COMPUTER_ACCESSIBILITY_OFF } from '../../contracts/agents/computer-access.ts';
+import {
+  COMPUTER_ACCESS_FREE_TOOLS,
+  COMPUTER_ACCESSIBILITY_OFF,
+} from '../../contracts/agents/computer-access.ts';
 import { COMPUTER_SERVER_NAME } from '../../contracts/agents/toolsets.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import type { McpConnection } from '../mcp/entry.ts';
@@ -12,7 +15,8 @@ interface ComputerOptions {
     readonly command: readonly string[];
     readonly environment: Readonly<Record<string, string>>;
   }>;
-  accessibility(): 'granted' | 'denied' | 'unknown' | 'not-needed';
+  /** "granted", "denied", "not-needed" or "unknown". */
+  accessibility(): string;
 }
 
 /** The computer-use driver of one script: started by the first call, and ended with the script. */

@@ -53,11 +53,20 @@ async function send(url: string, request: RequestInit) {
   if (!body) return null;
   const { status, statusText, ok, redirected } = response;
   const headers = Object.fromEntries(response.headers);
-  return { url: response.url || url, status, statusText, ok, redirected, headers, text: new TextDecoder().decode(body) };
+  return {
+    url: response.url || url,
+    status,
+    statusText,
+    ok,
+    redirected,
+    headers,
+    text: new TextDecoder().decode(body),
+  };
 }
 
 function urlOf(address: unknown): string {
-  if (typeof address !== 'string' || address.length > MAX_URL_LENGTH) throw new Error('fetch() takes a URL as text.');
+  if (typeof address !== 'string' || address.length > MAX_URL_LENGTH)
+    throw new Error('fetch() takes a URL as text.');
   const url = URL.parse(address);
   if (!url) throw new Error(`Not a valid URL: ${address}`);
   if (!/^https?:$/.test(url.protocol) || url.username || url.password) {
@@ -67,7 +76,8 @@ function urlOf(address: unknown): string {
 }
 
 function requestOf(options: unknown): RequestInit {
-  if (!isPlainRecord(options)) throw new Error('fetch() options must be an object: { method, headers, body }.');
+  if (!isPlainRecord(options))
+    throw new Error('fetch() options must be an object: { method, headers, body }.');
   const { method = 'GET', headers = {}, body } = options;
   if (typeof method !== 'string' || !/^[A-Za-z]{1,16}$/.test(method)) {
     throw new Error('fetch() method must be a word such as GET or POST.');
@@ -90,5 +100,7 @@ function fetchFailure(error: unknown): string {
   if (!(error instanceof Error)) return 'unknown error';
   const code = (error.cause as NodeJS.ErrnoException | undefined)?.code;
   if (typeof code !== 'string') return error.message || 'unknown error';
-  return REASONS.get(code) ?? (/^CERT_|^ERR_TLS|SSL/.test(code) ? `the secure connection failed (${code})` : code);
+  return (
+    REASONS.get(code) ?? (/^CERT_|^ERR_TLS|SSL/.test(code) ? `the secure connection failed (${code})` : code)
+  );
 }

@@ -35,7 +35,11 @@ export function policyScriptFiles({ policy, caller, ...access }: PolicyFilesOpti
   return {
     ...access,
     async authorize(filePath, signal) {
-      const { effect, key, targets, sessionRead } = await judge.evaluate('read', { filePath }, caller?.sessionId);
+      const { effect, key, targets, sessionRead } = await judge.evaluate(
+        'read',
+        { filePath },
+        caller?.sessionId,
+      );
       if (effect === 'allow') return;
       if (!caller) throw protectedPlace(filePath);
       approvals += 1;
@@ -77,14 +81,16 @@ export function scriptFileGlobals(files: ScriptFileAccess | null, missingReason:
     async call(argument, signal) {
       if (!files) throw new Error(missingReason);
       const given = argument ?? {};
-      if (!isPlainRecord(given)) throw new Error(`${name}() takes one object, for example { path: "invoices" }.`);
+      if (!isPlainRecord(given))
+        throw new Error(`${name}() takes one object, for example { path: "invoices" }.`);
       return run(files, given, signal);
     },
   });
   return [
     global('listFiles', listFiles),
     global('readFile', async (access, given, signal) => {
-      if (given['path'] === undefined) throw new Error('readFile() needs a path, for example { path: "notes.md" }.');
+      if (given['path'] === undefined)
+        throw new Error('readFile() needs a path, for example { path: "notes.md" }.');
       return scriptFileText(access, given['path'], signal);
     }),
   ];
@@ -99,7 +105,11 @@ export async function scriptFileText(files: ScriptFileAccess, given: unknown, si
   return { path: label, ...(await files.pdfText(file, signal)) };
 }
 
-async function allowedScriptPath(files: ScriptFileAccess, given: unknown, signal: AbortSignal): Promise<string> {
+async function allowedScriptPath(
+  files: ScriptFileAccess,
+  given: unknown,
+  signal: AbortSignal,
+): Promise<string> {
   if (typeof given !== 'string' || given === '' || given.length > MAX_PATH_LENGTH) {
     throw new Error('path must be text: a file or folder path.');
   }
@@ -127,7 +137,12 @@ async function listFiles(files: ScriptFileAccess, given: PlainRecord, signal: Ab
       if (!status || !(status.isSymbolicLink() || status.isDirectory() || status.isFile())) continue;
       const kind = status.isFile() ? 'file' : status.isDirectory() ? 'folder' : 'link';
       const size = kind === 'file' ? status.size : null;
-      entries.push({ path: shown(files.directory, entry), kind, size, modifiedAt: status.mtime.toISOString() });
+      entries.push({
+        path: shown(files.directory, entry),
+        kind,
+        size,
+        modifiedAt: status.mtime.toISOString(),
+      });
       if (kind !== 'folder' || given['recursive'] !== true || depth >= MAX_DEPTH) continue;
       await files.authorize(entry, signal);
       if (await walk(entry, depth + 1)) return true;

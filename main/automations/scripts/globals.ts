@@ -51,9 +51,11 @@ export function decideGlobal(decide: Decide, access: ScriptFileAccess | null): S
         throw new Error(`decide() files must be a list of up to ${DECISION_MAX_FILES} paths.`);
       }
       if (paths.length > 0 && !access) throw new Error("decide() can't read files here.");
-      if (!isPlainRecord(questions)) throw new Error('decide() needs questions: an object of named questions.');
+      if (!isPlainRecord(questions))
+        throw new Error('decide() needs questions: an object of named questions.');
       const hasContext = typeof context === 'string' || isPlainRecord(context) || Array.isArray(context);
-      if (!hasContext && context !== undefined) throw new Error('decide() context must be text, an object or an array.');
+      if (!hasContext && context !== undefined)
+        throw new Error('decide() context must be text, an object or an array.');
       if (!hasContext && paths.length === 0) throw new Error('decide() needs context, files or both.');
       const files = access ? await decisionFiles(access, paths, signal) : [];
       const request = { questions, ...(hasContext && { context }), ...(files.length > 0 && { files }) };

@@ -5,7 +5,8 @@ import { parseExactJson } from '../../support/exact-json.ts';
 
 const MAX_ISSUES = 5;
 
-const words = (...parts: readonly unknown[]) => parts.filter((part) => typeof part === 'string' && part).join(' ');
+const words = (...parts: readonly unknown[]) =>
+  parts.filter((part) => typeof part === 'string' && part).join(' ');
 const coded = (code: unknown) => typeof code === 'string' && `(${code})`;
 
 export function toolArguments(input: unknown): PlainRecord {
@@ -57,7 +58,9 @@ export function templateScriptValue(answer: unknown): unknown {
   const { message, issues, code } = result.error;
   const details = issues
     .slice(0, MAX_ISSUES)
-    .map((issue) => words(issue.path && `${issue.path}:`, issue.message !== message && issue.message, issue.hint));
+    .map((issue) =>
+      words(issue.path && `${issue.path}:`, issue.message !== message && issue.message, issue.hint),
+    );
   throw new Error(words(message, ...details, coded(code)));
 }
 

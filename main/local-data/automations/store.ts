@@ -58,10 +58,12 @@ export class AutomationStore {
     return this.readDefinitions(scope).items;
   }
 
-  /** An automation that stays keeps its checkpoint. */
-  replace(scope: Scope, definitions: readonly TaskRecurrence[]): void {
+  /** An automation that stays keeps its checkpoint. Returns whether anything differed. */
+  replace(scope: Scope, definitions: readonly TaskRecurrence[]): boolean {
     const key = keyOf(scope);
+    let differs = false;
     const write = (sql: string, row: Record<string, string>) => {
+      differs = true;
       this.#definitions.delete(key);
       this.#connection.run(sql, { scope: key, ...row });
     };
@@ -82,6 +84,7 @@ export class AutomationStore {
         write(`DELETE FROM template_automation_definitions WHERE ${DEFINITION_ROW}`, { id });
       }
     });
+    return differs;
   }
 
   /** The time of the latest run that this device handled; 0 without one. */
@@ -114,7 +117,8 @@ export class AutomationStore {
     const key = keyOf(scope);
     const sql = 'SELECT * FROM template_automation_outbox WHERE scope = @key ORDER BY nominal, id';
     const rows =
-      this.#occurrences.get(key) ?? parseOccurrences(this.#connection.all(sql, { key }), scope.organizationId);
+      this.#occurrences.get(key) ??
+      parseOccurrences(this.#connection.all(sql, { key }), scope.organizationId);
     this.#occurrences.set(key, rows);
     return rows;
   }

@@ -61,7 +61,7 @@ export interface TodayTaskQuery {
   readonly projectId?: string;
 }
 
-const TODAY_LIMIT = 5;
+export const TODAY_LIMIT = 5;
 const TODAY_STATUSES = `'not_started', 'in_progress', 'needs_review', 'needs_input', 'error', 'waiting', 'sharing'`;
 
 const NO_DUE_DATE = '~';

@@ -1,4 +1,5 @@
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { AutomationStore } from '../automations/store.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import type { SqliteDeviceStateRepository } from '../device/state-store.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
@@ -11,6 +12,7 @@ export interface LocalDataAccess {
   readonly scope: LocalDataScope;
   readonly cache: SqliteLocalCacheRepository;
   readonly deviceState: SqliteDeviceStateRepository;
+  readonly automationStore: AutomationStore;
 }
 
 /** Everything that ends with the scope. */

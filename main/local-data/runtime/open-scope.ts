@@ -1,6 +1,7 @@
 import type { JsonLimits } from '../../support/canonical-json.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { timestamp } from '../../support/clock.ts';
+import { AutomationStore } from '../automations/store.ts';
 import { beginFirstLoad, isFirstLoadUnfinished } from '../cache/first-load.ts';
 import { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { SqliteDeviceStateRepository } from '../device/state-store.ts';
@@ -124,7 +125,7 @@ async function openCache(
     return {
       scope,
       connection,
-      access: { scope, cache, deviceState },
+      access: { scope, cache, deviceState, automationStore: new AutomationStore(durable) },
       position,
       journal: new ReceiptJournal(),
       closing,

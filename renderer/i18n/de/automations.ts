@@ -2,6 +2,126 @@ import type { automations as source } from '../en/automations.ts';
 import type { Translation } from '../message.ts';
 
 export const automations: Translation<typeof source> = {
+  new: 'Neue Automation',
+  name: 'Titel',
+  runsFor: 'Läuft für',
+  schedule: 'Zeitplan',
+  nextRun: 'Nächster Lauf',
+  status: 'Status',
+  template: 'Vorlage',
+  workflow: '{title} (Workflow)',
+  edit: 'Zeitplan ändern',
+  look: 'Ansehen',
+  switchOn: 'Einschalten',
+  switchOff: 'Ausschalten',
+  noneMine: 'Nichts aus diesem Projekt läuft auf Ihrem Computer',
+  example:
+    'Eine Automation startet eine Vorlage nach Zeitplan, etwa eine Bestandszählung jeden Montag um 09:00.',
+  afterNextMeeting: 'Nach dem nächsten Meeting',
+  failed: '„{title}“ konnte nicht starten: {time}',
+  setUpBy: '{name} hat eine Automation eingerichtet, die auf Ihrem Computer läuft',
+  setUp: 'Eine Automation soll auf Ihrem Computer laufen',
+  kinds: {
+    weekly: 'An Wochentagen',
+    monthly: 'An Tagen des Monats',
+    cron: 'Benutzerdefiniert (Cron)',
+    after_meeting: 'Nach jedem Meeting',
+  },
+  when: {
+    daily: 'Täglich um {time}',
+    weekly: {
+      one: 'Jeden {days} um {time}',
+      other: 'Alle {count} Wochen, {days} um {time}',
+    },
+    monthly: 'Monatlich am Tag {days} um {time}',
+    hours: {
+      one: 'Stündlich',
+      other: 'Alle {count} Stunden',
+    },
+    minutes: 'Alle {count} Minuten',
+    cron: 'Benutzerdefiniert: {expression}',
+  },
+  modes: {
+    task: 'Startet eine Aufgabe',
+    workflow: 'Startet einen Workflow',
+    per_item: 'Prüft zuerst, startet für jedes neue Element',
+    batch: 'Prüft zuerst, startet einmal für alles Neue',
+  },
+  outcomes: {
+    nothing_new: 'nichts Neues',
+    created: 'hat Arbeit gestartet',
+    failed: 'die Prüfung ist fehlgeschlagen',
+    ran_anyway: 'die Prüfung ist fehlgeschlagen, der Lauf fand trotzdem statt',
+  },
+  states: {
+    failed: 'Nicht gestartet',
+    checkFails: 'Die Prüfung schlägt wiederholt fehl',
+    noTemplate: 'Vorlage fehlt',
+  },
+  reasons: {
+    access:
+      'Sie dürfen diese Arbeit nicht mehr starten. Fragen Sie die Projektleitung und versuchen Sie es dann erneut.',
+    template: 'Die Vorlage ist nicht mehr verfügbar.',
+    snapshot: 'Die Vorlage hat sich inzwischen geändert. Der nächste Lauf verwendet die neue.',
+    invalid: 'Die Automation wurde geändert oder ausgeschaltet, bevor dieser Lauf ankam.',
+    configuration: 'Die Vorlage kann so nicht starten. Prüfen Sie ihre Aufgaben und deren Reihenfolge.',
+    connector:
+      'Sie braucht einen Konnektor, den Sie nicht haben. Lassen Sie ihn freischalten und versuchen Sie es dann erneut.',
+  },
+  issues: {
+    field: 'Das Feld „{name}“ der Vorlage braucht einen Wert, den ein Zeitplan nicht liefern kann.',
+    fields: 'Ein Feld der Vorlage hat keinen gültigen Standardwert.',
+    people:
+      'Die Vorlage gibt Arbeit an jemanden, der sie nicht übernehmen kann. Wählen Sie dort eine andere Person.',
+  },
+  dismiss: {
+    title: 'Diesen Lauf verwerfen?',
+    text: 'Seine Arbeit wird nie gestartet. Spätere Läufe bleiben davon unberührt.',
+  },
+  delete: {
+    title: 'Automation „{title}“ löschen?',
+    text: 'Zeitplan und Prüfung gehen endgültig verloren. Die Vorlage und die gestartete Arbeit bleiben.',
+  },
+  form: {
+    chooseTemplate: 'Vorlage wählen',
+    noTemplates: 'Es gibt noch keine Vorlage. Legen Sie zuerst eine in der Bibliothek an.',
+    days: 'Tage',
+    time: 'Uhrzeit',
+    every: 'Abstand in Wochen',
+    cron: 'Cron-Ausdruck',
+    cronNote: 'Minute, Stunde, Tag des Monats, Monat, Wochentag.',
+    cronInvalid: 'Geben Sie fünf Felder an, mit mindestens 15 Minuten zwischen zwei Läufen.',
+    invalid: 'Wählen Sie mindestens einen Tag und eine Uhrzeit. Der Abstand kann 1 bis 52 Wochen betragen.',
+    zone: 'Zeitzone',
+    zoneUnknown: 'Wählen Sie eine Zone aus der Liste, etwa Europe/Berlin.',
+    nextRuns: 'Nächste Läufe, in Ihrer Zeit',
+    never: 'Diesen Tag gibt es nicht, sie würde also nie laufen.',
+    note: 'Sie läuft, solange Ostrel auf dem ausführenden Computer geöffnet ist. Soll sie nur bei Neuem starten, bitten Sie einen Agenten im Chat um eine Prüfung.',
+  },
+  runner: {
+    title: 'Wählen, wer sie ausführt',
+    text: 'Sie läuft auf dem Computer dieser Person, mit deren Konnektoren. Andere müssen sie unter Umständen erst freigeben.',
+    asked: 'Sie läuft erst nach deren Freigabe.',
+  },
+  review: {
+    setUpBy: '{name} hat dies eingerichtet.',
+    text: 'Sie läuft auf Ihrem Computer und in Ihrem Namen, ohne jedes Mal zu fragen.',
+    starts: 'Startet',
+    check: 'Prüfung',
+    reads: 'Die Prüfung kann lesen',
+    changes: 'Die Prüfung kann ändern',
+    folderAndWeb: 'Den Projektordner und Websites, an die sie auch Daten senden kann',
+    noChanges: 'Nichts in Ihren Konnektoren',
+    unknownConnector: 'Ein Konnektor, den Sie nicht haben',
+    runMissed: 'Auch den zuletzt verpassten Lauf starten',
+    approve: 'Freigeben',
+    decline: 'Ablehnen',
+  },
+  faults: {
+    conflict: 'Dies wurde gerade geändert. Schließen Sie es und sehen Sie es sich erneut an.',
+    forbidden: 'Das können Sie mit dieser Automation nicht mehr tun.',
+    not_found: 'Diese Automation oder ihre Vorlage gibt es nicht mehr.',
+  },
   runnerApproval: {
     row: {
       waitingYou: 'Wartet auf Ihre Freigabe',

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import {
+  AUTOMATION_CHECK_SEEN_MAX_KEYS,
   AutomationCheckDefinitionSchema,
-  type AutomationCheckDefinition,
 } from '../../../main/contracts/automations/check.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
@@ -9,17 +9,9 @@ import { type Context, command, procedure, uuid } from '../procedures/procedure.
 import { revision } from '../procedures/task-definition.ts';
 import { type Automation, copiesOf, definitionOf, findAutomation } from '../projects/automations.ts';
 import { findProject, roleRefusal } from '../projects/rights.ts';
+import { approvalAfterChange, checkOf, cursorOf, lastCheckRun } from './state.ts';
 
 const DEFAULT_LOOKBACK_DAYS = 7;
-
-/** A member's copy runs the check of its original. */
-function checkOf({ store }: Context, { id, copy_of: original }: Automation) {
-  const row = store.database.get<{ definition: string }>(
-    'SELECT definition FROM automation_checks WHERE automation_id = :id',
-    { id: original ?? id },
-  );
-  return row && (JSON.parse(row.definition) as AutomationCheckDefinition);
-}
 
 function mayReadCheck(context: Context, automation: Automation): boolean {
   const runs = [automation, ...copiesOf(context.store, automation.id)].some(
@@ -28,13 +20,17 @@ function mayReadCheck(context: Context, automation: Automation): boolean {
   return runs || !roleRefusal(context, findProject(context, automation.project_id ?? ''), 'automations');
 }
 
-/** Runs of checks are not recorded here, so every check is as good as new. */
-const stateOf = ({ id, revision: current }: Automation) => ({
-  automationId: id,
-  revision: current,
-  consecutiveFailures: 0,
-  lastRun: null,
-});
+function findReadable(context: Context, id: string): Automation {
+  const automation = context.store.find('template_automations', id);
+  if (!automation || !mayReadCheck(context, automation)) throw refuse.notAllowed('automation_access_denied');
+  return automation;
+}
+
+function stateOf({ store }: Context, { id, revision: current }: Automation) {
+  const lastRun = lastCheckRun(store, id);
+  const consecutiveFailures = lastRun?.summary.consecutiveFailures ?? 0;
+  return { automationId: id, revision: current, consecutiveFailures, lastRun };
+}
 
 export const AUTOMATION_CHECK_PROCEDURES = {
   list_template_automation_checks_v2_page: procedure(
@@ -49,8 +45,10 @@ export const AUTOMATION_CHECK_PROCEDURES = {
         .filter(({ id }) => id > (after ?? ''))
         .toSorted((left, right) => (left.id < right.id ? -1 : 1))
         .flatMap((automation) => {
-          const check = checkOf(context, automation);
-          return check ? [{ ...stateOf(automation), check, cursor: null, cursorRevision: 0 }] : [];
+          const check = checkOf(context.store, automation);
+          return check
+            ? [{ ...stateOf(context, automation), check, ...cursorOf(context.store, automation.id) }]
+            : [];
         })
         .slice(0, limit),
   ),
@@ -59,20 +57,33 @@ export const AUTOMATION_CHECK_PROCEDURES = {
     context.store
       .list('template_automations', { project_id: findProject(context, input.target_project_id).id })
       .flatMap((automation) => {
-        const saved = automation.copy_of === null && checkOf(context, automation);
+        const saved = automation.copy_of === null && checkOf(context.store, automation);
         if (!saved || !mayReadCheck(context, automation)) return [];
         const { script: _script, ...check } = saved;
-        return [{ ...stateOf(automation), check }];
+        const { lastRun: last, ...state } = stateOf(context, automation);
+        return [{ ...state, check, lastRun: last && { nominalAt: last.nominalAt, outcome: last.outcome } }];
       }),
   ),
 
   get_template_automation_check_script: procedure({ target_automation_id: uuid }, (context, input) => {
-    const automation = context.store.find('template_automations', input.target_automation_id);
-    if (!automation || !mayReadCheck(context, automation))
-      throw refuse.notAllowed('automation_access_denied');
-    const script = checkOf(context, automation)?.script ?? null;
+    const automation = findReadable(context, input.target_automation_id);
+    const script = checkOf(context.store, automation)?.script ?? null;
     return { automationId: automation.id, revision: automation.revision, script };
   }),
+
+  preview_template_automation_check: procedure(
+    {
+      target_organization_id: uuid,
+      target_automation_id: uuid,
+      item_keys: z.array(z.string().min(1).max(512)).max(AUTOMATION_CHECK_SEEN_MAX_KEYS),
+    },
+    (context, { target_automation_id: id, item_keys: keys }) => {
+      const { store } = context;
+      findReadable(context, id);
+      const sql = 'SELECT 1 FROM automation_keys WHERE automation_id = :id AND key = :key';
+      return { ...cursorOf(store, id), newKeys: keys.filter((key) => !store.database.get(sql, { id, key })) };
+    },
+  ),
 
   save_agent_automation_check: command(
     'command_key',
@@ -93,11 +104,17 @@ export const AUTOMATION_CHECK_PROCEDURES = {
         throw refuse.argument('automation_check_unsupported');
       }
       const defaults = { startFrom: timestamp(clock.now()), lookbackDays: DEFAULT_LOOKBACK_DAYS };
-      const definition = JSON.stringify({ ...defaults, ...checkOf(context, automation), ...check });
+      const definition = JSON.stringify({ ...defaults, ...checkOf(context.store, automation), ...check });
       store.database.run('DELETE FROM automation_checks WHERE automation_id = :id', { id });
       if (check)
         store.database.run('INSERT INTO automation_checks VALUES (:id, :definition)', { id, definition });
-      const saved = store.save('template_automations', { id });
+      const askAgain = (row: Automation) =>
+        store.save('template_automations', {
+          id: row.id,
+          ...approvalAfterChange(context.caller.id, row.owner_id),
+        });
+      copiesOf(store, id).forEach(askAgain);
+      const saved = askAgain(automation);
       return {
         value: definitionOf(context, saved),
         revision: saved.revision,

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { parseTaskRecurrenceSchedule } from '../../../main/contracts/automations/recurrence.ts';
 import { isKnownTimeZone } from '../../../main/contracts/values/times.ts';
+import { localParts } from '../../../main/contracts/values/wall-time.ts';
 import { sha256 } from '../../../main/support/digest.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
@@ -10,16 +12,19 @@ import { writableProject } from '../library/materialization.ts';
 import { type Context, assertMember, command, procedure, uuid } from '../procedures/procedure.ts';
 import { revision } from '../procedures/task-definition.ts';
 import { type Automation, copiesOf, definitionOf, findAutomation } from '../projects/automations.ts';
-import { WORKING_ROLES, membersOf } from '../projects/people.ts';
+import { membersOf, nameOf, WORKING_ROLES } from '../projects/people.ts';
 import { assertMay, findProject } from '../projects/rights.ts';
 import { read } from '../store/rows.ts';
 import { seen } from '../tables/sight.ts';
 import { AUTOMATION_CHECK_PROCEDURES } from './checks.ts';
 import { OCCURRENCE_PROCEDURES } from './occurrences.ts';
+import { approvalAfterChange, checkOf } from './state.ts';
 
-/** What somebody approves who runs the automation: the template as it is now. */
-const fingerprintOf = ({ store }: Context, { template_branch_id: branchId }: Automation): string =>
-  store.find('library_branches', branchId)?.content_hash ?? sha256(branchId);
+/** What somebody approves who runs the automation: the template as it is now, and its check. */
+function fingerprintOf({ store }: Context, automation: Automation): string {
+  const template = store.find('library_branches', automation.template_branch_id);
+  return sha256(JSON.stringify([template?.id, template?.content_hash, checkOf(store, automation)]));
+}
 
 const decisionOf = (context: Context, automation: Automation) => ({
   state: automation.runner_state,
@@ -72,8 +77,17 @@ function save(context: Context, input: Definition, projectId?: string): Automati
     due_day_kind: input.deadline_kind,
   };
   if (known) {
-    for (const { id } of copiesOf(store, known.id)) store.save('template_automations', { ...changes, id });
-    return store.save('template_automations', { ...changes, id: known.id });
+    const change = (row: Automation) => {
+      const isSameTiming = row.active === input.enabled && isDeepStrictEqual(row.schedule, input.definition);
+      return store.save('template_automations', {
+        ...changes,
+        id: row.id,
+        ...(!isSameTiming && { effective_at: timestamp(clock.now()) }),
+        ...(row.template_branch_id !== branch.id && approvalAfterChange(caller.id, row.owner_id)),
+      });
+    };
+    copiesOf(store, known.id).forEach(change);
+    return change(known);
   }
   const project = findProject(context, writableProject(context, organizationId, projectId));
   assertMay(context, project, 'automations');
@@ -83,7 +97,7 @@ function save(context: Context, input: Definition, projectId?: string): Automati
     organization_id: organizationId,
     project_id: project.id,
     owner_id: caller.id,
-    anchor_date: timestamp(clock.now()).slice(0, 10),
+    anchor_date: localParts(clock.now(), input.zone).day,
   });
 }
 
@@ -109,11 +123,11 @@ function saveForAgent(context: Context, input: Definition, projectId?: string) {
 }
 const again = (reply: ReturnType<typeof saveForAgent>) => ({ ...reply, replayed: true });
 
-/** What the member sees and, of the copies that each member runs, their own. */
+/** What the member's own computer runs. */
 const PAGE = `
 SELECT payload FROM records WHERE collection = 'template_automations' AND organization_id = :organizationId
   AND ${seen('template_automations', 'records')}
-  AND (payload ->> '$.copy_of' IS NULL OR payload ->> '$.owner_id' = :member)
+  AND payload ->> '$.owner_id' = :member AND payload ->> '$.run_mode' = 'one_person'
   AND (:branchId IS NULL OR payload ->> '$.template_branch_id' = :branchId) AND id > :after
 ORDER BY id LIMIT :limit`;
 
@@ -140,7 +154,9 @@ export const AUTOMATION_PROCEDURES = {
         })
         .map(({ payload }) => {
           const automation = read<'template_automations'>(payload);
-          const approval = { ...decisionOf(context, automation), setUpBy: null };
+          const { set_up_by: userId } = automation;
+          const setUpBy = userId && { userId, name: nameOf(context, userId) };
+          const approval = { ...decisionOf(context, automation), setUpBy };
           return { ...definitionOf(context, automation), approval };
         }),
   ),

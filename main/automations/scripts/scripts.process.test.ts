@@ -1,0 +1,314 @@
+// Scripts in the real sandbox.
+import { once } from 'node:events';
+import { symlinkSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { ScriptRunResultSchema, type ScriptRunRequest } from '../../governance/bridge.ts';
+import { ScriptRunner } from '../../scripts/script-runner.ts';
+import { builtRunnerPath } from '../../scripts/testing/built-runner.ts';
+import { invocationKey } from '../../support/invocation-key.ts';
+import { testFolder } from '../../support/testing/folder.ts';
+import {
+  AutomationCheckTests,
+  policyScriptFiles,
+  runAutomationCheck,
+  runChatScript,
+  testAutomationCheck,
+  unattendedScriptFiles,
+} from '../scripts.ts';
+import { uuid } from '../testing/world.ts';
+import type { CheckTestPorts } from './check-test.ts';
+import type { CheckRun } from './check.ts';
+
+const NEVER = new AbortController().signal;
+const NOW = Date.parse('2026-03-01T00:00Z');
+const connector = (name: string, approval?: 'ask' | 'every_time') => ({
+  name,
+  connectorId: uuid(1),
+  toolName: name,
+  ...(approval && { approval }),
+});
+const text = (value: string, more = {}) => ({ content: [{ type: 'text', text: value }], ...more });
+
+let runner: ScriptRunner;
+beforeAll(async () => {
+  runner = new ScriptRunner({ executablePath: process.execPath, workerPath: await builtRunnerPath() });
+}, 120_000);
+
+function check(script: string, run: Partial<CheckRun> = {}) {
+  const settings = {
+    mode: 'batch',
+    onFailure: 'skip',
+    startFrom: '2026-01-01T00:00:00Z',
+    lookbackDays: 7,
+  } as const;
+  return runAutomationCheck(
+    runner,
+    {
+      check: { script, tools: [connector('search')], ...settings },
+      cursor: 4,
+      callTool: async () => text('{"id":1234567890123456789}'),
+      newKeys: async (keys) => keys.filter((key) => key !== 'old'),
+      decide: async () => ({ ok: false, code: 'not_configured', message: 'No decider.' }),
+      files: null,
+      now: NOW,
+      ...run,
+    },
+    NEVER,
+  );
+}
+
+/** What each expression gives, or the message that it fails with. */
+async function outcomes(expressions: readonly string[], run?: Partial<CheckRun>) {
+  const tries = expressions.map((expression) => `await ${expression}.catch((error) => error.message)`);
+  const result = await check(`return { items: [], cursor: [${tries.join(', ')}] }`, run);
+  if (!result.ok) throw new Error(result.error.message);
+  return result.cursor;
+}
+
+function chat(code: string, request: Partial<ScriptRunRequest> = {}, ports: Partial<CheckTestPorts> = {}) {
+  const sent: any[] = [];
+  const answers = (answer: unknown) => async (call: unknown) => (sent.push(call), answer) as never;
+  const options: CheckTestPorts = {
+    runner,
+    request: answers(text('found')),
+    approve: answers(undefined),
+    productCall: answers({ schemaVersion: 1, ok: true, data: 1 }),
+    templateCall: answers({ ok: true, data: 2, receipt: null }),
+    toolsets: ['ostrel.templates'],
+    computer: { call: answers(null), close: async () => undefined },
+    files: null,
+    readOnly: ({ name }) => name === 'search',
+    preview: async (_id, keys) => ({
+      cursor: 9,
+      cursorRevision: 1,
+      newKeys: keys.filter((key) => key !== 'old'),
+    }),
+    existing: async () => undefined,
+    meeting: async () => null,
+    tests: new AutomationCheckTests(),
+    now: NOW,
+    ...ports,
+  };
+  const run: ScriptRunRequest = {
+    action: 'script.run',
+    sessionId: 'ses_chat',
+    callId: 'call',
+    code,
+    tools: [connector('search'), connector('send', 'ask'), connector('erase', 'every_time')],
+    productTools: [
+      { name: 'ostrel_tasks_search', toolName: 'tasks.search' },
+      { name: 'ostrel_automations_search', toolName: 'automations.search' },
+      { name: 'ostrel_templates_task_create', toolName: 'ostrel_templates_task_create' },
+    ],
+    browser: true,
+    computer: true,
+    ...request,
+  };
+  const result: Promise<any> = (run.checkTest ? testAutomationCheck : runChatScript)(run, options, NEVER);
+  return { result, sent, tests: options.tests };
+}
+
+test('a check gets its bookmark, its tools with long ids intact, and what it has seen', async () => {
+  const script = `const { id } = await tools.search({});
+    return { items: [{ key: id, at: input.now }], processed: await seen(['old', 'new']), cursor: input.cursor + 1 }`;
+  expect(await check(script)).toEqual({
+    ok: true,
+    items: [{ key: '1234567890123456789', at: '2026-03-01T00:00:00.000Z' }],
+    processed: ['old'],
+    cursor: 5,
+    toolCalls: 1,
+  });
+});
+
+test.each([
+  ["{ items: [{ key: 'a', at: '2026-01-01', title: 1 }] }", 'items.0: unexpected field title'],
+  ["{ items: [{ key: 'a', at: 'yesterday' }] }", 'items.0.at: Use an ISO date-time'],
+  ["{ items: [], processed: ['x'.repeat(300000)] }", 'must stay under 200000 bytes'],
+])('a check that returns %s is told what is wrong', async (value, problem) => {
+  expect(await check(`return ${value}`)).toMatchObject({
+    error: { kind: 'InvalidToolOutput', message: expect.stringContaining(problem) },
+  });
+});
+
+test('an unattended check, and its test, read nothing outside the folder', async () => {
+  const home = testFolder({
+    'salary.txt': 'secret',
+    'project/b10.txt': 'ten',
+    'project/b2/a.md': 'a',
+    'project-2/x.txt': 'secret',
+  });
+  const directory = path.join(home, 'project');
+  symlinkSync(home, path.join(directory, 'up'));
+  const escapes = [
+    "readFile({ path: '../salary.txt' })",
+    `readFile({ path: ${JSON.stringify(path.join(home, 'salary.txt'))} })`,
+    "readFile({ path: 'up/salary.txt' })",
+    "readFile({ path: '../project-2/x.txt' })",
+    "readFile({ path: '../missing.txt' })",
+    "listFiles({ path: 'up' })",
+    "decide({ questions: {}, files: ['up/salary.txt'] })",
+  ];
+  const inside = [
+    'listFiles({ recursive: true }).then(({ entries }) => entries.map(({ path }) => path))',
+    "readFile({ path: 'b10.txt' })",
+  ];
+  expect(await outcomes([...inside, ...escapes], { files: unattendedScriptFiles(directory, []) })).toEqual([
+    ['b2', 'b2/a.md', 'b10.txt', 'up'],
+    { path: 'b10.txt', kind: 'text', text: 'ten', truncated: false },
+    ...escapes.map(() => expect.stringContaining('is in a protected place')),
+  ]);
+
+  const files = policyScriptFiles({
+    directory,
+    policy: { protectedRoots: [], readOnlyRoots: [], connectorRules: {} },
+  });
+  const code = `return await ${escapes[0]}`;
+  expect(await chat(code, {}, { files }).result).toMatchObject({ value: { text: 'secret' } });
+  expect((await chat(code, { checkTest: {} }, { files }).result).error.message).toContain(
+    'is in a protected place',
+  );
+});
+
+test('a protected place in a chat asks the member first', async () => {
+  const directory = testFolder();
+  const vault = testFolder({ 'keys.txt': 'secret' });
+  const asked: unknown[] = [];
+  const ask = async (request: unknown) => {
+    asked.push(request);
+    throw new Error('Refused.');
+  };
+  const policy = { protectedRoots: [vault], readOnlyRoots: [], connectorRules: {} };
+  const files = policyScriptFiles({
+    directory,
+    policy,
+    caller: { sessionId: 'ses_chat', callId: 'call', ask },
+  });
+  const { result } = chat(
+    `return await readFile({ path: ${JSON.stringify(path.join(vault, 'keys.txt'))} })`,
+    {},
+    { files },
+  );
+  expect((await result).error.message).toContain('Refused.');
+  expect(asked).toMatchObject([{ callId: 'call-f1', tool: 'read', toolPermission: 'file:read' }]);
+});
+
+test('fetch is bounded, and says why it fails', async () => {
+  const server = createServer((request, response) => {
+    if (request.url === '/large') response.write(Buffer.alloc(6 * 1024 * 1024));
+    if (request.url === '/empty') response.statusCode = 204;
+    if (request.url !== '/silent') response.end(request.method);
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => server.close().closeAllConnections());
+  await once(server, 'listening');
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  expect(
+    await outcomes([
+      `fetch('${origin}', { method: 'put', body: '' }).then(({ text }) => text)`,
+      `fetch('${origin}/empty').then(({ status }) => status)`,
+      `fetch('${origin}/large')`,
+      "fetch('file:///etc/passwd')",
+      "fetch('http://127.0.0.1:2')",
+      `Promise.all([1, 2, 3, 4, 5, 6, 7, 8, 9].map(() => fetch('${origin}/silent')))`,
+    ]),
+  ).toEqual([
+    'PUT',
+    204,
+    'The response is larger than 5 MiB.',
+    'fetch() takes an HTTP(S) URL without credentials in it.',
+    'Fetching http://127.0.0.1:2/ failed: the server refused the connection.',
+    'Too many fetches at once; await some before starting more.',
+  ]);
+});
+
+test('each call of a chat’s script has an id of its own, and is approved as a direct one', async () => {
+  const { result, sent } = chat(`await tools.search([]).catch(() => null);
+    return [await tools.send({}), await tools.erase({}), await tools.ostrel_tasks_search({}),
+      await tools.ostrel_templates_task_create({ idempotency_key: 'chosen' })]`);
+  expect((await result).value).toEqual(['found', 'found', { data: 1 }, { data: 2, receipt: null }]);
+  expect(sent.map(({ action, callId, toolPermission }) => [action, callId, toolPermission].join())).toEqual([
+    'approval.wait,call-s1,tool:send',
+    'connector.execute,call-s1,',
+    'approval.wait,call-s2,',
+    'connector.execute,call-s2,',
+    ',call-s3,',
+    ',call-s4,',
+  ]);
+  expect(sent[5].arguments.idempotency_key).toBe(
+    invocationKey('ses_chat', 'call-s4', 'ostrel_templates_task_create'),
+  );
+});
+
+test('what a script may not do is refused before anything is sent', async () => {
+  const calls = [
+    'send({})',
+    'ostrel_automations_search({})',
+    `browser({ kind: 'screenshot', tabId: '${uuid(2)}' })`,
+    'computer_click({})',
+  ];
+  const code = `return [${calls.map((call) => `await tools.${call}.catch((error) => error.message)`).join()}]`;
+  const { result, sent } = chat(code, {}, { approve: () => Promise.reject(new Error('Denied.')) });
+  expect((await result).value).toEqual([
+    'Denied.',
+    expect.stringContaining('load_capabilities({ids:["toolset:ostrel.automations"]})'),
+    expect.stringContaining('Scripts get no images'),
+    expect.stringContaining('toolset:ostrel.computer'),
+  ]);
+  expect(sent).toEqual([]);
+});
+
+test('a long error does not cost the agent the whole answer', async () => {
+  const request = async () => text('x'.repeat(9000), { isError: true });
+  const result = await chat('return await tools.search({})', {}, { request }).result;
+  expect(ScriptRunResultSchema.parse(result)).toMatchObject({ ok: false, toolCalls: ['search'] });
+});
+
+test.each([
+  ['// tools.ostrel_tasks_search', "can't use Ostrel's own tools (ostrel_tasks_search)"],
+  ['tools["browser"]', "can't use the browser"],
+  ['tools.other', 'not available to scripts in this chat: other.'],
+  ['tools.erase', 'asks before every change with erase'],
+  ['return { items: [] }', 'A check must read something'],
+])('the test of a check refuses %s', async (code, reason) => {
+  const { result, tests } = chat(code, { checkTest: {} });
+  expect((await result).error.message).toContain(reason);
+  expect(tests.find('ses_chat', code)).toBeUndefined();
+});
+
+test('a passed test says what would start, warns of unstable keys, and is remembered with its tools', async () => {
+  const code = `await tools.search({});
+    const item = (key, at) => ({ key, at });
+    return { items: [item('old', input.now), item('new', input.now), item('early', '2026-01-31')], processed: [String(Math.random())] }`;
+  const checkTest = { automationId: uuid(5), startFrom: '2026-02-01T00:00:00Z' };
+  const { result, tests, sent } = chat(code, { checkTest });
+  expect((await result).value).toMatchObject({
+    itemsBeforeStart: 1,
+    alreadyProcessed: 1,
+    sampleNewKeys: ['new'],
+    warnings: [expect.stringContaining('different keys'), expect.stringContaining('1 item is dated before')],
+  });
+  expect(new Set(sent.map(({ callId }) => callId)).size).toBe(2);
+  expect(tests.find('ses_chat', ` ${code}\n`)).toEqual([connector('search')]);
+  expect(tests.find('ses_other', code)).toBeUndefined();
+
+  const writing = await chat('await tools.send({}); return { items: [] }', { checkTest }).result;
+  expect(writing).toMatchObject({
+    toolCalls: ['send'],
+    value: { warnings: [expect.stringContaining('ran once')] },
+  });
+});
+
+test('the test of an after-meeting check reads that meeting', async () => {
+  const meeting = async () => ({
+    details: { title: 'Cupping' },
+    transcript: async () => [{ text: 'Order more' }],
+  });
+  const code = `const { lines } = await readTranscript();
+    return { items: [{ key: input.meeting.title, at: input.now, data: lines[0].text }] }`;
+  expect((await chat(code, { checkTest: { meetingId: 'm' } }, { meeting }).result).value).toMatchObject({
+    startsRun: true,
+    sampleItem: { key: 'Cupping', data: 'Order more' },
+  });
+});

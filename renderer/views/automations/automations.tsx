@@ -1,0 +1,64 @@
+import { Plus } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useCurrentProject } from '../../app/current-project.ts';
+import { OfflineNotice } from '../../app/offline.tsx';
+import { useNavigation } from '../../app/route.tsx';
+import { useKeptState } from '../../data/kept.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Switcher } from '../../parts/choices.tsx';
+import { focusSoon } from '../../parts/focus.ts';
+import { ViewFrame } from '../../parts/frame.tsx';
+import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import { ProjectPlace } from '../projects/place.tsx';
+import { CloudButton } from '../tasks/cloud-button.tsx';
+import { AutomationForm } from './form.tsx';
+import { AutomationList } from './list.tsx';
+
+/** What starts by itself in the current project. */
+export default function Automations() {
+  const { t } = useTexts();
+  const { project, loading, reload } = useCurrentProject();
+  const { automationId } = useNavigation().route;
+  const [mine, setMine] = useKeptState('automations-mine', () => false);
+  const [creating, setCreating] = useState(false);
+  useEffect(() => {
+    if (automationId) focusSoon(() => document.querySelector(`[data-automation="${automationId}"] button`));
+  }, [automationId]);
+  return (
+    <ViewFrame
+      title={t('projects.part.automations')}
+      beside={project && <ProjectPlace project={project} />}
+      actions={
+        <>
+          {project?.kind === 'shared' && (
+            <Switcher
+              label={t('boards.whose')}
+              value={mine ? 'mine' : 'all'}
+              options={[
+                { value: 'all', label: t('boards.all') },
+                { value: 'mine', label: t('boards.mine') },
+              ]}
+              onChange={(value) => setMine(value === 'mine')}
+            />
+          )}
+          {project?.role === 'manager' && (
+            <CloudButton small onClick={() => setCreating(true)}>
+              <Plus size={14} strokeWidth={2} aria-hidden="true" />
+              {t('automations.new')}
+            </CloudButton>
+          )}
+        </>
+      }
+      strip={<OfflineNotice />}
+    >
+      {project ? (
+        <AutomationList key={project.id} project={project} mine={mine && project.kind === 'shared'} />
+      ) : loading ? (
+        <SkeletonRows count={4} />
+      ) : (
+        <Failure title={t('projects.listFailed')} onRetry={reload} />
+      )}
+      {creating && project && <AutomationForm projectId={project.id} onClose={() => setCreating(false)} />}
+    </ViewFrame>
+  );
+}

@@ -1,0 +1,59 @@
+import type { TaskRecurrence } from '../../../main/contracts/automations/recurrence.ts';
+import type { ProductPayload } from '../../../main/contracts/product-api/requests.ts';
+import { useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
+import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
+import type { ValueOf } from '../../data/readings.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import type { Translate } from '../../i18n/texts.ts';
+import { projectFaultText } from '../projects/commands.ts';
+
+export type Automation = ValueOf<'projects.automations'>[number];
+type Save = ProductPayload<'tasks.saveRecurrence'>['command'];
+
+/** Each command returns why it was not carried out, else null. */
+export function useAutomationCommands() {
+  const { desktop, readings } = useRuntime();
+  const { t } = useTexts();
+  const intent = useIntent();
+  const { product } = desktop;
+  const send = async (content: unknown, call: (id: string) => Promise<Outcome<unknown>>) => {
+    const outcome = await intent.carryOut(content, call);
+    const names = ['projects.automations', 'tasks.recurrences', 'automations.failures'] as const;
+    await Promise.all(names.map((name) => readings.reloadAll(name)));
+    return outcome.ok || outcome.fault === 'saved' ? null : automationFaultText(t, outcome.fault);
+  };
+  return {
+    save: (command: Save) => send(command, (id) => settle(product['tasks.saveRecurrence']({ command }, id))),
+    decide: (command: ProductPayload<'automations.decide'>['command']) =>
+      send(command, (id) => settle(product['automations.decide']({ command }, id))),
+    setRunner: (choice: ProductPayload<'projects.automationRunner.set'>) =>
+      send(choice, (id) => settle(product['projects.automationRunner.set'](choice, id))),
+    resolve: (command: ProductPayload<'automations.resolveFailure'>['command']) =>
+      send(command, () => settle(product['automations.resolveFailure']({ command }))),
+  };
+}
+
+/** The command that saves an automation as it is. */
+export function settingsOf(automation: TaskRecurrence): Save {
+  const { id, revision, templateBranchId, templateSnapshot, schedule, active } = automation;
+  const { timeZone, dueAfterDays, dueDayKind } = automation;
+  return {
+    action: 'save',
+    automationId: id,
+    expectedRevision: revision,
+    templateBranchId,
+    expectedTemplateRevision: Number(templateSnapshot?.branch['revision'] ?? 1),
+    schedule,
+    active,
+    timeZone,
+    dueAfterDays,
+    dueDayKind,
+  };
+}
+
+export function automationFaultText(t: Translate, fault: Fault | 'saved'): string {
+  if (fault === 'conflict' || fault === 'forbidden' || fault === 'not_found')
+    return t(`automations.faults.${fault}`);
+  return projectFaultText(t, fault === 'failed_precondition' ? 'unavailable' : fault);
+}

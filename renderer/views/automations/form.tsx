@@ -1,0 +1,178 @@
+import { useEffect, useId, useState } from 'react';
+import type { AutomationTiming } from '../../../main/contracts/automations/schedule.ts';
+import { isKnownTimeZone } from '../../../main/contracts/values/times.ts';
+import { localParts } from '../../../main/contracts/values/wall-time.ts';
+import { useNow } from '../../data/now.ts';
+import { usePages } from '../../data/pages.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, LinkButton } from '../../parts/button.tsx';
+import { Dialog, DialogActions, Refusal } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
+import { TextField } from '../../parts/field.tsx';
+import { Select } from '../../parts/menu.tsx';
+import { SkeletonRows } from '../../parts/states.tsx';
+import { LIBRARY, shelfLines, type LibraryItem } from '../library/items.ts';
+import forms from '../projects/forms.module.css';
+import { CloudButton } from '../tasks/cloud-button.tsx';
+import { automationFaultText, settingsOf, useAutomationCommands, type Automation } from './commands.ts';
+import css from './dialogs.module.css';
+import { draftOf, ScheduleFields, scheduleOf } from './schedule-fields.tsx';
+import { nextRuns, ownTimeZone } from './schedule.ts';
+
+const PREVIEWED_RUNS = 3;
+
+interface AutomationFormProps {
+  readonly projectId: string;
+  /** Absent for a new one. */
+  readonly automation?: Automation;
+  readonly onClose: () => void;
+}
+
+/** Makes an automation of a template, or changes when one runs. */
+export function AutomationForm({ projectId, automation, onClose }: AutomationFormProps) {
+  const { t } = useTexts();
+  const { save } = useAutomationCommands();
+  const now = useNow();
+  const zones = useId();
+  const [template, setTemplate] = useState<LibraryItem>();
+  const [draft, setDraft] = useState(() => draftOf(automation?.schedule));
+  const [timeZone, setTimeZone] = useState(automation?.timeZone ?? ownTimeZone);
+  const [working, setWorking] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const schedule = scheduleOf(draft);
+  const isZone = isKnownTimeZone(timeZone);
+  const timing =
+    schedule && isZone
+      ? { schedule, timeZone, anchorDate: automation?.anchorDate ?? localParts(now.getTime(), timeZone).day }
+      : null;
+  const settings = automation ? settingsOf(automation) : template && newSettings(projectId, template);
+
+  const submit = async () => {
+    if (working || !timing) return;
+    if (!settings) return setRefusal(t('automations.form.chooseTemplate'));
+    setWorking(true);
+    const reason = await save({ ...settings, schedule: timing.schedule, timeZone });
+    setWorking(false);
+    setRefusal(reason);
+    if (reason === null) onClose();
+  };
+  return (
+    <Dialog title={automation?.title ?? t('automations.new')} width={480} persistent onClose={onClose}>
+      <form
+        className={forms.form}
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        {!automation && <TemplateChoice chosen={template} onChoose={setTemplate} />}
+        <ScheduleFields draft={draft} onChange={setDraft} />
+        {!automation && draft.kind !== 'after_meeting' && (
+          <>
+            <TextField
+              label={t('automations.form.zone')}
+              list={zones}
+              value={timeZone}
+              fault={isZone ? null : t('automations.form.zoneUnknown')}
+              onChange={(event) => setTimeZone(event.currentTarget.value)}
+            />
+            <datalist id={zones}>
+              {Intl.supportedValuesOf('timeZone').map((zone) => (
+                <option key={zone} value={zone} />
+              ))}
+            </datalist>
+          </>
+        )}
+        <div role="status" className={css.preview}>
+          {timing ? (
+            <NextRuns timing={timing} />
+          ) : (
+            !schedule &&
+            t(draft.kind === 'cron' ? 'automations.form.cronInvalid' : 'automations.form.invalid')
+          )}
+        </div>
+        <p className={forms.note}>{t('automations.form.note')}</p>
+        <Refusal text={refusal} />
+        <DialogActions>
+          <Button onClick={onClose}>{t('common.cancel')}</Button>
+          <CloudButton type="submit" look="filled" off={!timing} working={working}>
+            {t('common.save')}
+          </CloudButton>
+        </DialogActions>
+      </form>
+    </Dialog>
+  );
+}
+
+function newSettings(projectId: string, { id, revision }: LibraryItem) {
+  return {
+    action: 'save',
+    projectId,
+    automationId: null,
+    expectedRevision: null,
+    templateBranchId: id,
+    expectedTemplateRevision: revision,
+    active: true,
+    dueAfterDays: null,
+    dueDayKind: 'calendar',
+  } as const;
+}
+
+function NextRuns({ timing }: { readonly timing: AutomationTiming }) {
+  const { t, date } = useTexts();
+  const runs = nextRuns(timing, useNow(), PREVIEWED_RUNS);
+  if (timing.schedule.kind === 'after_meeting') return t('automations.afterNextMeeting');
+  if (runs.length === 0) return t('automations.form.never');
+  return (
+    <>
+      <span className={forms.label}>{t('automations.form.nextRuns')}</span>
+      <ol>
+        {runs.map((run) => (
+          <li key={run.getTime()}>
+            {date(run, 'weekday')}, {date(run, 'time')}
+          </li>
+        ))}
+      </ol>
+    </>
+  );
+}
+
+interface TemplateChoiceProps {
+  readonly chosen: LibraryItem | undefined;
+  readonly onChoose: (template: LibraryItem | undefined) => void;
+}
+
+function TemplateChoice({ chosen, onChoose }: TemplateChoiceProps) {
+  const { t, locale } = useTexts();
+  const { items, more, first, loading, fault, readMore, reload } = usePages(LIBRARY, { componentType: null });
+  useEffect(() => {
+    if (more && !loading && fault === null) readMore();
+  }, [more, loading, fault, readMore]);
+  const templates = shelfLines(items, '', locale).flatMap((line) =>
+    line.kind === 'item' && line.item.componentType !== 'skill' ? [line.item] : [],
+  );
+  if (templates.length === 0) {
+    if (fault === null)
+      return first || more ? <SkeletonRows count={1} /> : <p>{t('automations.form.noTemplates')}</p>;
+    return (
+      <FaultLine>
+        {automationFaultText(t, fault)} <LinkButton onClick={reload}>{t('common.retry')}</LinkButton>
+      </FaultLine>
+    );
+  }
+  return (
+    <div className={forms.group}>
+      <span className={forms.label}>{t('automations.template')}</span>
+      <Select
+        label={t('automations.template')}
+        value={chosen?.id ?? t('automations.form.chooseTemplate')}
+        options={templates.map(({ id, title, componentType }) => ({
+          value: id,
+          label: componentType === 'workflow_template' ? t('automations.workflow', { title }) : title,
+        }))}
+        onChange={(id) => onChoose(templates.find((template) => template.id === id))}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,175 @@
+import { useEffect, useState } from 'react';
+import type { TaskRecurrence } from '../../../main/contracts/automations/recurrence.ts';
+import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
+import { useAccount } from '../../app/account.tsx';
+import { useIsCloudUnreachable, useReading, useRuntime } from '../../data/context.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Confirmation, Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { focusView } from '../../parts/focus.ts';
+import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { useToast } from '../../parts/toasts.tsx';
+import css from './automations.module.css';
+import { automationFaultText, settingsOf, useAutomationCommands, type Automation } from './commands.ts';
+import { AutomationFacts } from './facts.tsx';
+import { AutomationForm } from './form.tsx';
+import { ApprovalNotice, FailureNotice } from './notices.tsx';
+import { Review } from './review.tsx';
+import { AutomationRow, type RowAction } from './row.tsx';
+import { RunnerChoice } from './runner.tsx';
+import { useOwnAutomations } from './waiting.ts';
+
+const ALL_TEMPLATES = { taskId: null };
+const COLUMNS = ['name', 'runsFor', 'schedule', 'nextRun', 'status'] as const;
+
+interface AutomationListProps {
+  readonly project: ProjectView;
+  readonly mine?: boolean;
+}
+
+/** What waits for the member, from any project; then what starts by itself in this one. */
+export function AutomationList({ project, mine = false }: AutomationListProps) {
+  const { t } = useTexts();
+  const { userId } = useAccount();
+  const toast = useToast();
+  const { readings } = useRuntime();
+  const knowsOnlyOwn = useIsCloudUnreachable();
+  const { save } = useAutomationCommands();
+  const { value, fault, reload } = useReading('projects.automations', { projectId: project.id });
+  const { own, failures, waiting } = useOwnAutomations();
+  const [open, setOpen] = useState<{ readonly action: RowAction; readonly id: string } | null>(null);
+  const [reviewed, setReviewed] = useState<TaskRecurrence | null>(null);
+  const rows = value
+    ?.filter(
+      ({ ownerId, runMode, ownCopy }) => !mine || (runMode === 'each_member' ? ownCopy : ownerId === userId),
+    )
+    .toSorted((left, right) => left.title.localeCompare(right.title));
+  const opened = value?.find(({ id }) => id === open?.id);
+  const ownOf = ({ id, ownCopy }: Automation) => own.find((run) => run.id === (ownCopy?.id ?? id));
+
+  // Nothing announces a colleague's change, so what the navigation read earlier may be a minute old.
+  useEffect(() => void readings.reloadAll('tasks.recurrences'), [readings]);
+  const review = async ({ id }: TaskRecurrence) => {
+    await readings.reload('tasks.recurrences', ALL_TEMPLATES);
+    setReviewed(readings.get('tasks.recurrences', ALL_TEMPLATES).value?.find((run) => run.id === id) ?? null);
+  };
+  const act = async (automation: Automation, action: RowAction) => {
+    const run = ownOf(automation);
+    // Only who cannot simply switch it off, or has not agreed yet, has something to decide.
+    const mayDecide =
+      run?.approval && (!automation.editable || automation.ownCopy || run.approval.state !== 'approved');
+    if (action === 'look' && mayDecide) return review(run);
+    if (action !== 'switch') return setOpen({ action, id: automation.id });
+    const refusal = await save({ ...settingsOf(automation), active: !automation.active });
+    if (refusal !== null) toast({ tone: 'critical', text: refusal });
+  };
+  return (
+    <div className={css.list}>
+      {failures.length + waiting.length > 0 && (
+        <div className={css.notices}>
+          {failures.map((run) => (
+            <FailureNotice key={run.instanceId} run={run} />
+          ))}
+          {waiting.map((automation) => (
+            <ApprovalNotice
+              key={automation.id}
+              automation={automation}
+              onReview={() => void review(automation)}
+            />
+          ))}
+        </div>
+      )}
+      {!rows ? (
+        fault ? (
+          <Failure
+            title={t('projects.automationsFailed')}
+            text={automationFaultText(t, fault)}
+            onRetry={reload}
+          />
+        ) : (
+          <SkeletonRows count={4} />
+        )
+      ) : rows.length === 0 ? (
+        <Empty
+          title={t(mine || knowsOnlyOwn ? 'automations.noneMine' : 'projects.noAutomations')}
+          text={t('automations.example')}
+        />
+      ) : (
+        <table className={css.table}>
+          <thead>
+            <tr>
+              {COLUMNS.map((column) => (
+                <th key={column} scope="col">
+                  {t(`automations.${column}`)}
+                </th>
+              ))}
+              <th scope="col">
+                <span className="visually-hidden">{t('common.more')}</span>
+              </th>
+            </tr>
+          </thead>
+          <tbody>
+            {rows.map((automation) => (
+              <AutomationRow
+                key={automation.id}
+                project={project}
+                automation={automation}
+                own={ownOf(automation)}
+                hasFailed={failures.some(
+                  (run) => run.projectId === project.id && run.title === automation.title,
+                )}
+                onAction={(action) => void act(automation, action)}
+              />
+            ))}
+          </tbody>
+        </table>
+      )}
+      {reviewed && <Review automation={reviewed} onClose={() => setReviewed(null)} />}
+      {open && opened && (
+        <RowDialog action={open.action} project={project} automation={opened} onClose={() => setOpen(null)} />
+      )}
+    </div>
+  );
+}
+
+interface RowDialogProps {
+  readonly action: RowAction;
+  readonly project: ProjectView;
+  readonly automation: Automation;
+  readonly onClose: () => void;
+}
+
+function RowDialog({ action, project, automation, onClose }: RowDialogProps) {
+  const { t } = useTexts();
+  const { save } = useAutomationCommands();
+  if (action === 'edit')
+    return <AutomationForm projectId={project.id} automation={automation} onClose={onClose} />;
+  if (action === 'runner')
+    return <RunnerChoice project={project} automation={automation} onClose={onClose} />;
+  if (action === 'delete') {
+    return (
+      <Confirmation
+        critical
+        title={t('automations.delete.title', { title: automation.title })}
+        text={t('automations.delete.text')}
+        action={t('common.delete')}
+        onConfirm={async () => {
+          const refusal = await save({ ...settingsOf(automation), action: 'delete' });
+          if (refusal === null) focusView();
+          return refusal;
+        }}
+        onClose={onClose}
+      />
+    );
+  }
+  return (
+    <Dialog title={automation.title} width={560} onClose={onClose}>
+      <AutomationFacts automation={automation} />
+      <DialogActions>
+        <Button autoFocus onClick={onClose}>
+          {t('common.close')}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

@@ -1,0 +1,106 @@
+import { CircleAlert, Hand } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import type { FailedAutomationRun } from '../../../main/contracts/automations/admission-failures.ts';
+import type { TaskRecurrence } from '../../../main/contracts/automations/recurrence.ts';
+import { useNow } from '../../data/now.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import type { Translate } from '../../i18n/texts.ts';
+import { Button } from '../../parts/button.tsx';
+import { Confirmation } from '../../parts/dialog.tsx';
+import { focusView } from '../../parts/focus.ts';
+import { useToast } from '../../parts/toasts.tsx';
+import { momentText } from '../../rules/days.ts';
+import css from './automations.module.css';
+import { useAutomationCommands } from './commands.ts';
+import { scheduleText } from './schedule.ts';
+
+export function FailureNotice({ run }: { readonly run: FailedAutomationRun }) {
+  const texts = useTexts();
+  const { t } = texts;
+  const { resolve } = useAutomationCommands();
+  const toast = useToast();
+  const [asking, setAsking] = useState(false);
+  const [working, setWorking] = useState(false);
+  const { instanceId, revision: expectedRevision, title, nominalAt, canRetry } = run;
+  const time = momentText(new Date(nominalAt), useNow(), texts);
+  const answer = async (action: 'retry' | 'dismiss') => {
+    setWorking(true);
+    const refusal = await resolve({ instanceId, expectedRevision, action });
+    setWorking(false);
+    if (refusal === null) focusView();
+    else toast({ tone: 'critical', text: refusal });
+    return null;
+  };
+  return (
+    <Notice tone="critical" title={t('automations.failed', { title, time })} text={failureText(run, t)}>
+      {canRetry && (
+        <Button small look="filled" working={working} onClick={() => void answer('retry')}>
+          {t('common.retry')}
+        </Button>
+      )}
+      <Button small off={working} onClick={() => (canRetry ? setAsking(true) : void answer('dismiss'))}>
+        {t('common.dismiss')}
+      </Button>
+      {asking && (
+        <Confirmation
+          title={t('automations.dismiss.title')}
+          text={t('automations.dismiss.text')}
+          action={t('common.dismiss')}
+          onConfirm={() => answer('dismiss')}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </Notice>
+  );
+}
+
+function failureText({ reason, issue, fieldName }: FailedAutomationRun, t: Translate): string {
+  if (fieldName !== undefined) return t('automations.issues.field', { name: fieldName });
+  if (issue === undefined) return t(`automations.reasons.${reason}`);
+  if (issue.includes('entity')) return t('automations.issues.fields');
+  const isAboutPeople = /assign|owner|reviewer/.test(issue);
+  return t(isAboutPeople ? 'automations.issues.people' : 'automations.reasons.configuration');
+}
+
+interface ApprovalNoticeProps {
+  readonly automation: TaskRecurrence;
+  readonly onReview: () => void;
+}
+
+export function ApprovalNotice({ automation, onReview }: ApprovalNoticeProps) {
+  const texts = useTexts();
+  const { t } = texts;
+  const name = automation.approval?.setUpByName;
+  return (
+    <Notice
+      tone="warning"
+      title={name ? t('automations.setUpBy', { name }) : t('automations.setUp')}
+      text={`${automation.title} · ${scheduleText(automation, texts)}`}
+    >
+      <Button small aria-label={`${t('automations.look')}: ${automation.title}`} onClick={onReview}>
+        {t('automations.look')}
+      </Button>
+    </Notice>
+  );
+}
+
+interface NoticeProps {
+  readonly tone: 'critical' | 'warning';
+  readonly title: string;
+  readonly text: string;
+  readonly children: ReactNode;
+}
+
+function Notice({ tone, title, text, children }: NoticeProps) {
+  const Icon = tone === 'critical' ? CircleAlert : Hand;
+  return (
+    <div role="group" aria-label={title} className={css.notice} data-tone={tone}>
+      <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
+      <p>
+        <strong>{title}</strong>
+        {text}
+      </p>
+      <div>{children}</div>
+    </div>
+  );
+}
