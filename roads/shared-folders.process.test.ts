@@ -8,6 +8,7 @@ import { Desktop as BareDesktop } from '../standins/backend/testing/desktop.ts';
 import { DRIVE_ROOTS } from '../standins/connectors/drives/drives.ts';
 import { ROOT } from '../tooling/tool.ts';
 import { PLAIN_TASK } from '../main/product/testing/desktop.ts';
+import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
 const PATIENCE = { timeout: 60_000, interval: 200 };
@@ -47,6 +48,20 @@ async function openFiles(desktop: Desktop): Promise<void> {
   await desktop.page.click('button', 'Files');
 }
 
+const projectNamed = async (desktop: Desktop, wanted: string) =>
+  (await ask(desktop, 'projects.list', {})).find(({ name }: any) => name === wanted);
+
+async function createProject(place: string) {
+  await mara.page.click('button', 'Projects');
+  await mara.page.click('button', 'New project');
+  await mara.chooseInDialog(place);
+  await mara.page.click('button', 'Choose a folder');
+  await mara.page.find('button', 'Choose another');
+  await mara.page.click('button', 'Create project');
+  await expect.poll(() => projectNamed(mara, path.basename(place)), PATIENCE).toBeDefined();
+  return projectNamed(mara, path.basename(place));
+}
+
 async function expectAccessible({ page }: Desktop, name: string): Promise<void> {
   await page.evaluate(await readFile(path.join(ROOT, 'node_modules/axe-core/axe.min.js'), 'utf8'));
   await page.evaluate(
@@ -83,16 +98,7 @@ test(
   'a colleague without the folder gets a copy from the cloud, and hears when both changed a file',
   SLOW,
   async () => {
-    await mara.page.click('button', 'Projects');
-    await mara.page.click('button', 'New project');
-    await mara.chooseInDialog(folder);
-    await mara.page.click('button', 'Choose a folder');
-    await mara.page.find('button', 'Choose another');
-    await mara.page.click('button', 'Create project');
-    const harvest = async (desktop: Desktop) =>
-      (await ask(desktop, 'projects.list', {})).find(({ name }: any) => name === 'Harvest');
-    await expect.poll(() => harvest(mara), PATIENCE).toBeDefined();
-    const { id, revision: expectedRevision } = await harvest(mara);
+    const { id, revision: expectedRevision } = await createProject(folder);
     projectId = id;
     const command = {
       kind: 'set_member',
@@ -105,7 +111,7 @@ test(
     await ask(mara, 'projects.execute', { command });
 
     await ask(tomas, 'system.refreshProductData', {});
-    await expect.poll(() => harvest(tomas), PATIENCE).toBeDefined();
+    await expect.poll(() => projectNamed(tomas, 'Harvest'), PATIENCE).toBeDefined();
     await openFiles(tomas);
     await shows(tomas, '“Harvest” isn’t on this computer');
     await expectAccessible(tomas, 'unlinked');
@@ -132,6 +138,38 @@ test(
     };
     expect(filesIn(copy)).toEqual(all);
     expect(filesIn(folder)).toMatchObject(all);
+  },
+);
+
+test(
+  'of a large project, the rules come down unasked and the files when he or his agent needs them',
+  SLOW,
+  async () => {
+    const settings = await ask(tomas, 'settings.load', {});
+    await ask(tomas, 'settings.save', { settings: { ...settings, cloudCopyWholeMegabytes: 0 } });
+    await tomas.quit();
+    writeFiles(folder, {
+      'AGENTS.md': 'Weigh in kilos.',
+      'prices.txt': '4.20 a kilo',
+      'offers/cauca.txt': '3.90',
+    });
+    await tomas.start();
+    await openFiles(tomas);
+    await shows(tomas, 'Only in the cloud.');
+    await expectAccessible(tomas, 'on demand');
+    await tomas.page.click('button', 'prices.txt');
+    await shows(tomas, '4.20 a kilo');
+    expect(filesIn(copyFolder())['offers/cauca.txt']).toBeUndefined();
+
+    await tomas.page.click('button', 'New chat');
+    await tomas.page.find('combobox', 'Model');
+    const input = { action: 'fetch', paths: ['offers/cauca.txt'] };
+    await tomas.control.answer({ steps: [{ call: 'project_files', input }] }, { steps: ['It is here.'] });
+    await new ChatScreen(tomas.page).ask('Get the offer from Cauca');
+    expect(filesIn(copyFolder())['offers/cauca.txt']).toBe('3.90');
+    const requests = await tomas.control.modelRequests();
+    expect(requests.findLast(({ purpose }) => purpose === 'chat')?.system).toContain('Weigh in kilos.');
+    await openFiles(tomas);
   },
 );
 
@@ -223,4 +261,33 @@ test('a folder that no search can find is pointed out by hand', SLOW, async () =
   await tomas.chooseInDialog(hidden);
   await tomas.page.click('button', 'Find the folder');
   await shows(tomas, 'after-the-rename.txt');
+});
+
+test('whoever accepts a task whose folder is not here is asked for it first', SLOW, async () => {
+  const [hers, his] = [path.join(mara.homeFolder, 'Cupping'), path.join(tomas.homeFolder, '.cupping')];
+  await mkdir(hers);
+  const project = await createProject(hers);
+  await rename(hers, his);
+  const backend = await BareDesktop.signedIn(mara.backend, 'mara');
+  const title = 'Score the cups';
+  const task = async () =>
+    (await backend.rows('tasks', { select: 'id,revision,owner_id', title: `eq.${title}` }))[0];
+  const [{ workspace }] = await backend.rows('projects', { select: 'workspace', id: `eq.${project.id}` });
+  await backend.newTask(title, { execution: 'agent', instructions: 'Score them.' });
+  await backend.updateTask((await task()).id, { agent_configuration: { workspace } });
+  await ask(mara, 'system.refreshProductData', {});
+  const { id: taskId, revision: expectedRevision } = await task();
+  const ownerId = memberOf('tomas').id;
+  await ask(mara, 'tasks.execute', { command: { kind: 'reassign', taskId, expectedRevision, ownerId } });
+
+  await ask(tomas, 'system.refreshProductData', {});
+  await tomas.page.click('button', /^Pending/);
+  await tomas.page.click('button', new RegExp(title));
+  await tomas.page.click('button', 'Accept');
+  await shows(tomas, 'Not found on this computer');
+  expect((await task()).owner_id).toBe(memberOf('mara').id);
+  await tomas.chooseInDialog(his);
+  await tomas.page.click('button', 'Find folder');
+  await tomas.page.click('button', 'Set up');
+  await expect.poll(async () => (await task()).owner_id, PATIENCE).toBe(ownerId);
 });

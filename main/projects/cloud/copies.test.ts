@@ -211,6 +211,14 @@ test('a large project comes on demand, and the oldest unchanged files make room'
   expect(copies.status(PROJECT.id)?.cloudOnly.map((file) => file.path)).toEqual(['b', 'd']);
 });
 
+test('the rules and the memory of a large project come down unasked, and never make room', async () => {
+  const context = { 'AGENTS.md': 'Kilos.', '.ostrel/memory/p/facts/a.md': 'A fact.' };
+  const limits = { wholeProjectBytes: 0, spaceBytes: 1 };
+  const { sync, here } = await setUp('sharepoint', { ...context, 'plan.txt': 'May' }, limits);
+  await sync();
+  expect(filesIn(here)).toEqual(context);
+});
+
 test('a copy opens offline after a restart, is checked once a minute, and belongs to its member', async () => {
   const { device, drive, world, start, copies, here } = await setUp('sharepoint', { 'a.txt': 'a' });
   const folder = await copies.folder(PROJECT);

@@ -1,3 +1,4 @@
+import { PROJECT_MEMORY_ROOT } from '../../contracts/agents/memory-facts.ts';
 import { isWorkspaceMarkerName } from '../markers/marker.ts';
 import { DOWNLOAD_ENDING } from './remote.ts';
 
@@ -5,6 +6,7 @@ const SYSTEM_FILES = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini']);
 /** Agents' scratch files and the memory's lock concern this computer only. */
 const LOCAL_PATH = /^\.ostrel\/(?:temp|(?:.+\/)?dream\.lock)$/;
 const MAX_NUMBERED_NAMES = 99;
+const MAX_CHAT_CONTEXT_BYTES = 1024 ** 2;
 
 /** Paths inside a copy join their names with "/"; the copy's own folder is the empty path. */
 export const joinPath = (folder: string, name: string) => (folder === '' ? name : `${folder}/${name}`);
@@ -31,6 +33,11 @@ export function isSkipped(folder: string, name: string): boolean {
     SYSTEM_FILES.has(name) ||
     (folder.startsWith('.ostrel') && LOCAL_PATH.test(joinPath(folder, name)))
   );
+}
+
+/** Every chat starts with the folder's rules and memory, so these are kept on disk however large the project is. */
+export function isChatContext(path: string, size: number): boolean {
+  return size <= MAX_CHAT_CONTEXT_BYTES && (path === 'AGENTS.md' || isBelowAny(path, [PROJECT_MEMORY_ROOT]));
 }
 
 /** The names for this computer's version of a file that also changed in the cloud, in order of preference. */

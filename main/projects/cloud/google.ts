@@ -27,7 +27,7 @@ async function listAll(
   list: keyof typeof LISTINGS,
   input: PlainRecord,
   maxPages: number,
-  signal: AbortSignal | undefined,
+  signal?: AbortSignal,
 ): Promise<PlainRecord[]> {
   const { tool, pageSize } = LISTINGS[list];
   const page = async (token: string | undefined) => {
@@ -41,17 +41,16 @@ async function listAll(
 export async function resolveGoogleIds(
   { container, path, itemId }: CloudFolderLocation,
   connector: CloudFolderConnector,
-  signal?: AbortSignal,
 ): Promise<{ readonly itemId: string } | null> {
   if (itemId !== undefined) return { itemId };
   let folderId = path.length > 0 ? 'root' : '';
   if (container.kind === 'google-shared-drive') {
-    const drives = await listAll(connector, 'drives', { name: container.drive }, MAX_LOOKUP_PAGES, signal);
+    const drives = await listAll(connector, 'drives', { name: container.drive }, MAX_LOOKUP_PAGES);
     folderId = onlyNamed(drives, container.drive);
   }
   for (const name of path) {
     if (folderId === '') break;
-    const items = await listAll(connector, 'files', { folder_id: folderId }, MAX_LOOKUP_PAGES, signal);
+    const items = await listAll(connector, 'files', { folder_id: folderId }, MAX_LOOKUP_PAGES);
     folderId = onlyNamed(items.flatMap(asFolder), name);
   }
   return folderId === '' ? null : { itemId: folderId };

@@ -26,10 +26,9 @@ interface Place {
 export async function resolveMicrosoftIds(
   { container, path }: CloudFolderLocation,
   connector: CloudFolderConnector,
-  signal?: AbortSignal,
 ): Promise<Place | null> {
   const call = async (tool: string, input: PlainRecord) =>
-    dataOf(await connector.call('sharepoint', tool, input, signal));
+    dataOf(await connector.call('sharepoint', tool, input));
   let isOwnDrive = container.kind !== 'sharepoint';
   let driveId = container.kind === 'sharepoint' ? await findLibrary(container.library, call) : '';
   let itemId = '';
@@ -46,7 +45,7 @@ export async function resolveMicrosoftIds(
       ...(token && { next_page_token: token }),
     };
     if (!isOwnDrive) return call('sharepoint_list_files', { drive_id: driveId, ...input });
-    return dataOf(await connector.call('onedrive', 'onedrive_list_files', input, signal));
+    return dataOf(await connector.call('onedrive', 'onedrive_list_files', input));
   };
   for (const name of path) {
     const isNamed = (item: PlainRecord) => sameName(item['name'], name);

@@ -1,6 +1,6 @@
 import type { CloudFolderLocation } from '../../contracts/links/cloud-folder.ts';
 import { isGoogleLocation } from '../drives/locations.ts';
-import type { CloudFolderConnector } from './connector.ts';
+import { CloudFolderUnavailableError, type CloudFolderConnector } from './connector.ts';
 import { googleRemote, resolveGoogleIds } from './google.ts';
 import { microsoftRemote, resolveMicrosoftIds } from './microsoft.ts';
 import type { CloudFolderRemote } from './remote.ts';
@@ -9,16 +9,12 @@ import type { CloudFolderRemote } from './remote.ts';
 export async function resolveCloudFolderIds(
   location: CloudFolderLocation,
   connector: CloudFolderConnector,
-  signal?: AbortSignal,
+  onFailure?: (error: unknown) => void,
 ): Promise<Pick<CloudFolderLocation, 'itemId' | 'driveId'> | null> {
   try {
-    return await (isGoogleLocation(location) ? resolveGoogleIds : resolveMicrosoftIds)(
-      location,
-      connector,
-      signal,
-    );
-  } catch {
-    signal?.throwIfAborted();
+    return await (isGoogleLocation(location) ? resolveGoogleIds : resolveMicrosoftIds)(location, connector);
+  } catch (error) {
+    if (!(error instanceof CloudFolderUnavailableError)) onFailure?.(error);
     return null;
   }
 }

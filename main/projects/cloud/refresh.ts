@@ -1,5 +1,5 @@
 import { rm } from 'node:fs/promises';
-import { isBelowAny, joinPath } from './copy-names.ts';
+import { isBelowAny, isChatContext, joinPath } from './copy-names.ts';
 import type { ProjectCopyItem } from './copy-state.ts';
 import { attempt, downloadFile, itemOf, listChildren, type Operation } from './operation.ts';
 import type { CloudFolderEntry } from './remote.ts';
@@ -31,8 +31,8 @@ export async function refresh(operation: Operation, limits: RefreshLimits): Prom
     } else if (local) {
       const isOutdated = local.version !== entry.version && (await folder.isUnchanged(path, local));
       if (isOutdated) await downloadFile(operation, path, entry);
-    } else if (isWhole && removedHere === undefined && (await folder.isFree(path))) {
-      await downloadFile(operation, path, entry);
+    } else if (removedHere === undefined && (isWhole || isChatContext(path, entry.size))) {
+      if (await folder.isFree(path)) await downloadFile(operation, path, entry);
     }
   }
 }

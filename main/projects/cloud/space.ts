@@ -1,3 +1,4 @@
+import { isChatContext } from './copy-names.ts';
 import type { ProjectCloudCopy } from './copy.ts';
 
 export function bytesHeld(copy: ProjectCloudCopy): number {
@@ -14,6 +15,7 @@ export async function enforceSpace(
   if (excess <= 0) return;
   const files = copies
     .flatMap((copy) => copy.items.flatMap(({ path, local }) => (local ? { copy, path, local } : [])))
+    .filter(({ path, local }) => !isChatContext(path, local.size))
     .toSorted((left, right) => left.local.usedAt - right.local.usedAt);
   while (excess > 0 && files.length > 0) {
     // Each eviction saves a copy's whole state, so it takes all that should be needed at once.

@@ -80,7 +80,7 @@ test('listing and search stop at their limits and say so', async () => {
   ]);
 });
 
-test('a file that is only in the cloud is listed, and opens only once it has come down', async () => {
+test('a file that is only in the cloud is listed and found, and opens only once it has come down', async () => {
   const { folders, project, device, done, network } = await copiedProject({
     'plans/a.md': 'Plan',
     'b.md': 'B',
@@ -90,6 +90,7 @@ test('a file that is only in the cloud is listed, and opens only once it has com
     entries: [{ name: 'a.md', size: 4, modifiedAt: null, cloudOnly: true }],
     copy: { service: 'sharepoint' },
   });
+  expect((await folders.files.search(project, 'A.m')).matches).toMatchObject([{ path: ['plans', 'a.md'] }]);
   network.isUp = false;
   await expect(folders.files.open(project, ['plans', 'a.md'])).rejects.toThrow("couldn't be downloaded");
   network.isUp = true;

@@ -9,20 +9,13 @@ import { folderRefusal } from '../../contracts/product-api/projects/refusals.ts'
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProjectEntry } from '../../local-data/records.ts';
 import { errorCode } from '../markers/failures.ts';
-import {
-  assertEntryPath,
-  entryFacts,
-  hasLaunchableName,
-  isFinderAlias,
-  resolveEntry,
-  type EntryPath,
-  type ResolvedEntry,
-} from './entries.ts';
+import { hasLaunchableName, isFinderAlias } from '../../support/launchable.ts';
+import { assertEntryPath, entryFacts, resolveEntry, type EntryPath, type ResolvedEntry } from './entries.ts';
 import { isGone, refuse } from './failures.ts';
 import { foldersFirst, isEntryName } from './names.ts';
 import type { ProjectWorkspacesOptions } from './options.ts';
 import type { ProjectRoot, ProjectRoots } from './roots.ts';
-import { searchFolder } from './search.ts';
+import { searchFolder, type CloudOnlyFile } from './search.ts';
 
 const MAX_LISTED_ENTRIES = 1000;
 
@@ -72,8 +65,9 @@ export class ProjectFiles {
   }
 
   async search(project: ProjectEntry, query: string): Promise<ProjectFileSearchView> {
-    const { directory } = await this.#roots.require(project);
-    return { projectId: project.id, query, ...(await searchFolder(directory, query)) };
+    const root = await this.#roots.require(project);
+    const inCloud = this.#roots.copyStatus(project, root)?.cloudOnly;
+    return { projectId: project.id, query, ...(await searchFolder(root.directory, query, inCloud)) };
   }
 
   async open(project: ProjectEntry, names: EntryPath): Promise<void> {
@@ -153,7 +147,7 @@ async function readEntries(directory: string, names: EntryPath): Promise<Project
 }
 
 function cloudOnlyEntries(
-  files: readonly { readonly path: string; readonly size: number }[],
+  files: readonly CloudOnlyFile[],
   folder: EntryPath,
   onDisk: readonly ProjectFileEntry[],
 ): ProjectFileEntry[] {

@@ -1,23 +1,31 @@
 // The copying half of a move. It only ever creates: nothing is overwritten, and the source is only read.
+import type { Stats } from 'node:fs';
 import {
   constants,
   copyFile,
+  link,
   lstat,
   mkdir,
   readlink,
+  rename,
+  rm,
   rmdir,
   symlink,
   unlink,
   utimes,
+  writeFile,
 } from 'node:fs/promises';
 import path from 'node:path';
+import { sha256 } from '../../support/digest.ts';
 import { errorCode } from '../markers/failures.ts';
-import type { MoveItem } from './move-items.ts';
+import { isCopiedAlready, moveItems, type MoveEnds, type MoveItem } from './move-items.ts';
 
 export interface MoveCopy {
   readonly destination: string;
   /** In the order of their creation. */
   readonly created: readonly string[];
+  /** The version of each file and link that was copied, by its path in the source. */
+  readonly versions: ReadonlyMap<string, string>;
 }
 
 export interface CopyOptions {
@@ -25,47 +33,66 @@ export interface CopyOptions {
   readonly onProgress: (copied: number, total: number) => void;
 }
 
+const versionOf = ({ size, mtimeMs }: Stats) => `${size}:${mtimeMs}`;
+
 /** After a failure or a cancellation the destination holds only what it held before. */
 export async function copyMoveEntries(
-  { source, destination }: { readonly source: string; readonly destination: string },
+  ends: MoveEnds,
   items: readonly MoveItem[],
   { signal, onProgress }: CopyOptions,
 ): Promise<MoveCopy> {
+  const { source, destination } = ends;
   const created: string[] = [];
+  const versions = new Map<string, string>();
   const total = items.filter(({ kind }) => kind !== 'folder').length;
-  const ends = (item: MoveItem) => [path.join(source, item.path), path.join(destination, item.path)] as const;
   try {
-    let copied = 0;
-    onProgress(copied, total);
+    onProgress(0, total);
     for (const item of items) {
       signal.throwIfAborted();
-      const [from, to] = ends(item);
+      const [from, to] = [path.join(source, item.path), path.join(destination, item.path)];
       if (item.kind === 'folder') {
         if (await createFolder(to)) created.push(to);
         continue;
       }
-      if (item.kind === 'link') await symlink(await readlink(from, 'buffer'), to);
-      // Node removes a file that it could not finish.
-      else await copyFile(from, to, constants.COPYFILE_EXCL);
-      created.push(to);
-      if (item.kind === 'file') await copyTimes(from, to);
-      copied += 1;
-      onProgress(copied, total);
+      const original = await lstat(from);
+      // A move that was killed may have left it.
+      await rm(partialPath(to), { force: true });
+      if (!(await isCopiedAlready(ends, item))) {
+        if (item.kind === 'link') await symlink(await readlink(from, 'buffer'), to);
+        else await createCopy(from, to, original);
+        created.push(to);
+      }
+      versions.set(item.path, versionOf(original));
+      onProgress(versions.size, total);
     }
-    for (const item of items.filter(({ kind }) => kind === 'file')) {
-      const [original, copy] = await Promise.all(ends(item).map((file) => lstat(file)));
-      if (!original?.isFile() || original.size !== copy?.size)
+    for (const [file, version] of versions) {
+      const [original, copy] = await Promise.all([
+        lstat(path.join(source, file)),
+        lstat(path.join(destination, file)),
+      ]);
+      if (versionOf(original) !== version || (original.isFile() && original.size !== copy.size))
         throw new Error("The copy doesn't match the original.");
     }
-    return { destination, created };
+    return { destination, created, versions };
   } catch (error) {
-    await removeMoveCopy({ destination, created });
+    await removeMoveCopy({ created });
     throw error;
   }
 }
 
+/** False when the entry holds something that the copy lacks: it was edited or added since, or its copy is gone. */
+export async function isCoveredByCopy(source: string, name: string, copy: MoveCopy): Promise<boolean> {
+  for (const item of await moveItems(source, [name])) {
+    if (item.kind === 'folder') continue;
+    const isUnchanged = versionOf(await lstat(path.join(source, item.path))) === copy.versions.get(item.path);
+    if (!isUnchanged || !(await lstat(path.join(copy.destination, item.path)).catch(() => null)))
+      return false;
+  }
+  return true;
+}
+
 /** Removes as much as it can. A folder that has gained other files meanwhile stays. */
-export async function removeMoveCopy({ created }: MoveCopy): Promise<void> {
+export async function removeMoveCopy({ created }: Pick<MoveCopy, 'created'>): Promise<void> {
   for (const place of created.toReversed()) {
     await lstat(place)
       .then((found) => (found.isDirectory() ? rmdir(place) : unlink(place)))
@@ -84,7 +111,27 @@ async function createFolder(folder: string): Promise<boolean> {
   }
 }
 
-async function copyTimes(from: string, to: string): Promise<void> {
-  const { atime, mtime } = await lstat(from);
-  await utimes(to, atime, mtime);
+/** The same for every try, so that the next one finds what a killed one left. */
+function partialPath(file: string): string {
+  return path.join(path.dirname(file), `.ostrel-move-${sha256(path.basename(file)).slice(0, 16)}.part`);
+}
+
+/** A file gets its name only once it is whole. */
+async function createCopy(from: string, to: string, { atime, mtime }: Stats): Promise<void> {
+  const partial = partialPath(to);
+  try {
+    await copyFile(from, partial, constants.COPYFILE_EXCL);
+    await utimes(partial, atime, mtime);
+    await link(partial, to).catch(async (error: unknown) => {
+      if (errorCode(error) === 'EEXIST') throw error;
+      // This drive has no hard links. A rename would overwrite, so the name is claimed first.
+      await writeFile(to, '', { flag: 'wx' });
+      await rename(partial, to).catch(async (failure: unknown) => {
+        await unlink(to);
+        throw failure;
+      });
+    });
+  } finally {
+    await unlink(partial).catch(() => undefined);
+  }
 }

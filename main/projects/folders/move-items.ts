@@ -1,7 +1,8 @@
 // What a move takes along, and what of it is in the destination already.
-import { lstat, readdir, readFile } from 'node:fs/promises';
+import { lstat, readdir, readFile, readlink } from 'node:fs/promises';
 import path from 'node:path';
 import { folderRefusal } from '../../contracts/product-api/projects/refusals.ts';
+import { fileSha256 } from '../../support/digest.ts';
 import { PRIVATE_PROJECT_AGENTS_MD } from '../private/agents-text.ts';
 import { isWorkspaceMarkerName } from '../markers/marker.ts';
 import { MEMORY_ROOT } from '../memory/layout.ts';
@@ -12,6 +13,13 @@ import { isAddressableName } from './names.ts';
 const MAX_MOVE_ITEMS = 200_000;
 const MAX_MOVE_CLASHES = 200;
 const FOLDER_RULES_FILE = 'AGENTS.md';
+/** FAT keeps file times in steps of two seconds. */
+const TIME_TOLERANCE_MS = 2000;
+
+export interface MoveEnds {
+  readonly source: string;
+  readonly destination: string;
+}
 
 export interface MoveEntry {
   readonly name: string;
@@ -73,19 +81,30 @@ export async function moveItems(
   return items;
 }
 
-/** Two real folders merge; anything else that stands at an item's path clashes with it. */
-export async function findClashes(items: readonly MoveItem[], destination: string) {
+/** True when the destination holds the item with its time and content, as a move that was killed leaves it. */
+export async function isCopiedAlready({ source, destination }: MoveEnds, item: MoveItem): Promise<boolean> {
+  const [from, to] = [path.join(source, item.path), path.join(destination, item.path)];
+  const copy = await lstat(to).catch(() => null);
+  if (item.kind === 'link' && copy?.isSymbolicLink()) return (await readlink(from)) === (await readlink(to));
+  if (item.kind !== 'file' || !copy?.isFile()) return false;
+  const { size, mtimeMs } = await lstat(from);
+  if (size !== copy.size || Math.abs(mtimeMs - copy.mtimeMs) > TIME_TOLERANCE_MS) return false;
+  return (await fileSha256(from)) === (await fileSha256(to).catch(() => null));
+}
+
+/** Two real folders merge; anything else that stands at an item's path, except its own copy, clashes with it. */
+export async function findClashes(items: readonly MoveItem[], ends: MoveEnds) {
   const clashes: string[] = [];
   const merged = new Set(['.']);
   for (const item of items) {
     // Below a folder that is new, or clashes itself, there is nothing to compare.
     if (!merged.has(path.dirname(item.path))) continue;
-    const found = await lstat(path.join(destination, item.path)).catch((error: unknown) => {
+    const found = await lstat(path.join(ends.destination, item.path)).catch((error: unknown) => {
       if (isGone(error)) return null;
       throw error;
     });
     if (item.kind === 'folder' && found?.isDirectory()) merged.add(item.path);
-    else if (found) clashes.push(item.path.split(path.sep).join('/'));
+    else if (found && !(await isCopiedAlready(ends, item))) clashes.push(item.path.split(path.sep).join('/'));
   }
   return { clashes: clashes.slice(0, MAX_MOVE_CLASHES), clashCount: clashes.length };
 }

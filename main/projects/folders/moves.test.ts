@@ -1,4 +1,4 @@
-import { mkdir, stat, symlink, utimes } from 'node:fs/promises';
+import { mkdir, rm, stat, symlink, utimes } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { ACME, uuid } from '../../harness-state/testing/device.ts';
 import { copiedProject, linkedProject, treeOf } from '../testing/folders.ts';
@@ -36,15 +36,15 @@ test('a move copies files with their times and links as links, merges folders, a
 test.each([
   ['is cancelled', /abort/i],
   ['meets a file that appeared', /already exist/],
-  ['finds an original changed', /couldn't be copied/],
+  ['finds an original changed to another text of its size', /couldn't be copied/],
 ])('a move that %s takes back what it made, and nothing else', async (fault, refusal) => {
   const { folders, project, device, destination } = await offers();
+  await utimes(device.path('team/offers/a.md'), 1000, 2000);
   const cancellation = new AbortController();
   const onProgress = (copied: number, total: number) => {
     if (fault === 'is cancelled' && copied === 2) cancellation.abort();
     if (fault === 'meets a file that appeared' && copied === 0) device.write('new/offers/old/b.md', 'Theirs');
-    if (fault === 'finds an original changed' && copied === total)
-      device.write('team/offers/a.md', 'Longer now');
+    if (fault.startsWith('finds') && copied === total) device.write('team/offers/a.md', 'A.MD');
   };
   const { signal } = cancellation;
   await expect(
@@ -52,6 +52,37 @@ test.each([
   ).rejects.toThrow(refusal);
   const theirs = { offers: null, 'offers/old': null, 'offers/old/b.md': 'Theirs' };
   expect(treeOf(device.path('new'))).toEqual(fault === 'meets a file that appeared' ? theirs : {});
+});
+
+test('a second try goes on from what the first one left, and a file that only looks the same clashes', async () => {
+  const { folders, project, device, destination } = await offers();
+  const clashes = async () =>
+    (await folders.moves.checkMoveDestination(project, destination, ['offers'])).clashes;
+  await folders.moves.copyForMove(project, destination, ['offers'], QUIET);
+  await rm(device.path('new/offers/old/b.md'));
+  expect(await clashes()).toEqual([]);
+  const { created } = await folders.moves.copyForMove(project, destination, ['offers'], QUIET);
+  expect(created).toEqual([device.path('new/offers/old/b.md')]);
+
+  for (const file of [device.write('new/offers/a.md', 'A.MD'), device.path('team/offers/a.md')])
+    await utimes(file, 1000, 2000);
+  expect(await clashes()).toEqual(['offers/a.md']);
+});
+
+test.each([
+  ['an original was edited', 'team/offers/old/b.md', true],
+  ['a file was added', 'team/offers/old/late.md', true],
+  ['a copy was deleted', null, true],
+  ['a copy was edited', 'new/offers/old/b.md', false],
+])('when %s after the move, nothing goes to the Trash that the copy lacks', async (_case, file, isKept) => {
+  const { folders, project, device, destination, done } = await offers();
+  device.write('team/plan.md');
+  const copy = await folders.moves.copyForMove(project, destination, ['offers', 'plan.md'], QUIET);
+  if (file) device.write(file, 'Written later');
+  else await rm(device.path('new/offers/old/b.md'));
+  const trashing = folders.moves.trashEntries(project, ['offers', 'plan.md'], copy);
+  await (isKept ? expect(trashing).rejects.toThrow('were kept') : trashing);
+  expect(done).toEqual([...(isKept ? [] : ['trash team/offers']), 'trash team/plan.md']);
 });
 
 test('a link in the destination clashes, and no copy goes through it', async () => {
@@ -123,12 +154,7 @@ test.each([
     device.write(`team/.ostrel/memory/${project.id}/${file}`);
   }
   await mkdir(device.path('new'));
-  await folders.moves.copyMoveMemory(
-    project,
-    { destination: device.path('new'), created: [] },
-    uuid(60),
-    sections,
-  );
+  await folders.moves.copyMoveMemory(project, { destination: device.path('new') }, uuid(60), sections);
   const files = Object.entries(treeOf(device.path('new'))).flatMap(([file, text]) =>
     text === null ? [] : [file],
   );

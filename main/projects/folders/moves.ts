@@ -13,13 +13,20 @@ import { projectMemoryDirectory } from '../memory/layout.ts';
 import { isFolder } from '../private/claim.ts';
 import type { FolderChoices } from './choices.ts';
 import { refuse } from './failures.ts';
-import { copyMoveEntries, removeMoveCopy, type CopyOptions, type MoveCopy } from './move-copy.ts';
+import {
+  copyMoveEntries,
+  isCoveredByCopy,
+  removeMoveCopy,
+  type CopyOptions,
+  type MoveCopy,
+} from './move-copy.ts';
 import {
   findClashes,
   isMarker,
   isMovableName,
   moveEntries,
   moveItems,
+  type MoveEnds,
   type MoveEntry,
 } from './move-items.ts';
 import { foldersFirst } from './names.ts';
@@ -28,10 +35,8 @@ import type { ProjectRoot, ProjectRoots } from './roots.ts';
 
 const MAX_FOLDER_NAME_LENGTH = 240;
 
-interface MoveEnds {
+interface Move extends MoveEnds {
   readonly root: ProjectRoot;
-  readonly source: string;
-  readonly destination: string;
 }
 
 /** The folder side of "Move to a new project". Originals leave their folder only for the Trash, in a step of its own. */
@@ -65,7 +70,7 @@ export class FolderMoves {
       const existingItems = (await readdir(destination)).filter((name) => !isMarker(name)).length;
       const items = existingItems === 0 ? [] : await this.#items(project, ends, names);
       const folderName = cutWhole(path.basename(destination) || destination, MAX_FOLDER_NAME_LENGTH);
-      return { folderName, existingItems, ...(await findClashes(items, destination)) };
+      return { folderName, existingItems, ...(await findClashes(items, ends)) };
     } catch (error) {
       throw moveFailure(error);
     }
@@ -90,7 +95,7 @@ export class FolderMoves {
 
   async copyMoveMemory(
     project: ProjectEntry,
-    { destination }: MoveCopy,
+    { destination }: Pick<MoveCopy, 'destination'>,
     newProjectId: string,
     sections: 'all' | readonly string[],
   ): Promise<void> {
@@ -99,14 +104,18 @@ export class FolderMoves {
     await copyMemory(from, { id: newProjectId, workspace: destination }, sections, this.#options.platform);
   }
 
-  async trashEntries(project: ProjectEntry, names: readonly string[]): Promise<void> {
+  /** Given the move's copy, an entry stays if it holds anything that the copy lacks. */
+  async trashEntries(project: ProjectEntry, names: readonly string[], copy?: MoveCopy): Promise<void> {
     const { directory } = await this.#roots.require(project);
     const failed = refuse('notTrashed');
     const entries = await moveEntries(directory, project.kind === 'private').catch(failed);
     const movable = new Set(entries.map(({ name }) => name));
-    for (const name of names) {
-      if (movable.has(name)) await this.#options.system.trashPath(path.join(directory, name)).catch(failed);
+    let isAnyKept = false;
+    for (const name of names.filter((wanted) => movable.has(wanted))) {
+      if (copy && !(await isCoveredByCopy(directory, name, copy).catch(failed))) isAnyKept = true;
+      else await this.#options.system.trashPath(path.join(directory, name)).catch(failed);
     }
+    if (isAnyKept) throw folderRefusal('changedSinceCopy');
   }
 
   /** In a copy of a cloud folder, also those that are only in the cloud. */
@@ -122,7 +131,7 @@ export class FolderMoves {
 
   async #items(
     project: ProjectEntry,
-    { root, source }: MoveEnds,
+    { root, source }: Move,
     names: readonly string[],
     signal?: AbortSignal,
   ) {
@@ -136,7 +145,7 @@ export class FolderMoves {
     return this.#roots.copyStatus(project, root)?.cloudOnly.map((file) => file.path) ?? [];
   }
 
-  async #ends(project: ProjectEntry, workspaceHandleId: string, names: readonly string[]): Promise<MoveEnds> {
+  async #ends(project: ProjectEntry, workspaceHandleId: string, names: readonly string[]): Promise<Move> {
     const { organizationId } = project;
     const access = this.#roots.access(organizationId);
     const root = await this.#roots.require(project);

@@ -14,7 +14,7 @@ import type { SharedWorkspaceService } from '../shared.ts';
 export interface SystemActions {
   openPath(path: string): Promise<void>;
   /** Shows the entry selected in its folder. */
-  revealPath(path: string): Promise<void>;
+  revealPath(this: void, path: string): Promise<void>;
   trashPath(path: string): Promise<void>;
   copyText(text: string): Promise<void>;
 }

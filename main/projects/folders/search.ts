@@ -8,8 +8,14 @@ const MAX_SEARCH_VISITED = 20_000;
 const MAX_SEARCH_DEPTH = 16;
 const MAX_SEARCH_MATCHES = 200;
 
-/** Entries whose name contains the query, nearest folders first. Links are never followed. */
-export async function searchFolder(directory: string, query: string) {
+/** A file of a cloud copy that is not on disk. */
+export interface CloudOnlyFile {
+  readonly path: string;
+  readonly size: number;
+}
+
+/** Entries whose name contains the query: nearest folders first, those in the cloud last. Links are never followed. */
+export async function searchFolder(directory: string, query: string, inCloud: readonly CloudOnlyFile[] = []) {
   const needle = searchKey(query);
   const matches: ProjectFileSearchView['matches'][number][] = [];
   const folders: EntryPath[] = [[]];
@@ -27,6 +33,14 @@ export async function searchFolder(directory: string, query: string) {
       const facts = await lstat(path.join(directory, ...names)).then(entryFacts, () => null);
       if (facts) matches.push({ path: names, ...facts });
     }
+  }
+  const onDisk = new Set(matches.map((match) => match.path.join('/')));
+  for (const file of inCloud) {
+    const names = file.path.split('/');
+    const isShown = names.length <= MAX_SEARCH_DEPTH && names.every(isEntryName) && !onDisk.has(file.path);
+    if (!isShown || !searchKey(names.at(-1) ?? '').includes(needle)) continue;
+    if (matches.length === MAX_SEARCH_MATCHES) return { matches, truncated: true };
+    matches.push({ path: names, kind: 'file', size: file.size, modifiedAt: null });
   }
   return { matches, truncated: false };
 }

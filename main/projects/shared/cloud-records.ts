@@ -8,7 +8,7 @@ import type {
 import { cloudFolderLocation, isGoogleLocation } from '../drives/locations.ts';
 import type { WorkspaceMarker } from '../markers/marker.ts';
 import type { Member } from './member.ts';
-import { MAX_LABEL_LENGTH, type LinkedEntry } from './state.ts';
+import { isLinked, MAX_LABEL_LENGTH, type LinkedEntry } from './state.ts';
 
 const MAX_HINTS = 1000;
 
@@ -90,12 +90,14 @@ export class CloudRecords {
   }
 
   /** Without the provider's ids colleagues get no copy, and the connector may have been missing at the first try. */
-  async completeLocation(entry: LinkedEntry): Promise<void> {
-    const own = this.#locations?.find(
-      ({ mine, workspaceId }) => mine && workspaceId === entry.marker.workspaceId,
-    );
-    if (own?.location.itemId === undefined)
-      await this.#member.wait(this.#saveLocation(entry).catch(() => undefined));
+  async completeLocations(): Promise<void> {
+    for (const entry of this.#member.state.entries.filter(isLinked)) {
+      const own = this.#locations?.find(
+        ({ mine, workspaceId }) => mine && workspaceId === entry.marker.workspaceId,
+      );
+      if (own?.location.itemId === undefined)
+        await this.#member.wait(this.#saveLocation(entry).catch(() => undefined));
+    }
   }
 
   async #saveLocation({ directory, marker }: LinkedEntry): Promise<void> {

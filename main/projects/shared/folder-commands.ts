@@ -29,7 +29,7 @@ export async function list(member: Member, lookups: MarkerLookups): Promise<Resu
     await discover(member, { recoveryOnly: true, lookup: { lookups, mode: 'continue' } });
   }
   await refreshMembers(member);
-  for (const entry of member.state.entries.filter(isLinked)) await member.cloud.completeLocation(entry);
+  await member.cloud.completeLocations();
   return listing(member);
 }
 

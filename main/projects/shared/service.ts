@@ -102,6 +102,11 @@ export class SharedWorkspaceService {
     return this.#member().cloud.locationsOf(sharedId);
   }
 
+  /** Looks up the cloud ids that linked folders still lack. Not queued: it changes nothing on this device. */
+  async completeLocations(): Promise<void> {
+    await this.#member().cloud.completeLocations();
+  }
+
   resolveDependency(selection: WorkspaceSelection, locate = false): Promise<WorkspaceSelection> {
     return this.#enqueue((member) => resolveDependency(member, selection, locate));
   }

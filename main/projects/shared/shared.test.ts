@@ -123,7 +123,7 @@ test('an invited colleague finds the folder in their own sync of the drive, and 
   const invitationId = await invite(mara, plans, tomas);
   // The folder's ids follow once she has connected SharePoint.
   mara.connector.isConnected = true;
-  await mara.run({ kind: 'list' });
+  await mara.service.completeLocations();
   const away = mara.device.path('away');
   renameSync(mara.device.path(place), away);
   const look = { kind: 'invitation', invitationId, chooseFolder: false };
