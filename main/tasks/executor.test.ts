@@ -165,6 +165,12 @@ describe('a launch', () => {
     },
   );
 
+  test('whose instructions hold a key fails for certain, and sends nothing', async () => {
+    const { id, chat } = await launched({}, `Sign in with sk-${'a1B2'.repeat(10)}.`);
+    await office.pass();
+    expect([await stateOf(id), chat]).toEqual(['error/failed', undefined]);
+  });
+
   test('leaves a task whose folder is elsewhere alone until a folder changes, and tells a member why', async () => {
     let checks = 0;
     let isHere = false;

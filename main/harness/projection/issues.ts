@@ -24,7 +24,8 @@ type Issues = Pick<TransportToolState, 'issues' | 'issuesTruncated'>;
 type Status = ToolOutcomeIssue['status'];
 
 export function projectToolIssues(tool: string, output: string, metadata: PlainRecord): Issues {
-  if (NativeToolNameSchema.safeParse(tool).success) return {};
+  // The skill tools return their refusals as results; other native tools throw.
+  if (NativeToolNameSchema.safeParse(tool).success && !tool.startsWith('ostrel_skills_')) return {};
   const result = recordOf(metadata.structuredContent ?? boundedJson(output, MAX_OUTPUT_LENGTH));
   if (!result) return {};
   const coded = codedFailure(result);

@@ -130,6 +130,7 @@ test.each<[string, string, object, number, boolean?]>([
   ['at most 20', 'crm_x', { failed_items: Array.from({ length: 250 }, () => ({})) }, 20, true],
   ['the call itself', 'crm_x', { ok: false }, 1],
   ["nothing of a native tool's output", 'read', { ok: false }, 0],
+  ['a refused skill edit', 'ostrel_skills_update', { ok: false, error: { code: 'file_conflict' } }, 1],
 ])('issues list %s', (_, tool, output, count, truncated) => {
   const { issues = [], issuesTruncated } = completed(tool, {}, output);
   expect([issues.length, issuesTruncated]).toEqual([count, truncated]);

@@ -1,5 +1,6 @@
 import { HarnessSessionIdSchema } from '../../contracts/harness/identifiers.ts';
 import { HarnessSessionSchema, type HarnessSession } from '../../contracts/harness/sessions.ts';
+import { containsCredentialLikeValue } from '../../contracts/safety/credentials.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import type { TaskLaunchEnd } from '../../repositories/collaboration.ts';
 import { raceSignal } from '../../support/wait.ts';
@@ -48,6 +49,11 @@ export async function continueLaunch(
   }
   if (state.engineWaits.get(launchId) === runtime.generation) throw new TaskAgentRuntimePending();
   if (!(await run.claimCurrent(claimed))) throw superseded();
+  // The relay would refuse the send with a code that leaves its outcome unknown.
+  if (containsCredentialLikeValue(prepared.prompt.text)) {
+    await failLaunch(run, claimed, 'launch_failed');
+    throw unavailable('This task seems to hold a password or key. Reset it and take that part out.');
+  }
   const closingReplyHold = holdClosingReply(run, claimed);
   const chat = (await observeChat(run, claimed)) ?? (await createChat(run, claimed, prepared));
   const record = journal.amend(claimed, { sessionId: chat.id, phase: 'ready' });

@@ -1,3 +1,4 @@
+import { containsCredentialLikeValue } from '../../../main/contracts/safety/credentials.ts';
 import type { Texts } from '../../i18n/texts.ts';
 import { momentText } from '../../rules/days.ts';
 import type { Launch } from './agent/context.tsx';
@@ -34,7 +35,9 @@ interface Reader {
   /** The stage that the item of a blocked task has yet to reach. */
   readonly awaitedStage?: string | undefined;
   /** The run's chat, when it lies on this computer, with what its agent asks there. */
-  readonly chat?: { readonly needsApproval: boolean; readonly question: string | undefined } | undefined;
+  readonly chat?:
+    | { readonly isWorking: boolean; readonly needsApproval: boolean; readonly question: string | undefined }
+    | undefined;
   readonly launch?: Launch | undefined;
   readonly now: Date;
   readonly texts: Pick<Texts, 't' | 'date'>;
@@ -80,9 +83,10 @@ export function taskCard(task: Task, reader: Reader): Card | null {
         again,
       );
     case 'error':
+      if (holdsSecret(task)) return secretCard(reader, able('reset', t('taskAgent.reset'), 'reset_agent'));
       return {
         tone: 'critical',
-        title: t('tasks.cards.failed'),
+        title: t(task.executionError === 'launch_failed' ? 'taskAgent.notStarted' : 'tasks.cards.failed'),
         text: t(failureText(task)),
         steps: [...again, ...chat],
       };
@@ -123,7 +127,26 @@ function chatSteps({ chat }: Reader, label: string): readonly CardStep[] {
   return chat ? [{ kind: 'open_chat', label }] : [];
 }
 
+/** No such text is sent to an agent. */
+function holdsSecret({ execution, instructions }: Task): boolean {
+  return execution !== 'user' && containsCredentialLikeValue(instructions);
+}
+
+function secretCard({ texts: { t } }: Reader, steps: readonly CardStep[]): Card {
+  return { tone: 'critical', title: t('taskAgent.notStarted'), text: t('taskAgent.secret'), steps };
+}
+
+function workingCard(reader: Reader): Card {
+  const { t } = reader.texts;
+  return {
+    tone: 'agent',
+    title: t('tasks.cards.working'),
+    steps: chatSteps(reader, t('taskAgent.openChat')),
+  };
+}
+
 function failureText({ executionError }: Task) {
+  if (executionError === 'launch_failed') return 'taskAgent.stages.dispatch';
   if (executionError === 'retry_exhausted') return 'tasks.cards.gaveUp';
   return executionError === 'outcome_unknown' ? 'taskAgent.outcomeUnknown' : 'tasks.cards.failedText';
 }
@@ -146,6 +169,8 @@ function attentionCard(
     chat,
   } = reader;
   const isReview = task.attentionKind === 'review';
+  // Offline, the cloud does not hear that the member has answered.
+  if (!isReview && chat?.isWorking) return workingCard(reader);
   const isMine = isReview ? steps.length > 0 : task.owner.id === userId;
   if (!isMine) {
     const person = (isReview ? task.reviewer : null) ?? task.owner;
@@ -173,13 +198,7 @@ function openCard(task: Task, reader: Reader, finish: readonly CardStep[]): Card
     launch,
     texts: { t },
   } = reader;
-  if (statusGroup(task) === 'agent_working') {
-    return {
-      tone: 'agent',
-      title: t('tasks.cards.working'),
-      steps: chatSteps(reader, t('taskAgent.openChat')),
-    };
-  }
+  if (statusGroup(task) === 'agent_working') return workingCard(reader);
   if (launch === 'launching' || (task.status === 'in_progress' && task.runStatus === 'starting')) {
     return { tone: 'agent', title: t('taskAgent.starting'), steps: [] };
   }
@@ -200,6 +219,7 @@ function openCard(task: Task, reader: Reader, finish: readonly CardStep[]): Card
       steps: finish,
     };
   }
+  if (start && holdsSecret(task)) return secretCard(reader, finish);
   const begin: readonly CardStep[] = !start
     ? []
     : task.execution === 'user'

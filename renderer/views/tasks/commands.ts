@@ -5,6 +5,7 @@ import { useIntent } from '../../data/intent.ts';
 import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
+import { focusView } from '../../parts/focus.ts';
 import { useToast } from '../../parts/toasts.tsx';
 import { useRepair } from './agent/context.tsx';
 import type { Task } from './task.ts';
@@ -67,10 +68,11 @@ export function useTaskSteps() {
       const refusal = await attempt(step);
       if (!refusal) return;
       if (step.kind === 'accept_share' || step.kind === 'launch_agent' || step.kind === 'retry_agent') {
-        if (
-          await repair.offer({ target: { kind: 'task', id: step.taskId }, onReady: () => readings.refresh() })
-        )
-          return;
+        const onReady = () => {
+          readings.refresh();
+          focusView();
+        };
+        if (await repair.offer({ target: { kind: 'task', id: step.taskId }, onReady })) return;
       }
       const action = { label: t('common.retry'), run: () => void start(step) };
       toast({ tone: 'critical', text: refusal.text, ...(refusal.again && { action }) });

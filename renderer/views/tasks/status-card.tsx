@@ -36,6 +36,7 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
   useRelaunchUnstarted(task);
   const wait = session && waits.get(session.id)?.[0];
   const chat = session && {
+    isWorking: !wait && (session.state === 'running' || session.state === 'retrying'),
     needsApproval: wait !== undefined && isApproval(wait),
     question:
       wait &&

@@ -20,6 +20,7 @@ const PERSON = { id: 'me', name: 'Mara', initials: 'M' };
 const TASK = {
   id: 't1',
   title: 'Order bags',
+  instructions: '',
   owner: PERSON,
   reviewer: null,
   status: 'not_started',

@@ -12,11 +12,15 @@ const TASK = {
 };
 const WAITING = { status: 'needs_attention', attentionKind: 'input', allowedActions: ['complete', 'reset'] };
 const NOT_STARTED = { status: 'not_started', allowedActions: ['start'] };
-const chat = { needsApproval: true, question: 'Run a command' };
+const SECRET = { instructions: `Sign in with sk-${'a1B2'.repeat(10)}.` };
+const chat = { isWorking: false, needsApproval: true, question: 'Run a command' };
 
 test.each<[string, object, object, string[]]>([
   ['a question is answered in its chat', WAITING, { chat }, ['open_chat', 'complete']],
   ['without the chat on this computer the task can start again', WAITING, {}, ['retry_agent', 'complete']],
+  ['an answer that the cloud has not heard of', WAITING, { chat: { isWorking: true } }, ['open_chat']],
+  ['instructions with a key cannot start', { ...NOT_STARTED, ...SECRET }, {}, []],
+  ['nor start again', { status: 'error', allowedActions: ['reset'], ...SECRET }, {}, ['reset_agent']],
   ['a failed run', { status: 'error', allowedActions: ['reset'] }, { chat }, ['retry_agent', 'open_chat']],
   ['a launch under way is not offered twice', NOT_STARTED, { launch: 'launching' }, []],
   [

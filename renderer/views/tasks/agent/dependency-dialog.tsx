@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, CircleDashed } from 'lucide-react';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type {
   DependencyCommand,
   DependencyReport,
@@ -31,6 +31,7 @@ export default function DependencyDialog({
   const [report, setReport] = useState<DependencyReport | null>(null);
   const [working, setWorking] = useState<Request['action'] | null>(null);
   const [refusal, setRefusal] = useState<string | null>(null);
+  const summary = useRef<HTMLDivElement>(null);
 
   const send = async (request: Request) => {
     if (working) return;
@@ -45,6 +46,8 @@ export default function DependencyDialog({
       );
     }
     setReport(outcome.value);
+    // The button that was pressed may go with the old report.
+    if (request.action !== 'check') summary.current?.focus();
     if (request.action !== 'install' || !outcome.value.ready) return;
     readings.refresh();
     onClose();
@@ -58,7 +61,7 @@ export default function DependencyDialog({
     <Dialog title={t('taskAgent.repair.title')} width={520} onClose={onClose}>
       {!report && !refusal && <SkeletonRows count={3} />}
       {report && (
-        <div role="status">
+        <div ref={summary} role="status" tabIndex={-1}>
           <DialogText>{t(report.ready ? 'taskAgent.repair.ready' : 'taskAgent.repair.text')}</DialogText>
         </div>
       )}
