@@ -74,6 +74,9 @@ test('a member connects in the browser; an agent reads, writes and saves a file'
   const file = await savedFile('Two Hills,Arabica');
   expect(path.basename(file)).toBe('supplier-prices.csv');
   expect(await readFile(file, 'utf8')).toMatch(/^Supplier,Bean.*9\.40\n$/s);
+  await page.click('link', 'supplier-prices.csv');
+  await page.find('cell', 'Two Hills');
+  await page.click('button', 'Close the panel');
   expect(await chat.ask(`read ${file}`)).toContain('Northlight,Arabica,14.20');
 }, 180_000);
 

@@ -72,8 +72,17 @@ test('an administrator makes a connector of a service’s metadata', async () =>
   await page.click('checkbox', 'Customers');
   await page.click('button', 'Test and go on');
   await page.find('StaticText', /Records read from Customers: 3/);
+  await fill('Name of the connector', 'warehouse');
+  await page.find('StaticText', 'Another connector has this name.');
   await fill('Name of the connector', 'Sales');
-  await page.press('Enter');
+  await page.press('Escape');
+  await page.find('dialog', 'Leave the setup?');
+  await page.click('button', 'Back');
+  await desktop.loseNetwork();
+  await page.click('button', 'Save as draft');
+  await page.find('StaticText', /^Connectors need a connection/);
+  await desktop.control.reset();
+  await page.click('button', 'Save as draft');
   await page.find('StaticText', /^Sales is saved as a draft/);
   await closeSettings();
 
@@ -137,14 +146,9 @@ test('the administrator adds a data set and shares a login, which nobody then ty
   await page.find('StaticText', 'Uses an account that your organization shares.');
   await closeSettings();
 
+  // The changed catalogue restarts the engine just as this chat is made.
   await chat.openNew();
-  await chat.say('export OrderLines from Sales');
-  // The changed catalogue restarts the engine. If that cuts the making of the chat short, the member sends again.
-  await vi.waitFor(async () => {
-    if ((await page.findAll('alert')).length > 0 && (await chat.draft()) !== '') await page.press('Enter');
-    expect(await chat.prompts()).toHaveLength(1);
-  }, PATIENCE);
-  expect(await chat.answer()).toContain('I exported all 250 records.');
+  expect(await chat.ask('export OrderLines from Sales')).toContain('I exported all 250 records.');
   expect(existsSync(credentialFile())).toBe(false);
   expect(await desktop.filesWith(password)).toEqual([]);
 }, 240_000);

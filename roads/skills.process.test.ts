@@ -43,6 +43,19 @@ async function overwrite(file: string, text: string): Promise<void> {
   await mara.page.type(text);
 }
 
+/** Goes past the editor, as the member's other computer would. */
+async function publishElsewhere(title: string, file: string, content: string): Promise<void> {
+  await mara.page.evaluate(`(async ({ title, ...change }) => {
+    const { product } = ostrelDesktop;
+    const { value } = await product['chat.catalog']({});
+    const { libraryBranchId: branchId } = value.value.skills.find(({ label }) => label === title);
+    const { revision, contentHash } = (await product['library.load']({ branchId })).value.value;
+    const expected = { expectedBranchRevision: revision, expectedBranchContentHash: contentHash };
+    const command = { kind: 'update_skill_file', branchId, ...expected, ...change };
+    await product['library.execute']({ command }, crypto.randomUUID());
+  })(${JSON.stringify({ title, path: file, content })})`);
+}
+
 async function expectUsable({ page }: Desktop): Promise<void> {
   await page.evaluate(await readFile(AXE, 'utf8'));
   const violations = `axe.run(document, { rules: { 'color-contrast': { enabled: false } } })
@@ -74,6 +87,23 @@ test('a member imports a folder, is told what is wrong with an edit, and publish
   expect(await page.evaluate("document.querySelector('article textarea').value")).toBe('No header');
 });
 
+test('an edit that was overtaken is not published unseen, and a change to another file raises no alarm', async () => {
+  const { page } = mara;
+  const texts = `[...document.querySelectorAll('article textarea')].map(({ value }) => value)`;
+  await page.click('button', 'references/ratio.md');
+  await overwrite('references/ratio.md', '65 g to the litre');
+  await publishElsewhere('brew-guide', 'references/ratio.md', '70 g');
+  await page.click('button', 'Publish this file');
+  await page.find('textbox', 'Newer version');
+  expect(await page.evaluate(texts)).toEqual(['65 g to the litre', '70 g']);
+  await expectUsable(mara);
+  await page.click('button', 'Publish this file');
+  await page.find('StaticText', /^Published/);
+
+  await page.click('button', /^SKILL\.md Not published yet/);
+  expect(await page.evaluate(texts)).toEqual(['No header']);
+});
+
 test("a colleague's agent on another computer loads the shared skill and reads its file", async () => {
   await mara.page.click('button', 'Share');
   await mara.page.click('combobox', 'Share with');
@@ -83,6 +113,9 @@ test("a colleague's agent on another computer loads the shared skill and reads i
   await mara.page.press('Escape');
 
   const { page } = priya;
+  // Opening a view refreshes at most every ten seconds.
+  await page.click('button', /^Priya/);
+  await page.click('menuitem', /^Refresh/);
   await page.click('button', 'Library');
   await page.find('StaticText', 'brew-guide');
   await page.evaluate(
@@ -97,7 +130,7 @@ test("a colleague's agent on another computer loads the shared skill and reads i
   await expectUsable(priya);
   await page.press('Enter');
   await page.find('button', 'Remove brew-guide');
-  expect(await chat.ask('references/ratio.md')).toContain('60 g to the litre');
+  expect(await chat.ask('references/ratio.md')).toContain('65 g to the litre');
   expect(JSON.stringify(await mara.control.modelRequests())).toContain('/brew-guide → load_capabilities');
 });
 
@@ -110,7 +143,7 @@ test('one skill that cannot be repaired keeps no agent from starting, and an edi
   const chat = new ChatScreen(priya.page);
   await chat.openNew();
   const answer = await chat.ask('use skill brew-guide references/ratio.md');
-  expect(answer).toContain('60 g to the litre');
+  expect(answer).toContain('65 g to the litre');
   expect(answer).not.toContain('salt');
   expect(await chat.ask('use skill house-style')).toContain('could not load');
 });

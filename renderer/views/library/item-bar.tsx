@@ -45,6 +45,7 @@ function WorkflowTemplateName({ branchId }: { readonly branchId: string }) {
           maxLength={240}
           value={draft.title}
           className={classes(css.itemName, css.rename)}
+          onBlur={({ currentTarget }) => currentTarget.parentElement?.scrollTo(0, 0)}
           onChange={(title) => store.edited((template) => ({ ...template, title }))}
         />
       ) : (

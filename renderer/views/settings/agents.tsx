@@ -12,6 +12,7 @@ import { Pill } from '../../parts/status.tsx';
 import { useChats } from '../chats/state/context.tsx';
 import { resultOf } from '../chats/state/relay.ts';
 import { Row, SettingsMissing, useDeviceSettings } from './rows.tsx';
+import { SystemPermissions } from './system-permissions.tsx';
 import css from './settings.module.css';
 
 const CHAT_SWITCHES = [
@@ -87,6 +88,7 @@ export function PermissionSettings() {
   };
   return (
     <>
+      <SystemPermissions />
       <Row name={t('chats.settings.agentPermissions')} text={t('chats.settings.agentPermissionsText')}>
         <Button small onClick={() => setConfirming(true)}>
           {t('chats.settings.reset')}

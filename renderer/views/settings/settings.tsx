@@ -1,6 +1,16 @@
 import { Dialog as Layer, DialogHeading } from '@ariakit/react/dialog';
 import { Tab, TabList, TabPanel, TabProvider } from '@ariakit/react/tab';
-import { BrainCircuit, Cloud, Languages, MessagesSquare, Palette, Plug, ShieldCheck, X, type LucideIcon } from 'lucide-react';
+import {
+  BrainCircuit,
+  Cloud,
+  Languages,
+  MessagesSquare,
+  Palette,
+  Plug,
+  ShieldCheck,
+  X,
+  type LucideIcon,
+} from 'lucide-react';
 import type { ComponentType, CSSProperties } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import type { PlainTextKey } from '../../i18n/texts.ts';
@@ -32,7 +42,13 @@ const SECTIONS: readonly Section[] = [
 ];
 
 /** Every change acts and is kept at once; there is nothing to save. */
-export function SettingsDialog({ onClose }: { readonly onClose: () => void }) {
+export function SettingsDialog({
+  section,
+  onClose,
+}: {
+  readonly section: string;
+  readonly onClose: () => void;
+}) {
   const { t } = useTexts();
   return (
     <Layer
@@ -42,7 +58,7 @@ export function SettingsDialog({ onClose }: { readonly onClose: () => void }) {
       className={classes(dialog.dialog, css.dialog)}
       style={{ '--dialog-width': '980px' } as CSSProperties}
     >
-      <TabProvider defaultSelectedId="look" orientation="vertical">
+      <TabProvider defaultSelectedId={section} orientation="vertical">
         <div className={css.sections}>
           <DialogHeading>{t('settings.title')}</DialogHeading>
           <TabList aria-label={t('settings.title')} style={{ display: 'contents' }}>

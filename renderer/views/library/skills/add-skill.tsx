@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState, type FormEvent } from 'react';
 import { z } from 'zod';
 import { useDraft } from '../../../app/drafts.tsx';
+import { useReading } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { Dialog, DialogActions } from '../../../parts/dialog.tsx';
@@ -41,6 +42,8 @@ function NewSkill({ onAdded, onClose }: AddProps) {
   const [fault, setFault] = useState<string | null>(null);
   const { description, instructions } = draft;
   const title = skillNameOf(draft.name);
+  const skills = useReading('chat.catalog', {}).value?.skills;
+  const isTaken = title !== '' && skills?.some(({ label }) => skillNameOf(label) === title);
   const isComplete = [title, description, instructions].every((text) => text.trim() !== '');
   const create = async (event: FormEvent) => {
     event.preventDefault();
@@ -66,7 +69,7 @@ function NewSkill({ onAdded, onClose }: AddProps) {
           autoFocus
           required
           label={t('skills.form.name')}
-          note={t('skills.form.nameNote')}
+          note={t(isTaken ? 'skills.form.nameTaken' : 'skills.form.nameNote')}
           maxLength={64}
           value={draft.name}
           onChange={({ currentTarget }) => setDraft({ ...draft, name: currentTarget.value })}

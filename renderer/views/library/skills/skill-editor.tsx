@@ -168,10 +168,12 @@ function OpenFile({ skill, file, edits }: OpenFileProps) {
           </ul>
         </div>
       )}
-      {edit && edit.base !== skill.contentHash ? (
-        <FaultLine>{t('skills.editor.overtaken')}</FaultLine>
-      ) : (
-        refusal?.fault && <FaultLine>{refusal.fault}</FaultLine>
+      {refusal?.fault && <FaultLine>{refusal.fault}</FaultLine>}
+      {edit && edit.base !== shownText(file.content) && (
+        <>
+          <FaultLine>{t('skills.editor.overtaken')}</FaultLine>
+          <textarea readOnly aria-label={t('skills.editor.newer')} value={shownText(file.content)} />
+        </>
       )}
       {edits.draftWarning}
       {discarding && (

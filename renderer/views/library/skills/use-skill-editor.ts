@@ -7,9 +7,9 @@ import { settle, type Fault } from '../../../data/outcome.ts';
 import type { LibraryItem } from '../items.ts';
 import { useSkillCommands } from './commands.ts';
 
-/** For each edited file its text, and the version of the skill that it was written against. */
+/** For each edited file its text, and the published text that it was begun from. */
 const EditsSchema = z.array(z.object({ path: z.string(), text: z.string(), base: z.string() }));
-export type FileEdit = z.infer<typeof EditsSchema>[number];
+type FileEdit = z.infer<typeof EditsSchema>[number];
 
 /** The skill's files, read again whenever the Library has a newer revision or the connection comes back. */
 export function useSkillPackage({ id: branchId, revision }: LibraryItem) {
@@ -57,7 +57,7 @@ export function useFileEdits(skill: LibraryItem, onPublished: (skill: LibraryIte
   }
 
   function change(file: LibraryFile, text: string): void {
-    const edit = { path: file.path, text, base: editOf(file)?.base ?? skill.contentHash };
+    const edit = { path: file.path, text, base: editOf(file)?.base ?? shownText(file.content) };
     store(text === shownText(file.content) ? others(file.path) : [...others(file.path), edit]);
   }
 
@@ -88,9 +88,7 @@ export function useFileEdits(skill: LibraryItem, onPublished: (skill: LibraryIte
       setRefusal({ path, findings: next.diagnostics });
       return false;
     }
-    const rebased = (edit: FileEdit) =>
-      edit.base === skill.contentHash ? { ...edit, base: next.contentHash } : edit;
-    store(others(path).map(rebased));
+    store(others(path));
     onPublished(next);
     return true;
   }

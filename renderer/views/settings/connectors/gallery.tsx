@@ -1,7 +1,7 @@
 import { Check, CircleAlert, Hourglass, type LucideIcon } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type ComponentProps } from 'react';
 import type { IntegrationView } from '../../../../main/contracts/product-api/integrations/integrations.ts';
-import { useIsCloudUnreachable, useReading } from '../../../data/context.tsx';
+import { useIsCloudUnreachable, useReading, useRuntime } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import type { PlainTextKey } from '../../../i18n/texts.ts';
 import { Button } from '../../../parts/button.tsx';
@@ -31,11 +31,17 @@ const BADGES: Readonly<Record<IntegrationView['status'], Badge>> = {
   unavailable: { label: 'connectors.status.unavailable' },
 };
 
+/** A login on this computer is saved untested, and stays after the service has rejected it. */
+const LOGIN_SAVED: Badge = { label: 'connectors.status.saved', icon: Check };
+
 /** The connectors that the member may use, each with its account. */
 export function ConnectorGallery() {
   const { t } = useTexts();
   const { value: connectors, fault, loading, reload } = useReading('integrations.list', LIST);
   const offline = useIsCloudUnreachable() || fault === 'offline';
+  const { cloud } = useRuntime();
+  // An administrator may just have activated a connector.
+  useEffect(() => cloud.refreshThrottled(), [cloud]);
   // Nothing tells this computer when a sign-in in the browser has ended.
   const waiting = connectors?.some(({ status }) => status === 'authorizing') === true && !loading;
   useEffect(() => {
@@ -77,7 +83,7 @@ function Tile({ connector }: { readonly connector: IntegrationView }) {
   const [refusal, setRefusal] = useState<string | null>(null);
   const heading = useId();
   const way = wayToConnect(connector);
-  const badge = BADGES[status];
+  const badge = way === 'device' && status === 'connected' && canConnect ? LOGIN_SAVED : BADGES[status];
   const remark = remarkOf(connector);
   const hasTools = status === 'connected' || connector.allowedToolCount > 0;
 
@@ -123,7 +129,6 @@ function Tile({ connector }: { readonly connector: IntegrationView }) {
         {canConnect && (
           <Button
             small
-            look={status === 'connected' || status === 'authorizing' ? 'outlined' : 'filled'}
             working={working}
             onClick={() => void begin()}
             {...named(t(connectLabel(connector)))}

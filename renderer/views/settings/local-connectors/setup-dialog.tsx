@@ -1,11 +1,14 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { MAXIMUM_ENUM_VALUES } from '../../../../main/contracts/connectors/definition-shape.ts';
 import type { LocalConnectorSetupOutcome } from '../../../../main/contracts/ipc/connector-setup.ts';
+import { useReading } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Switcher } from '../../../parts/choices.tsx';
-import { Dialog, DialogText } from '../../../parts/dialog.tsx';
+import { Confirmation, Dialog, DialogText } from '../../../parts/dialog.tsx';
 import { TextField } from '../../../parts/field.tsx';
+import { focusSoon } from '../../../parts/focus.ts';
 import { Select } from '../../../parts/menu.tsx';
+import { LIST } from '../connectors/connection.ts';
 import { DataSetChoice } from './data-sets.tsx';
 import css from './local-connectors.module.css';
 import { EMPTY_LOGIN } from './login-fields.tsx';
@@ -18,9 +21,9 @@ const WIDTH = 560;
 export function NewConnectorDialog({ onClose }: { readonly onClose: () => void }) {
   const { t } = useTexts();
   return (
-    <Dialog title={t('connectorSetup.add')} width={WIDTH} persistent onClose={onClose}>
-      <SetupSteps existing={null} onClose={onClose} />
-    </Dialog>
+    <SetupDialog title={t('connectorSetup.add')} onClose={onClose}>
+      {(onUnsaved) => <SetupSteps existing={null} onUnsaved={onUnsaved} onClose={onClose} />}
+    </SetupDialog>
   );
 }
 
@@ -34,11 +37,48 @@ export function UpdateDialog({ serverId, name, onClose }: UpdateDialogProps) {
   const { t } = useTexts();
   const { target, refusal, reload } = useTarget(() => ostrelLocalConnectorSetup.updateTarget({ serverId }));
   return (
-    <Dialog title={t('connectorSetup.updateTitle', { name })} width={WIDTH} persistent onClose={onClose}>
-      {target ? (
-        <SetupSteps existing={{ ...target, serverId }} onClose={onClose} />
-      ) : (
-        <LoadingStep refusal={refusal} onRetry={reload} onClose={onClose} />
+    <SetupDialog title={t('connectorSetup.updateTitle', { name })} onClose={onClose}>
+      {(onUnsaved) =>
+        target ? (
+          <SetupSteps existing={{ ...target, serverId }} onUnsaved={onUnsaved} onClose={onClose} />
+        ) : (
+          <LoadingStep refusal={refusal} onRetry={reload} onClose={onClose} />
+        )
+      }
+    </SetupDialog>
+  );
+}
+
+interface SetupDialogProps {
+  readonly title: string;
+  readonly onClose: () => void;
+  readonly children: (onUnsaved: (isUnsaved: boolean) => void) => ReactNode;
+}
+
+/** A setup holds a login, so it is not kept as a draft; Escape asks before it is dropped. */
+function SetupDialog({ title, onClose, children }: SetupDialogProps) {
+  const { t } = useTexts();
+  const [isUnsaved, setUnsaved] = useState(false);
+  const [isAsking, setAsking] = useState(false);
+  const [opener] = useState(() => document.activeElement as HTMLElement | null);
+  // Two dialogs that close at once do not give the focus back by themselves.
+  const leave = () => {
+    onClose();
+    focusSoon(() => opener);
+  };
+  return (
+    <Dialog title={title} width={WIDTH} persistent onClose={isUnsaved ? () => setAsking(true) : onClose}>
+      {children(setUnsaved)}
+      {isAsking && (
+        <Confirmation
+          critical
+          title={t('connectorSetup.leaveTitle')}
+          text={t('connectorSetup.leaveText')}
+          action={t('connectorSetup.leave')}
+          decline={t('common.back')}
+          onConfirm={leave}
+          onClose={() => setAsking(false)}
+        />
       )}
     </Dialog>
   );
@@ -46,11 +86,12 @@ export function UpdateDialog({ serverId, name, onClose }: UpdateDialogProps) {
 
 interface SetupStepsProps {
   readonly existing: (Answer<'updateTarget'> & { readonly serverId: string }) | null;
+  readonly onUnsaved: (isUnsaved: boolean) => void;
   readonly onClose: () => void;
 }
 
 /** Read the service, choose data sets and test one, save. What was typed outlasts every step back and every failure. */
-function SetupSteps({ existing, onClose }: SetupStepsProps) {
+function SetupSteps({ existing, onUnsaved, onClose }: SetupStepsProps) {
   const { t } = useTexts();
   const { run, working, refusal, clear } = useSteps();
   const [service, setService] = useState<TypedService>({
@@ -68,6 +109,12 @@ function SetupSteps({ existing, onClose }: SetupStepsProps) {
   const [tools, setTools] = useState<'query' | 'per_data_set'>('query');
   const [isDone, setDone] = useState(false);
   const shared = { working, refusal };
+  const isUnsaved = !isDone && (reading !== null || service.address !== (existing?.serviceAddress ?? ''));
+  useLayoutEffect(() => onUnsaved(isUnsaved), [isUnsaved, onUnsaved]);
+  // Members and agents tell connectors apart by name alone.
+  const isNameTaken = useReading('integrations.list', LIST).value?.some(
+    (connector) => connector.name.toLowerCase() === name.trim().toLowerCase(),
+  );
 
   if (isDone) {
     const text = existing
@@ -166,7 +213,7 @@ function SetupSteps({ existing, onClose }: SetupStepsProps) {
       {...shared}
       action={t(existing ? 'connectorSetup.update' : 'connectorSetup.propose')}
       leave={t('common.back')}
-      ready={existing !== null || name.trim() !== ''}
+      ready={existing !== null || (name.trim() !== '' && !isNameTaken)}
       onSubmit={save}
       onLeave={back(setTested)}
     >
@@ -180,6 +227,7 @@ function SetupSteps({ existing, onClose }: SetupStepsProps) {
         <>
           <TextField
             label={t('connectorSetup.name')}
+            fault={isNameTaken ? t('connectorSetup.nameTaken') : null}
             maxLength={160}
             readOnly={working}
             value={name}

@@ -4,7 +4,7 @@ import type {
   LocalConnectorSetupFailure,
   LocalConnectorSetupOutcome,
 } from '../../../../main/contracts/ipc/connector-setup.ts';
-import { useIsCloudUnreachable } from '../../../data/context.tsx';
+import { useIsCloudUnreachable, useRuntime } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import type { PlainTextKey } from '../../../i18n/texts.ts';
 
@@ -34,6 +34,7 @@ function failureKey({ code, issue }: Extract<Outcome<never>, { ok: false }>, off
 /** Runs one step of a setup at a time, and words its failure. */
 export function useSteps() {
   const { t } = useTexts();
+  const { cloud } = useRuntime();
   const offline = useIsCloudUnreachable();
   const [working, setWorking] = useState(false);
   const [failure, setFailure] = useState<Extract<Outcome<never>, { ok: false }> | null>(null);
@@ -44,7 +45,10 @@ export function useSteps() {
       () => ({ ok: false, code: 'unexpected_status', issue: null }) as const,
     );
     setWorking(false);
-    if (!outcome.ok) setFailure(outcome);
+    if (outcome.ok) return outcome;
+    setFailure(outcome);
+    // The code does not say whether the cloud refused or is out of reach; a refresh finds out.
+    if (CLOUD_FAILURES.has(outcome.code)) void cloud.refresh();
     return outcome;
   };
   return { run, working, refusal: failure && t(failureKey(failure, offline)), clear: () => setFailure(null) };
