@@ -18,6 +18,12 @@ const running = async () => (await mara.processes()).map(({ command }) => comman
 const click = async (page: PageDriver, role: string, name: string | RegExp, button?: 'right') =>
   desk.click(await page.locateOnScreen(role, name), button);
 
+/** A window is listed before the window manager has activated it. Until then keys go elsewhere. */
+async function active(title: string, page?: PageDriver): Promise<void> {
+  await eventually(() => desk.activeTitle()).toBe(title);
+  if (page) await eventually(() => page.evaluate('document.hasFocus()')).toBe(true);
+}
+
 async function start(): Promise<void> {
   await mara.start();
   await mara.page.send('Emulation.clearDeviceMetricsOverride');
@@ -27,6 +33,7 @@ async function panel(): Promise<PageDriver> {
   await eventually(() => desk.titles()).toContain('Ostrel Runtime');
   const page = driveInstance(mara.dataFolder, (await ask('panel')) as number);
   await page.find('button', 'Quit Ostrel Runtime');
+  await active('Ostrel Runtime', page);
   return page;
 }
 
@@ -44,6 +51,7 @@ describe.skipIf(display === null)('on a screen', () => {
 
   test('the window has the mark as its icon, and a field can be cut and pasted with the mouse', async () => {
     const { page } = mara;
+    await active('Ostrel', page);
     await eventually(() => desk.icon()).toContain(SUN);
     await click(page, 'textbox', /mail/i);
     await desk.press('shift+Escape', 'a', 'b', 'ctrl+a');
@@ -51,7 +59,10 @@ describe.skipIf(display === null)('on a screen', () => {
     await eventually(typed).toBe('ab');
 
     await click(page, 'textbox', /mail/i, 'right');
-    await desk.press('Escape', 'ctrl+a', 'Menu');
+    await page.find('menuitem', 'Paste');
+    await desk.press('Escape');
+    await eventually(() => page.findAll('menu')).toEqual([]);
+    await desk.press('ctrl+a', 'Menu');
     await click(page, 'menuitem', 'Cut');
     await eventually(typed).toBe('');
     await click(page, 'textbox', 'Password', 'right');
@@ -60,18 +71,6 @@ describe.skipIf(display === null)('on a screen', () => {
     await eventually(typed).toBe('ab');
     expect(await page.findAll('menu')).toEqual([]);
     expect(await desk.titles()).toEqual(['Ostrel']);
-  });
-
-  test('closing the window brings the panel, whose entries work', async () => {
-    await desk.press('alt+F4');
-    await eventually(() => desk.titles()).toEqual(['Ostrel Runtime']);
-    await click(await panel(), 'button', 'Debug Runtime…');
-    await eventually(() => desk.titles()).toEqual([expect.stringMatching(/diagnostics/i)]);
-    await eventually(() => desk.icon()).toContain(SUN);
-    await desk.press('alt+F4');
-    await panel();
-    await desk.press('Return');
-    await eventually(() => desk.titles()).toEqual(['Ostrel']);
   });
 
   test('the panel opens from the window, comes back after a crash of the browser, and quits', async () => {
@@ -86,10 +85,23 @@ describe.skipIf(display === null)('on a screen', () => {
     await eventually(running).toEqual([]);
   });
 
-  test('Control+Q quits', async () => {
+  test('closing the window brings the panel, whose entries work', async () => {
     await start();
-    await click(mara.page, 'textbox', /mail/i);
-    await desk.press('ctrl+q');
-    await eventually(running).toEqual([]);
+    await active('Ostrel', mara.page);
+    await desk.press('alt+F4');
+    await eventually(() => desk.titles()).toEqual(['Ostrel Runtime']);
+    await click(await panel(), 'button', 'Debug Runtime…');
+    await eventually(() => desk.titles()).toEqual([expect.stringMatching(/diagnostics/i)]);
+    await active('Ostrel Runtime Diagnostics');
+    await eventually(() => desk.icon()).toContain(SUN);
+    await desk.press('alt+F4');
+    await panel();
+    await desk.press('Return');
+    await eventually(() => desk.titles()).toEqual(['Ostrel']);
+  });
+
+  test('Control+Q quits', async () => {
+    // Under a slow window manager a restored window is mapped twice, and input in between goes to the desktop.
+    await eventually(() => desk.press('ctrl+q').then(running)).toEqual([]);
   });
 });

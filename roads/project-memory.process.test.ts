@@ -59,7 +59,7 @@ async function signedInApplication() {
     },
     settings: {
       mode: 'development',
-      environment: runtimeSettings(backend),
+      environment: { ...runtimeSettings(backend), OSTREL_DEVELOPMENT_MEMORY_PASS: 'off' },
       identity: { buildFlavor: 'semilocal', authCallbackUrl: 'ostrel://auth/callback' },
       userDataPath: path.join(folder, 'data'),
       homePath: path.join(folder, 'home'),
@@ -96,8 +96,7 @@ async function signedInApplication() {
 
 test('a member’s chat is digested, and the memory agent turns the digest into facts', async () => {
   const { application, control, log, organizationId } = await signedInApplication();
-  const { catalog, chat, harness, memory, projects } = await application.agents.load();
-  await memory.scheduler.stop();
+  const { catalog, chat, harness, projects } = await application.agents.load();
   const { relay } = harness;
   const { projectDirectory, projectWorkspaces } = projects;
   const project = await vi.waitUntil(

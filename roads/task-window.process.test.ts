@@ -66,6 +66,7 @@ test('a task without a title is named, started, answered from Pending and reset'
   await mara.page.click('button', /^Pending/);
   await clickInRow('Choose the roast', 'Answer');
   expect(await chat.card()).toContain('Which roast?');
+  expect(await chat.prompts()).toEqual(['ask me Which roast? Light, Dark then write roast.txt: chosen']);
   await mara.page.click('radio', /Dark/);
   await mara.page.click('button', 'Answer');
   await chat.answer();
@@ -74,6 +75,7 @@ test('a task without a title is named, started, answered from Pending and reset'
 
   await chat.choose('Open task');
   await mara.page.find('region', 'Ostrel asks for your review');
+  await until(`document.activeElement.matches('[data-panel]')`);
   await chat.choose('Reset agent');
   await mara.page.click('button', 'Reset agent');
   await mara.page.find('button', 'Start the agent');

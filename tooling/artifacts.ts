@@ -32,6 +32,7 @@ import {
 import { resolveOpenCodeArtifactPlatform } from '../main/engine/resources.ts';
 import { sha256 } from '../main/support/digest.ts';
 import { CommandError } from './command.ts';
+import { embedTexts } from './embed-texts.ts';
 import { fingerprint } from './outputs.ts';
 import { ROOT } from './tool.ts';
 
@@ -62,11 +63,13 @@ interface Artifact {
   readonly manifest: (directory: string) => object;
 }
 
-const platform = () => resolveOpenCodeArtifactPlatform(process.platform, process.arch);
+export const platform = () => resolveOpenCodeArtifactPlatform(process.platform, process.arch);
 
 async function bundle(entry: string): Promise<{ code: string; sources: string[] }> {
   const { build } = await import('rolldown');
+  const texts: string[] = [];
   const { output } = await build({
+    plugins: [embedTexts(texts)],
     input: path.join(ROOT, entry),
     cwd: ROOT,
     platform: 'node',
@@ -76,7 +79,7 @@ async function bundle(entry: string): Promise<{ code: string; sources: string[] 
   });
   const [{ code, moduleIds }] = output;
   const own = moduleIds.filter((id) => id.startsWith(ROOT) && !id.includes('node_modules'));
-  return { code, sources: own.map((id) => path.relative(ROOT, id)) };
+  return { code, sources: [...own, ...texts].map((id) => path.relative(ROOT, id)) };
 }
 
 async function makeEngine(): Promise<Artifact> {
@@ -111,10 +114,12 @@ async function makeEngine(): Promise<Artifact> {
   };
 }
 
-/** The update helper as one executable file. */
-export async function bundleUpdateHelper(): Promise<string> {
-  return PROGRAM_PREAMBLE + (await bundle('main/tools/update-helper/entry.ts')).code;
+/** One executable file. */
+export async function bundleProgram(entry: string): Promise<string> {
+  return PROGRAM_PREAMBLE + (await bundle(entry)).code;
 }
+
+export const bundleUpdateHelper = () => bundleProgram('main/tools/update-helper/entry.ts');
 
 async function makeRipgrep(): Promise<Artifact> {
   const { rgPath } = await import('@vscode/ripgrep');
@@ -170,7 +175,7 @@ async function makeAgentScripts(): Promise<Artifact> {
 const ARTIFACTS = { opencode: makeEngine, ripgrep: makeRipgrep, 'agent-scripts': makeAgentScripts };
 
 /** Readers see the old file or the new one, and a process that runs the old one keeps it. */
-function replaceFile(file: string, content: string | Buffer, mode = 0o644): void {
+export function replaceFile(file: string, content: string | Buffer, mode = 0o644): void {
   const draft = `${file}.${process.pid}`;
   mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(draft, content, { mode });
@@ -196,7 +201,7 @@ function install(resources: string, name: string, { files, manifestName, manifes
 }
 
 /** A version's folder bears the time at which a build last found it current. */
-function removeSuperseded(current: string): void {
+export function removeSuperseded(current: string): void {
   utimesSync(current, new Date(), new Date());
   const versions = path.dirname(current);
   for (const name of readdirSync(versions)) {

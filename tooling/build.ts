@@ -4,6 +4,8 @@ import { HELPER_FOLDER, HELPER_NAME } from '../main/updates/helper-protocol.ts';
 import { buildPageScripts, bundlePageScript } from '../platform/page-scripts.ts';
 import { buildArtifacts, bundleUpdateHelper } from './artifacts.ts';
 import { CommandError } from './command.ts';
+import { embedTexts } from './embed-texts.ts';
+import { buildOfficeArtifacts } from './office-artifacts.ts';
 import { fingerprint, replaceFolder } from './outputs.ts';
 import { ROOT } from './tool.ts';
 
@@ -86,6 +88,7 @@ async function buildMain(folder: string): Promise<void> {
     platform: 'node',
     // Makes page scripts in a checkout only; a packed build brings them ready made.
     external: ['rolldown'],
+    plugins: [embedTexts()],
     logLevel: 'warn',
     // All in one folder: the code finds its application two folders above itself.
     output: { dir: folder, format: 'esm', chunkFileNames: '[name]-[hash].js', sourcemap: true },
@@ -115,6 +118,7 @@ export async function buildDevelopment(): Promise<readonly string[]> {
   }
   const [artifacts] = await Promise.all([
     buildArtifacts(OUTPUT),
+    buildOfficeArtifacts(OUTPUT),
     refresh(path.join(OUTPUT, 'renderer'), PAGE_SOURCES, buildPage),
     refresh(path.join(OUTPUT, 'bridge'), PAGE_SOURCES, buildBridge),
   ]);

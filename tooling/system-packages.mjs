@@ -1,11 +1,19 @@
 // The programs that the commands need of the system. Runs on Node.js 20 before any npm package is installed.
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, existsSync, realpathSync } from 'node:fs';
 import path from 'node:path';
 
 const WINDOW = ['start', 'test', 'smoke', 'trials', 'bench'];
 const SCREEN = ['test', 'smoke', 'trials', 'bench'];
 
-/** A row is met by the first of its `programs` on the search path, or by the program that its `setting` names. */
+/** The one that sees Debian's modules; another may come first on the search path. */
+export const SYSTEM_PYTHON = '/usr/bin/python3';
+export const PYTHON_MODULES_FOLDER = '/usr/lib/python3/dist-packages';
+const OFFICE = ['test', 'trials', 'bench'];
+
+/**
+ * A row is met by the first of its `programs` on the search path, by the program that its `setting` names, or when
+ * the system's Python has its `module`.
+ */
 const SYSTEM_PACKAGES = [
   {
     programs: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'],
@@ -26,6 +34,20 @@ const SYSTEM_PACKAGES = [
   { programs: ['unzip'], packages: ['unzip'], commands: ['test', 'trials'] },
   // Judges the Windows login of local connectors.
   { programs: ['ntlm_auth'], packages: ['winbind'], commands: ['trials'] },
+  // The agents' Python. `npm start` does without: agents then have no managed Python.
+  { module: 'ensurepip', packages: ['python3-venv'], commands: OFFICE },
+  { module: 'openpyxl', packages: ['python3-openpyxl'], commands: OFFICE },
+  { module: 'docx', packages: ['python3-docx'], commands: OFFICE },
+  { module: 'pandas', packages: ['python3-pandas'], commands: OFFICE },
+  { module: 'lxml', packages: ['python3-lxml'], commands: OFFICE },
+  { module: 'PIL', packages: ['python3-pil'], commands: OFFICE },
+  { module: 'uvicorn', packages: ['python3-uvicorn'], commands: OFFICE },
+  // Judges the Office files that we read and write.
+  {
+    programs: ['soffice'],
+    packages: ['libreoffice-writer-nogui', 'libreoffice-calc-nogui', 'libreoffice-impress-nogui'],
+    commands: ['trials'],
+  },
 ];
 
 function isProgram(file) {
@@ -42,10 +64,21 @@ export function isOnPath(program, env) {
   return folders.some((folder) => isProgram(path.join(folder, program)));
 }
 
+/** Looks at the folders, which is quicker than asking Python. */
+export function hasPythonModule(name) {
+  if (!existsSync(SYSTEM_PYTHON)) return false;
+  const standardLibrary = path.join('/usr/lib', path.basename(realpathSync(SYSTEM_PYTHON)));
+  return [PYTHON_MODULES_FOLDER, standardLibrary].some((folder) =>
+    existsSync(path.join(folder, name, '__init__.py')),
+  );
+}
+
 /** The Debian packages that the command lacks on this machine. */
 export function missingPackages(command, env) {
-  const isMet = ({ programs, setting }) =>
-    Boolean(setting && env[setting]) || programs.some((program) => isOnPath(program, env));
+  const isMet = ({ programs = [], setting, module }) =>
+    Boolean(setting && env[setting]) ||
+    Boolean(module && hasPythonModule(module)) ||
+    programs.some((program) => isOnPath(program, env));
   return SYSTEM_PACKAGES.filter((row) => row.commands.includes(command) && !isMet(row)).flatMap(
     (row) => row.packages,
   );

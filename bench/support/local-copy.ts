@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
 import type { JsonValue } from '../../main/contracts/values/json.ts';
+import { AutomationStore } from '../../main/local-data/automations.ts';
 import { DEFAULT_SQLITE_CACHE_LIMITS } from '../../main/local-data/cache/limits.ts';
 import { SqliteLocalCacheRepository } from '../../main/local-data/cache.ts';
 import { SqliteDeviceStateRepository } from '../../main/local-data/device-state.ts';
@@ -60,7 +61,13 @@ export function openCopy(file: string): LocalDataAccess & { readonly connection:
   applyLocalDataMigrations(connection);
   const limits = { ...DEFAULT_SQLITE_CACHE_LIMITS, maximumPageRecords: 100_000 };
   const cache = new SqliteLocalCacheRepository(connection, limits);
-  return { scope: SCOPE, cache, deviceState: new SqliteDeviceStateRepository(connection), connection };
+  return {
+    scope: SCOPE,
+    cache,
+    deviceState: new SqliteDeviceStateRepository(connection),
+    automationStore: new AutomationStore(connection),
+    connection,
+  };
 }
 
 /** A thousand of the tasks are the member's own. */

@@ -42,6 +42,7 @@ export function productPorts(agents: LateAgents) {
     },
     mailCalendar: async (invocation) =>
       (await (await agents.load()).mailCalendar.host.service()).invoke(invocation),
+    onRecurrencesChanged: () => agents.current?.automations.scheduler.invalidate(),
     projectFolders: async () => (await agents.load()).projects.projectWorkspaces,
     generateTaskTitle: async (...input) => (await agents.load()).chat.generateTaskTitle(...input),
     chats: {

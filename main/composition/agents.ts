@@ -1,3 +1,4 @@
+import { AutomationCheckTests } from '../automations/scripts.ts';
 import { classifyDiagnosticError } from '../contracts/diagnostics/identifiers.ts';
 import type { DesktopPrivateHarnessApplication } from '../harness-state/application.ts';
 import type { ProductWindowHarnessRelay } from '../harness-state/relay.ts';
@@ -6,6 +7,7 @@ import { ScriptRunner } from '../scripts/script-runner.ts';
 import { runEveryStep } from '../support/run-steps.ts';
 import { settlesWithin } from '../support/wait.ts';
 import { createAgentData } from './agent-data.ts';
+import { createAutomations, type Automations } from './automations.ts';
 import { createBrowser } from './browser.ts';
 import { createChat } from './chat.ts';
 import { createConnectors } from './connectors.ts';
@@ -49,7 +51,10 @@ function assemble(
     workerPath: agentData.scriptRunnerPath,
   });
   const projects = createProjectServices(context, () => connectors.memberAccess);
+  const checkTests = new AutomationCheckTests();
   const productTools = createProductTools(context, {
+    checkTests,
+    scheduler: () => automations.scheduler,
     projects,
     capabilities: () => chat.capabilities,
     executor: () => tasks.executor,
@@ -83,7 +88,18 @@ function assemble(
     chats: (): DesktopPrivateHarnessApplication => harness.application,
     relay: (): ProductWindowHarnessRelay => harness.relay,
   });
+  const automations: Automations = createAutomations(context, {
+    scriptRunner,
+    checkTests,
+    catalog,
+    capabilities,
+    decider: chat.decider,
+    connectors,
+    projects,
+    wakeTasks: () => tasks.executor.wake(),
+  });
   const { coordinator } = createGenerations(context, {
+    scripts: automations.scripts,
     browser: browser.service,
     skillAuthoringRequest: skills.authoringRequest,
     gateway,
@@ -101,7 +117,6 @@ function assemble(
     itemChatWake: chat.itemChatWake,
     chatState: () => harness.application,
   });
-  // Absent: the automation scheduler and achievements.
   const harness = createHarness(context, {
     tasks,
     projects,
@@ -119,6 +134,7 @@ function assemble(
   capabilities.provide({ projectMemory: memory.instructions });
 
   return {
+    automations,
     browser,
     catalog,
     chat,
@@ -129,7 +145,6 @@ function assemble(
     localConnectors,
     mailCalendar,
     projects,
-    scriptRunner,
     skills,
     tasks,
     start(): void {
@@ -139,11 +154,15 @@ function assemble(
       coordinator.start();
       projects.start();
       mailCalendar.start();
-      memory.scheduler.start();
+      memory.start();
+      automations.scheduler.start();
     },
     /** Checks the connection to the engine, and mends it. */
     recover(trigger: 'resume' | 'focus'): void {
-      if (trigger === 'resume') harness.relay.reconnectEvents();
+      if (trigger === 'resume') {
+        harness.relay.reconnectEvents();
+        automations.scheduler.wake();
+      }
       mailCalendar.host.wake();
       harness.recovery.request(trigger).catch((error: unknown) => {
         const attributes = { trigger, ...classifyDiagnosticError(error) };
@@ -152,6 +171,7 @@ function assemble(
     },
     /** Admits nothing new. True when what ran has ended before the signal. */
     async drain(signal: AbortSignal): Promise<boolean> {
+      automations.scheduler.stop();
       harness.recovery.dispose();
       await settlesWithin(memory.scheduler.stop(), MEMORY_STOP_MS);
       const drains = [tasks.executor.beginShutdown(signal), harness.relay.beginShutdown(signal)];
@@ -160,6 +180,7 @@ function assemble(
     stop: () =>
       runEveryStep('The agents could not be stopped.', [
         () => mailCalendar.stop(),
+        () => automations.scheduler.stop(),
         () => connectors.stop(),
         () => settlesWithin(memory.scheduler.stop(), MEMORY_STOP_MS),
         () => projects.stop(),

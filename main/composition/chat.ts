@@ -17,9 +17,14 @@ import { scopesEqual, type LocalDataScope } from '../contracts/cloud/local-data.
 import { parsePendingApprovals } from '../contracts/product-api/chat/approvals.ts';
 import { fieldsOf } from '../contracts/values/records.ts';
 import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
-import { TEMPLATE_SKILL_BODY } from '../governance/prompts.ts';
+import {
+  AUTOMATIONS_SKILL_BODY,
+  AUTOMATIONS_SKILL_NAME,
+  TEMPLATE_SKILL_BODY,
+} from '../governance/prompts.ts';
 import { TEMPLATE_GUIDE_SKILL_NAME } from '../governance/records.ts';
 import type { HarnessRelay } from '../ipc/harness-services.ts';
+import { COMPUTER_GUIDE, EXCEL_GUIDE } from '../office/guides.ts';
 import { BUILTIN_SKILL_DISCOVERY } from '../plugin/builtin-skills.ts';
 import { systemClock } from '../support/clock.ts';
 import { diagnosticFetch } from '../support/request-diagnostics.ts';
@@ -54,10 +59,12 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
       chatProject: chats.chatUsageProject,
       record,
     }),
-    // Absent: Excel and computer use.
-    toolsets: new Map([
-      ['ostrel.automations', null],
+    toolsets: new Map<ProductCapabilityId, { readonly name: string; readonly body: string } | null>([
+      ['ostrel.automations', { name: AUTOMATIONS_SKILL_NAME, body: AUTOMATIONS_SKILL_BODY }],
       ['ostrel.projects', null],
+      ['ostrel.excel', EXCEL_GUIDE],
+      ['ostrel.excel-advanced', EXCEL_GUIDE],
+      ...(context.engine.offersComputerUse ? [['ostrel.computer', COMPUTER_GUIDE] as const] : []),
       ['ostrel.templates', { name: TEMPLATE_GUIDE_SKILL_NAME, body: TEMPLATE_SKILL_BODY }],
     ]),
     builtinSkills: BUILTIN_SKILL_DISCOVERY,
@@ -84,6 +91,7 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
     record,
   });
   const { delivery, itemChatWake } = createChatPosts(needs);
+  const decider = createDecider(context);
   capabilities.provide({
     chatMessage: (scope, message) => delivery.deliver(scope, message),
     advisor: new DesktopAdvisor({
@@ -92,14 +100,14 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
       chatProject: chats.chatUsageProject,
       record,
     }),
-    decider: createDecider(context),
+    decider,
     projectApprovalFacts: projectFacts(context),
     taskApprovalFacts: (...call) => taskApprovalFacts(cloud.cloud.productMcp, ...call),
     projectFiles: projectFilesPort(projects),
-    // Absent: the facts of automation approvals.
   });
   return {
     capabilities,
+    decider,
     modelText,
     itemChatWake,
     generateTaskTitle: createTaskTitleGenerator({

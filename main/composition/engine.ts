@@ -1,7 +1,6 @@
 import path from 'node:path';
 import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
-import type { DiagnosticLevel, RecordDiagnostic } from '../contracts/diagnostics/events.ts';
-import type { ArtifactPlatform, OpenCodeDesktopResourcePaths } from '../engine/resources.ts';
+import type { DiagnosticLevel } from '../contracts/diagnostics/events.ts';
 import { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
 import {
   discoverSidecarHostEnvironment,
@@ -11,18 +10,15 @@ import {
   type SidecarEvent,
 } from '../engine/supervision.ts';
 import { once } from '../support/once.ts';
+import { createOfficePorts, type OfficeOptions } from './office.ts';
 
 const MAX_RESTARTS = 1;
 
-interface EngineOptions {
+interface EngineOptions extends OfficeOptions {
   readonly appVersion: string;
-  readonly artifactPlatform: ArtifactPlatform;
-  readonly harnessResourcePaths: OpenCodeDesktopResourcePaths;
-  readonly userDataPath: string;
   readonly homePath: string;
   readonly modelCatalogUrl: string | undefined;
   readonly processEnvironment: NodeJS.ProcessEnv;
-  readonly record: RecordDiagnostic;
 }
 
 /** Starts nothing: the login shell, the model catalogue and the engine's code are asked for at the first activation. */
@@ -53,7 +49,7 @@ export function createEngineRuntime(options: EngineOptions, signal: AbortSignal)
       discoverSidecarHostEnvironment(options.processEnvironment, isWindows ? 'win32' : 'darwin', signal),
     ),
     modelCatalog: { snapshot: async () => (await modelCatalog())?.snapshot() ?? null },
-    // This build has no built-in skills, shared Python base or computer-use driver.
+    ...createOfficePorts(options),
     onPrivateRuntimeDiagnostic: ({ code, reason }) =>
       record({
         level: code === 'private-runtime-invalid' ? 'error' : 'warning',

@@ -32,7 +32,7 @@ export function createGatewayAccess({ options, cloud, record }: ApplicationConte
 
 interface GenerationNeeds extends Pick<
   CoordinatorOptions,
-  'browser' | 'catalog' | 'productTools' | 'skillAuthoringRequest'
+  'browser' | 'catalog' | 'productTools' | 'scripts' | 'skillAuthoringRequest'
 > {
   readonly gateway: GatewayAccess;
   readonly agentData: Awaited<ReturnType<typeof createAgentData>>;
@@ -58,6 +58,7 @@ export function createGenerations(context: ApplicationContext, needs: Generation
     productTools,
     approvedWorkspaceRoots: (organizationId) => files.resources.approvedWorkspaceRoots(organizationId),
     browser: needs.browser,
+    scripts: needs.scripts,
     chatCapabilities: capabilities,
     chatTask: chats.chatTask,
     usageChatProject: chats.chatUsageProject,

@@ -131,7 +131,7 @@ function createApplication(
         if (taskId !== null) tasks.executor.recordTerminal(taskId, sessionId, event);
       },
     },
-    // Absent: achievements.
+    achievements: product.achievementService,
   });
 }
 

@@ -65,6 +65,10 @@ export function createProjectMemory(context: ApplicationContext, needs: MemoryNe
   });
   return {
     scheduler,
+    start(): void {
+      // Tests count model requests, whatever the hour. A packed runtime reads no such setting.
+      if (options.environment['OSTREL_DEVELOPMENT_MEMORY_PASS'] !== 'off') scheduler.start();
+    },
     instructions: (scope: LocalDataScope, sessionId: string) => chatContext.instructions(scope, sessionId),
     async rejectFact(request: Rejection) {
       const scope = localData.access?.scope;

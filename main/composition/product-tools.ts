@@ -1,3 +1,5 @@
+import type { TaskRecurrenceScheduler } from '../automations/scheduler.ts';
+import type { AutomationCheckTests } from '../automations/scripts.ts';
 import type { DesktopChatCapabilities } from '../chat/capabilities.ts';
 import { createDesktopProjectsPort } from '../chat/projects.ts';
 import { CapabilityFailure } from '../contracts/agents/failures.ts';
@@ -35,6 +37,8 @@ export interface ChatProjectNeeds extends Pick<
 
 interface ProductToolNeeds {
   readonly projects: ChatProjectNeeds;
+  readonly checkTests: AutomationCheckTests;
+  readonly scheduler: () => Pick<TaskRecurrenceScheduler, 'invalidate'>;
   readonly executor: () => Pick<TaskAgentExecutor, 'executionContext' | 'launchCreated'>;
   /** Built later than the product tools, as is the executor. */
   readonly capabilities: () => Pick<DesktopChatCapabilities, 'assertBoundSession' | 'assertToolsetLoaded'>;
@@ -57,7 +61,7 @@ export function createProductTools(context: ApplicationContext, needs: ProductTo
 /** What the product tools of one member and organization get from the rest of the application. */
 export function productToolHost(
   context: ProductToolContext,
-  { projects, capabilities, executor }: ProductToolNeeds,
+  { projects, capabilities, executor, checkTests, scheduler }: ProductToolNeeds,
   scope: LocalDataScope,
 ): ProductToolHost {
   const { localData } = context.cloud;
@@ -68,7 +72,10 @@ export function productToolHost(
   return {
     taskUpdateState: taskUpdateLocalState(localData, scope),
     refreshTasks: (targets) => product.productSync.committed('agent-tool', scope, targets),
-    automationsChanged: () => localData.notifyAutomationChanged(),
+    automationsChanged() {
+      scheduler().invalidate();
+      localData.notifyAutomationChanged();
+    },
     validateProductSession: (sessionId) => capabilities().assertBoundSession(scope, sessionId),
     assertToolsetLoaded: (sessionId, toolset) =>
       capabilities()
@@ -91,8 +98,7 @@ export function productToolHost(
           .catch(() => undefined);
       return isOpen();
     },
-    // No script sandbox yet, so no check was ever tested.
-    testedCheckTools: () => undefined,
+    testedCheckTools: (sessionId, script) => checkTests.find(sessionId, script),
     meetings: undefined,
     projects: projectsPort(context, scope, chatProject),
   };

@@ -19,6 +19,9 @@ const PERMISSION_SETTINGS = {
   win32: 'windowsdefender://threatsettings',
 };
 
+/** Colleagues get no copy of a new project's folder before its cloud ids are known, so a failed look-up is soon repeated. */
+const LOCATION_RETRY_MS = 15_000;
+
 interface SharingNeeds {
   readonly projectFolders: () => ReadonlySet<string> | null;
   readonly isPrivateFolder: (organizationId: string, workspaceHandleId: string) => boolean;
@@ -35,6 +38,14 @@ export function createSharing(
   const { localData } = cloud;
   const catalogue = files.workspaceCatalogue;
   const connector = createCloudFolderConnector(needs.connectorAccess);
+  const warn = (code: string) => (error: unknown) =>
+    record({
+      level: 'warning',
+      component: 'projects',
+      code,
+      attributes: safeErrorDetails(error),
+      coalesce: true,
+    });
   const sharedWorkspaces = new SharedWorkspaceService({
     localData,
     catalogue,
@@ -46,7 +57,8 @@ export function createSharing(
     isPrivateFolder: needs.isPrivateFolder,
     openFolder: (folder) => options.systemActions.openPath(folder),
     openPermissions: () => options.openExternalUrl(PERMISSION_SETTINGS[platform]),
-    resolveCloudFolderIds: (location) => resolveCloudFolderIds(location, connector),
+    resolveCloudFolderIds: (location) =>
+      resolveCloudFolderIds(location, connector, warn('cloud-folder.lookup-failed')),
   });
   const cloudCopies = new ProjectCloudCopies({
     root: path.join(homePath, 'Ostrel', '.cloud-copies'),
@@ -63,28 +75,29 @@ export function createSharing(
         spaceBytes: cloudCopySpaceGigabytes * 1024 ** 3,
       };
     },
-    onFailure: (error) =>
-      record({
-        level: 'warning',
-        component: 'projects',
-        code: 'cloud-copy.pass-failed',
-        attributes: safeErrorDetails(error),
-        coalesce: true,
-      }),
+    onFailure: warn('cloud-copy.pass-failed'),
     fetch: downloadClient(cloud.configuration.supabaseUrl),
   });
-  sharedWorkspaces.subscribeLinks(
-    () => void cloudCopies.flush((sharedId) => sharedWorkspaces.isLinked(sharedId)).catch(() => undefined),
-  );
+  const completeLocations = () => void sharedWorkspaces.completeLocations().catch(() => undefined);
   let timer: NodeJS.Timeout | undefined;
+  let retry: NodeJS.Timeout | undefined;
+  sharedWorkspaces.subscribeLinks(() => {
+    cloudCopies.flush((sharedId) => sharedWorkspaces.isLinked(sharedId)).catch(() => undefined);
+    clearTimeout(retry);
+    retry = setTimeout(completeLocations, LOCATION_RETRY_MS).unref();
+  });
   return {
     sharedWorkspaces,
     cloudCopies,
     start(): void {
-      timer = setInterval(() => void cloudCopies.syncUsed(), CLOUD_COPY_CHECK_MS).unref();
+      timer = setInterval(() => {
+        completeLocations();
+        void cloudCopies.syncUsed();
+      }, CLOUD_COPY_CHECK_MS).unref();
     },
     async stop(): Promise<void> {
       clearInterval(timer);
+      clearTimeout(retry);
       sharedWorkspaces.stop();
       await cloudCopies.stop();
     },

@@ -10,6 +10,8 @@ export {
   type OpenCodeArtifactManifest,
 } from './artifacts/engine-manifest.ts';
 export { RELEASE_HOST } from './artifacts/packaged.ts';
+export { pythonManifestName } from './artifacts/python.ts';
+export type { SystemPythonManifest } from './artifacts/system-python.ts';
 export {
   loadRipgrepRuntimeArtifact,
   RIPGREP_IDENTITY,

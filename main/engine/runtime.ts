@@ -3,6 +3,7 @@ export { DesktopOpenCodeRuntime } from './runtime/facade.ts';
 export { DesktopOpenCodeRuntimeError } from './runtime/failures.ts';
 export type {
   ActivationContext,
+  DesktopOpenCodeRuntimeOptions,
   GovernedActivation,
   GovernedEngineConfiguration,
   MainEngineConnection,

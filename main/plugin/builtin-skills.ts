@@ -1,14 +1,6 @@
 // The skills that ship with the runtime, as agents are told of them. Their texts stand in skills/texts.
 import { GUIDE_SKILL_DESCRIPTION, GUIDE_SKILL_NAME } from '../governance/records.ts';
-
-export interface OfficeSkillPackage {
-  readonly description: string;
-  /** By path in the package; always holds SKILL.md. */
-  readonly files: Readonly<Record<string, string>>;
-}
-
-/** Skills with files of their own, which the engine runtime writes into private folders. Absent: the Office skills. */
-export const OFFICE_PACKAGES: ReadonlyMap<string, OfficeSkillPackage> = new Map();
+import { OFFICE_SKILL_PACKAGES } from '../office/skill-packages.ts';
 
 /** These stand in every chat's system prompt. */
 export const SUMMARIZED_SKILLS = {
@@ -29,5 +21,5 @@ const SEARCHED_SKILLS = {
 /** What capability search offers. */
 export const BUILTIN_SKILL_DISCOVERY = [
   ...Object.entries({ ...SUMMARIZED_SKILLS, ...SEARCHED_SKILLS }),
-  ...[...OFFICE_PACKAGES].map(([name, { description }]) => [name, description] as const),
+  ...[...OFFICE_SKILL_PACKAGES].map(([name, { description }]) => [name, description] as const),
 ].map(([name, description]) => ({ id: `skill:${name}`, name, description }));

@@ -4,6 +4,7 @@ import { GatewayPluginOptionsSchema } from '../governance/records.ts';
 import { createAdvisorHooks } from './agents/advisor.ts';
 import { createBrowserHooks } from './agents/browser.ts';
 import { createDecideHooks } from './agents/decide.ts';
+import { createScriptHooks } from './agents/script.ts';
 import { createTemplateHooks } from './agents/templates.ts';
 import { createWebHooks } from './agents/web.ts';
 import { capabilityRequester } from './bridge/client.ts';
@@ -20,6 +21,9 @@ import type { PluginContext } from './entry/context.ts';
 import { compatibilityModelMetadata } from './entry/model-metadata.ts';
 import { createMediaHooks } from './media/hooks.ts';
 import { OwnAttachmentReads } from './media/own-attachments.ts';
+import { createComputerHooks, createExcelHooks, createPythonHooks } from './office/hooks.ts';
+import { createOfficeReadHooks } from './office/reads.ts';
+import { createOfficeServices, toolsetProviders } from './office/services.ts';
 import { createToolPolicyHooks } from './policy/hooks.ts';
 import { PromptCacheEvents } from './prompts/cache-events.ts';
 import { createModelCallHooks } from './prompts/model-calls.ts';
@@ -38,23 +42,29 @@ import { ToolStageTimings } from './tools/stage-timings.ts';
  */
 const HOOK_SETS: readonly ((context: PluginContext) => Hooks)[] = [
   createSummaryRescueHooks,
-  (context) => createCapabilityHooks(context, connectorProviders(context)),
+  (context) =>
+    createCapabilityHooks(context, { ...connectorProviders(context), ...toolsetProviders(context.office) }),
   createChatHooks,
   createProjectFilesHooks,
   createAdvisorHooks,
   createDecideHooks,
   createWebHooks,
   createBrowserHooks,
+  createScriptHooks,
   createTemplateHooks,
   createSkillHooks,
   createMediaHooks,
   createReminderHooks,
   createSubagentHooks,
   createConnectorToolHooks,
+  createComputerHooks,
   createToolPolicyHooks,
+  createOfficeReadHooks,
+  createExcelHooks,
   createNativeConnectorHooks,
   createProductCallHooks,
   createShellHooks,
+  createPythonHooks,
   createModelCallHooks,
 ];
 
@@ -71,6 +81,7 @@ export async function server(input: PluginInput, rawOptions: unknown): Promise<H
     options,
     request,
     nativeConnectors: new NativeConnectors({ ...input, request }),
+    office: createOfficeServices(input, options, request),
     ownAttachments: new OwnAttachmentReads(),
     cacheEvents: new PromptCacheEvents(),
     timings: new ToolStageTimings(),

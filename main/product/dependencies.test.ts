@@ -125,6 +125,12 @@ test("accepting a task brings along its sender's skill", async () => {
   expect((await task.ask()).value).toMatchObject({ pending: false, ready: true });
 });
 
+test("a task from its sender's Private project arrives in the recipient's, whose folder it can run in", async () => {
+  const own = (await execute(jonas, { ...PLAIN_TASK, title: 'Mine' })).value;
+  const received = (await (await offer({})).accept()).value;
+  expect([received.projectId, own.projectId]).toEqual([own.projectId, expect.any(String)]);
+});
+
 test('a skill that was only lent to the sender is not passed on', async () => {
   const task = await offer(await pinOfSkillBy('henrik'));
   // The setup ran and accepted the task; only its check afterwards failed.

@@ -92,14 +92,17 @@ test('an automation starts one task for each time it was due, and its agent may 
     automationId: null,
     expectedRevision: null,
     expectedTemplateRevision: template?.revision ?? 0,
-    schedule: { kind: 'cron', expression: '0  9 * *  1' },
+    schedule: { kind: 'cron', expression: '0  9 * *  5' },
     active: true,
     timeZone: 'Europe/Stockholm',
     dueAfterDays: 1,
     dueDayKind: 'business',
   } as const;
+  const today = aheadMs;
+  aheadMs = Date.parse('2025-03-03T12:00Z') - Date.now();
   const { value: automation } = await tools.saveAutomation(organizationId, setUp, crypto.randomUUID());
-  expect(automation.schedule).toEqual({ kind: 'cron', expression: '0 9 * * 1' });
+  aheadMs = today;
+  expect(automation.schedule).toEqual({ kind: 'cron', expression: '0 9 * * 5' });
 
   const listed = await work.listTaskRecurrences(organizationId, templateBranchId);
   const approval = listed.find((found) => found.id === automation.id)?.approval;
@@ -114,9 +117,11 @@ test('an automation starts one task for each time it was due, and its agent may 
     runsFrom: null,
   });
 
+  // The decision has made a new revision.
+  const [approved] = await work.listTaskRecurrences(organizationId, templateBranchId);
   const occurrence = {
     automationId: automation.id,
-    definitionRevision: automation.revision,
+    definitionRevision: approved?.revision ?? 0,
     templateRevision: setUp.expectedTemplateRevision,
     nominalAt: '2025-03-07T08:00:00.000Z',
     createdAt: '2025-03-07T08:00:01.000Z',

@@ -1,8 +1,16 @@
 import { createHash, hash, timingSafeEqual } from 'node:crypto';
+import { createReadStream } from 'node:fs';
 
 /** SHA-256 as 64 lower-case hexadecimal digits. */
 export function sha256(content: string | Uint8Array): string {
   return hash('sha256', content);
+}
+
+/** The same of a file, which is read in pieces. */
+export async function fileSha256(file: string): Promise<string> {
+  const digest = createHash('sha256');
+  for await (const piece of createReadStream(file)) digest.update(piece as Buffer);
+  return digest.digest('hex');
 }
 
 /** A name-based UUID (SHA-1, version 5): the same namespace and name always give the same identifier. */

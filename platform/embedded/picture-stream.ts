@@ -1,3 +1,4 @@
+import { sleep } from '../../main/support/wait.ts';
 import type { ProtocolSession } from '../chromium/protocol.ts';
 import type { Size } from './ports.ts';
 
@@ -5,11 +6,14 @@ interface StreamOptions {
   readonly session: ProtocolSession;
   /** A lossless picture at the screen's density, in base64. */
   readonly captureStill: () => Promise<string>;
+  /** A screenshot resizes a zoomed page for a moment, and the stream shows that. */
+  readonly isZoomed: () => boolean;
   readonly send: (base64: string) => void;
 }
 
 const JPEG_QUALITY = 80;
 const MAX_PICTURES_UNDER_WAY = 2;
+const MAX_KNOWN_FRAMES = 8;
 const REST_MS = 150;
 const RETRY_MS = 200;
 
@@ -20,6 +24,10 @@ export class PictureStream {
   #underWay = 0;
   #waiting: string | null = null;
   #lastFrame = '';
+  /** The newest frame of those that came during a screenshot of a zoomed page. */
+  #held: { frame?: string } | null = null;
+  /** The last such screenshot, and the frames that are known to show the same. */
+  #sharp: { readonly frames: readonly string[]; readonly still: string } | null = null;
   #revision = 0;
   #rest: NodeJS.Timeout | undefined;
   #retry: NodeJS.Timeout | undefined;
@@ -29,17 +37,15 @@ export class PictureStream {
     this.#options = options;
     this.#stopListening = options.session.on('Page.screencastFrame', ({ data, sessionId }) => {
       options.session.post('Page.screencastFrameAck', { sessionId });
-      // A screenshot makes the stream repeat its last frame, which would cover the sharp picture.
-      if (data === this.#lastFrame) return;
-      this.#lastFrame = data;
-      this.#offer(data);
-      this.#sharpenAtRest();
+      if (this.#held) this.#held.frame = data;
+      else this.#show(data);
     });
   }
 
   /** Also after a change of size or density. */
   start(size: Size): void {
     const { session } = this.#options;
+    this.#sharp = null;
     clearTimeout(this.#retry);
     session.post('Page.stopScreencast');
     const limits = { maxWidth: size.width, maxHeight: size.height };
@@ -67,6 +73,20 @@ export class PictureStream {
     this.#options.session.post('Page.stopScreencast');
   }
 
+  #show(frame: string): void {
+    // A screenshot makes the stream repeat its last frame, which would cover the sharp picture.
+    if (frame === this.#lastFrame || this.#stopped) return;
+    this.#lastFrame = frame;
+    if (this.#sharp?.frames.includes(frame)) {
+      // The page came back late from its screenshot; another one would start it all over.
+      this.#revision += 1;
+      clearTimeout(this.#rest);
+      return this.#offer(this.#sharp.still);
+    }
+    this.#offer(frame);
+    this.#sharpenAtRest();
+  }
+
   #offer(picture: string): void {
     if (this.#underWay >= MAX_PICTURES_UNDER_WAY) {
       this.#waiting = picture;
@@ -79,9 +99,20 @@ export class PictureStream {
   #sharpenAtRest(): void {
     const revision = ++this.#revision;
     const sharpen = async () => {
+      const held: { frame?: string } | null = this.#options.isZoomed() ? {} : null;
+      this.#held = held;
       // Without it the last quick picture stays.
       const still = await this.#options.captureStill().catch(() => null);
-      if (still !== null && revision === this.#revision) this.#offer(still);
+      if (still !== null && revision === this.#revision) {
+        const known = still === this.#sharp?.still ? this.#sharp.frames : [];
+        if (held) this.#sharp = { frames: [this.#lastFrame, ...known].slice(0, MAX_KNOWN_FRAMES), still };
+        this.#offer(still);
+      }
+      if (!held) return;
+      await sleep(REST_MS);
+      if (this.#held !== held) return;
+      this.#held = null;
+      if (held.frame !== undefined) this.#show(held.frame);
     };
     clearTimeout(this.#rest);
     this.#rest = setTimeout(() => void sharpen(), REST_MS).unref();

@@ -76,6 +76,7 @@ export class Presentation {
     this.#stream ??= new PictureStream({
       session,
       captureStill: this.#view.captureStill,
+      isZoomed: () => this.#view.zoom() !== 1,
       send: (base64) => this.send({ kind: 'picture', base64 }),
     });
     this.#stream.start(this.#view.size());

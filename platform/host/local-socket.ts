@@ -59,13 +59,18 @@ export function listenIn(folder: string, answer: Answerer): Server {
 }
 
 /** Asks the instance that holds the folder. Right after a start it may not listen yet, so a refusal is tried again. */
-export async function askInstance(folder: string, request: unknown, patience = 5_000): Promise<unknown> {
+export async function askInstance(
+  folder: string,
+  request: unknown,
+  patience = 5_000,
+  answerMs = patience,
+): Promise<unknown> {
   const address = socketAddress(folder);
   const deadline = performance.now() + patience;
   for (;;) {
     try {
       const socket = createConnection(address);
-      socket.setTimeout(patience, () => socket.destroy());
+      socket.setTimeout(answerMs, () => socket.destroy());
       const answer = readLine(socket);
       socket.write(`${JSON.stringify(request)}\n`);
       const result = (await answer) as { value?: unknown; error?: string };

@@ -16,6 +16,11 @@ export class Desk {
     return (await this.#run('xdotool', search).catch(() => '')).split('\n').filter(Boolean).toSorted();
   }
 
+  /** The title of the window that gets the keys; empty while there is none. */
+  async activeTitle(): Promise<string> {
+    return (await this.#run('xdotool', ['getactivewindow', 'getwindowname']).catch(() => '')).trim();
+  }
+
   /** The pixels of the active window's icon, as ARGB. */
   async icon(): Promise<readonly number[]> {
     const window = (await this.#run('xdotool', ['getactivewindow'])).trim();

@@ -298,13 +298,13 @@ export function driveWindow(window: AppWindow): PageDriver {
 /** A window of a runtime that runs on its own, found by its data folder; the first one when no page is named. */
 export function driveInstance(dataFolder: string, page: number | null = null): PageDriver {
   return new PageDriver((method, parameters) =>
-    askInstance(dataFolder, { command: 'page', page, method, parameters }),
+    askInstance(dataFolder, { command: 'page', page, method, parameters }, undefined, COMMAND_MS),
   );
 }
 
 /** The newest page of the browser in which that runtime opens sign-in pages. */
 export function driveOutsidePage(dataFolder: string): PageDriver {
   return new PageDriver((method, parameters) =>
-    askInstance(dataFolder, { command: 'outside-page', method, parameters }),
+    askInstance(dataFolder, { command: 'outside-page', method, parameters }, undefined, COMMAND_MS),
   );
 }

@@ -8,6 +8,7 @@ import {
   RefreshCw,
   RotateCw,
   Settings,
+  Trophy,
 } from 'lucide-react';
 import { useTexts } from '../i18n/context.tsx';
 import { IconButton } from '../parts/button.tsx';
@@ -34,6 +35,7 @@ interface NavigationProps {
   readonly onFold: () => void;
   readonly onChoose: () => void;
   readonly onSettings: () => void;
+  readonly onAchievements: () => void;
   readonly onNews: () => void;
   readonly onSignOut: () => void;
   readonly onOrganization: (organizationId: string) => void;
@@ -157,7 +159,7 @@ function ProjectSwitcher() {
   );
 }
 
-function MemberMenu({ onSettings, onNews, onSignOut, onOrganization }: NavigationProps) {
+function MemberMenu({ onSettings, onAchievements, onNews, onSignOut, onOrganization }: NavigationProps) {
   const { t } = useTexts();
   const {
     userId,
@@ -190,6 +192,9 @@ function MemberMenu({ onSettings, onNews, onSignOut, onOrganization }: Navigatio
       </MenuItem>
       <MenuItem icon={RotateCw} onSelect={refresh}>
         {t('shell.refresh')}
+      </MenuItem>
+      <MenuItem icon={Trophy} onSelect={onAchievements}>
+        {t('achievements.title')}
       </MenuItem>
       <MenuItem icon={Gift} onSelect={onNews}>
         {t('brief.news')}

@@ -7,8 +7,11 @@ export type ViewId =
   | 'pending'
   | 'tasks'
   | 'chat'
+  | 'email'
+  | 'calendar'
   | 'monitor'
   | 'workflows'
+  | 'automations'
   | 'map'
   | 'files'
   | 'collaborators'
@@ -23,6 +26,8 @@ export interface Route {
   /** The item whose panel is open beside the view. */
   readonly taskId?: string;
   readonly workflowId?: string;
+  /** The automation whose row gets the focus. */
+  readonly automationId?: string;
   /** The project that was opened from the list of all. */
   readonly projectId?: string;
   /** The template that the Library opens with. */

@@ -59,3 +59,6 @@ function useWindowChrome(): (appearance: 'light' | 'dark') => void {
     [desktop],
   );
 }
+
+/** Lets a view lead to the connectors in the settings, and see when the member is back. */
+export const SettingsDialogContext = createContext({ isOpen: false, showConnectors: () => {} });

@@ -1,18 +1,21 @@
-import { lazy, Suspense, use, useEffect, useState, type CSSProperties } from 'react';
+import { lazy, Suspense, use, useEffect, useMemo, useState, type CSSProperties } from 'react';
 import { useCell } from '../data/cell.ts';
 import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { classes } from '../parts/classes.ts';
+import { viewFocusTarget } from '../parts/focus.ts';
 import { HiddenNavigationContext, RoomContext } from '../parts/frame.tsx';
 import { useNarrow } from '../parts/narrow.ts';
 import { SidePanelProvider } from '../parts/side-panel.tsx';
 import { SkeletonRows } from '../parts/states.tsx';
 import { useToast } from '../parts/toasts.tsx';
-import { useSound } from '../sounds/use-sound.ts';
+import { Celebrations } from '../views/achievements/celebrations.tsx';
+import { useOwnAutomations } from '../views/automations/waiting.ts';
 import { Briefs, useBriefs } from '../views/brief/briefs.tsx';
 import { useChats } from '../views/chats/state/context.tsx';
 import { CopyNotices } from '../views/folders/copy-notices.tsx';
+import { useOutboxNotices } from '../views/mail/outbox-notices.ts';
 import { useWaitingCount } from '../views/pending/waiting.ts';
 import { ConnectorPrompts } from '../views/settings/connectors/prompts.tsx';
 import { useAccountAccess } from './account.tsx';
@@ -20,7 +23,7 @@ import { Boundary } from './boundary.tsx';
 import { Navigation } from './navigation.tsx';
 import { ReportsContext } from './reports.tsx';
 import { useNavigation, type ViewId } from './route.tsx';
-import { useSettings } from './settings.tsx';
+import { SettingsDialogContext, useSettings } from './settings.tsx';
 import css from './shell.module.css';
 import { useAutoRefresh } from './refresh.ts';
 import { useRegionKeys } from './region-keys.ts';
@@ -30,6 +33,7 @@ import { findView } from './views.ts';
 const SettingsDialog = lazy(async () => ({
   default: (await import('../views/settings/settings.tsx')).SettingsDialog,
 }));
+const AchievementsDialog = lazy(() => import('../views/achievements/achievements.tsx'));
 
 /** The signed-in window: the navigation, the chosen view and what lies over both. */
 export function Shell() {
@@ -45,17 +49,21 @@ export function Shell() {
   // Over a narrow window it always has its words.
   const folded = !useNarrow() && (wantsFolded || viewNeedsRoom);
   const [navigationOpen, setNavigationOpen] = useState(false);
-  const [settingsOpen, setSettingsOpen] = useState(false);
+  const [settingsSection, showSettings] = useState<string | null>(null);
+  const settingsDialog = useMemo(
+    () => ({ isOpen: settingsSection !== null, showConnectors: () => showSettings('connectors') }),
+    [settingsSection],
+  );
   const waiting = useWaitingCount();
+  const automations = useOwnAutomations();
   const waitingInChats = useCell(useChats().waits.state).length;
-  const play = useSound();
+  const [achievementsOpen, showAchievements] = useState(false);
   const reports = use(ReportsContext);
   const briefs = useBriefs();
   useRegionKeys();
   useAutoRefresh();
   useUpdateNotice();
-
-  useEffect(() => desktop.onAchievementUnlocked(() => play('achievements')), [desktop, play]);
+  useOutboxNotices();
 
   const tellFailure = (text: string) => toast({ tone: 'warning', text });
   const leave = async () => {
@@ -78,13 +86,18 @@ export function Shell() {
       <Navigation
         folded={folded}
         open={navigationOpen}
-        waiting={{ pending: waiting, chat: waitingInChats }}
+        waiting={{
+          pending: waiting,
+          chat: waitingInChats,
+          automations: automations.failures.length + automations.waiting.length,
+        }}
         onFold={() => {
           setFolded(!folded);
           needRoom(false);
         }}
         onChoose={() => setNavigationOpen(false)}
-        onSettings={() => setSettingsOpen(true)}
+        onSettings={() => showSettings('look')}
+        onAchievements={() => showAchievements(true)}
         onNews={() => briefs.open('news')}
         onSignOut={() => void leave()}
         onOrganization={(id) => void changeOrganization(id)}
@@ -95,7 +108,9 @@ export function Shell() {
             <Suspense fallback={<SkeletonRows count={8} />}>
               <RoomContext value={needRoom}>
                 <SidePanelProvider>
-                  <View />
+                  <SettingsDialogContext value={settingsDialog}>
+                    <View />
+                  </SettingsDialogContext>
                 </SidePanelProvider>
               </RoomContext>
               <Visible view={route.view} hasNavigated={route !== firstRoute} />
@@ -104,8 +119,10 @@ export function Shell() {
         </HiddenNavigationContext>
       </main>
       <Suspense fallback={null}>
-        {settingsOpen && <SettingsDialog onClose={() => setSettingsOpen(false)} />}
+        {settingsSection && <SettingsDialog section={settingsSection} onClose={() => showSettings(null)} />}
+        {achievementsOpen && <AchievementsDialog onClose={() => showAchievements(false)} />}
       </Suspense>
+      <Celebrations onShow={() => showAchievements(true)} />
       <Briefs {...briefs} />
       <CopyNotices />
       <ConnectorPrompts />
@@ -119,8 +136,7 @@ function Visible({ view, hasNavigated }: { readonly view: ViewId; readonly hasNa
   useEffect(() => reports?.navigation('view-visible', view), [reports, view]);
   useEffect(() => {
     // The card or link that led here has gone with the view before.
-    if (!hasNavigated || document.activeElement !== document.body) return;
-    (document.querySelector<HTMLElement>('[data-panel]') ?? document.getElementById('content'))?.focus();
+    if (hasNavigated && document.activeElement === document.body) viewFocusTarget()?.focus();
   }, [hasNavigated]);
   return null;
 }

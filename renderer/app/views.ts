@@ -1,4 +1,5 @@
 import {
+  CalendarDays,
   Folder,
   Folders,
   House,
@@ -7,7 +8,9 @@ import {
   LayoutTemplate,
   LibraryBig,
   ListChecks,
+  Mail,
   MessagesSquare,
+  Repeat2,
   Route,
   Settings2,
   SquareCheck,
@@ -60,6 +63,18 @@ export const VIEW_GROUPS: readonly ViewGroup[] = [
         label: 'chats.title',
         component: lazy(() => import('../views/chats/chats.tsx')),
       },
+      {
+        id: 'email',
+        icon: Mail,
+        label: 'navigation.email',
+        component: lazy(() => import('../views/mail/mail.tsx')),
+      },
+      {
+        id: 'calendar',
+        icon: CalendarDays,
+        label: 'navigation.calendar',
+        component: lazy(() => import('../views/calendar/calendar.tsx')),
+      },
     ],
   },
   {
@@ -82,6 +97,12 @@ export const VIEW_GROUPS: readonly ViewGroup[] = [
         icon: Workflow,
         label: 'workflows.title',
         component: lazy(() => import('../views/workflows/workflows.tsx')),
+      },
+      {
+        id: 'automations',
+        icon: Repeat2,
+        label: 'projects.part.automations',
+        component: lazy(() => import('../views/automations/automations.tsx')),
       },
       {
         id: 'files',

@@ -47,6 +47,8 @@ const BOARD_SOURCES: Readonly<Record<WorkflowBoardRequest['action'], Sources>> =
  * read; an empty row says that only the page's own commands change it.
  */
 const READINGS = {
+  'automations.failures': ['local_automations'],
+  'automations.review': ['local_automations'],
   'chat.approvalText': [],
   'chat.catalog': ['skills', 'library_branches', 'library_shares', 'managed_configurations'],
   'home.calendar': ['integration_connections'],
@@ -64,7 +66,7 @@ const READINGS = {
   'people.search': [NAMES],
   'preferences.load': [],
   'projects.archivePreview': [...PROJECT, ...WORK],
-  'projects.automations': [...PROJECT, 'local_automations'],
+  'projects.automations': [...PROJECT, 'local_automations', 'library_branches'],
   'projects.build': [...WORK, 'projects', 'workflow_cards', 'workflow_board_instances', 'workflow_templates'],
   // Files change on the disk without a word, so the view asks again by itself.
   'projects.files': ['projects'],
@@ -80,6 +82,7 @@ const READINGS = {
   'tasks.comments': ['task_comments', NAMES],
   'tasks.list': [...WORK, 'projects'],
   'tasks.load': WORK,
+  'tasks.recurrences': ['local_automations', 'library_branches'],
   'tasks.retryRemaining': ['tasks'],
   'tasks.templates': ['library_branches', 'task_templates'],
   'whatsNew.release.load': [],

@@ -12,7 +12,7 @@ import {
 } from 'react';
 import { useNow } from '../data/now.ts';
 import { useTexts } from '../i18n/context.tsx';
-import { addDays, localDay, startOfDay } from '../rules/days.ts';
+import { addDays, firstWeekday, localDay, startOfDay, weeksOf } from '../rules/days.ts';
 import { Button, IconButton } from './button.tsx';
 import { classes } from './classes.ts';
 import css from './day-picker.module.css';
@@ -63,16 +63,24 @@ export function DayPicker({ label, button, value, none, onChoose, children }: Da
 const STEPS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
 
 interface MonthProps extends Pick<DayPickerProps, 'value' | 'onChoose'> {
+  /** Days that stand on a tint, such as the week that is shown beside it. */
+  readonly marked?: readonly string[];
   /** The day that the arrow keys start from. */
   readonly current: RefObject<HTMLButtonElement | null>;
 }
 
-function Month({ value, current, onChoose }: MonthProps) {
+export function Month({ value, marked, current, onChoose }: MonthProps) {
   const { t, region } = useTexts();
   const title = useId();
   const today = localDay(useNow());
   const [day, setDay] = useState(value ?? today);
   const [moved, setMoved] = useState(false);
+  const [followed, setFollowed] = useState(value);
+  if (value !== followed) {
+    setFollowed(value);
+    setMoved(false);
+    setDay(value ?? today);
+  }
   useEffect(() => {
     if (moved) current.current?.focus();
   }, [day, moved, current]);
@@ -120,7 +128,12 @@ function Month({ value, current, onChoose }: MonthProps) {
           {weeks.map((week) => (
             <tr key={week[0]}>
               {week.map((date) => (
-                <td key={date} role="gridcell" aria-selected={date === value}>
+                <td
+                  key={date}
+                  role="gridcell"
+                  aria-selected={date === value}
+                  className={marked?.includes(date) ? css.marked : undefined}
+                >
                   <button
                     type="button"
                     ref={date === day ? current : null}
@@ -144,23 +157,4 @@ function Month({ value, current, onChoose }: MonthProps) {
       </table>
     </div>
   );
-}
-
-/** Six weeks, so that the calendar keeps its height. */
-function weeksOf(month: string, firstDay: number): readonly (readonly string[])[] {
-  const first = `${month}-01`;
-  const lead = (startOfDay(first).getDay() - firstDay + 7) % 7;
-  return Array.from({ length: 6 }, (_, week) =>
-    Array.from({ length: 7 }, (__, weekday) => addDays(first, week * 7 + weekday - lead)),
-  );
-}
-
-interface WeekInfo {
-  readonly firstDay: number;
-}
-
-/** 0 for Sunday. */
-function firstWeekday(region: string): number {
-  const language = new Intl.Locale(region) as Intl.Locale & { readonly getWeekInfo?: () => WeekInfo };
-  return (language.getWeekInfo?.().firstDay ?? 1) % 7;
 }

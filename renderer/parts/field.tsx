@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react';
-import { useId, type ComponentProps, type ReactNode } from 'react';
+import { useId, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
 import { classes } from './classes.ts';
 import css from './field.module.css';
 
@@ -80,6 +80,7 @@ export function TextArea({
       </label>
       <textarea
         rows={1}
+        style={{ '--rows': props.rows } as CSSProperties}
         {...props}
         id={id}
         aria-invalid={fault ? true : undefined}

@@ -2,10 +2,15 @@ const MOST_FRAMES = 30;
 
 let wanted: object | null = null;
 
+/** The open panel, or else the view. */
+export function viewFocusTarget(): HTMLElement | null {
+  return document.querySelector<HTMLElement>('[data-panel]') ?? document.getElementById('content');
+}
+
 /** For a step that leads to another view, and takes the focused control away. */
 export function focusView(): void {
   // After the closing dialog has given the focus back.
-  requestAnimationFrame(() => focusSoon(() => document.getElementById('content')));
+  requestAnimationFrame(() => focusSoon(viewFocusTarget));
 }
 
 /** Focuses something that is only being drawn, such as a row that has just been scrolled to. The last wish counts. */

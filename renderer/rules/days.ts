@@ -9,6 +9,11 @@ export function localDay(date: Date): string {
   return `${part(date.getFullYear(), 4)}-${part(date.getMonth() + 1, 2)}-${part(date.getDate(), 2)}`;
 }
 
+/** The time as its fields hold it: "09:30". */
+export function localClock(date: Date): string {
+  return date.toTimeString().slice(0, 5);
+}
+
 /** The start of a written day. */
 export function startOfDay(day: string): Date {
   return new Date(`${day}T00:00:00`);
@@ -34,4 +39,23 @@ export function dayText(day: string, now: Date, { t, date }: Pick<Texts, 't' | '
 /** The day and the time, as short as they can be. */
 export function momentText(moment: Date, now: Date, texts: Pick<Texts, 't' | 'date'>): string {
   return `${dayText(localDay(moment), now, texts)}, ${texts.date(moment, 'time')}`;
+}
+
+/** Six weeks, so that the calendar keeps its height. */
+export function weeksOf(month: string, firstDay: number): readonly (readonly string[])[] {
+  const first = `${month}-01`;
+  const lead = (startOfDay(first).getDay() - firstDay + 7) % 7;
+  return Array.from({ length: 6 }, (_, week) =>
+    Array.from({ length: 7 }, (__, weekday) => addDays(first, week * 7 + weekday - lead)),
+  );
+}
+
+interface WeekInfo {
+  readonly firstDay: number;
+}
+
+/** 0 for Sunday. */
+export function firstWeekday(region: string): number {
+  const language = new Intl.Locale(region) as Intl.Locale & { readonly getWeekInfo?: () => WeekInfo };
+  return (language.getWeekInfo?.().firstDay ?? 1) % 7;
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { recurrenceFrequency } from '../../main/contracts/mail/recurrence.ts';
+import { catalogue as german } from '../i18n/achievements/de.ts';
 import { en } from '../i18n/en/index.ts';
 import { createTexts } from '../i18n/texts.ts';
 import { achievementText } from './achievements.ts';
@@ -220,9 +221,10 @@ test('an achievement that the catalogue lacks brings its own words', () => {
     description: 'About',
     example: 'So',
   };
-  expect(achievementText(t, achievement, 'instruction')).toBe('Make one');
-  expect(achievementText(t, achievement, 'congratulations')).toBe('About');
-  expect(achievementText(t, { ...achievement, key: '__proto__' }, 'title')).toBe('First');
+  expect(achievementText(german, achievement, 'instruction')).toBe('Make one');
+  expect(achievementText(german, achievement, 'congratulations')).toBe('About');
+  expect(achievementText(german, { ...achievement, key: '__proto__' }, 'title')).toBe('First');
+  expect(achievementText(german, { ...achievement, key: 'first_run' }, 'title')).toBe('Erste Antwort');
 });
 
 test.each([

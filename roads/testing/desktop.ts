@@ -193,6 +193,7 @@ export class Desktop {
       env: {
         ...process.env,
         OSTREL_DEVELOPMENT_TEST_USER_DATA_PATH: this.dataFolder,
+        OSTREL_DEVELOPMENT_MEMORY_PASS: 'off',
         ...runtimeSettings(this.backend),
       },
     });

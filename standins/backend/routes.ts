@@ -13,6 +13,7 @@ import {
   SEARCH_GATEWAY_PATH,
 } from '../gateway/search.ts';
 import type { Clock } from './clock.ts';
+import { syncAchievements } from './functions/achievement-sync.ts';
 import { ingestDiagnostics } from './functions/desktop-diagnostics-ingestor.ts';
 import { onboardInvited } from './functions/invitation-onboarding.ts';
 import { ingestLibraryUsage } from './functions/library-usage-ingestor.ts';
@@ -94,6 +95,7 @@ export function answerCalls(options: RouteOptions): Handler {
   );
   const connectors = new ConnectorGateway(store, gateway.capabilities, drives);
   const functions = new Map<string, (call: Call) => unknown>([
+    ['achievement-sync', (call) => syncAchievements(store, clock, memberOf(call), jsonBody(call))],
     [
       'desktop-diagnostics-ingestor',
       (call) => ingestDiagnostics(store.database, memberOf(call), jsonBody(call)),

@@ -5,7 +5,7 @@ const VALID_DAYS = 365;
 const [INTEGER, BIT_STRING, OCTET_STRING, OID, UTF8, UTC_TIME, SEQUENCE, SET] = [
   2, 3, 4, 6, 12, 23, 0x30, 0x31,
 ];
-const [VERSION_FIELD, EXTENSIONS_FIELD, IP_ADDRESS] = [0xa0, 0xa3, 0x87];
+const [VERSION_FIELD, EXTENSIONS_FIELD, DNS_NAME, IP_ADDRESS] = [0xa0, 0xa3, 0x82, 0x87];
 const OIDS = { ecdsaWithSha256: '2a8648ce3d040302', commonName: '550403', subjectAltName: '551d11' };
 
 function der(tag: number, ...parts: readonly Uint8Array[]): Buffer {
@@ -26,7 +26,10 @@ export function createLoopbackCertificate(): { readonly cert: string; readonly k
   const algorithm = der(SEQUENCE, oid('ecdsaWithSha256'));
   const commonName = Buffer.from(`Ostrel local feed ${randomBytes(4).toString('hex')}`);
   const name = der(SEQUENCE, der(SET, der(SEQUENCE, oid('commonName'), der(UTF8, commonName))));
-  const address = der(OCTET_STRING, der(SEQUENCE, der(IP_ADDRESS, Buffer.from([127, 0, 0, 1]))));
+  const address = der(
+    OCTET_STRING,
+    der(SEQUENCE, der(IP_ADDRESS, Buffer.from([127, 0, 0, 1])), der(DNS_NAME, Buffer.from('localhost'))),
+  );
   const facts = der(
     SEQUENCE,
     der(VERSION_FIELD, der(INTEGER, Buffer.from([2]))),

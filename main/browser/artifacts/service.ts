@@ -13,6 +13,7 @@ import { DESKTOP_IPC_SCHEMA_VERSION as schemaVersion } from '../../contracts/ipc
 import { MAX_ARTIFACT_PREVIEW_CHUNK_BYTES } from '../../contracts/ipc/limits.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { FOLDER_MIME_TYPE, type HarnessOpaqueResourceRegistry } from '../../harness-state/resources.ts';
+import { hasLaunchableName, isFinderAlias } from '../../support/launchable.ts';
 import { SteadyFile } from '../../support/steady-file.ts';
 import { prepareArtifactContent } from './content.ts';
 import { replaceText, revisionOf } from './save-text.ts';
@@ -77,7 +78,10 @@ export class ArtifactPreviewService {
     const { file, images } = this.#authorized(owner?.descriptor.previewHandleId ?? previewHandleId);
     const image = images.get(previewHandleId);
     const size = image?.length ?? file?.size ?? -1;
-    if (!isWholeNumberWithin(offset, 0, size) || !isWholeNumberWithin(length, 1, MAX_ARTIFACT_PREVIEW_CHUNK_BYTES)) {
+    if (
+      !isWholeNumberWithin(offset, 0, size) ||
+      !isWholeNumberWithin(length, 1, MAX_ARTIFACT_PREVIEW_CHUNK_BYTES)
+    ) {
       throw unavailable();
     }
     const end = Math.min(size, offset + length);
@@ -100,7 +104,11 @@ export class ArtifactPreviewService {
   }
 
   async openExternally(previewHandleId: string): Promise<void> {
-    await this.#options.openExternalPath(await this.#externalPath(previewHandleId)).catch((cause: unknown) => {
+    const place = await this.#externalPath(previewHandleId);
+    // An agent or a web site may have made it, and opening a program runs it.
+    if (hasLaunchableName(place) || (await isFinderAlias(place)))
+      throw new ArtifactPreviewServiceError('open-failed');
+    await this.#options.openExternalPath(place).catch((cause: unknown) => {
       throw new ArtifactPreviewServiceError('open-failed', { cause });
     });
   }
@@ -141,7 +149,7 @@ export class ArtifactPreviewService {
       if (epoch !== this.#epoch) throw unavailable();
     };
     const attachment = { ...scope, attachmentHandleId: OpaqueAttachmentHandleIdSchema.parse(handleId) };
-    const { uri, displayName, mimeType, byteSize = 0 } = await resources.resolvePreviewAttachment(attachment);
+    const { uri, displayName, mimeType, byteSize } = await resources.resolvePreviewAttachment(attachment);
     assertCurrent();
     const file = mimeType === FOLDER_MIME_TYPE ? null : await SteadyFile.open(fileURLToPath(uri));
     let isFileKept = false;
@@ -166,10 +174,24 @@ export class ArtifactPreviewService {
         : { kind: 'unsupported', reasonCode: 'unsupported-format' };
       assertCurrent();
       const previewHandleId = newId('artifact');
-      const descriptor: ArtifactPreviewHandle = { schemaVersion, previewHandleId, displayName, mimeType, byteSize: file?.size ?? 0, content };
+      const descriptor: ArtifactPreviewHandle = {
+        schemaVersion,
+        previewHandleId,
+        displayName,
+        mimeType,
+        byteSize: file?.size ?? 0,
+        content,
+      };
       isFileKept = content.kind === 'binary';
       const kept = isFileKept ? file : null;
-      this.#sessions.set(previewHandleId, { attachment, descriptor, revision, file: kept, images, references: 1 });
+      this.#sessions.set(previewHandleId, {
+        attachment,
+        descriptor,
+        revision,
+        file: kept,
+        images,
+        references: 1,
+      });
       return descriptor;
     } finally {
       if (!isFileKept) await file?.close();
@@ -198,9 +220,11 @@ export class ArtifactPreviewService {
 
   async #externalPath(previewHandleId: string): Promise<string> {
     const { attachment } = this.#authorized(previewHandleId);
-    const place = await this.#options.resources.resolveExternalAttachmentPath(attachment).catch((cause: unknown) => {
-      throw unavailable(cause);
-    });
+    const place = await this.#options.resources
+      .resolveExternalAttachmentPath(attachment)
+      .catch((cause: unknown) => {
+        throw unavailable(cause);
+      });
     this.#authorized(previewHandleId);
     return place;
   }

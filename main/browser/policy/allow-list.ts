@@ -80,7 +80,8 @@ export function remoteResourceRule(
   address: string,
   kind?: RequestType,
 ): RemoteResourceRule | null {
-  const url = address.length > MAX_ADDRESS_CHARS || /%(?:2f|5c|00)/i.test(address) ? null : URL.parse(address);
+  const url =
+    address.length > MAX_ADDRESS_CHARS || /%(?:2f|5c|00)/i.test(address) ? null : URL.parse(address);
   if (url?.protocol !== 'https:' || url.port || url.username || url.password || url.hash) return null;
   if (isIP(url.hostname) || url.hostname.startsWith('[')) return null;
   const row = ROWS.find(
@@ -102,5 +103,11 @@ function moduleRule({ origin, pathname, search }: URL): RemoteResourceRule | nul
   const module = diagramModule(path);
   if (!module) return null;
   const mimeTypes = ['text/javascript', 'application/javascript'];
-  return { url: origin + folder + path, kind: 'script', maxBytes: module.bytes, mimeTypes, hash: module.hash };
+  return {
+    url: origin + folder + path,
+    kind: 'script',
+    maxBytes: module.bytes,
+    mimeTypes,
+    hash: module.hash,
+  };
 }

@@ -48,7 +48,9 @@ export class BrowserPreviewServer {
       http: { requestTimeout: REQUEST_TIMEOUT_MS, headersTimeout: REQUEST_TIMEOUT_MS },
       handle: (exchange) => server.#answer(exchange),
       refuseHost: forbid,
-      onError: (_error, { response }) => void (response.headersSent || response.writeHead(404).end()),
+      onError: (_error, { response }) => {
+        if (!response.headersSent) response.writeHead(404).end();
+      },
     });
     listener.http.unref().maxHeadersCount = MAX_REQUEST_HEADERS;
     server.#listener = listener;

@@ -36,7 +36,8 @@ export interface PreviewNetwork {
 export function previewNetwork(hosts: PreviewHosts): PreviewNetwork {
   return {
     hosts,
-    lookup: async (host) => (await lookup(host, { all: true, order: 'verbatim' })).map(({ address }) => address),
+    lookup: async (host) =>
+      (await lookup(host, { all: true, order: 'verbatim' })).map(({ address }) => address),
     request: pinnedRequest,
   };
 }
@@ -88,7 +89,8 @@ export class PreviewRemoteTransport {
       const isHead = request.method === 'HEAD';
       const cached = this.#cache.get(rule.url);
       if (cached?.bytes && !isHead) budget.observe(cached.bytes.length);
-      const { bytes, ...head } = cached ?? (await this.#slots.run(() => this.#load(rule, request, signal), signal));
+      const { bytes, ...head } =
+        cached ?? (await this.#slots.run(() => this.#load(rule, request, signal), signal));
       return new Response(isHead ? null : bytes, head);
     } catch (error) {
       onIssue(error instanceof Refusal ? error.message : 'preview-resource-load-failed');
@@ -123,7 +125,10 @@ export class PreviewRemoteTransport {
     }
   }
 
-  async #follow(rule: RemoteResourceRule, request: Omit<PinnedRequest, 'url' | 'address'>): Promise<Response> {
+  async #follow(
+    rule: RemoteResourceRule,
+    request: Omit<PinnedRequest, 'url' | 'address'>,
+  ): Promise<Response> {
     const network = this.#network;
     let url = new URL(rule.url);
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
@@ -168,11 +173,19 @@ export class PreviewRemoteTransport {
 function unsatisfiedRange({ kind, maxBytes }: RemoteResourceRule, { headers }: Response): Answer {
   const size = Number(/^bytes \*\/(\d+)$/.exec(headers.get('content-range') ?? '')?.[1]);
   if (kind !== 'media' || !(size <= maxBytes)) throw new Refusal('preview-resource-range');
-  return { status: 416, headers: { 'Content-Range': `bytes */${size}`, 'Cache-Control': 'no-store' }, bytes: null };
+  return {
+    status: 416,
+    headers: { 'Content-Range': `bytes */${size}`, 'Cache-Control': 'no-store' },
+    bytes: null,
+  };
 }
 
 /** Checks the status and headers, and keeps only those that the page needs. */
-function acceptedHead({ mimeTypes, maxBytes }: RemoteResourceRule, { status, headers }: Response, isRange: boolean) {
+function acceptedHead(
+  { mimeTypes, maxBytes }: RemoteResourceRule,
+  { status, headers }: Response,
+  isRange: boolean,
+) {
   const mediaType = headers.get('content-type')?.split(';')[0]?.trim().toLowerCase() ?? '';
   const length = headers.get('content-length');
   const isAccepted =

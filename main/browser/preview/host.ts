@@ -13,7 +13,12 @@ import { HtmlPage, type PageState } from './page.ts';
 import { loadPdf } from './pdf-viewer.ts';
 import { PreviewSessionRuntime, type SessionOptions } from './session-runtime.ts';
 
-const CAPTURE = { format: 'jpeg', quality: 65, region: { width: 2048, height: 2048 }, maxWidth: 1024 } as const;
+const CAPTURE = {
+  format: 'jpeg',
+  quality: 65,
+  region: { width: 2048, height: 2048 },
+  maxWidth: 1024,
+} as const;
 const MAX_CAPTURE_BYTES = 512 * 1024;
 const CAPTURE_TIMEOUT_MS = 2000;
 /** An animated page changes with every frame. */

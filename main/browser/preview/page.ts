@@ -80,14 +80,17 @@ export class HtmlPage {
     const signal = deadlineSignal(STATE_TIMEOUT_MS, [this.#lifetime]);
     return {
       dom: boundedPreviewState(await this.#run(CAPTURE_PREVIEW_STATE, signal)),
-      application: boundedPreviewState(await raceSignal(this.#view.evaluate(CAPTURE_PREVIEW_APP_STATE), signal)),
+      application: boundedPreviewState(
+        await raceSignal(this.#view.evaluate(CAPTURE_PREVIEW_APP_STATE), signal),
+      ),
     };
   }
 
   /** A page that keeps a state of its own also sets its own controls. */
   async restoreState({ dom, application }: PageState): Promise<void> {
     const signal = deadlineSignal(STATE_TIMEOUT_MS, [this.#lifetime]);
-    if (application !== null) await raceSignal(this.#view.evaluate(restorePreviewAppState(application)), signal);
+    if (application !== null)
+      await raceSignal(this.#view.evaluate(restorePreviewAppState(application)), signal);
     if (dom !== null) await this.#run(restorePreviewState(dom, application === null), signal);
   }
 

@@ -17,7 +17,10 @@ const READ_PDF_LOAD = `new Promise((resolve) => {
 /** Resolves when the browser's own viewer shows the document, and fails for a damaged one. */
 export async function loadPdf(page: PageView, address: string, signal: AbortSignal): Promise<void> {
   const viewer = Promise.withResolvers<void>();
-  const unsubscribe = page.on('frame-loaded', (frame) => frame.address === PDF_VIEWER_URL && viewer.resolve());
+  const unsubscribe = page.on(
+    'frame-loaded',
+    (frame) => frame.address === PDF_VIEWER_URL && viewer.resolve(),
+  );
   try {
     await raceSignal(Promise.all([page.load(`${address}#navpanes=0&view=FitH`), viewer.promise]), signal);
     const isLoaded = await raceSignal(page.evaluate(READ_PDF_LOAD, { frame: PDF_VIEWER_URL }), signal);

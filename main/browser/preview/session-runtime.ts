@@ -57,14 +57,19 @@ export class PreviewSessionRuntime {
     const isEntry = path === document.content.entryPath;
     if (type === 'main-frame') return isEntry;
     if (document.content.kind === 'pdf') return isEntry && type === 'other';
-    return path === null ? remoteResourceRule(network.hosts, address, type) !== null : LOCAL_TYPES.includes(type);
+    return path === null
+      ? remoteResourceRule(network.hosts, address, type) !== null
+      : LOCAL_TYPES.includes(type);
   }
 
   async #serve(path: string, { method, headers }: Request): Promise<Response> {
     const { document, network, lifetime, onIssue } = this.#options;
     try {
       this.#runBudget.admit(path);
-      const resource = document.getResource(path, lifetime, { method, range: boundedRange(headers.get('range')) });
+      const resource = document.getResource(path, lifetime, {
+        method,
+        range: boundedRange(headers.get('range')),
+      });
       if (!resource) {
         onIssue('preview-resource-unavailable');
         return new Response(null, { status: 404 });

@@ -16,7 +16,11 @@ const MEBI = 1024 * 1024;
 export const MAX_ENTRY_BYTES = 8 * MEBI;
 const MAX_TOTAL_BYTES = 512 * MEBI;
 const MAX_NON_VIDEO_BYTES = 64 * MEBI;
-const REQUEST_LIMITS = { maxResourceBytes: 256 * MEBI, maxTotalBytes: MAX_TOTAL_BYTES, maxResourceCount: 1024 };
+const REQUEST_LIMITS = {
+  maxResourceBytes: 256 * MEBI,
+  maxTotalBytes: MAX_TOTAL_BYTES,
+  maxResourceCount: 1024,
+};
 const TRANSFORMED_TYPES = ['text/html', 'text/css', 'text/javascript'];
 
 export interface PreviewSource {
@@ -48,7 +52,8 @@ export async function createLocalPreviewBundle(
 ): Promise<PreviewDocument> {
   const file = await realpath(source.path);
   const root = source.root === undefined ? undefined : await realpath(source.root);
-  const isContained = root !== undefined && root === source.root && file === source.path && isInside(root, file);
+  const isContained =
+    root !== undefined && root === source.root && file === source.path && isInside(root, file);
   const entryPath = source.entryPath ?? (root === undefined ? 'index.html' : relativeVirtualPath(root, file));
   if ((options.requireContainedEntry && !isContained) || !validVirtualPath(entryPath)) {
     throw new PreviewUnavailableError();
@@ -145,7 +150,12 @@ class BundleBuilder {
       if (mapped === null) this.#issues.add('preview-resource-denied');
       return mapped ?? 'about:blank';
     };
-    const text = await transformDocument(bytes, document.mediaType, map, this.#options.allowDownloadLinks ?? false);
+    const text = await transformDocument(
+      bytes,
+      document.mediaType,
+      map,
+      this.#options.allowDownloadLinks ?? false,
+    );
     await diagnostics?.sample('transform', source);
     return Buffer.from(text);
   }

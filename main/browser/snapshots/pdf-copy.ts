@@ -24,7 +24,10 @@ export async function createPdfPreviewDocument(
     const file = path.join(directory, entryPath);
     const { byteSize, digest: revision } = await writeCopy(file, source.pieces(), check);
     const entries = new Map([[entryPath, { path: entryPath, file, mediaType: 'application/pdf', byteSize }]]);
-    return new PreviewDocument({ kind: 'pdf', directory, entryPath, entries, issues: [], revision, limits }, check);
+    return new PreviewDocument(
+      { kind: 'pdf', directory, entryPath, entries, issues: [], revision, limits },
+      check,
+    );
   } catch (error) {
     if (directory !== undefined) await removeTree(directory);
     throw error;

@@ -44,18 +44,23 @@ export class OpaqueHtmlPreviewResourceProvider {
     const diagnostics = new HtmlSnapshotDiagnostics(sourceId.slice(0, 24), record);
     try {
       const handle = { organizationId, attachmentHandleId };
-      const { uri, byteSize = 0, ...name } = await resources.resolveInputAttachment(handle);
+      const { uri, byteSize, ...name } = await resources.resolveInputAttachment(handle);
       const snapshotDirectory = await storage.directory();
       assertCurrent();
       const kind = artifactKind(name);
-      if (kind === 'pdf') return await createPdfPreviewDocument(fileURLToPath(uri), snapshotDirectory, assertCurrent);
+      if (kind === 'pdf')
+        return await createPdfPreviewDocument(fileURLToPath(uri), snapshotDirectory, assertCurrent);
       if (kind !== 'html' || byteSize < 1 || byteSize > MAX_ENTRY_BYTES) throw new PreviewUnavailableError();
 
       diagnostics.stage('resolve-source');
       const source = await resources.resolveHtmlPreviewSource(handle);
       diagnostics.origin(source.origin);
       diagnostics.stage('prepare-bundle');
-      const bundle = await createLocalPreviewBundle(source, { snapshotDirectory, assertCurrent, diagnostics });
+      const bundle = await createLocalPreviewBundle(source, {
+        snapshotDirectory,
+        assertCurrent,
+        diagnostics,
+      });
       diagnostics.finish('ready');
       return bundle;
     } catch (cause) {

@@ -62,7 +62,8 @@ export async function reapBrowserPreviews(root: string): Promise<void> {
 async function reap(folder: string, pid: number): Promise<void> {
   if (!(await statWithoutLinks(folder))?.isDirectory()) return;
   const text = await readUnsharedFile(path.join(folder, MARKER_FILE), MAX_MARKER_BYTES);
-  if (isDeepStrictEqual(JSON.parse(String(text)), marker(pid)) && !isProcessAlive(pid)) await removeTree(folder);
+  if (isDeepStrictEqual(JSON.parse(String(text)), marker(pid)) && !isProcessAlive(pid))
+    await removeTree(folder);
 }
 
 async function checkRoot(root: string): Promise<void> {

@@ -52,7 +52,8 @@ function decodeText(bytes: Uint8Array): string {
 
 function applyEdits(text: string, edits: readonly Edit[]): string {
   let [result, from] = ['', 0];
-  for (const [start, end, inserted] of edits) [result, from] = [result + text.slice(from, start) + inserted, end];
+  for (const [start, end, inserted] of edits)
+    [result, from] = [result + text.slice(from, start) + inserted, end];
   return result + text.slice(from);
 }
 

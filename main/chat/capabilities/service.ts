@@ -67,6 +67,10 @@ export class DesktopChatCapabilities {
     this.#selections.add(scope, catalog, sessionId, { connectors, skills });
   }
 
+  loaded(scope: LocalDataScope, catalog: ResolvedHarnessCatalog, sessionId: string) {
+    return this.#selections.read(scope, catalog, sessionId);
+  }
+
   /** Gives a fork its parent's selections. */
   inherit(
     scope: LocalDataScope,

@@ -12,6 +12,7 @@ import {
   TEMPLATE_RUNTIME_TOOL_NAMES,
   type ProductCapabilityId,
 } from '../../contracts/agents/toolsets.ts';
+import { COMPUTER_GUIDE, EXCEL_GUIDE } from '../../office/guides.ts';
 
 interface Toolset {
   readonly displayName: string;
@@ -54,8 +55,7 @@ export const TOOLSETS: Readonly<Record<ProductCapabilityId, Toolset>> = {
   },
   'ostrel.excel': {
     displayName: 'Excel',
-    description:
-      'Read, create and edit Excel workbooks: cells, formulas, formats, tables and pivot tables. Loads the Excel tools and a short guide.',
+    description: `${EXCEL_GUIDE.description} Loads the Excel tools and a short guide.`,
     version: EXCEL_CAPABILITY_VERSION,
     tools: EXCEL_CORE_TOOL_NAMES,
     searchWords: [
@@ -78,8 +78,7 @@ export const TOOLSETS: Readonly<Record<ProductCapabilityId, Toolset>> = {
   },
   'ostrel.computer': {
     displayName: 'Computer use',
-    description:
-      "Use desktop apps on this computer: see their windows, click, type, press keys and read what they show. For apps that no connector, file tool or Ostrel's browser can reach; the user approves it for the run or the chat first. Loads the computer_* tools and a short guide.",
+    description: `${COMPUTER_GUIDE.description} Loads the computer_* tools and a short guide.`,
     version: COMPUTER_CAPABILITY_VERSION,
     tools: COMPUTER_TOOL_NAMES,
     searchWords: [

@@ -41,7 +41,7 @@ function dueDate(nominalAt: number, zone: string, days: number, kind: 'business'
   let day = Date.parse(localParts(nominalAt, zone).day);
   if (days === 0 || kind === 'calendar') return dateOf(day + days * DAY_MS);
   while (isWeekend(day)) day += DAY_MS;
-  for (let left = days; left > 0; ) {
+  for (let left = days; left > 0;) {
     day += DAY_MS;
     if (!isWeekend(day)) left -= 1;
   }

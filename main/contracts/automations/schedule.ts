@@ -52,7 +52,8 @@ export function minuteOfDay(time: string): number {
 function dayRule(schedule: TimedRecurrenceSchedule, anchor: number): DayRule {
   if (schedule.kind === 'cron') return cronRule(schedule.expression);
   const slots = [minuteOfDay(schedule.time)];
-  if (schedule.kind === 'monthly') return { slots, matches: (day) => schedule.days.includes(day.getUTCDate()) };
+  if (schedule.kind === 'monthly')
+    return { slots, matches: (day) => schedule.days.includes(day.getUTCDate()) };
   return {
     slots,
     matches: (day) =>

@@ -157,7 +157,7 @@ test.each<[Read, unknown]>([
     { ...markdown, language: 'plain', embeddedMedia: [image] },
     { ...markdown, embeddedMedia: [image, image] },
     { ...markdown, embeddedMedia: [{ ...image, mimeType: 'image/svg+xml' }] },
-    { ...markdown, text: '\n'.repeat(400_000) },
+    { ...markdown, text: 'a'.repeat(524_289) },
     { kind: 'video' },
   ].map((content): [Read, unknown] => [parseArtifactPreviewHandle, handle(content)]),
   ...[

@@ -2,7 +2,7 @@
 import { cutWhole } from '../values/text.ts';
 import { CREDENTIAL_REDACTION, redactCredentialLikeValues } from './credentials.ts';
 
-const PATH_REDACTION = '[path redacted]';
+export const PATH_REDACTION = '[path redacted]';
 const BASIC_CREDENTIAL = /\bBasic\s+([A-Za-z\d+/_-]+)=*/gi;
 const LOCAL_PATH = /(?:file:\/\/|(?<![\w.~]))\/(?:Users|home|private|var|tmp)\/[^\s'"`]*/gi;
 const DRIVE_PATH = /(?<![A-Za-z])[A-Za-z]:\\[^\s'"`]*/g;

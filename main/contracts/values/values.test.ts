@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
+import { EmailSchema } from './email.ts';
 import { ListenerSet } from './listeners.ts';
 import { isPlainRecord } from './records.ts';
 import { cutText, utf8Size } from './text.ts';
+
+test.each(['r&d@example.com', 'info@example.xn--p1ai'])('%s is a valid address', (address) => {
+  expect(EmailSchema.parse(address)).toBe(address);
+});
 
 test.each([
   ['short', 5, 'short'],

@@ -6,6 +6,7 @@ import type { ArtifactPlatform } from '../resources.ts';
 import { normalizeMachO } from './mach-o.ts';
 import { isDigest, readManifest, type ArtifactLocation } from './packaged.ts';
 import { normalizePe } from './pe.ts';
+import { loadSystemPython } from './system-python.ts';
 import { verifyArtifact, type ContentRule } from './verifier.ts';
 
 const MAX_MANIFEST_BYTES = 16_384;
@@ -56,15 +57,18 @@ export interface PythonRuntime {
   readonly identity: string;
 }
 
+export const pythonManifestName = (platform: ArtifactPlatform) => `python-runtime-${platform}.json`;
+
 /** Undefined on a platform without a managed Python: agents work there without one. */
 export async function loadPythonRuntime(
   location: ArtifactLocation,
   signal: AbortSignal,
 ): Promise<PythonRuntime | undefined> {
   const { platform } = location;
+  const manifestPath = path.join(location.manifestsDirectory, pythonManifestName(platform));
+  if (platform.startsWith('linux-')) return loadSystemPython(location, manifestPath, signal);
   const layout = LAYOUTS[platform];
   if (!layout) return undefined;
-  const manifestPath = path.join(location.manifestsDirectory, `python-runtime-${platform}.json`);
   const manifest = record(await readManifest(manifestPath, MAX_MANIFEST_BYTES, 'Python runtime', Error));
   const expected = {
     schema_version: 1,

@@ -236,6 +236,10 @@ export class DesktopOpenCodeRuntime {
     return computerUse.start(signal);
   }
 
+  get offersComputerUse(): boolean {
+    return this.#options.computerUse !== undefined;
+  }
+
   computerUseAccess(): string {
     return this.#options.computerUse?.access() ?? 'unknown';
   }

@@ -1,3 +1,4 @@
+import type { AutomationCheckTests, CheckedMeeting, ConnectorToolNames } from '../../automations/scripts.ts';
 import type { ManagedBrowserService } from '../../browser/managed.ts';
 import type { DesktopChatCapabilities, UsageLookup } from '../../chat/capabilities.ts';
 import type { ValidatedSession } from '../../cloud/session.ts';
@@ -8,6 +9,8 @@ import type { DesktopOpenCodeRuntime } from '../../engine/runtime.ts';
 import type { SkillAuthoringRequest } from '../../governance/bridge.ts';
 import type { ManagedDesktopHarnessCatalog, ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
 import type { DesktopLocalDataRuntime } from '../../local-data/runtime.ts';
+import type { CollaborationRepository } from '../../repositories/collaboration.ts';
+import type { ScriptRunner } from '../../scripts/script-runner.ts';
 import type { Clock } from '../../support/clock.ts';
 import type { Scheduler } from '../../support/deadline.ts';
 import type { DesktopGatewayCapabilityClient } from '../gateway/capability-client.ts';
@@ -46,7 +49,15 @@ export interface CoordinatorOptions {
   readonly quotas: DesktopUsageQuotas;
   readonly productTools: Pick<ProductionDesktopProductMcpGenerationFactory, 'open' | 'resolver'>;
   readonly approvedWorkspaceRoots: (organizationId: string) => Promise<readonly string[]>;
-  readonly chatCapabilities: Pick<DesktopChatCapabilities, 'assertBoundSession' | 'handle'>;
+  readonly chatCapabilities: Pick<DesktopChatCapabilities, 'assertBoundSession' | 'handle' | 'loaded'>;
+  readonly scripts: {
+    readonly runner: Pick<ScriptRunner, 'run'>;
+    readonly toolNames: ConnectorToolNames;
+    readonly tests: AutomationCheckTests;
+    readonly cloud: Pick<CollaborationRepository, 'listAutomationChecks' | 'previewAutomationCheck'>;
+    /** Null unless it was recorded on this computer. */
+    meeting(scope: LocalDataScope, meetingId: string, signal: AbortSignal): Promise<CheckedMeeting | null>;
+  };
   readonly browser: Pick<ManagedBrowserService, 'activate' | 'execute' | 'reset'>;
   readonly chatTask: UsageLookup;
   readonly usageChatProject: UsageLookup;

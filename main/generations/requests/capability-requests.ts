@@ -1,4 +1,3 @@
-import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import {
   CapabilityRequestSchema,
   type CapabilityRequest,
@@ -7,6 +6,7 @@ import {
 import { runConnectorRequest } from './connector-calls.ts';
 import { prepareProductCall, prepareTaskCompletion } from './product-calls.ts';
 import type { RequestContext } from './relay-options.ts';
+import { runScriptRequest } from './script-runs.ts';
 
 /** Answers one request of the engine's plugin. What concerns only a chat goes on to the chat capabilities. */
 export async function answerCapabilityRequest(
@@ -29,7 +29,9 @@ export async function answerCapabilityRequest(
     case 'browser.execute':
       return services.browser.execute(scope, request, signal);
     case 'script.run':
-      throw new CapabilityFailure('unavailable');
+      return activity.hold(() =>
+        runScriptRequest(context, request, (...inner) => answerCapabilityRequest(context, ...inner), signal),
+      );
     case 'skills.author':
       return activity.hold(() => authorSkill(context, request, signal));
     case 'product.prepare':

@@ -130,7 +130,8 @@ async function imageInside(
   assertCurrent();
   if (!isInside(root, file)) throw refusal('permission_denied');
   const uri = pathToFileURL(file).href;
-  const image = await resolveNamedFile(sources, { organizationId, uri }, 'agent-file-reference');
+  // The root is approved, but no agent need have worked in it since the start.
+  const image = await resolveNamedFile(sources, { organizationId, uri }, 'local-file-link');
   if (image && image.canonicalPath !== file) throw refusal('permission_denied');
   return image;
 }

@@ -1,28 +1,10 @@
+import { isMailAttribute, MAIL_ELEMENTS, words } from '../../contracts/mail/html.ts';
 import { REMOTE_IMAGE_URL } from '../../contracts/mail/images.ts';
 import { type HtmlElement, walkHtml } from './html-tree.ts';
 import { httpsLink, webLink } from './links.ts';
 import { escapeAttribute, escapeText } from './text.ts';
 
-const words = (list: string) => new Set(list.split(/\s+/));
-
-/** Any other element leaves only its content. */
-const KEEP =
-  words(`a abbr b blockquote br caption center code col colgroup dd del div dl dt em font h1 h2 h3 h4 h5 h6
-  hr i img ins kbd li mark ol p pre q s small span strike strong sub sup table tbody td tfoot th thead tr u ul`);
 const VOID = words('br hr img col');
-const COMMON_ATTRIBUTES = words('style align dir title lang');
-const ATTRIBUTES = new Map([
-  ['a', words('href')],
-  ['img', words('src alt width height')],
-  ['td', words('colspan rowspan valign width bgcolor')],
-  ['th', words('colspan rowspan valign width bgcolor')],
-  ['table', words('width cellpadding cellspacing border bgcolor')],
-  ['col', words('span width')],
-  ['colgroup', words('span width')],
-  ['font', words('color size face')],
-  ['ol', words('start type')],
-  ['li', words('value')],
-]);
 const STYLE_PROPERTIES =
   words(`color background-color font-weight font-style font-size font-family text-decoration
   text-align text-indent line-height vertical-align white-space margin margin-top margin-bottom margin-left margin-right
@@ -45,8 +27,8 @@ export function sanitizeMailHtml(html: string): string {
   const pieces: string[] = [];
   walkHtml(html, {
     text: (text) => pieces.push(escapeText(text)),
-    open: (element) => KEEP.has(element.tagName) && pieces.push(startTag(element)),
-    close: ({ tagName }) => KEEP.has(tagName) && !VOID.has(tagName) && pieces.push(`</${tagName}>`),
+    open: (element) => MAIL_ELEMENTS.has(element.tagName) && pieces.push(startTag(element)),
+    close: ({ tagName }) => MAIL_ELEMENTS.has(tagName) && !VOID.has(tagName) && pieces.push(`</${tagName}>`),
   });
   return pieces.join('').trim();
 }
@@ -62,8 +44,7 @@ export function cutHtml(html: string, maxLength: number): string {
 function startTag({ tagName, attrs }: HtmlElement): string {
   const safe = new Map<string, string>();
   for (const { name, value } of attrs) {
-    const kept =
-      COMMON_ATTRIBUTES.has(name) || ATTRIBUTES.get(tagName)?.has(name) ? safeValue(name, value) : null;
+    const kept = isMailAttribute(tagName, name) ? safeValue(name, value) : null;
     if (kept !== null) safe.set(name, kept);
   }
   if (tagName !== 'img' || safe.has('src'))

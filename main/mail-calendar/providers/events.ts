@@ -63,7 +63,7 @@ type EventFields = Omit<CalendarEvent, 'id' | 'calendarId' | 'startsAt' | 'endsA
   readonly endsAt: string | null;
 };
 
-/** Null for an event that is cancelled or cannot be shown. An entry without an id spoils the whole answer. */
+/** Null for an event that is cancelled or cannot be shown. Throws for one without an id. */
 export function providerEvent(
   raw: unknown,
   context: EventContext,

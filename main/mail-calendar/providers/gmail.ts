@@ -19,7 +19,7 @@ import {
   subjectOf,
   threadsOf,
 } from './messages.ts';
-import { iso } from './times.ts';
+import { iso } from '../provider-times.ts';
 import { at, countOf, hexColor, providerId, recordsOf, requireList, textOf, validated } from './values.ts';
 
 const FIXED_FOLDERS = [

@@ -14,7 +14,7 @@ import {
   type ProviderEvent,
   providerEvent,
 } from './events.ts';
-import { dateOnly, providerInstant } from './times.ts';
+import { dateOnly, providerInstant } from '../provider-times.ts';
 import { at, hexColor, providerId, recordsOf, requireList, textOf } from './values.ts';
 
 const OUTLOOK_COLORS = new Map<unknown, string>([

@@ -22,7 +22,7 @@ import {
   subjectOf,
   threadsOf,
 } from './messages.ts';
-import { iso } from './times.ts';
+import { iso } from '../provider-times.ts';
 import {
   at,
   countOf,

@@ -5,7 +5,7 @@ import { googleCalendars, googleEvent } from './google-calendar.ts';
 import { summaryFromMessages } from './messages.ts';
 import { outlookCalendars, outlookEvent } from './outlook-calendar.ts';
 import { outlookFolders, outlookMessage, outlookMessagePage } from './outlook-mail.ts';
-import { iso, providerInstant } from './times.ts';
+import { iso, providerInstant } from '../provider-times.ts';
 
 const NOW = '2027-01-01T00:00:00.000Z';
 

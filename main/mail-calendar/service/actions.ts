@@ -41,7 +41,8 @@ export async function applyThreadAction(
   const moves = action.kind === 'archive' || action.kind === 'trash' || action.kind === 'move';
   if (moves) mail.removeFromListings(accountId, threadIds);
   else mail.updateSummaries(accountId, threadIds, (summary) => changedSummary(summary, action));
-  lists.changed(accountId, { expire: moves });
+  // Stars and labels are folders too. A conversation that is being read stays in the list of unread ones.
+  lists.changed(accountId, { expire: action.kind !== 'mark_read' });
 }
 
 function changedSummary(summary: MailThreadSummary, action: MailThreadAction): MailThreadSummary {

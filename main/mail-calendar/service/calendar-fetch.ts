@@ -4,6 +4,7 @@ import { hasTool, type MailCalendarConnection } from '../connectors/connection.t
 import { eventList, type ProviderCalendar, type ProviderEvent } from '../providers/events.ts';
 import { googleCalendars, googleEvent } from '../providers/google-calendar.ts';
 import { outlookCalendars, outlookEvent } from '../providers/outlook-calendar.ts';
+import { at, providerId } from '../providers/values.ts';
 import type { StoredCalendar } from '../store/calendars.ts';
 import { eventKey } from '../store/keys.ts';
 import type { ServiceContext } from './context.ts';
@@ -68,7 +69,9 @@ export async function fetchEvents(
   const list = eventList(payload, google ? 'google' : 'microsoft');
   const length = Date.parse(to) - Date.parse(from);
   if (list.length < limit || depth >= MAX_SPLIT_DEPTH || length <= MIN_SPLIT_MS) {
-    return list.flatMap((raw) => normalize(context, connection, calendar, raw) ?? []);
+    // One entry without an id must not hide the others.
+    const named = list.filter((raw) => providerId(at(raw, 'id')) !== null);
+    return named.flatMap((raw) => normalize(context, connection, calendar, raw) ?? []);
   }
   const middle = new Date(Date.parse(from) + Math.floor(length / 2)).toISOString();
   const halves = [
@@ -90,7 +93,7 @@ export function normalize(
   const eventContext = {
     calendarId: id,
     memberAddress: context.address(connection) || null,
-    eventId: (providerId: string) => eventKey(id, providerId),
+    eventId: (eventId: string) => eventKey(id, eventId),
   };
   return (isGoogle(connection) ? googleEvent : outlookEvent)(raw, eventContext);
 }

@@ -2,6 +2,7 @@
 import { MailCalendarError } from '../../contracts/mail/failures.ts';
 import type { MailMessage, ShownAddress } from '../../contracts/mail/mail-records.ts';
 import type { MailDraft } from '../../contracts/mail/mail-requests.ts';
+import { topicOf } from '../../contracts/mail/subjects.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { hasTool, type MailCalendarConnection } from '../connectors/connection.ts';
 import { escapeAttribute, htmlToText, textToHtml } from '../content/text.ts';
@@ -9,7 +10,6 @@ import type { MailMessageEntry } from '../providers/messages.ts';
 import { normalAddress, unlessEmpty } from './context.ts';
 
 const QUOTE_STYLE = 'margin:0 0 0 0.8ex;border-left:1px solid #cccccc;padding-left:1ex';
-const SUBJECT_PREFIXES = /^(?:\s*(?:re|fwd?|aw|wg|rv|tr|antw|doorst|enc)\s*:)+/i;
 
 export interface Composition {
   readonly connection: MailCalendarConnection;
@@ -91,7 +91,6 @@ function attachmentsOf({ attachmentPaths }: MailDraft) {
 
 /** Outlook's own reply and forward keep the conversation together, but only fit a draft that they would equal. */
 function outlookNative({ connection, draft, source, ownAddress }: Composition): ToolCall | null {
-  const topicOf = (subject: string) => subject.replace(SUBJECT_PREFIXES, '').trim();
   if (!source || draft.attachmentPaths.length > 0 || draft.bcc.length > 0) return null;
   const { id, subject, from, to, cc } = source.message;
   if (topicOf(subject) !== topicOf(draft.subject)) return null;

@@ -98,6 +98,8 @@ export class MailLists {
   changed(accountId: string, { expire }: { readonly expire: boolean }): void {
     this.#edits.set(accountId, (this.#edits.get(accountId) ?? 0) + 1);
     if (expire) this.#context.store.mail.expireListings(accountId);
+    // The folders' unread counts and labels may have changed too.
+    this.#context.store.accounts.setState(`folders:${accountId}`, '', this.#context.now());
     this.#context.emit('mail', accountId);
   }
 

@@ -22,7 +22,7 @@ const NOTHING_LOADED: CapabilityContext = { connectorPrefixes: [], skillNames: [
 
 /** Keeps each chat's tool list and system prompt in step with what the chat has loaded. */
 export function createCapabilityHooks(
-  { options, request, cacheEvents }: PluginContext,
+  { options, request, cacheEvents, office }: PluginContext,
   providers: CapabilityProviders = {},
 ): Hooks {
   if (!options.capabilityManagement) return {};
@@ -88,7 +88,8 @@ export function createCapabilityHooks(
       const own = original.map((text) =>
         filterCapabilityInstructions(correctRuntimeEnvironment(text, model), context, externalPrefixes),
       );
-      const skills = sessionID === undefined ? [] : [builtinSkillSummary(skillFolders)];
+      const skills =
+        sessionID === undefined ? [] : [builtinSkillSummary(skillFolders, office.computer !== undefined)];
       system.splice(
         0,
         system.length,

@@ -1,10 +1,6 @@
-import {
-  COMPUTER_SERVER_NAME,
-  EXCEL_ADVANCED_CAPABILITY_ID,
-  EXCEL_CAPABILITY_ID,
-  EXCEL_SERVER_NAME,
-} from '../../contracts/agents/toolsets.ts';
+import { COMPUTER_SERVER_NAME, EXCEL_SERVER_NAME } from '../../contracts/agents/toolsets.ts';
 import type { CapabilityContext } from '../../governance/records.ts';
+import { hasExcelCapability } from '../../office/guides.ts';
 
 const MANAGED_SKILL_NAME = /<name>(skill_[\da-f]{32})<\/name>/i;
 
@@ -22,9 +18,7 @@ export function filterCapabilityInstructions(
     if (externalPrefixes.includes(`${server}_`)) return connectorPrefixes.includes(`${server}_`);
     // Computer use has a guide of its own.
     if (server !== EXCEL_SERVER_NAME) return server !== COMPUTER_SERVER_NAME;
-    return productCapabilities.some(
-      (id) => id === EXCEL_CAPABILITY_ID || id === EXCEL_ADVANCED_CAPABILITY_ID,
-    );
+    return hasExcelCapability(productCapabilities);
   };
   const keepServer = (entry: string, server: string) => (isLoaded(server) ? entry : '');
   return text

@@ -1,7 +1,13 @@
-import { TEMPLATE_CAPABILITY_ID } from '../../contracts/agents/toolsets.ts';
+import { AUTOMATIONS_CAPABILITY_ID, TEMPLATE_CAPABILITY_ID } from '../../contracts/agents/toolsets.ts';
 import { INLINE_UI_INSTRUCTIONS } from '../../contracts/chat/inline-ui.ts';
-import { TEMPLATE_SKILL_BODY } from '../../governance/prompts.ts';
+import { AUTOMATIONS_SKILL_BODY, TEMPLATE_SKILL_BODY } from '../../governance/prompts.ts';
 import type { CapabilityContext, CapabilityProjectContext } from '../../governance/records.ts';
+import {
+  COMPUTER_GUIDE,
+  EXCEL_GUIDE,
+  hasComputerCapability,
+  hasExcelCapability,
+} from '../../office/guides.ts';
 import { templateGuideReferences, type BuiltinFolders } from '../skills/builtin.ts';
 
 const VIEWER_RULE =
@@ -17,6 +23,9 @@ export function contextSections(context: CapabilityContext, skillFolders: Builti
     productCapabilities?.includes(TEMPLATE_CAPABILITY_ID)
       ? `${TEMPLATE_SKILL_BODY}\n${templateGuideReferences(skillFolders)}`
       : undefined,
+    productCapabilities?.includes(AUTOMATIONS_CAPABILITY_ID) ? AUTOMATIONS_SKILL_BODY : undefined,
+    hasExcelCapability(productCapabilities) ? EXCEL_GUIDE.body : undefined,
+    hasComputerCapability(productCapabilities) ? COMPUTER_GUIDE.body : undefined,
     inlineUiEnabled ? INLINE_UI_INSTRUCTIONS : undefined,
   ].filter((section) => section !== undefined);
 }

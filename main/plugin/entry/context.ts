@@ -3,6 +3,7 @@ import type { GatewayPluginOptions } from '../../governance/records.ts';
 import type { RequestCapability } from '../bridge/client.ts';
 import type { NativeConnectors } from '../connectors/native.ts';
 import type { OwnAttachmentReads } from '../media/own-attachments.ts';
+import type { OfficeServices } from '../office/services.ts';
 import type { PromptCacheEvents } from '../prompts/cache-events.ts';
 import type { SearchSlots } from '../search/slots.ts';
 import type { ToolStageTimings } from '../tools/stage-timings.ts';
@@ -15,6 +16,7 @@ export interface PluginContext {
   readonly options: GatewayPluginOptions;
   readonly request: RequestCapability;
   readonly nativeConnectors: NativeConnectors;
+  readonly office: OfficeServices;
   readonly ownAttachments: OwnAttachmentReads;
   readonly cacheEvents: PromptCacheEvents;
   readonly timings: ToolStageTimings;

@@ -4,7 +4,6 @@ import {
   hostedConnectorLocalFileTool,
 } from '../../contracts/agents/connector-files.ts';
 import { openCodeMcpToolName } from '../../contracts/agents/engine-names.ts';
-import { COMPUTER_SERVER_NAME } from '../../contracts/agents/toolsets.ts';
 import type { Hooks } from '../../contracts/engine/plugin.ts';
 import { namesFiles, POLICY_REVISION, type AskApproval } from '../../governance/policy.ts';
 import type { PluginConnector } from '../../governance/records.ts';
@@ -12,6 +11,7 @@ import { sha256 } from '../../support/digest.ts';
 import { observeToolApproval } from '../bridge/approvals.ts';
 import { endedChat } from '../entry/compose.ts';
 import type { PluginContext } from '../entry/context.ts';
+import { isComputerTool } from '../office/hooks.ts';
 import { parseContinuation } from '../search/checkpoints.ts';
 import { Ripgrep } from '../search/ripgrep.ts';
 import { FileSearches } from '../search/searches.ts';
@@ -52,9 +52,8 @@ export function createToolPolicyHooks({
     tool: createSearchTools(searches),
 
     async 'tool.execute.before'({ tool, sessionID: sessionId, callID: callId }, { args }) {
-      if (tool.startsWith(`${COMPUTER_SERVER_NAME}_`)) throw new Error('Computer use is unavailable.');
-      // The browser asks for its own approvals, and a continued search judges its saved query.
-      if (tool === 'browser') return;
+      // The browser and computer use ask for their own approvals, and a continued search judges its saved query.
+      if (tool === 'browser' || isComputerTool(tool)) return;
       if ((tool === 'grep' || tool === 'glob') && 'continuation' in args) {
         parseContinuation(args['continuation']);
         return;

@@ -1,7 +1,9 @@
 import path from 'node:path';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import { GUIDE_SKILL_NAME, TEMPLATE_GUIDE_SKILL_NAME } from '../../governance/records.ts';
-import { OFFICE_PACKAGES, SUMMARIZED_SKILLS } from '../builtin-skills.ts';
+import { COMPUTER_GUIDE, EXCEL_GUIDE } from '../../office/guides.ts';
+import { OFFICE_SKILL_PACKAGES } from '../../office/skill-packages.ts';
+import { SUMMARIZED_SKILLS } from '../builtin-skills.ts';
 import { ARTIFACT_PREVIEW_STATE_GUIDE, ARTIFACTS_SKILL_BODY } from './texts/artifacts.ts';
 import { GUIDE_SKILL_BODY } from './texts/guide.ts';
 import { PROJECT_SETUP_SKILL_BODY, PROJECT_SETUP_SKILL_NAME } from './texts/project-setup.ts';
@@ -31,28 +33,25 @@ const BODIES: ReadonlyMap<string, string> = new Map([
   ['ostrel-workflow-debugging', WORKFLOW_DEBUGGING_BODY],
 ]);
 
-export function builtinSkillSummary(folders: BuiltinFolders, packages = OFFICE_PACKAGES): string {
-  const office = [...packages].map(
+export function builtinSkillSummary(folders: BuiltinFolders, computerUse = false): string {
+  const office = [...OFFICE_SKILL_PACKAGES].map(
     ([name, { description }]) => [name, folders && !folders[name] ? NOT_PREPARED : description] as const,
   );
   return [
     'Built-in skills (always available; load them with load_capabilities({ids:[id]}) without searching):',
     ...[...Object.entries(SUMMARIZED_SKILLS), ...office].map(([name, text]) => `- skill:${name}: ${text}`),
-    // Absent: the lines of the Excel and the computer toolset.
-    ...(office.length > 0 ? [OFFICE_NOTE] : []),
+    `- toolset:ostrel.excel: ${EXCEL_GUIDE.description} Load it directly for .xlsx/.xlsm workbooks.`,
+    ...(computerUse ? [`- toolset:ostrel.computer: ${COMPUTER_GUIDE.description}`] : []),
+    OFFICE_NOTE,
   ].join('\n');
 }
 
 /** Undefined for a name that is no built-in skill. */
-export function readBuiltinSkill(
-  name: string,
-  folders: BuiltinFolders,
-  packages = OFFICE_PACKAGES,
-): string | undefined {
+export function readBuiltinSkill(name: string, folders: BuiltinFolders): string | undefined {
   if (name === 'skill-creator') return SKILL_CREATOR_BODY;
   const body = BODIES.get(name);
   if (body !== undefined) return `Skill: ${name}\n\n${body}`;
-  const files = packages.get(name)?.files;
+  const files = OFFICE_SKILL_PACKAGES.get(name)?.files;
   if (!files) return undefined;
   const folder = folders?.[name];
   if (folder === undefined) throw new CapabilityFailure('skill_package_unavailable');

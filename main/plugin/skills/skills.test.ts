@@ -31,11 +31,10 @@ test('every built-in text opens without asking the main process', async () => {
 });
 
 test('a built-in package without its folder is listed as unavailable, and does not open', () => {
-  const packages = new Map([['document', { description: 'Writes.', files: { 'SKILL.md': 'Body' } }]]);
-  expect(builtinSkillSummary({}, packages)).toContain('- skill:document: unavailable');
-  expect(() => readBuiltinSkill('document', {}, packages)).toThrow('not available on this computer');
-  expect(readBuiltinSkill('document', { document: '/d' }, packages)).toMatch(
-    /directory: \/d\n.*- SKILL\.md\n.*Body$/s,
+  expect(builtinSkillSummary({})).toContain('- skill:document: unavailable');
+  expect(() => readBuiltinSkill('document', {})).toThrow('not available on this computer');
+  expect(readBuiltinSkill('document', { document: '/d' })).toMatch(
+    /directory: \/d\n.*- SKILL\.md\n.*# Word documents/s,
   );
 });
 

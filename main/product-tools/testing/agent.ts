@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import { AutomationCheckTests } from '../../automations/scripts.ts';
 import { productToolHost } from '../../composition/product-tools.ts';
 import { chatLookups } from '../../composition/projects.ts';
 import type { desktopWithFolders } from '../../composition/testing/projects.ts';
@@ -85,6 +86,8 @@ export async function connectAgent(
       projects: { projectDirectory, projectChats, bindings, chats },
       capabilities: () => capabilities,
       executor: () => NO_EXECUTOR,
+      checkTests: new AutomationCheckTests(),
+      scheduler: () => ({ invalidate() {} }),
     },
     scope,
   );

@@ -1,6 +1,7 @@
-import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { CacheChangeSummary } from '../../contracts/product-api/system/cache-changes.ts';
+import type { AchievementAccess } from '../../local-data/achievements.ts';
+import type { AutomationStore } from '../../local-data/automations.ts';
 import type { SqliteLocalCacheRepository } from '../../local-data/cache.ts';
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 
@@ -20,8 +21,7 @@ export interface LocalDataAccess {
   readonly scope: LocalDataScope;
   readonly cache: SqliteLocalCacheRepository;
   readonly deviceState: SqliteDeviceStateRepository;
-  /** The member's own automations, as far as this device keeps them. */
-  readonly automations?: { list(scope: LocalDataScope): readonly TaskRecurrence[] };
+  readonly automationStore: AutomationStore;
 }
 
 /** The tasks and workflows that a command touched. */
@@ -34,7 +34,7 @@ export interface CommitTargets {
 export interface ProductLocalData {
   readonly snapshot: LocalDataSnapshot;
   readonly access: LocalDataAccess | null;
-  readonly achievementAccess?: { readonly scope: LocalDataScope } | null;
+  readonly achievementAccess?: AchievementAccess | null;
   /** The listener is told the present state at once. */
   subscribe(listener: (snapshot: LocalDataSnapshot) => void): () => void;
   activate(scope: LocalDataScope, signal: AbortSignal): Promise<unknown>;

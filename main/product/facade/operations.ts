@@ -6,9 +6,9 @@ import type { ProductServices } from './services.ts';
 export function productOperations(services: ProductServices) {
   const { context, session, signIn, aiSetup, device, preferences, itemNotes } = services;
   const { directory, activity, mailAndMeetings, tasks, taskAttachments, agentResources } = services;
-  const { taskExecution, workspaces, dependencies, chats } = services;
+  const { taskExecution, dependencies, chats, commands, achievements } = services;
   const { workflows, workflowHistory, boards, projects, library, templates } = services;
-  const { integrations, toolDefaults, homeCalendar } = services;
+  const { automations, integrations, toolDefaults, homeCalendar } = services;
   const onboarding = new MemberOnboardingService(context);
   const news = (release: string) => new MemberOnboardingService(context, whatsNewRelease(release));
 
@@ -58,6 +58,12 @@ export function productOperations(services: ProductServices) {
     resolvePeople: (query, signal) => directory.resolvePeople(query, signal),
     listNotifications: () => activity.listNotifications(),
     markNotificationsRead: (ids) => activity.markNotificationsRead(ids),
+    listAchievements: () => context.run(async () => achievements.list()),
+    acknowledgeAchievement: (key) =>
+      context.run(async () => {
+        achievements.acknowledge(key);
+        return null;
+      }),
     invokeMailCalendar: (invocation, signal) => mailAndMeetings.invokeMailCalendar(invocation, signal),
     invokeMeetings: (invocation, signal) => mailAndMeetings.invokeMeetings(invocation, signal),
 
@@ -70,20 +76,27 @@ export function productOperations(services: ProductServices) {
     setTaskPlacement: (id, placement) => tasks.setTaskPlacement(id, placement),
     suggestTaskTitle: (id) => tasks.suggestTaskTitle(id),
     executeDependencies: (command) => context.run(() => dependencies.execute(command)),
-    executeTask: (command) => tasks.executeTask(command),
+    executeTask: (command) => commands.executeTask(command),
     launchTaskAgent: (id, revision) => taskExecution.launchTaskAgent(id, revision),
     resetTaskAgent: (id, revision) => taskExecution.resetTaskAgent(id, revision),
     relaunchUnstartedTask: (id, revision) => taskExecution.relaunchUnstartedTask(id, revision),
-    executeSharedWorkspace: (command) => workspaces.executeSharedWorkspace(command),
+    executeSharedWorkspace: (command) => commands.executeSharedWorkspace(command),
     listTaskTemplates: () => templates.listTaskTemplates(),
     loadTaskAgentResources: (...[request]) => agentResources.load(request),
     previewTaskAttachment: (file, signal) => taskAttachments.previewTaskAttachment(file, signal),
     downloadTaskAttachment: (file, signal) => taskAttachments.downloadTaskAttachment(file, signal),
 
+    listAutomationFailures: () => automations.listAutomationFailures(),
+    resolveAutomationFailure: (command) => automations.resolveAutomationFailure(command),
+    listTaskRecurrences: (templateId) => automations.listTaskRecurrences(templateId),
+    saveTaskRecurrence: (command) => automations.saveTaskRecurrence(command),
+    reviewAutomation: (id) => automations.reviewAutomation(id),
+    decideAutomation: (command) => automations.decideAutomation(command),
+
     createWorkflow: () => workflows.createWorkflow(),
     listWorkflowEligibleMembers: () => workflows.listWorkflowEligibleMembers(),
     saveWorkflowTemplate: () => workflows.saveWorkflowTemplate(),
-    executeWorkflow: (command) => workflows.executeWorkflow(command),
+    executeWorkflow: (command) => commands.executeWorkflow(command),
     listWorkflows: (...[lifecycle, page, projectId]) => workflows.listWorkflows(lifecycle, page, projectId),
     listWorkflowTasks: (id, lifecycle) => workflows.listWorkflowTasks(id, lifecycle),
     loadWorkflow: (id) => workflows.loadWorkflow(id),
@@ -101,21 +114,21 @@ export function productOperations(services: ProductServices) {
     listLibraryShareRecipients: () => library.listLibraryShareRecipients(),
     discoverLibrarySkills: (chooseDirectory) => library.discoverLibrarySkills(chooseDirectory),
     importLibrarySkill: (...[selectionId]) => library.importLibrarySkill(selectionId),
-    executeLibrary: (command) => library.executeLibrary(command),
+    executeLibrary: (command) => commands.executeLibrary(command),
 
     loadTemplateMaterializationContext: () => templates.loadTemplateMaterializationContext(),
     loadTaskTemplateEditor: (id) => templates.loadTaskTemplateEditor(id),
-    saveTaskTemplateEditor: (draft) => templates.saveTaskTemplateEditor(draft),
-    materializeTaskTemplate: (input) => templates.materializeTaskTemplate(input),
+    saveTaskTemplateEditor: (draft) => commands.saveTaskTemplateEditor(draft),
+    materializeTaskTemplate: (input) => commands.materializeTaskTemplate(input),
     loadWorkflowTemplateEditor: (...[id, selection]) => templates.loadWorkflowTemplateEditor(id, selection),
-    saveWorkflowTemplateEditor: (draft) => templates.saveWorkflowTemplateEditor(draft),
+    saveWorkflowTemplateEditor: (draft) => commands.saveWorkflowTemplateEditor(draft),
     loadWorkflowTemplateLocalDraft: (id, scope) => templates.loadWorkflowTemplateLocalDraft(id, scope),
     saveWorkflowTemplateLocalDraft: (state, scope) => templates.saveWorkflowTemplateLocalDraft(state, scope),
-    materializeWorkflowTemplate: (input) => templates.materializeWorkflowTemplate(input),
+    materializeWorkflowTemplate: (input) => commands.materializeWorkflowTemplate(input),
 
     listProjects: () => projects.listProjects(),
     loadProject: (id) => projects.loadProject(id),
-    executeProject: (command) => projects.executeProject(command),
+    executeProject: (command) => commands.executeProject(command),
     previewProjectHandover: (id, userId) => projects.previewProjectHandover(id, userId),
     previewProjectArchive: (id) => projects.previewProjectArchive(id),
     previewProjectMove: (id) => projects.previewProjectMove(id),

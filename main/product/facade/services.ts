@@ -15,9 +15,14 @@ import type { CloudProductMcpRepository } from '../../repositories/product-tools
 import type { ProjectsRepository } from '../../repositories/projects.ts';
 import type { Clock } from '../../support/clock.ts';
 import { ReceivedDependencyService, type DependencyCatalogue } from '../../tasks/dependencies.ts';
+import { achievementDefinitions } from '../achievements/catalog.ts';
+import { LocalAchievementService, type AchievementDiagnostic } from '../achievements/service.ts';
 import { CloudDirectoryService } from '../activity/directory.ts';
 import { CloudActivityService } from '../activity/notifications.ts';
+import { CloudAutomationService } from '../automations/service.ts';
 import { CloudWorkflowBoardService } from '../boards/service.ts';
+import { firstRunId } from '../commands/first-run.ts';
+import { CloudProductCommandService } from '../commands/service.ts';
 import { CloudProductContext } from '../context/context.ts';
 import type { ProductLocalData } from '../context/local-data.ts';
 import { AiSetup, type AiSetupCheck } from '../device/ai-setup.ts';
@@ -91,7 +96,10 @@ export interface ProductApplicationOptions {
   readonly taskFolders?: TaskFolders | undefined;
   readonly projectCopies?: { readonly subscribe: Source<CopyNotice> } | undefined;
   readonly projectFolders: () => Promise<DesktopProjectWorkspaces>;
+  /** The scheduler must read the automations again. */
+  readonly onRecurrencesChanged?: (() => void) | undefined;
   readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
+  readonly onAchievementDiagnostic?: AchievementDiagnostic | undefined;
   readonly now?: Clock | undefined;
 }
 
@@ -110,7 +118,10 @@ export function createProductServices(options: ProductApplicationOptions) {
   });
   const reads = new CloudProductReads(context, cloud);
   const localRevision = (collection: string) => localData.snapshot.collectionRevisions?.[collection] ?? 0;
-  const onAutomationsChanged = () => localData.notifyAutomationChanged();
+  const onAutomationsChanged = () => {
+    options.onRecurrencesChanged?.();
+    localData.notifyAutomationChanged();
+  };
   const usage = new LibraryUsageDisplay({
     metrics: new CloudDesktopLibraryMetricsAdapter(library, session),
     changed: () => localData.notifyLibraryUsageChanged(),
@@ -145,7 +156,15 @@ export function createProductServices(options: ProductApplicationOptions) {
     onCompleted: (taskId) => options.taskExecutor?.()?.ownerClosed(taskId),
     onOperationDiagnostic,
   });
-  return {
+  const achievements = new LocalAchievementService({
+    localData,
+    session,
+    definitions: achievementDefinitions(),
+    now,
+    diagnostic: options.onAchievementDiagnostic,
+  });
+  const services = {
+    achievements,
     context,
     session,
     usage,
@@ -201,8 +220,26 @@ export function createProductServices(options: ProductApplicationOptions) {
       dependencies,
       importer: options.skills,
       editor: options.skills,
+      prepareSkillPublication: (scope) =>
+        achievements.captureAward(scope, ['skill_builder'], {
+          kind: 'skill-publication',
+          eventId: context.achievementActionId(),
+        }),
+      onRecurrencesChanged: onAutomationsChanged,
+    }),
+    automations: new CloudAutomationService({
+      context,
+      cloud: collaboration,
+      catalogue: options.agentCatalogue,
+      onOccurrencesChanged: () => localData.notifyAutomationChanged(),
       onRecurrencesChanged: onAutomationsChanged,
     }),
     templates: new CloudTemplateService({ context, cloud: library, reads }),
   };
+  const commands = new CloudProductCommandService({
+    ...services,
+    actorId: () => session.snapshot.user?.id,
+    firstRunOf: (taskId) => firstRunId(localData.access, taskId),
+  });
+  return { ...services, commands };
 }

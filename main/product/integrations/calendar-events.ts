@@ -5,11 +5,11 @@ import {
 } from '../../contracts/product-api/home/calendar.ts';
 import { fieldsOf, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
+import { providerInstant } from '../../mail-calendar/provider-times.ts';
 
 export const MAX_MEETINGS = 100;
 const MAX_EVENTS = 250;
 const MAX_TITLE_LENGTH = 512;
-const ZONE_SUFFIX = /(?:z|[+-]\d\d:\d\d)$/i;
 
 const FIELDS = {
   google: { list: 'events', title: 'summary', link: 'htmlLink' },
@@ -32,11 +32,11 @@ export function calendarMeetings(
     .map(fieldsOf)
     .filter(isAttended)
     .flatMap((event) => {
-      const [startsAt, endsAt] = [instantOf(event['start'], kind), instantOf(event['end'], kind)];
+      const [startsAt, endsAt] = [instantOf(event['start']), instantOf(event['end'])];
       // An event without duration, such as a reminder, is no meeting and must not cost the member the others.
-      if (!startsAt || !endsAt || endsAt <= from || startsAt >= to || endsAt === startsAt) return [];
+      if (!startsAt || !endsAt || endsAt <= from || startsAt >= to || endsAt <= startsAt) return [];
       const { id, [fields.title]: title, [fields.link]: link } = event;
-      if (typeof id !== 'string') throw new Error('Invalid calendar event');
+      if (typeof id !== 'string') return [];
       const text = typeof title === 'string' ? cutWhole(title, MAX_TITLE_LENGTH) : '';
       return [
         {
@@ -44,7 +44,8 @@ export function calendarMeetings(
           title: text.trim() ? text : 'Meeting',
           startsAt,
           endsAt,
-          url: safeLink(link),
+          url:
+            safeLink(event['hangoutLink'] ?? fieldsOf(event['onlineMeeting'])['joinUrl']) ?? safeLink(link),
         },
       ];
     });
@@ -67,13 +68,9 @@ function isAttended({ status, isCancelled, isAllDay, attendees, responseStatus }
   return status !== 'cancelled' && isCancelled !== true && isAllDay !== true && !declined;
 }
 
-function instantOf(side: unknown, kind: CalendarKind): string | null {
+function instantOf(side: unknown): string | null {
   const { dateTime, timeZone } = fieldsOf(side);
-  if (typeof dateTime !== 'string') return null;
-  const zoned =
-    kind === 'outlook' && timeZone === 'UTC' && !ZONE_SUFFIX.test(dateTime) ? `${dateTime}Z` : dateTime;
-  if (!ZONE_SUFFIX.test(zoned) || Number.isNaN(Date.parse(zoned))) throw new Error('Invalid calendar time');
-  return new Date(zoned).toISOString();
+  return providerInstant(dateTime, timeZone);
 }
 
 function safeLink(link: unknown): string | null {

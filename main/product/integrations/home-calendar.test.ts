@@ -23,6 +23,7 @@ test('only what the member attends that day is a meeting, with a safe link', () 
       htmlLink: 'https://meet.example/b',
     }),
     event('all day', { start: { date: '2026-03-02' } }),
+    event('malformed', { start: { dateTime: 'soon' } }),
     event('reminder', { end: at('08:00:00+01:00') }),
     event('ended at midnight', { start: at('00:00:00+01:00'), end: at('01:00:00+01:00') }),
   ];
@@ -34,7 +35,7 @@ test('only what the member attends that day is a meeting, with a safe link', () 
   ]);
 });
 
-test('a time without a zone is read only when the calendar says that it is UTC', () => {
+test('a time without a zone is read in the one that the calendar names', () => {
   const read = (timeZone: string) => {
     const value = [
       { id: 'a', start: at('08:00:00.0000000', { timeZone }), end: at('09:00:00.0000000', { timeZone }) },
@@ -42,7 +43,7 @@ test('a time without a zone is read only when the calendar says that it is UTC',
     return calendarMeetings({ structuredContent: { value } }, 'c', 'outlook', DAY);
   };
   expect(read('UTC')).toMatchObject([{ startsAt: '2026-03-02T08:00:00.000Z' }]);
-  expect(() => read('W. Europe Standard Time')).toThrow('Invalid calendar time');
+  expect(read('W. Europe Standard Time')).toMatchObject([{ startsAt: '2026-03-02T07:00:00.000Z' }]);
 });
 
 test.each([

@@ -16,6 +16,7 @@ interface IntegrationEntry {
   readonly serverKey: string;
   readonly faviconUrl?: string | null;
   readonly connection: { readonly status: string };
+  readonly tools?: readonly { readonly name: string; readonly risk?: string | undefined }[];
 }
 
 /** What the member's policy lets their agents use. */

@@ -59,7 +59,7 @@ async function fixture(moveToNewProject: () => Promise<unknown>) {
       onProgress(0, 1);
       for (const name of entries) copied.add(name);
       onProgress(1, 1);
-      return { destination, created: entries };
+      return { destination, created: entries, versions: new Map() };
     },
     removeMoveCopy: async ({ created }) => created.forEach((name) => copied.delete(name)),
     copyMoveMemory: remember,

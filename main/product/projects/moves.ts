@@ -36,6 +36,8 @@ export class ProjectMoves {
   readonly #access: ProjectAccess;
   readonly #running = new Map<string, AbortController>();
   readonly #unanswered = new Map<string, UnansweredCopy>();
+  /** By the project that it left: what the member may now put into the Trash. */
+  readonly #lastCopies = new Map<string, MoveCopy>();
   readonly #progress = new ListenerSet<ProjectMoveProgress>();
 
   constructor(access: ProjectAccess) {
@@ -103,7 +105,7 @@ export class ProjectMoves {
 
   async trashOriginals(projectId: string, entries: readonly string[]): Promise<void> {
     const { project, folders } = await this.#access.onDevice(projectId);
-    await folders.moves.trashEntries(project, entries);
+    await folders.moves.trashEntries(project, entries, this.#lastCopies.get(project.id));
   }
 
   async #run(command: MoveCommand, signal: AbortSignal): Promise<ProjectMutationValue> {
@@ -113,6 +115,7 @@ export class ProjectMoves {
     const { project } = await this.#send(command, place, source, kept !== undefined, signal);
     this.#unanswered.delete(command.moveId);
     if (!project) throw notCreated();
+    this.#lastCopies.set(place.project.id, source.copy);
     if (command.memoryEnabled) await copyMemory(command, place, source, project.id);
     return this.#access.committed(project, place.active, { awaitStore: true, set: command });
   }

@@ -191,15 +191,17 @@ test('without the network projects are read from this device, and commands ask f
   const online = await mara.ask('projects.list', {});
   const { id: projectId, revision } = await named(mara, 'Supplier onboarding');
   const map = await mara.ask('projects.build', { projectId });
-  expect(map.value).toMatchObject({
-    workflows: [{ title: 'Supplier onboarding', saved: true }],
-    automations: [{ title: 'Weekly stock check', editable: true, task: { title: 'Weekly stock check' } }],
+  expect(map.value.workflows).toMatchObject([{ title: 'Supplier onboarding', saved: true }]);
+  expect(Object.fromEntries(map.value.automations.map((row: any) => [row.title, row]))).toMatchObject({
+    'Read a new offer': { runnerApproval: { state: 'waiting', you: true } },
+    'Weekly stock check': { editable: true, task: { title: 'Weekly stock check' } },
   });
   mara.network.fetch = () => Promise.reject(new TypeError('fetch failed'));
   expect(await mara.ask('projects.list', {})).toEqual(online);
   expect(await mara.ask('projects.load', { projectId })).toMatchObject({ ok: true });
   expect(await mara.ask('projects.build', { projectId })).toEqual(map);
-  expect(await mara.ask('projects.automations', { projectId })).toMatchObject({ issue: 'offline' });
+  // Only what a scheduler has stored on this device, and none runs here.
+  expect(await mara.ask('projects.automations', { projectId })).toEqual({ ok: true, value: [] });
   const update = { kind: 'update', projectId, expectedRevision: revision, ...settings };
   expect(await mara.ask('projects.execute', { command: update }, randomUUID())).toMatchObject({
     issue: 'offline',

@@ -1,4 +1,5 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { fieldsOf } from '../../contracts/values/records.ts';
 import {
   MAXIMUM_WORKFLOW_RECORDS,
   type CacheRecordPage,
@@ -12,6 +13,7 @@ import type { CursorPageRequest } from '../../contracts/product-api/primitives/i
 import { jsonRecord, requiredTimestamp } from '../../local-data/records.ts';
 import type { LocalDataAccess } from '../context/local-data.ts';
 import { decodeCachedProductCursor, encodeCursorText } from './cursors.ts';
+import { unadmittedOfWorkflow, unadmittedRecords, workflowPageWithUnadmitted } from './unadmitted.ts';
 
 /** The stored cloud records of the member's organization. Every read fails while the copy cannot be read for this member. */
 export class CachedPages {
@@ -22,26 +24,40 @@ export class CachedPages {
   }
 
   cacheRecord(collection: string, id: string): CacheRecordView | null {
-    const { cache, scope } = this.#access();
-    return cache.getRecord(scope, collection, id);
+    const { automationStore, cache, scope } = this.#access();
+    return (
+      cache.getRecord(scope, collection, id) ??
+      automationStore.records(scope, collection).find((record) => record.id === id) ??
+      null
+    );
   }
 
   cacheWorkflowRecords(collection: string, workflowId: string): readonly CacheRecordView[] {
     const { cache, scope } = this.#access();
     const maximumRecords = MAXIMUM_WORKFLOW_RECORDS;
-    const records = cache.recordsForWorkflow({ scope, collection, workflowId, maximumRecords });
+    const records = [
+      ...cache.recordsForWorkflow({ scope, collection, workflowId, maximumRecords }),
+      ...unadmittedOfWorkflow(this.#access(), collection, workflowId),
+    ];
     if (records.length <= maximumRecords) return records;
     throw new ProductBoundaryError('unavailable', 'The workflow aggregate exceeds its read bound.');
   }
 
   cacheWorkflowTaskCounts(workflowIds: readonly string[]): ReadonlyMap<string, WorkflowTaskCounts> {
     const { cache, scope } = this.#access();
-    return cache.workflowTaskCounts({ scope, workflowIds });
+    const counts = new Map(cache.workflowTaskCounts({ scope, workflowIds }));
+    for (const { payload } of unadmittedRecords(this.#access(), 'tasks')) {
+      const id = workflowIds.find((asked) => asked === fieldsOf(payload)['workflow_id']);
+      if (id === undefined) continue;
+      const { totalTaskCount = 0, finalTaskCount = 0 } = counts.get(id) ?? {};
+      counts.set(id, { totalTaskCount: totalTaskCount + 1, finalTaskCount });
+    }
+    return counts;
   }
 
   cacheWorkflowPage(query: Omit<WorkflowQuery, 'scope'>): CacheRecordPage {
     const { cache, scope } = this.#access();
-    return cache.listWorkflowRecords({ ...query, scope });
+    return workflowPageWithUnadmitted(this.#access(), query, cache.listWorkflowRecords({ ...query, scope }));
   }
 
   cacheLibraryPage(query: Omit<LibraryBranchQuery, 'scope'>): CacheRecordPage {

@@ -2,7 +2,8 @@ import { isCloudTransportUnavailable } from '../../cloud/errors.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { MAX_CACHE_PAGES } from '../../contracts/product/limits.ts';
 import type { TaskListQuery } from '../../contracts/product-api/tasks/queries.ts';
-import type { CacheRecordView, TaskCursor } from '../../local-data/cache.ts';
+import { compareCodeUnits } from '../../contracts/values/text.ts';
+import { TODAY_LIMIT, type CacheRecordView, type TaskCursor } from '../../local-data/cache.ts';
 import { taskFromCache } from '../../local-data/records.ts';
 import type {
   CollaborationRepository,
@@ -12,6 +13,7 @@ import { isTaskStatus, type TaskRecord } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { encodeCursorText } from '../reads/cursors.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
+import { unadmittedRecords } from '../reads/unadmitted.ts';
 import { isPlacedList, taskMatchesQuery, taskRecordQuery, type TaskRead } from './matching.ts';
 import { decodeTaskPageCursor, encodeTaskPageCursor, type TaskPageCursor } from './page-cursor.ts';
 import type { ManualPlacement, TaskPlacements } from './placements.ts';
@@ -66,7 +68,19 @@ export class TaskLists {
     if (dueThrough === undefined) throw new ProductBoundaryError('unavailable', 'Today date is missing.');
     const { cache, scope } = this.#options.context.readableLocalAccess();
     const day = { scope, actorId: userId, dueThrough, ...(projectId ? { projectId } : {}) };
-    return cache.listTodayTaskRecords(day).map(shownTask);
+    const added = this.#unadmittedTasks().filter(
+      (task) =>
+        task.ownerId === userId &&
+        task.status !== 'blocked' &&
+        task.dueOn !== null &&
+        task.dueOn <= dueThrough &&
+        (!projectId || task.projectId === projectId),
+    );
+    return [...cache.listTodayTaskRecords(day).map(shownTask), ...added]
+      .toSorted((left, right) =>
+        byDueDate({ id: left.id, value: left.dueOn }, { id: right.id, value: right.dueOn }),
+      )
+      .slice(0, TODAY_LIMIT);
   }
 
   /** One page of a list: what is pinned to its top, then its own order, then what is pinned to its end. */
@@ -155,14 +169,29 @@ export class TaskLists {
   #savedRecords(query: TaskListQuery, read: TaskRead, { userId }: ActiveMember): RecordPage {
     const { cache, scope } = this.#options.context.readableLocalAccess();
     const { records, hasMore } = cache.listTaskRecords({ ...taskRecordQuery(query, userId, read), scope });
-    const tasks = records.map(shownTask);
+    const order = isPlacedList(query) ? byDueDate : newestFirst;
+    // Whether they belong on the list is decided for each task afterwards.
+    const added = this.#unadmittedTasks().filter(
+      (task) => read.after === null || order(read.after, positionOf(task, query)) < 0,
+    );
+    const cached = records.map(shownTask);
+    const all =
+      added.length === 0
+        ? cached
+        : [...cached, ...added].toSorted((left, right) =>
+            order(positionOf(left, query), positionOf(right, query)),
+          );
+    const tasks = all.slice(0, read.limit);
     const last = tasks.at(-1);
-    return { tasks, next: hasMore && last ? positionOf(last, query) : null };
+    return { tasks, next: (hasMore || all.length > read.limit) && last ? positionOf(last, query) : null };
+  }
+
+  #unadmittedTasks(): readonly TaskRecord[] {
+    return unadmittedRecords(this.#options.context.readableLocalAccess(), 'tasks').map(shownTask);
   }
 
   #savedTask(taskId: string): TaskRecord | null {
-    const { cache, scope } = this.#options.context.readableLocalAccess();
-    const record = cache.getRecord(scope, 'tasks', taskId);
+    const record = this.#options.context.pages.cacheRecord('tasks', taskId);
     return record && taskFromCache(record);
   }
 }
@@ -197,6 +226,15 @@ function shownTask(record: CacheRecordView): TaskRecord {
 
 function positionOf(task: TaskRecord, query: TaskListQuery): TaskCursor {
   return { id: task.id, value: isPlacedList(query) ? task.dueOn : task.updatedAt };
+}
+
+/** Tasks without a due date come last. */
+function byDueDate(left: TaskCursor, right: TaskCursor): number {
+  return compareCodeUnits(left.value ?? '~', right.value ?? '~') || compareCodeUnits(left.id, right.id);
+}
+
+function newestFirst(left: TaskCursor, right: TaskCursor): number {
+  return compareCodeUnits(right.value ?? '', left.value ?? '') || compareCodeUnits(right.id, left.id);
 }
 
 /** What the cloud cannot filter by is left to the look at each task. */

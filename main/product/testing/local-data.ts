@@ -1,6 +1,7 @@
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { AutomationStore } from '../../local-data/automations.ts';
 import { SqliteLocalCacheRepository } from '../../local-data/cache.ts';
 import { SqliteDeviceStateRepository, type DeviceStateCodec } from '../../local-data/device-state.ts';
 import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';
@@ -85,7 +86,8 @@ export class TestLocalData implements ProductLocalData {
       expectedCollectionRevisions: Object.fromEntries(collections.map((name) => [name, 1])),
       activatedAt: UPDATED,
     });
-    this.access = { scope, cache, deviceState: new SqliteDeviceStateRepository(connection) };
+    const deviceState = new SqliteDeviceStateRepository(connection);
+    this.access = { scope, cache, deviceState, automationStore: new AutomationStore(connection) };
     this.publish('fresh');
     return this.access;
   }

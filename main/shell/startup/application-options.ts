@@ -42,6 +42,8 @@ export function applicationOptions(
         ...shared,
         modelCatalogUrl: environment['OSTREL_MODEL_CATALOG_URL'],
         processEnvironment: process.env,
+        applicationId: identity.applicationId,
+        accessibilityTrusted: () => platform.permissions.accessibilityTrusted(false),
       },
       startup.signal,
     ),

@@ -1,5 +1,11 @@
 import { onMemberChange } from '../../cloud/session.ts';
-import { browserPort, chatFilePorts, connectorSetupPorts, harnessPorts, mailPort } from '../../composition/agent-ports.ts';
+import {
+  browserPort,
+  chatFilePorts,
+  connectorSetupPorts,
+  harnessPorts,
+  mailPort,
+} from '../../composition/agent-ports.ts';
 import type { ProductionDesktopApplication } from '../../composition/application.ts';
 import { SystemBrowserOpenCodeProviderAuthorization } from '../../composition/provider-authorization.ts';
 import { LocalVoiceController } from '../../ipc/local-voice-controller.ts';

@@ -1,7 +1,11 @@
 import type { AppWindow } from '../../../platform/ports.ts';
 import type { HtmlPreviewController } from '../../browser/previews.ts';
 import type { PreviewSnapshot } from '../../contracts/ipc/preview-snapshot.ts';
-import { PreviewUnavailableError, type HtmlPreviewView, type PreviewBounds } from '../../contracts/ipc/previews.ts';
+import {
+  PreviewUnavailableError,
+  type HtmlPreviewView,
+  type PreviewBounds,
+} from '../../contracts/ipc/previews.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 
 type CreatePreviewController = (window: AppWindow) => HtmlPreviewController;

@@ -288,6 +288,8 @@ export const chats: Translation<typeof source> = {
       nothing: '(nichts)',
     },
     allow_once: 'Einmal erlauben',
+    computerReach:
+      'Der Agent sieht, was die Fenster Ihrer Apps zeigen, und kann darin in Ihrem Namen klicken und tippen. Er fragt nicht bei jedem Schritt erneut. Wenn Sie die Antwort stoppen, endet diese Erlaubnis.',
     allow_run: 'Für diese Antwort erlauben',
     allow_session: 'In diesem Chat erlauben',
     allow_always: 'Immer erlauben',

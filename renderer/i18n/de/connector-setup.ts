@@ -33,6 +33,7 @@ export const connectorSetup: Translation<typeof source> = {
   test: 'Testen und weiter',
   tested: 'Der Test hat geklappt. Aus {name} gelesene Datensätze: {rows}',
   name: 'Name des Konnektors',
+  nameTaken: 'Ein anderer Konnektor hat diesen Namen.',
   description: 'Beschreibung',
   descriptionNote: 'Optional. Sie sagt Mitgliedern und Agenten, wozu der Konnektor dient.',
   tools: {
@@ -48,6 +49,9 @@ export const connectorSetup: Translation<typeof source> = {
   propose: 'Als Entwurf speichern',
   proposed:
     '{name} ist als Entwurf gespeichert. Mitglieder können den Konnektor nutzen, sobald die Administration ihn in der Webanwendung von Ostrel aktiviert.',
+  leaveTitle: 'Einrichtung verlassen?',
+  leaveText: 'Ihre Eingaben und Ihre Auswahl bleiben nicht erhalten.',
+  leave: 'Verlassen',
   updateTitle: 'Datenbestände von {name}',
   updateText:
     'Ihre Auswahl ersetzt die bisherige sofort, für alle Mitglieder. Gewählte Datenbestände: {count}',

@@ -22,6 +22,7 @@ export const connectors: Translation<typeof source> = {
     available: 'Nicht verbunden',
     authorizing: 'Anmeldung läuft',
     connected: 'Verbunden',
+    saved: 'Zugang gespeichert',
     error: 'Anmeldung nötig',
     unavailable: 'Nicht verfügbar',
   },

@@ -110,6 +110,8 @@ export const files: Translation<typeof source> = {
     clash: 'Einige Dateien gibt es im gewählten Ordner schon. Prüfen Sie ihn noch einmal.',
     notCopied:
       'Die Dateien konnten nicht kopiert werden. Nichts wurde geändert. Versuchen Sie es noch einmal.',
+    changedSinceCopy:
+      'Einige Originale wurden behalten, weil sie oder ihre Kopien sich seit dem Verschieben geändert haben. Vergleichen Sie die beiden Ordner.',
     notTrashed: 'Einige Originale konnten nicht in den Papierkorb gelegt werden.',
     unusable:
       'Dieser Ordner lässt sich nicht verwenden. Prüfen Sie, ob Sie darin schreiben dürfen, oder wählen Sie einen anderen.',

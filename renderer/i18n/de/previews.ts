@@ -4,6 +4,7 @@ import type { Translation } from '../message.ts';
 export const previews: Translation<typeof source> = {
   content: 'Inhalt der Datei',
   reload: 'Neu laden',
+  stale: '{reason}. Hier steht ihr letzter Stand.',
   empty: 'Diese Datei ist leer',
   truncated: 'Nur ein Teil wird gezeigt. Extern geöffnet ist die ganze Datei zu sehen.',
   notOpened:

@@ -23,7 +23,6 @@ export const projects: Translation<typeof source> = {
   noAutomations: 'Hier startet nichts von selbst',
   automationsFailed: 'Die Automationen konnten nicht geladen werden',
   eachMember: 'Läuft bei allen einzeln',
-  runsFor: 'Läuft für {name}',
   nextRun: 'Als Nächstes: {time}',
   on: 'An',
   off: 'Aus',

@@ -42,6 +42,31 @@ export const settings: Translation<typeof source> = {
     nope: 'Nope {number}',
     yup: 'Yup {number}',
   },
+  system: {
+    accessibility: 'Bedienungshilfen',
+    accessibilityText: 'Agenten können Apps bedienen',
+    screenRecording: 'Bildschirmaufnahme',
+    screenRecordingText: 'Agenten können Fenster sehen',
+    microphone: 'Mikrofon',
+    microphoneText: 'Für Diktat und Besprechungen',
+    systemAudio: 'Systemaudio',
+    systemAudioText: 'Für die anderen Stimmen einer Besprechung',
+    open: 'Einstellungen öffnen',
+    ask: 'Erlauben',
+    restart:
+      'Beenden Sie Ostrel und öffnen Sie es erneut, nachdem Sie Bedienungshilfen oder Bildschirmaufnahme erlaubt haben. Agenten fragen weiterhin, bevor sie Ihre Apps nutzen.',
+    failed: 'Die Berechtigungen des Systems konnten nicht gelesen werden',
+    notOpened:
+      'Die Systemeinstellungen konnten nicht geöffnet werden. Öffnen Sie sie selbst, unter Datenschutz.',
+    states: {
+      granted: 'Erlaubt',
+      denied: 'Nicht erlaubt',
+      restricted: 'Eingeschränkt',
+      'not-determined': 'Noch nicht gefragt',
+      unknown: 'Unbekannt',
+      unsupported: 'Nicht unterstützt',
+    },
+  },
   notSaved: 'Die Einstellung konnte nicht gespeichert werden und steht wieder wie zuvor.',
   failed: 'Ihre Einstellungen konnten nicht geladen werden',
 };

@@ -13,6 +13,8 @@ export const skills: Translation<typeof source> = {
   form: {
     name: 'Name',
     nameNote: 'Kleinbuchstaben, Ziffern und Bindestriche, etwa preis-liste',
+    nameTaken:
+      'Sie haben schon eine Fähigkeit mit diesem Namen. Ein anderer lässt sich leichter unterscheiden.',
     description: 'Wann soll ein Agent sie verwenden?',
     instructions: 'Anweisungen',
   },
@@ -39,8 +41,15 @@ export const skills: Translation<typeof source> = {
     discardTitle: 'Ihre Änderungen an {path} verwerfen?',
     discardText: 'Die Datei erhält wieder ihren veröffentlichten Text.',
     overtaken:
-      'Diese Fähigkeit wurde anderswo geändert, während Sie geschrieben haben. Beim Veröffentlichen ersetzt Ihr Text die neuere Fassung dieser Datei.',
+      'Diese Datei wurde anderswo geändert, während Sie geschrieben haben. Die neuere Fassung steht unten; beim Veröffentlichen wird sie durch Ihren Text ersetzt.',
+    newer: 'Neuere Fassung',
     findings: 'Vor dem Veröffentlichen zu beheben',
+  },
+  tools: {
+    validate: 'Ordner der Fähigkeit prüfen',
+    get: 'Fähigkeit lesen',
+    create: 'Fähigkeit anlegen',
+    update: 'Fähigkeit ändern',
   },
   picker: {
     button: 'Eine Fähigkeit verwenden',

@@ -21,6 +21,8 @@ export const taskAgent: Translation<typeof source> = {
     'Der Chat liegt nicht auf diesem Computer. Antworten Sie dort, wo der Agent lief, oder starten Sie hier neu.',
   outcomeUnknown: 'Es ist unklar, wie weit er gekommen ist. Sehen Sie nach, bevor Sie neu starten.',
   notStarted: 'Der Agent konnte nicht starten',
+  secret:
+    'Die Anweisungen scheinen ein Passwort oder einen Schlüssel zu enthalten. Dieser Teil muss entfernt werden.',
   someNotStarted: 'Eine Aufgabe konnte nicht starten.',
   stages: {
     task_read: 'Die Aufgabe konnte nicht gelesen werden.',

@@ -268,6 +268,8 @@ export const chats = {
       nothing: '(nothing)',
     },
     allow_once: 'Allow once',
+    computerReach:
+      'The agent can see what your apps’ windows show, and click and type in them as you. It does not ask again for each step. Stopping the answer takes this permission back.',
     allow_run: 'Allow for this answer',
     allow_session: 'Allow in this chat',
     allow_always: 'Always allow',

@@ -30,6 +30,7 @@ export const connectorSetup = {
   test: 'Test and go on',
   tested: 'The test worked. Records read from {name}: {rows}',
   name: 'Name of the connector',
+  nameTaken: 'Another connector has this name.',
   description: 'Description',
   descriptionNote: 'Optional. It tells members and agents what the connector is for.',
   tools: {
@@ -44,6 +45,9 @@ export const connectorSetup = {
   propose: 'Save as draft',
   proposed:
     '{name} is saved as a draft. Members can use it once an administrator activates it in Ostrel’s web application.',
+  leaveTitle: 'Leave the setup?',
+  leaveText: 'What you entered and chose is not kept.',
+  leave: 'Leave',
   updateTitle: 'Data sets of {name}',
   updateText: 'Your choice replaces the current one at once, for all members. Data sets chosen: {count}',
   update: 'Update',

@@ -19,6 +19,7 @@ export const connectors = {
     available: 'Not connected',
     authorizing: 'Signing in',
     connected: 'Connected',
+    saved: 'Login saved',
     error: 'Needs a sign-in',
     unavailable: 'Unavailable',
   },

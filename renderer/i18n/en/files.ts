@@ -103,6 +103,8 @@ export const files = {
     tooMany: 'This folder has too many files to move.',
     clash: 'Some files already exist in the chosen folder. Check it again.',
     notCopied: 'The files couldn’t be copied. Nothing was changed. Try again.',
+    changedSinceCopy:
+      'Some originals were kept, because they or their copies have changed since the move. Compare the two folders.',
     notTrashed: 'Some original files couldn’t be moved to the Trash.',
     unusable: 'This folder can’t be used. Check that you may write to it, or choose another.',
     unreadable: 'Check that Ostrel may read it, then try again.',

@@ -30,6 +30,9 @@ import { projects } from './projects.ts';
 import { files } from './files.ts';
 import { connectorSetup } from './connector-setup.ts';
 import { connectors } from './connectors.ts';
+import { mail } from './mail.ts';
+import { calendar } from './calendar.ts';
+import { achievements } from './achievements.ts';
 import { brief } from './brief.ts';
 
 /** The English texts, one module for each area of the window. Every other language follows their shape. */
@@ -66,5 +69,8 @@ export const en = {
   files,
   connectors,
   connectorSetup,
+  mail,
+  calendar,
+  achievements,
   brief,
 } as const;

@@ -1,6 +1,7 @@
 export const previews = {
   content: 'Content of the file',
   reload: 'Load again',
+  stale: '{reason}. This is how it was last seen.',
   empty: 'This file is empty',
   truncated: 'Only a part is shown. Open the file outside to see all of it.',
   notOpened: 'The file couldn’t be opened outside. Apps and scripts never are; try “Show in folder”.',

@@ -20,7 +20,6 @@ export const projects = {
   noAutomations: 'Nothing starts by itself here',
   automationsFailed: 'The automations could not be loaded',
   eachMember: 'Each member runs their own',
-  runsFor: 'Runs for {name}',
   nextRun: 'Next: {time}',
   on: 'On',
   off: 'Off',

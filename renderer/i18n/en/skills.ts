@@ -12,6 +12,7 @@ export const skills = {
   form: {
     name: 'Name',
     nameNote: 'Lower-case letters, digits and hyphens, such as price-list',
+    nameTaken: 'You already have a skill of this name. Another name is easier to tell apart.',
     description: 'When should an agent use it?',
     instructions: 'Instructions',
   },
@@ -38,8 +39,15 @@ export const skills = {
     discardTitle: 'Discard your changes to {path}?',
     discardText: 'The file goes back to its published text.',
     overtaken:
-      'This skill was changed elsewhere while you wrote. Publishing puts your text in place of this file’s newer version.',
+      'This file was changed elsewhere while you wrote. Its newer version is below; publishing puts your text in its place.',
+    newer: 'Newer version',
     findings: 'To fix before publishing',
+  },
+  tools: {
+    validate: 'Validate skill folder',
+    get: 'Read Library skill',
+    create: 'Create Library skill',
+    update: 'Update Library skill',
   },
   picker: {
     button: 'Use a skill',

@@ -17,6 +17,7 @@ export const taskAgent = {
   elsewhere: 'Its chat is not on this computer. Answer where the agent ran, or start again here.',
   outcomeUnknown: 'It is not known how far it came. Look at what it did before you start again.',
   notStarted: 'The agent could not start',
+  secret: 'Its instructions seem to hold a password or key. Take that part out.',
   someNotStarted: 'A task could not start.',
   stages: {
     task_read: 'The task could not be read.',

@@ -273,6 +273,8 @@ export const chats: Translation<typeof source> = {
       nothing: '(nada)',
     },
     allow_once: 'Permitir una vez',
+    computerReach:
+      'El agente puede ver lo que muestran las ventanas de tus aplicaciones, y hacer clic y escribir en ellas en tu nombre. No vuelve a preguntar en cada paso. Si detienes la respuesta, se retira este permiso.',
     allow_run: 'Permitir en esta respuesta',
     allow_session: 'Permitir en este chat',
     allow_always: 'Permitir siempre',

@@ -33,6 +33,7 @@ export const connectorSetup: Translation<typeof source> = {
   test: 'Probar y continuar',
   tested: 'La prueba funcionó. Registros leídos de {name}: {rows}',
   name: 'Nombre del conector',
+  nameTaken: 'Otro conector tiene este nombre.',
   description: 'Descripción',
   descriptionNote: 'Opcional. Indica a miembros y agentes para qué sirve el conector.',
   tools: {
@@ -48,6 +49,9 @@ export const connectorSetup: Translation<typeof source> = {
   propose: 'Guardar como borrador',
   proposed:
     '{name} se ha guardado como borrador. Los miembros podrán usarlo cuando un administrador lo active en la aplicación web de Ostrel.',
+  leaveTitle: '¿Salir de la configuración?',
+  leaveText: 'Lo que escribiste y elegiste no se conserva.',
+  leave: 'Salir',
   updateTitle: 'Conjuntos de datos de {name}',
   updateText:
     'Tu selección sustituye a la actual de inmediato, para todos los miembros. Conjuntos elegidos: {count}',

@@ -23,6 +23,7 @@ export const connectors: Translation<typeof source> = {
     available: 'Sin conectar',
     authorizing: 'Iniciando sesión',
     connected: 'Conectado',
+    saved: 'Credenciales guardadas',
     error: 'Requiere iniciar sesión',
     unavailable: 'No disponible',
   },

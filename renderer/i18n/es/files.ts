@@ -107,6 +107,8 @@ export const files: Translation<typeof source> = {
     tooMany: 'Esta carpeta tiene demasiados archivos para moverlos.',
     clash: 'Algunos archivos ya existen en la carpeta elegida. Revísala de nuevo.',
     notCopied: 'No se pudieron copiar los archivos. No se cambió nada. Inténtalo de nuevo.',
+    changedSinceCopy:
+      'Algunos originales se han conservado porque ellos o sus copias han cambiado desde el traslado. Compara las dos carpetas.',
     notTrashed: 'Algunos originales no se pudieron mover a la papelera.',
     unusable: 'Esta carpeta no se puede usar. Comprueba que puedes escribir en ella o elige otra.',
     unreadable: 'Comprueba que Ostrel puede leerla e inténtalo de nuevo.',

@@ -4,6 +4,7 @@ import type { Translation } from '../message.ts';
 export const previews: Translation<typeof source> = {
   content: 'Contenido del archivo',
   reload: 'Volver a cargar',
+  stale: '{reason}. Así estaba la última vez.',
   empty: 'Este archivo está vacío',
   truncated: 'Solo se muestra una parte. Abre el archivo fuera para verlo entero.',
   notOpened:

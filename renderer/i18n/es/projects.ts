@@ -23,7 +23,6 @@ export const projects: Translation<typeof source> = {
   noAutomations: 'Aquí nada empieza solo',
   automationsFailed: 'No se pudieron cargar las automatizaciones',
   eachMember: 'Cada miembro ejecuta la suya',
-  runsFor: 'Se ejecuta para {name}',
   nextRun: 'Próxima: {time}',
   on: 'Activa',
   off: 'Inactiva',

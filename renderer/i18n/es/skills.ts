@@ -13,6 +13,7 @@ export const skills: Translation<typeof source> = {
   form: {
     name: 'Nombre',
     nameNote: 'Minúsculas, cifras y guiones, como lista-precios',
+    nameTaken: 'Ya tienes una habilidad con este nombre. Otro nombre se distingue mejor.',
     description: '¿Cuándo debe usarla un agente?',
     instructions: 'Instrucciones',
   },
@@ -39,8 +40,15 @@ export const skills: Translation<typeof source> = {
     discardTitle: '¿Descartar tus cambios en {path}?',
     discardText: 'El archivo vuelve a su texto publicado.',
     overtaken:
-      'Esta habilidad cambió en otro lugar mientras escribías. Al publicar, tu texto sustituye la versión más reciente de este archivo.',
+      'Este archivo cambió en otro lugar mientras escribías. Su versión más reciente está abajo; al publicar, tu texto la sustituye.',
+    newer: 'Versión más reciente',
     findings: 'Para corregir antes de publicar',
+  },
+  tools: {
+    validate: 'Comprobar la carpeta de la habilidad',
+    get: 'Leer la habilidad',
+    create: 'Crear una habilidad',
+    update: 'Modificar la habilidad',
   },
   picker: {
     button: 'Usar una habilidad',

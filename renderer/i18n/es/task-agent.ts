@@ -21,6 +21,7 @@ export const taskAgent: Translation<typeof source> = {
     'Su chat no está en este ordenador. Responde donde se ejecutó el agente o empieza de nuevo aquí.',
   outcomeUnknown: 'No se sabe hasta dónde llegó. Revisa lo que hizo antes de empezar de nuevo.',
   notStarted: 'El agente no pudo empezar',
+  secret: 'Sus instrucciones parecen contener una contraseña o una clave. Quita esa parte.',
   someNotStarted: 'Una tarea no pudo empezar.',
   stages: {
     task_read: 'No se pudo leer la tarea.',

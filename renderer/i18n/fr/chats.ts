@@ -277,6 +277,8 @@ export const chats: Translation<typeof source> = {
       nothing: '(rien)',
     },
     allow_once: 'Autoriser une fois',
+    computerReach:
+      'L’agent peut voir ce qu’affichent les fenêtres de vos applications, y cliquer et y écrire en votre nom. Il ne redemande pas à chaque étape. Arrêter la réponse retire cette autorisation.',
     allow_run: 'Autoriser pour cette réponse',
     allow_session: 'Autoriser dans cette discussion',
     allow_always: 'Toujours autoriser',

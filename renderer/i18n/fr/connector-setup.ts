@@ -33,6 +33,7 @@ export const connectorSetup: Translation<typeof source> = {
   test: 'Tester et continuer',
   tested: 'Le test a réussi. Enregistrements lus dans {name} : {rows}',
   name: 'Nom du connecteur',
+  nameTaken: 'Un autre connecteur porte ce nom.',
   description: 'Description',
   descriptionNote: 'Facultatif. Elle indique aux membres et aux agents à quoi sert le connecteur.',
   tools: {
@@ -48,6 +49,9 @@ export const connectorSetup: Translation<typeof source> = {
   propose: 'Enregistrer comme brouillon',
   proposed:
     '{name} est enregistré comme brouillon. Les membres pourront l’utiliser dès qu’un administrateur l’aura activé dans l’application web d’Ostrel.',
+  leaveTitle: 'Quitter la configuration ?',
+  leaveText: 'Vos saisies et vos choix ne sont pas conservés.',
+  leave: 'Quitter',
   updateTitle: 'Jeux de données de {name}',
   updateText:
     'Votre choix remplace aussitôt l’actuel, pour tous les membres. Jeux de données choisis : {count}',

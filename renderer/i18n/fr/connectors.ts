@@ -23,6 +23,7 @@ export const connectors: Translation<typeof source> = {
     available: 'Non connecté',
     authorizing: 'Connexion en cours',
     connected: 'Connecté',
+    saved: 'Identifiants enregistrés',
     error: 'Connexion requise',
     unavailable: 'Indisponible',
   },

@@ -109,6 +109,8 @@ export const files: Translation<typeof source> = {
     tooMany: 'Ce dossier contient trop de fichiers pour être déplacé.',
     clash: 'Certains fichiers existent déjà dans le dossier choisi. Vérifiez-le à nouveau.',
     notCopied: 'Les fichiers n’ont pas pu être copiés. Rien n’a été modifié. Réessayez.',
+    changedSinceCopy:
+      'Certains originaux ont été conservés, car eux ou leurs copies ont changé depuis le déplacement. Comparez les deux dossiers.',
     notTrashed: 'Certains originaux n’ont pas pu être mis à la corbeille.',
     unusable: 'Ce dossier est inutilisable. Vérifiez que vous pouvez y écrire, ou choisissez-en un autre.',
     unreadable: 'Vérifiez qu’Ostrel peut le lire, puis réessayez.',

@@ -4,6 +4,7 @@ import type { Translation } from '../message.ts';
 export const previews: Translation<typeof source> = {
   content: 'Contenu du fichier',
   reload: 'Recharger',
+  stale: '{reason}. Voici son dernier état.',
   empty: 'Ce fichier est vide',
   truncated: 'Seule une partie est affichée. Ouvrez le fichier à l’extérieur pour tout voir.',
   notOpened:

@@ -23,7 +23,6 @@ export const projects: Translation<typeof source> = {
   noAutomations: 'Rien ne démarre tout seul ici',
   automationsFailed: 'Les automatisations n’ont pas pu être chargées',
   eachMember: 'Chaque membre exécute la sienne',
-  runsFor: 'S’exécute pour {name}',
   nextRun: 'Prochaine fois : {time}',
   on: 'Active',
   off: 'Inactive',

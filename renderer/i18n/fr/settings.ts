@@ -42,6 +42,31 @@ export const settings: Translation<typeof source> = {
     nope: 'Nope {number}',
     yup: 'Yup {number}',
   },
+  system: {
+    accessibility: 'Accessibilité',
+    accessibilityText: 'Permet aux agents d’utiliser des applications',
+    screenRecording: 'Enregistrement de l’écran',
+    screenRecordingText: 'Permet aux agents de voir les fenêtres',
+    microphone: 'Microphone',
+    microphoneText: 'Pour la dictée et les réunions',
+    systemAudio: 'Audio du système',
+    systemAudioText: 'Pour les autres voix d’une réunion',
+    open: 'Ouvrir les réglages',
+    ask: 'Autoriser',
+    restart:
+      'Après avoir autorisé l’accessibilité ou l’enregistrement de l’écran, quittez Ostrel et rouvrez-le. Les agents demandent toujours avant d’utiliser vos applications.',
+    failed: 'Les autorisations du système n’ont pas pu être lues',
+    notOpened:
+      'Les réglages du système n’ont pas pu être ouverts. Ouvrez-les vous-même, sous Confidentialité.',
+    states: {
+      granted: 'Autorisé',
+      denied: 'Non autorisé',
+      restricted: 'Restreint',
+      'not-determined': 'Pas encore demandé',
+      unknown: 'Inconnu',
+      unsupported: 'Non pris en charge',
+    },
+  },
   notSaved: 'Le réglage n’a pas pu être enregistré. Il est revenu à son état précédent.',
   failed: 'Vos réglages n’ont pas pu être chargés',
 };

@@ -14,6 +14,7 @@ export const skills: Translation<typeof source> = {
   form: {
     name: 'Nom',
     nameNote: 'Minuscules, chiffres et traits d’union, comme liste-prix',
+    nameTaken: 'Vous avez déjà une compétence de ce nom. Un autre nom sera plus facile à distinguer.',
     description: 'Quand un agent doit-il l’utiliser ?',
     instructions: 'Instructions',
   },
@@ -40,8 +41,15 @@ export const skills: Translation<typeof source> = {
     discardTitle: 'Abandonner vos modifications de {path} ?',
     discardText: 'Le fichier retrouve son texte publié.',
     overtaken:
-      'Cette compétence a été modifiée ailleurs pendant que vous écriviez. Publier remplace la version plus récente de ce fichier par votre texte.',
+      'Ce fichier a été modifié ailleurs pendant que vous écriviez. Sa version plus récente figure ci-dessous. Publier la remplace par votre texte.',
+    newer: 'Version plus récente',
     findings: 'À corriger avant de publier',
+  },
+  tools: {
+    validate: 'Vérifier le dossier de la compétence',
+    get: 'Lire la compétence',
+    create: 'Créer une compétence',
+    update: 'Modifier la compétence',
   },
   picker: {
     button: 'Utiliser une compétence',

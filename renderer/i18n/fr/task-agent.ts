@@ -21,6 +21,7 @@ export const taskAgent: Translation<typeof source> = {
     'Sa discussion n’est pas sur cet ordinateur. Répondez là où l’agent a travaillé, ou recommencez ici.',
   outcomeUnknown: 'On ne sait pas jusqu’où il est allé. Vérifiez son travail avant de recommencer.',
   notStarted: 'L’agent n’a pas pu démarrer',
+  secret: 'Ses instructions semblent contenir un mot de passe ou une clé. Retirez cette partie.',
   someNotStarted: 'Une tâche n’a pas pu démarrer.',
   stages: {
     task_read: 'La tâche n’a pas pu être lue.',

@@ -278,6 +278,8 @@ export const chats: Translation<typeof source> = {
       nothing: '(niets)',
     },
     allow_once: 'Eén keer toestaan',
+    computerReach:
+      'De agent kan zien wat de vensters van je apps tonen, en er namens jou in klikken en typen. Hij vraagt het niet bij elke stap opnieuw. Als je het antwoord stopt, vervalt deze toestemming.',
     allow_run: 'Voor dit antwoord toestaan',
     allow_session: 'In deze chat toestaan',
     allow_always: 'Altijd toestaan',

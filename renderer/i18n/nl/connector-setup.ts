@@ -33,6 +33,7 @@ export const connectorSetup: Translation<typeof source> = {
   test: 'Testen en verder',
   tested: 'De test is gelukt. Records gelezen uit {name}: {rows}',
   name: 'Naam van de connector',
+  nameTaken: 'Een andere connector heeft deze naam.',
   description: 'Beschrijving',
   descriptionNote: 'Optioneel. Vertelt leden en agents waar de connector voor is.',
   tools: {
@@ -48,6 +49,9 @@ export const connectorSetup: Translation<typeof source> = {
   propose: 'Opslaan als concept',
   proposed:
     '{name} is als concept opgeslagen. Leden kunnen de connector gebruiken zodra een beheerder hem in de webapplicatie van Ostrel activeert.',
+  leaveTitle: 'Het instellen verlaten?',
+  leaveText: 'Wat je hebt ingevuld en gekozen, wordt niet bewaard.',
+  leave: 'Verlaten',
   updateTitle: 'Gegevenssets van {name}',
   updateText: 'Je keuze vervangt de huidige meteen, voor alle leden. Gekozen gegevenssets: {count}',
   update: 'Bijwerken',

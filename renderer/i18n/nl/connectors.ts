@@ -22,6 +22,7 @@ export const connectors: Translation<typeof source> = {
     available: 'Niet verbonden',
     authorizing: 'Bezig met aanmelden',
     connected: 'Verbonden',
+    saved: 'Gegevens opgeslagen',
     error: 'Aanmelden nodig',
     unavailable: 'Niet beschikbaar',
   },

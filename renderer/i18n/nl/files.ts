@@ -105,6 +105,8 @@ export const files: Translation<typeof source> = {
     tooMany: 'Deze map heeft te veel bestanden om te verplaatsen.',
     clash: 'Sommige bestanden staan al in de gekozen map. Controleer hem opnieuw.',
     notCopied: 'De bestanden konden niet worden gekopieerd. Er is niets gewijzigd. Probeer het opnieuw.',
+    changedSinceCopy:
+      'Sommige originelen zijn bewaard, omdat zij of hun kopieën sinds het verplaatsen zijn gewijzigd. Vergelijk de twee mappen.',
     notTrashed: 'Sommige originelen konden niet naar de prullenmand worden verplaatst.',
     unusable: 'Deze map kan niet worden gebruikt. Controleer of je erin mag schrijven, of kies een andere.',
     unreadable: 'Controleer of Ostrel hem mag lezen en probeer het opnieuw.',

@@ -32,6 +32,9 @@ import { projects } from './projects.ts';
 import { files } from './files.ts';
 import { connectorSetup } from './connector-setup.ts';
 import { connectors } from './connectors.ts';
+import { mail } from './mail.ts';
+import { calendar } from './calendar.ts';
+import { achievements } from './achievements.ts';
 import { brief } from './brief.ts';
 
 export const nl: Translation<typeof en> = {
@@ -67,5 +70,8 @@ export const nl: Translation<typeof en> = {
   files,
   connectors,
   connectorSetup,
+  mail,
+  calendar,
+  achievements,
   brief,
 };

@@ -4,6 +4,7 @@ import type { Translation } from '../message.ts';
 export const previews: Translation<typeof source> = {
   content: 'Inhoud van het bestand',
   reload: 'Opnieuw laden',
+  stale: '{reason}. Dit is de laatst geziene versie.',
   empty: 'Dit bestand is leeg',
   truncated: 'Alleen een deel wordt getoond. Open het bestand extern om alles te zien.',
   notOpened:

@@ -23,7 +23,6 @@ export const projects: Translation<typeof source> = {
   noAutomations: 'Hier start niets vanzelf',
   automationsFailed: 'De automatiseringen konden niet worden geladen',
   eachMember: 'Ieder lid heeft een eigen exemplaar',
-  runsFor: 'Loopt voor {name}',
   nextRun: 'Volgende keer: {time}',
   on: 'Aan',
   off: 'Uit',

@@ -13,6 +13,7 @@ export const skills: Translation<typeof source> = {
   form: {
     name: 'Naam',
     nameNote: 'Kleine letters, cijfers en koppeltekens, zoals prijs-lijst',
+    nameTaken: 'Je hebt al een vaardigheid met deze naam. Een andere naam is makkelijker te onderscheiden.',
     description: 'Wanneer moet een agent hem gebruiken?',
     instructions: 'Instructies',
   },
@@ -39,8 +40,15 @@ export const skills: Translation<typeof source> = {
     discardTitle: 'Je wijzigingen in {path} verwerpen?',
     discardText: 'Het bestand krijgt zijn gepubliceerde tekst terug.',
     overtaken:
-      'Deze vaardigheid is elders gewijzigd terwijl je schreef. Publiceren vervangt de nieuwere versie van dit bestand door jouw tekst.',
+      'Dit bestand is elders gewijzigd terwijl je schreef. De nieuwere versie staat hieronder; publiceren vervangt die door jouw tekst.',
+    newer: 'Nieuwere versie',
     findings: 'Op te lossen vóór het publiceren',
+  },
+  tools: {
+    validate: 'Map van de vaardigheid controleren',
+    get: 'Vaardigheid lezen',
+    create: 'Vaardigheid maken',
+    update: 'Vaardigheid wijzigen',
   },
   picker: {
     button: 'Een vaardigheid gebruiken',

@@ -20,6 +20,7 @@ export const taskAgent: Translation<typeof source> = {
   elsewhere: 'De chat staat niet op deze computer. Antwoord waar de agent werkte, of begin hier opnieuw.',
   outcomeUnknown: 'Het is niet bekend hoe ver hij is gekomen. Bekijk zijn werk voordat je opnieuw begint.',
   notStarted: 'De agent kon niet starten',
+  secret: 'In de instructies lijkt een wachtwoord of sleutel te staan. Haal dat deel weg.',
   someNotStarted: 'Een taak kon niet starten.',
   stages: {
     task_read: 'De taak kon niet worden gelezen.',

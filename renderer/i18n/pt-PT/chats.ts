@@ -274,6 +274,8 @@ export const chats: Translation<typeof source> = {
       nothing: '(nada)',
     },
     allow_once: 'Permitir uma vez',
+    computerReach:
+      'O agente pode ver o que mostram as janelas das suas aplicações, e clicar e escrever nelas em seu nome. Não volta a perguntar a cada passo. Parar a resposta retira esta permissão.',
     allow_run: 'Permitir nesta resposta',
     allow_session: 'Permitir nesta conversa',
     allow_always: 'Permitir sempre',

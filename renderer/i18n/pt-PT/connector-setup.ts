@@ -33,6 +33,7 @@ export const connectorSetup: Translation<typeof source> = {
   test: 'Testar e continuar',
   tested: 'O teste funcionou. Registos lidos de {name}: {rows}',
   name: 'Nome do conector',
+  nameTaken: 'Outro conector tem este nome.',
   description: 'Descrição',
   descriptionNote: 'Opcional. Diz a membros e agentes para que serve o conector.',
   tools: {
@@ -48,6 +49,9 @@ export const connectorSetup: Translation<typeof source> = {
   propose: 'Guardar como rascunho',
   proposed:
     '{name} foi guardado como rascunho. Os membros podem usá-lo assim que um administrador o ativar na aplicação web do Ostrel.',
+  leaveTitle: 'Sair da configuração?',
+  leaveText: 'O que introduziu e escolheu não é guardado.',
+  leave: 'Sair',
   updateTitle: 'Conjuntos de dados de {name}',
   updateText:
     'A sua escolha substitui a atual de imediato, para todos os membros. Conjuntos escolhidos: {count}',

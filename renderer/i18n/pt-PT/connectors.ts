@@ -22,6 +22,7 @@ export const connectors: Translation<typeof source> = {
     available: 'Não ligado',
     authorizing: 'A iniciar sessão',
     connected: 'Ligado',
+    saved: 'Credenciais guardadas',
     error: 'Requer início de sessão',
     unavailable: 'Indisponível',
   },

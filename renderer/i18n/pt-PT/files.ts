@@ -105,6 +105,8 @@ export const files: Translation<typeof source> = {
     tooMany: 'Esta pasta tem demasiados ficheiros para mover.',
     clash: 'Alguns ficheiros já existem na pasta escolhida. Verifique-a de novo.',
     notCopied: 'Não foi possível copiar os ficheiros. Nada foi alterado. Tente novamente.',
+    changedSinceCopy:
+      'Alguns originais foram mantidos, porque eles ou as suas cópias foram alterados entretanto. Compare as duas pastas.',
     notTrashed: 'Não foi possível mover alguns originais para o lixo.',
     unusable: 'Esta pasta não pode ser usada. Verifique se pode escrever nela ou escolha outra.',
     unreadable: 'Verifique se o Ostrel a pode ler e tente novamente.',

@@ -4,6 +4,7 @@ import type { Translation } from '../message.ts';
 export const previews: Translation<typeof source> = {
   content: 'Conteúdo do ficheiro',
   reload: 'Voltar a carregar',
+  stale: '{reason}. Era assim da última vez.',
   empty: 'Este ficheiro está vazio',
   truncated: 'Só é mostrada uma parte. Abra o ficheiro fora para ver tudo.',
   notOpened:

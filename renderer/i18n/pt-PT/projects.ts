@@ -23,7 +23,6 @@ export const projects: Translation<typeof source> = {
   noAutomations: 'Aqui nada começa sozinho',
   automationsFailed: 'Não foi possível carregar as automatizações',
   eachMember: 'Cada membro executa a sua',
-  runsFor: 'Executa para {name}',
   nextRun: 'Próxima: {time}',
   on: 'Ligada',
   off: 'Desligada',

@@ -13,6 +13,7 @@ export const skills: Translation<typeof source> = {
   form: {
     name: 'Nome',
     nameNote: 'Minúsculas, algarismos e hífenes, como lista-precos',
+    nameTaken: 'Já tem uma competência com este nome. Outro nome distingue-se melhor.',
     description: 'Quando deve um agente usá-la?',
     instructions: 'Instruções',
   },
@@ -39,8 +40,15 @@ export const skills: Translation<typeof source> = {
     discardTitle: 'Descartar as suas alterações a {path}?',
     discardText: 'O ficheiro volta ao texto publicado.',
     overtaken:
-      'Esta competência foi alterada noutro lado enquanto escrevia. Publicar substitui a versão mais recente deste ficheiro pelo seu texto.',
+      'Este ficheiro foi alterado noutro lado enquanto escrevia. A versão mais recente está abaixo; publicar substitui-a pelo seu texto.',
+    newer: 'Versão mais recente',
     findings: 'A corrigir antes de publicar',
+  },
+  tools: {
+    validate: 'Verificar a pasta da competência',
+    get: 'Ler a competência',
+    create: 'Criar uma competência',
+    update: 'Alterar a competência',
   },
   picker: {
     button: 'Usar uma competência',

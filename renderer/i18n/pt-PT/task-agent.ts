@@ -20,6 +20,7 @@ export const taskAgent: Translation<typeof source> = {
   elsewhere: 'A conversa não está neste computador. Responda onde o agente trabalhou ou recomece aqui.',
   outcomeUnknown: 'Não se sabe até onde chegou. Veja o que fez antes de recomeçar.',
   notStarted: 'O agente não conseguiu começar',
+  secret: 'As instruções parecem conter uma palavra-passe ou chave. Retire essa parte.',
   someNotStarted: 'Uma tarefa não conseguiu começar.',
   stages: {
     task_read: 'Não foi possível ler a tarefa.',

@@ -26,7 +26,7 @@ export function webAddress(href: string): string | null {
 const hostOf = (address: string) => URL.parse(address)?.hostname.replace(/^www\./, '');
 
 /** The host that a link really opens, where its label names another one. */
-function concealedHost(href: string, label: string): string | undefined {
+export function concealedHost(href: string, label: string): string | undefined {
   const host = hostOf(webAddress(href) ?? '');
   const words = label
     .normalize('NFKC')
@@ -54,7 +54,14 @@ export function Link({ href, label = '', children }: LinkProps) {
   const { opener, embedded } = use(MarkdownTargetsContext);
   const open = opener(href);
   const inset = embedded?.(href);
-  if (!open) return <span>{children}{inset && ' '}{inset}</span>;
+  if (!open)
+    return (
+      <span>
+        {children}
+        {inset && ' '}
+        {inset}
+      </span>
+    );
   const click = (event: MouseEvent) => {
     event.preventDefault();
     if (event.button <= 1) open();

@@ -1,14 +1,17 @@
 import { Dialog, DialogHeading } from '@ariakit/react/dialog';
-import { useState, type ComponentType, type CSSProperties } from 'react';
+import { lazy, Suspense, useState, type ComponentType, type CSSProperties } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import type { PlainTextKey } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import dialog from '../../parts/dialog.module.css';
-import { ConnectorGallery } from '../settings/connectors/gallery.tsx';
-import { LookAndSound } from '../settings/look.tsx';
 import { ConnectorScene, DayScene, MapScene, MonitorScene, WelcomeScene, WindowScene } from './scenes.tsx';
 import css from './steps.module.css';
+
+const LookAndSound = lazy(async () => ({ default: (await import('../settings/look.tsx')).LookAndSound }));
+const ConnectorGallery = lazy(async () => ({
+  default: (await import('../settings/connectors/gallery.tsx')).ConnectorGallery,
+}));
 
 interface Step {
   readonly title: PlainTextKey;
@@ -66,7 +69,9 @@ export default function Steps({ brief, onClose }: StepsProps) {
         <p className={css.text}>{t(step.text)}</p>
         {Choice && (
           <div className={css.choice}>
-            <Choice />
+            <Suspense>
+              <Choice />
+            </Suspense>
           </div>
         )}
       </div>

@@ -1,11 +1,12 @@
 import { MessageSquare, Plus } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
+import { lazy, Suspense, use, useState } from 'react';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
+import { SettingsDialogContext } from '../../app/settings.tsx';
 import { useReading } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { Button } from '../../parts/button.tsx';
+import { Button, LinkButton } from '../../parts/button.tsx';
 import { OpenNavigation } from '../../parts/frame.tsx';
 import { addDays, localDay, startOfDay } from '../../rules/days.ts';
 import { useOpenChat } from '../chats/state/context.tsx';
@@ -21,14 +22,15 @@ const NewTask = lazy(async () => ({ default: (await import('../tasks/new-task.ts
 export default function Home() {
   const { t } = useTexts();
   const { go } = useNavigation();
+  const { showConnectors } = use(SettingsDialogContext);
   const openChat = useOpenChat();
   const [creating, setCreating] = useState(false);
   const now = useNow();
   const today = localDay(now);
-  const calendar = useReading('home.calendar', {
+  const { value: calendar, fault } = useReading('home.calendar', {
     from: startOfDay(today).toISOString(),
     to: startOfDay(addDays(today, 1)).toISOString(),
-  }).value;
+  });
   const meetings = calendar?.meetings ?? [];
   return (
     <div className={css.home}>
@@ -47,6 +49,12 @@ export default function Home() {
         <Sky now={now} meetings={meetings} />
         <OfflineNotice />
         {calendar?.enabled && <Meetings now={now} meetings={meetings} />}
+        {calendar?.enabled === false && (
+          <p className={css.noMeetings}>
+            <LinkButton onClick={showConnectors}>{t('calendar.connect')}</LinkButton>
+          </p>
+        )}
+        {!calendar && fault && <p className={css.noMeetings}>{t('calendar.failed')}</p>}
         <Today today={today} />
       </div>
       <div className={css.composer} data-region>

@@ -4,6 +4,7 @@ import { useNavigation } from '../../app/route.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
+import { viewFocusTarget } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { WaitingChats } from '../chats/list/waiting-chats.tsx';
@@ -39,6 +40,15 @@ export default function Pending() {
     for (const { id, more, loading, fault } of states) if (more && !loading && !fault) sections.readMore(id);
   }, [sections, states]);
 
+  const hasRows = groups.length > 0;
+  useEffect(() => {
+    if (!hasRows) return undefined;
+    // The last row takes the focus with it.
+    return () => {
+      if (document.activeElement === document.body) viewFocusTarget()?.focus();
+    };
+  }, [hasRows]);
+
   const chatsWait = usePendingChats().length > 0;
   const offersWait = useOffers().length > 0;
   const [, showInLibrary] = useKeptState<Chosen | null>('library:all', () => null);
@@ -47,29 +57,28 @@ export default function Pending() {
     go({ view: 'library' });
   };
   const fault = states.find((state) => state.fault)?.fault;
-  const content =
-    groups.length > 0 ? (
-      <TaskList
-        ref={list}
-        label={t('pending.title')}
-        groups={groups}
-        openId={panel.openId}
-        onOpen={panel.open}
-        onEnter={panel.enter}
-        onEscape={panel.close}
-        action={(task) => <Answer task={task} onOpen={panel.open} />}
-      />
-    ) : fault && fault !== 'saved' ? (
-      <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={sections.reload} />
-    ) : states.some(({ loading }) => loading) ? (
-      <SkeletonRows count={6} />
-    ) : chatsWait || offersWait ? null : (
-      <Empty
-        title={t('pending.empty')}
-        text={t('pending.emptyText')}
-        action={<Button onClick={() => go({ view: 'tasks' })}>{t('pending.allTasks')}</Button>}
-      />
-    );
+  const content = hasRows ? (
+    <TaskList
+      ref={list}
+      label={t('pending.title')}
+      groups={groups}
+      openId={panel.openId}
+      onOpen={panel.open}
+      onEnter={panel.enter}
+      onEscape={panel.close}
+      action={(task) => <Answer task={task} onOpen={panel.open} />}
+    />
+  ) : fault && fault !== 'saved' ? (
+    <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={sections.reload} />
+  ) : states.some(({ loading }) => loading) ? (
+    <SkeletonRows count={6} />
+  ) : chatsWait || offersWait ? null : (
+    <Empty
+      title={t('pending.empty')}
+      text={t('pending.emptyText')}
+      action={<Button onClick={() => go({ view: 'tasks' })}>{t('pending.allTasks')}</Button>}
+    />
+  );
   return (
     <ViewFrame title={t('pending.title')} strip={<OfflineNotice />} detail={panel.panel}>
       <div className={css.lists}>

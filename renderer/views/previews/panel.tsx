@@ -9,7 +9,7 @@ import { useToast } from '../../parts/toasts.tsx';
 import { isWordOrPowerPointFile } from '../../rules/files.ts';
 import { resultOf } from '../chats/state/relay.ts';
 import { useFileCommands } from '../files/commands.ts';
-import { Loading, Tool } from './parts.tsx';
+import { Loading, Notice, Tool } from './parts.tsx';
 import css from './previews.module.css';
 import { sourceName, type FileSource } from './source.ts';
 import { useFile, type OpenFile } from './use-file.ts';
@@ -30,8 +30,8 @@ export default function FilePreview({ source, onOpen }: FilePreviewProps) {
   const { t } = useTexts();
   const { artifacts } = useRuntime().desktop;
   const toast = useToast();
-  const { file, reload } = useFile(source);
-  const isOpen = typeof file === 'object';
+  const { file, fault, reload } = useFile(source);
+  const isOpen = file !== null;
   const name = isOpen ? file.displayName : sourceName(source);
   const handOver = async (action: 'openExternally' | 'revealInFolder') => {
     if (!isOpen || (await resultOf(artifacts[action](file.previewHandleId))).ok) return;
@@ -54,14 +54,15 @@ export default function FilePreview({ source, onOpen }: FilePreviewProps) {
         {source.kind === 'project' && <CopyPath {...source} />}
         <SidePanelControls />
       </div>
+      {isOpen && fault && <Notice>{t('previews.stale', { reason: t(`previews.${fault}.title`) })}</Notice>}
       {isOpen ? (
         <Suspense fallback={<Loading />}>
           <Viewer file={file} source={source} onOpen={onOpen} reload={reload} openOutside={openOutside} />
         </Suspense>
-      ) : file === 'loading' ? (
+      ) : fault === null ? (
         <Loading />
       ) : (
-        <Failure title={t(`previews.${file}.title`)} text={t(`previews.${file}.text`)} onRetry={reload} />
+        <Failure title={t(`previews.${fault}.title`)} text={t(`previews.${fault}.text`)} onRetry={reload} />
       )}
     </>
   );

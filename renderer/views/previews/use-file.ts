@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { OpaqueAttachmentHandleId } from '../../../main/contracts/harness/identifiers.ts';
 import type { ArtifactPreviewHandle } from '../../../main/contracts/ipc/artifact-preview.ts';
-import { useAccount } from '../../app/account.tsx';
 import { useRuntime } from '../../data/context.tsx';
+import { useChats } from '../chats/state/context.tsx';
 import { resultOf } from '../chats/state/relay.ts';
 import { resolveSource, type FileSource } from './source.ts';
 
@@ -12,36 +12,44 @@ export interface OpenFile extends ArtifactPreviewHandle {
   readonly look: number;
 }
 
-type FileState = OpenFile | 'loading' | 'missing' | 'refused' | 'failed';
+type FileFault = 'missing' | 'refused' | 'failed';
 
 const faultOf = (code: string) =>
   code === 'not-found' ? 'missing' : code === 'not-authorized' ? 'refused' : 'failed';
 
-/** Holds a file open, and looks at it again when an agent has finished or the member comes back to the window. */
-export function useFile(source: FileSource): { readonly file: FileState; readonly reload: () => void } {
+/**
+ * Holds a file open, and looks at it again when an agent has finished or the member comes back to the window. When a
+ * later look fails the file stays as it was last seen: the member may be editing it.
+ */
+export function useFile(source: FileSource) {
   const { artifacts, engine, files } = useRuntime().desktop;
-  const { organizationId } = useAccount();
-  const [file, setFile] = useState<FileState>('loading');
+  const { organizationId } = useChats().relay;
+  const [file, setFile] = useState<OpenFile | null>(null);
+  const [fault, setFault] = useState<FileFault | null>(null);
   const [look, setLook] = useState(0);
   const reload = useCallback(() => setLook((count) => count + 1), []);
 
   useEffect(() => {
     let isWanted = true;
-    const open = async (): Promise<FileState> => {
+    const open = async (): Promise<OpenFile | FileFault> => {
       const found = await resolveSource(files, organizationId, source);
       if (!found.ok) return faultOf(found.code);
       const prepared = await resultOf(artifacts.prepare(found.value));
-      return prepared.ok ? { ...prepared.value, attachmentHandleId: found.value, look } : faultOf(prepared.code);
+      return prepared.ok
+        ? { ...prepared.value, attachmentHandleId: found.value, look }
+        : faultOf(prepared.code);
     };
     void open().then((opened) => {
+      if (isWanted) setFault(typeof opened === 'string' ? opened : null);
+      if (typeof opened === 'string') return;
       if (isWanted) setFile(opened);
-      else if (typeof opened === 'object') void resultOf(artifacts.close(opened.previewHandleId));
+      else void resultOf(artifacts.close(opened.previewHandleId));
     });
     return () => void (isWanted = false);
   }, [artifacts, files, organizationId, source, look]);
 
   useEffect(() => {
-    if (typeof file !== 'object') return undefined;
+    if (!file) return undefined;
     return () => void resultOf(artifacts.close(file.previewHandleId));
   }, [artifacts, file]);
 
@@ -54,5 +62,5 @@ export function useFile(source: FileSource): { readonly file: FileState; readonl
     };
   }, [engine, reload]);
 
-  return { file, reload };
+  return { file, fault, reload };
 }

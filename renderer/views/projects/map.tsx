@@ -1,4 +1,4 @@
-import { Pencil, Repeat, Waypoints } from 'lucide-react';
+import { Hand, Pencil, Repeat, Waypoints } from 'lucide-react';
 import { useState } from 'react';
 import type { BuildOverview, BuildWorkflow } from '../../../main/contracts/boards/build-overview.ts';
 import { useCurrentProject } from '../../app/current-project.ts';
@@ -13,6 +13,7 @@ import { focusSoon } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { EntityIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { runnerApprovalRowText } from '../../rules/automations.ts';
 import { ItemPanel } from '../boards/item.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { TaskPanel } from '../tasks/panel.tsx';
@@ -185,6 +186,7 @@ interface WorkflowOnMapProps {
 
 function WorkflowOnMap({ workflow, map, mine, openStageId, onOpen }: WorkflowOnMapProps) {
   const { t } = useTexts();
+  const { go } = useNavigation();
   const { familyId, title, entity } = workflow;
   const feeds = new Set(
     map.links.filter((link) => link.workflowFamilyId === familyId).map(({ taskFamilyId }) => taskFamilyId),
@@ -199,11 +201,23 @@ function WorkflowOnMap({ workflow, map, mine, openStageId, onOpen }: WorkflowOnM
       </h2>
       {automations.length + byHand.length > 0 && (
         <ul className={css.feeders}>
-          {automations.map(({ id, title: name, active }) => (
-            <li key={id} title={name} className={css.feeder} data-off={!active || undefined}>
-              <Repeat size={14} strokeWidth={1.75} aria-hidden="true" />
-              <span>{name}</span>
-              {!active && <small>{t('projects.off')}</small>}
+          {automations.map(({ id, title: name, active, runnerApproval }) => (
+            <li key={id}>
+              <button
+                type="button"
+                title={runnerApproval ? `${name} · ${runnerApprovalRowText(runnerApproval, t)}` : name}
+                className={css.feeder}
+                data-off={!active || undefined}
+                onClick={() => go({ view: 'automations', automationId: id })}
+              >
+                {runnerApproval ? (
+                  <Hand size={14} strokeWidth={1.75} aria-hidden="true" />
+                ) : (
+                  <Repeat size={14} strokeWidth={1.75} aria-hidden="true" />
+                )}
+                <span>{name}</span>
+                {!active && <small>{t('projects.off')}</small>}
+              </button>
             </li>
           ))}
           {byHand.map((task) => (

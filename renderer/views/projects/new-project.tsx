@@ -79,7 +79,9 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
           onChoose={(chosen) => {
             setFolder(chosen);
             setRefusal(null);
-            if (name === '') setDraft({ ...draft, name: chosen.displayName.slice(0, 120) });
+            // A name that the member has not typed follows the folder.
+            if (name === '' || name === folder?.displayName)
+              setDraft({ ...draft, name: chosen.displayName.slice(0, 120) });
           }}
         />
         <IconChoice icon={draft.icon} onChange={(icon) => setDraft({ ...draft, icon })} />

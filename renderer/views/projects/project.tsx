@@ -11,12 +11,12 @@ import { Switcher } from '../../parts/choices.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { People } from '../../parts/marks.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import { AutomationList } from '../automations/list.tsx';
 import type { TaskListHandle } from '../tasks/list.tsx';
 import { NewTask } from '../tasks/new-task.tsx';
 import { TaskPanel } from '../tasks/panel.tsx';
 import type { Task } from '../tasks/task.ts';
 import { StartFromTemplate } from '../workflows/start.tsx';
-import { ProjectAutomations } from './automations.tsx';
 import { projectFaultText } from './commands.ts';
 import { NewChatButton } from './new-chat-button.tsx';
 import css from './project.module.css';
@@ -71,9 +71,9 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
             </span>
             <NewChatButton project={project} />
             {project.role !== 'viewer' && part === 'tasks' && (
-              <Button small onClick={() => setCreating(true)}>
+              <Button small aria-label={t('tasks.newTask')} onClick={() => setCreating(true)}>
                 <Plus size={14} strokeWidth={2} aria-hidden="true" />
-                {t('tasks.newTask')}
+                <span className={css.words}>{t('tasks.newTask')}</span>
               </Button>
             )}
             {project.role !== 'viewer' && part === 'workflows' && <StartFromTemplate />}
@@ -110,7 +110,7 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
             />
           )}
           {part === 'workflows' && <ProjectWorkflows projectId={projectId} />}
-          {part === 'automations' && <ProjectAutomations projectId={projectId} />}
+          {part === 'automations' && <AutomationList project={project} />}
         </div>
       ) : fault ? (
         <Failure title={t('projects.loadFailed')} text={projectFaultText(t, fault)} onRetry={reload} />

@@ -36,8 +36,12 @@ interface Assignment {
   readonly reviewer_id: string | null;
 }
 
+/** The id of a new workflow or, given a node, of its task. */
+export type NewId = (nodeId?: string) => string;
+export const randomId: NewId = () => randomUUID();
+
 /** Starts a new item of a template, unless the one that is meant is already on the board. */
-export function launch(context: Context, organizationId: string, request: Launch | Create) {
+export function launch(context: Context, organizationId: string, request: Launch | Create, newId = randomId) {
   const { store, caller } = context;
   assertMember(context, organizationId);
   const { template, definition } = templateFor(context, organizationId, request);
@@ -49,7 +53,7 @@ export function launch(context: Context, organizationId: string, request: Launch
   const existing = same.find(({ archived, completed }) => !archived && !completed);
   if (existing) return match(context, existing.workflowId, definition, request.data);
 
-  const workflowId = randomUUID();
+  const workflowId = newId();
   const title = request.title ?? template.title;
   const source = {
     source_library_branch_id: branchId,
@@ -78,7 +82,7 @@ export function launch(context: Context, organizationId: string, request: Launch
   for (const task of template.definition['tasks'] as readonly TemplateTask[]) {
     const fill = (text: string | null | undefined) => fillIn(text ?? null, request.variables);
     store.save('tasks', {
-      id: randomUUID(),
+      id: newId(task.node_id),
       organization_id: organizationId,
       project_id: projectId,
       workflow_id: workflowId,

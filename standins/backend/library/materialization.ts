@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { boardMembers, setWorkflowRole } from '../boards/access.ts';
 import { boardOf } from '../boards/branches.ts';
-import { fillIn, launch } from '../boards/launch.ts';
+import { fillIn, launch, randomId, type NewId } from '../boards/launch.ts';
 import { rewriteCard } from '../boards/progress.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember, command, uuid } from '../procedures/procedure.ts';
@@ -132,10 +132,11 @@ export function makeTask(
   });
 }
 
-function makeWorkflow(
+export function makeWorkflow(
   context: Context,
   input: z.output<z.ZodObject<typeof workflowOrder>>,
   projectId?: string,
+  newId = randomId,
 ): WorkflowRow {
   const { store } = context;
   const organizationId = input.target_organization_id;
@@ -143,20 +144,25 @@ function makeWorkflow(
   const { variable_values: variables = {}, node_assignments: assignments, workflow_title: title } = input;
   const project = writableProject(context, organizationId, projectId);
   if (boardOf(template)) {
-    const { workflowId } = launch(context, organizationId, {
-      action: 'create',
-      templateId: template.id,
-      expectedRevision: template.revision,
-      expectedContentHash: template.content_hash,
-      projectId: project,
-      title,
-      data: {},
-      assignments,
-      variables,
-    } as never);
+    const { workflowId } = launch(
+      context,
+      organizationId,
+      {
+        action: 'create',
+        templateId: template.id,
+        expectedRevision: template.revision,
+        expectedContentHash: template.content_hash,
+        projectId: project,
+        title,
+        data: {},
+        assignments,
+        variables,
+      } as never,
+      newId,
+    );
     return store.find('workflows', workflowId) ?? gone();
   }
-  const workflowId = randomUUID();
+  const workflowId = newId();
   const members = boardMembers(context, branch.id, project);
   for (const [userId, role] of Object.entries(members)) {
     setWorkflowRole(context, organizationId, workflowId, userId, role);
@@ -170,14 +176,19 @@ function makeWorkflow(
     description: input.workflow_description,
     settings: input.workflow_settings,
   });
-  addSteps(context, { organizationId, projectId: project, workflowId }, template, input);
+  addSteps(context, { organizationId, projectId: project, workflowId, newId }, template, input);
   rewriteCard(store, workflowId);
   return store.find('workflows', workflowId) ?? gone();
 }
 
 function addSteps(
   context: Context,
-  place: { readonly organizationId: string; readonly projectId: string; readonly workflowId: string },
+  place: {
+    readonly organizationId: string;
+    readonly projectId: string;
+    readonly workflowId: string;
+    readonly newId: NewId;
+  },
   template: WorkflowTemplate,
   {
     node_assignments: assignments,
@@ -187,7 +198,7 @@ function addSteps(
   const { store, caller } = context;
   const { tasks } = template.definition as WorkflowDefinition;
   const people = new Map(assignments.map((assignment) => [assignment.node_id, assignment]));
-  const ids = new Map(tasks.map(({ node_id: node }) => [node, randomUUID()]));
+  const ids = new Map(tasks.map(({ node_id: node }) => [node, place.newId(node)]));
   for (const task of tasks) {
     const assignment = people.get(task.node_id);
     if (!assignment) throw refuse.argument('A step has nobody to do it.');

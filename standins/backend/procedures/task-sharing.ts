@@ -40,13 +40,21 @@ function sharedTasks(
     .map(({ payload }) => JSON.parse(payload) as TaskRow);
 }
 
+/** Nobody sees into another's Private project, so a single task moves from there into that of its new owner. */
+function takenByCaller({ store, caller }: Context, task: TaskRow): Partial<TaskRow> {
+  const project = task.project_id === null ? undefined : store.find('projects', task.project_id);
+  if (project?.kind !== 'private' || task.workflow_id !== null) return { owner_id: caller.id };
+  const own = { organization_id: task.organization_id, kind: 'private', created_by: caller.id };
+  return { owner_id: caller.id, project_id: store.list('projects', own)[0]?.id ?? null };
+}
+
 /** A task goes to somebody else as an offer; it stays with its sender until the other has accepted. */
 function offer(context: Context, task: TaskRow, recipientId: string): TaskRow {
   assertColleague(context, task.organization_id, recipientId);
   if (recipientId === task.owner_id) return task;
   if (recipientId === context.caller.id) {
     return changeTask(context, task, {
-      owner_id: recipientId,
+      ...takenByCaller(context, task),
       sharing_sender_id: null,
       sharing_recipient_id: null,
     });
@@ -71,7 +79,7 @@ export function resolveOffer(context: Context, task: TaskRow, decision: keyof ty
   return changeTask(context, task, {
     status: 'not_started',
     assignment_status: DECISIONS[decision],
-    ...(decision === 'accept' && { owner_id: context.caller.id }),
+    ...(decision === 'accept' && takenByCaller(context, task)),
   });
 }
 

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { approvalAfterChange, checkOf, checkOutline, effectiveAt, nextRunAt } from '../automations/state.ts';
+import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import { contentOf } from '../library/branches.ts';
 import { type Context, command, procedure, uuid } from '../procedures/procedure.ts';
@@ -32,11 +34,12 @@ export const definitionOf = ({ store }: Context, automation: Automation) => ({
   schedule: automation.schedule,
   timeZone: automation.time_zone,
   anchorDate: automation.anchor_date,
-  effectiveAt: automation.created_at,
-  nextRunAt: automation.next_run_at,
+  effectiveAt: effectiveAt(automation),
+  nextRunAt: nextRunAt(store, automation),
   dueAfterDays: automation.due_after_days,
   dueDayKind: automation.due_day_kind,
   ...(automation.project_id !== null && { projectId: automation.project_id }),
+  ...(checkOf(store, automation) && { check: checkOutline(store, automation) }),
 });
 
 /** An automation as the members of its project see it. */
@@ -85,7 +88,8 @@ export function settleCopies(
         copy_of: automation.id,
         run_mode: 'one_person',
         owner_id: owner,
-        runner_state: owner === caller.id ? 'approved' : 'waiting',
+        effective_at: timestamp(store.now),
+        ...approvalAfterChange(caller.id, owner),
       });
     }
   }
@@ -139,10 +143,8 @@ export const PROJECT_AUTOMATION_PROCEDURES = {
       const changed = store.save('template_automations', {
         id,
         run_mode: mode,
-        ...(runner !== null && {
-          owner_id: runner,
-          runner_state: runner === caller.id ? 'approved' : 'waiting',
-        }),
+        effective_at: timestamp(store.now),
+        ...(runner !== null && { owner_id: runner, ...approvalAfterChange(caller.id, runner) }),
       });
       settleCopies(context, projectId);
       return automationReply(context, changed, true);

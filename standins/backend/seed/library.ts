@@ -42,6 +42,14 @@ const TASK_TEMPLATES: readonly SeededTemplate[] = [
     owner: 'mara',
   },
   {
+    title: 'Read a new offer',
+    description: 'For each offer that arrives in the folder.',
+    instructions:
+      'Read the offer that this run was started for, and sum up its prices and terms in five lines.',
+    execution_type: 'agent',
+    owner: 'all',
+  },
+  {
     title: 'Calibrate the grinders',
     description: 'Once a month, and after each change of the blend.',
     instructions: '',

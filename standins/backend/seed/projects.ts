@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { approvalAfterChange } from '../automations/state.ts';
 import { timestamp } from '../clock.ts';
 import { settleCopies } from '../projects/automations.ts';
 import type { Role } from '../store/collections.ts';
@@ -34,11 +35,25 @@ interface SeededAutomation {
   readonly owner: Person;
   readonly day: number;
   readonly mode: 'one_person' | 'each_member';
+  /** Its runner has yet to approve it. */
+  readonly check?: { readonly script: string; readonly setUpBy: Person };
 }
+
+const NEW_OFFERS = `const { entries } = await listFiles({ recursive: true });
+const offers = entries.filter((entry) => entry.kind === 'file' && /offer/i.test(entry.path));
+return { items: offers.slice(0, 200).map(({ path, modifiedAt }) => ({ key: path, at: modifiedAt, data: { path } })) };`;
 
 const AUTOMATIONS: readonly SeededAutomation[] = [
   { template: 'Weekly stock check', project: 'suppliers', owner: 'mara', day: 1, mode: 'one_person' },
   { template: 'Calibrate the grinders', project: 'move', owner: 'henrik', day: 3, mode: 'each_member' },
+  {
+    template: 'Read a new offer',
+    project: 'suppliers',
+    owner: 'mara',
+    day: 4,
+    mode: 'one_person',
+    check: { script: NEW_OFFERS, setUpBy: 'priya' },
+  },
 ];
 
 /** Completes the projects: one more with every role, what the process map of another shows, and what runs by itself. */
@@ -89,13 +104,10 @@ export function addProjects(store: RowStore, { organizationId, idOf, projects, n
   const board = store.list('workflows', { project_id: suppliers })[0]?.source_lineage_root_id;
   store.save('projects', { id: suppliers, build_workflow_families: board ? [board] : [] });
 
-  for (const { template, project, owner, day, mode } of AUTOMATIONS) {
+  for (const { template, project, owner, day, mode, check } of AUTOMATIONS) {
     const [found] = store.list('task_templates', { title: template });
     const projectId = project === 'move' ? moveId : (projects.get(project) ?? '');
-    const next = new Date(now + DAY);
-    while (next.getUTCDay() !== day) next.setUTCDate(next.getUTCDate() + 1);
-    next.setUTCHours(7, 0, 0, 0);
-    store.save('template_automations', {
+    const { id } = store.save('template_automations', {
       id: randomUUID(),
       organization_id: organizationId,
       project_id: projectId,
@@ -105,9 +117,21 @@ export function addProjects(store: RowStore, { organizationId, idOf, projects, n
       schedule: { kind: 'weekly', every: 1, days: [day], time: '07:00' },
       time_zone: 'UTC',
       anchor_date: timestamp(now).slice(0, 10),
-      next_run_at: next.toISOString(),
+      effective_at: timestamp(now + DAY),
       run_mode: mode,
+      ...(check && approvalAfterChange(idOf(check.setUpBy), idOf(owner))),
     });
+    if (check) {
+      const settings = {
+        tools: [],
+        mode: 'per_item',
+        onFailure: 'skip',
+        startFrom: timestamp(now),
+        lookbackDays: 7,
+      };
+      const definition = JSON.stringify({ script: check.script, ...settings });
+      store.database.run('INSERT INTO automation_checks VALUES (:id, :definition)', { id, definition });
+    }
     settleCopies({ store, caller: { id: idOf(owner) } }, projectId);
   }
 

@@ -10,13 +10,16 @@ export const AUTOMATION_COLUMNS = {
   schedule: {} as Readonly<Record<string, unknown>>,
   time_zone: 'Europe/Stockholm',
   anchor_date: '',
-  next_run_at: null as string | null,
+  /** When its schedule last changed or it was switched on; null for when it was made. */
+  effective_at: null as string | null,
   due_after_days: null as number | null,
   due_day_kind: 'calendar' as 'calendar' | 'business',
   run_mode: 'one_person' as 'one_person' | 'each_member',
   copy_of: null as string | null,
   /** Whether its runner agreed to run it. */
   runner_state: 'approved' as 'approved' | 'declined' | 'waiting',
+  /** Who last changed what the runner is to approve. */
+  set_up_by: null as string | null,
   decided_at: null as string | null,
   /** What was due earlier never runs. */
   runs_from: null as string | null,

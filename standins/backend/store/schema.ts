@@ -134,11 +134,22 @@ CREATE INDEX events_by_workflow ON workflow_events (workflow_id, sequence);
 CREATE TABLE feed_horizons (organization_id TEXT PRIMARY KEY, revision INTEGER NOT NULL) STRICT;
 CREATE TABLE settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;`;
 
+const ACHIEVEMENTS = `
+CREATE TABLE achievement_unlocks (
+  organization_id TEXT NOT NULL,
+  user_id TEXT NOT NULL,
+  key TEXT NOT NULL,
+  unlocked_at TEXT NOT NULL,
+  earned_at TEXT NOT NULL,
+  PRIMARY KEY (organization_id, user_id, key)
+) STRICT, WITHOUT ROWID;`;
+
 export const SCHEMA = [
   ROWS,
   SNAPSHOTS,
   SIGN_IN,
   COMMANDS,
+  ACHIEVEMENTS,
   STORAGE,
   SKILLS,
   PROJECT_FOLDERS,

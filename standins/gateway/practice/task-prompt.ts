@@ -1,3 +1,5 @@
+import { parseJson } from '../../../main/contracts/values/json.ts';
+import { fieldsOf } from '../../../main/contracts/values/records.ts';
 import type { ModelRequest } from '../exchange.ts';
 import type { PracticeCommand } from './command.ts';
 import { product, productCommand, type Script } from './product-command.ts';
@@ -5,7 +7,10 @@ import { product, productCommand, type Script } from './product-command.ts';
 const ORIGIN = /\n\n\*This chat was started from task ([0-9a-f-]{36})/;
 const WAKE_UP = /^\[Task woke up\].*\n.*\n\n/;
 const CONTINUATION = '*This computer went to sleep or shut down';
+/** How the answer arrives when the engine has restarted since it asked. */
+const LATE_ANSWER = 'Answers to your questions:';
 const WAIT = /^check again in (\d+) minutes:\s*(.+)\n?/im;
+const CHECK_ITEMS = /^\{.*"checkItems":.*\}$/m;
 
 interface TaskPrompt {
   /** The task's own words. */
@@ -19,7 +24,9 @@ const script = (run: () => Script) => productCommand('', '', run);
 /** Null for a prompt that no task run has sent. After an interruption the work simply begins again. */
 export function readTaskPrompt({ entries }: ModelRequest, newest: string): TaskPrompt | null {
   const earlier = entries.findLast((entry) => entry.kind === 'user' && ORIGIN.test(entry.text));
-  const text = newest.startsWith(CONTINUATION) && earlier?.kind === 'user' ? earlier.text : newest;
+  const isAnswer = newest.startsWith(LATE_ANSWER);
+  const text =
+    (isAnswer || newest.startsWith(CONTINUATION)) && earlier?.kind === 'user' ? earlier.text : newest;
   const origin = ORIGIN.exec(text);
   if (!origin) return null;
   const [, taskId] = origin;
@@ -32,10 +39,14 @@ export function readTaskPrompt({ entries }: ModelRequest, newest: string): TaskP
     });
     return { instructions: '', ending };
   }
+  // What a check found comes from outside: it is counted, and none of it is taken for a command.
+  const found = fieldsOf(parseJson(CHECK_ITEMS.exec(instructions)?.[0] ?? ''))['checkItems'];
   const ending = script(function* () {
-    const summary = 'Followed the commands in the instructions, as the practice model does.';
+    const summary = Array.isArray(found)
+      ? `The check found ${found.length} new. The practice model only counts them.`
+      : 'Followed the commands in the instructions, as the practice model does.';
     yield product('tasks.finish', { task_id: taskId, handoff: { summary } });
     return 'The task is done.';
   });
-  return { instructions: instructions.replace(WAIT, ''), ending };
+  return { instructions: isAnswer || found ? '' : instructions.replace(WAIT, ''), ending };
 }

@@ -2,7 +2,13 @@ import { MAX_ARTIFACT_PREVIEW_COLUMNS } from '../../../contracts/ipc/limits.ts';
 import type { ArtifactPreviewCellFormat } from '../../../contracts/ipc/spreadsheet-preview.ts';
 import type { Cell } from '../cell-formats.ts';
 import type { CellStyle } from './styles.ts';
-import { attributeNumber, attributeValue, firstElementText, richText, type ScannedElement } from './xml-scan.ts';
+import {
+  attributeNumber,
+  attributeValue,
+  firstElementText,
+  richText,
+  type ScannedElement,
+} from './xml-scan.ts';
 
 /** The window counts every date from 1900. */
 const DAYS_FROM_1900_TO_1904 = 1462;
@@ -16,7 +22,10 @@ export interface WorkbookTables {
 }
 
 /** Null for an empty cell. */
-export function readCell(cell: ScannedElement, { sharedStrings, styles, is1904 }: WorkbookTables): Cell | null {
+export function readCell(
+  cell: ScannedElement,
+  { sharedStrings, styles, is1904 }: WorkbookTables,
+): Cell | null {
   const { body } = cell;
   if (!body) return null;
   const type = attributeValue(cell, 't') ?? 'n';

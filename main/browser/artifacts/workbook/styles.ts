@@ -54,6 +54,10 @@ export function extractCellStyles(xml: string): CellStyle[] {
     const id = attributeNumber(style, 'numFmtId');
     const code = custom.get(id) ?? BUILTIN_NUMBER_FORMATS[id] ?? '';
     const isShown = code.length <= MAX_FORMAT_CHARS && !/^(?:general)?$/i.test(code);
-    return { bold: boldFonts[attributeNumber(style, 'fontId')] ?? false, numberFormat: isShown ? code : null, isDate: isShown && showsDate(code) };
+    return {
+      bold: boldFonts[attributeNumber(style, 'fontId')] ?? false,
+      numberFormat: isShown ? code : null,
+      isDate: isShown && showsDate(code),
+    };
   });
 }

@@ -27,7 +27,8 @@ export async function prepareXlsx(file: ReadableFile): Promise<ArtifactPreviewCo
   try {
     return await readWorkbook(await BoundedZipReader.open(file));
   } catch (error) {
-    if (error instanceof InvalidWorkbookError || error instanceof BoundedZipReaderError) return invalidContent;
+    if (error instanceof InvalidWorkbookError || error instanceof BoundedZipReaderError)
+      return invalidContent;
     throw error;
   }
 }

@@ -43,7 +43,9 @@ export class BoundedZipReader {
     const end = findEndRecord(await readExactly(file, tailStart, file.size - tailStart));
     check(end && !end.isZip64 && !end.isMultiDisk && end.count >= 1 && end.count <= MAX_ARCHIVE_ENTRIES);
     const { directoryOffset, directorySize } = end;
-    check(directorySize <= MAX_CENTRAL_DIRECTORY_BYTES && directoryOffset + directorySize === tailStart + end.at);
+    check(
+      directorySize <= MAX_CENTRAL_DIRECTORY_BYTES && directoryOffset + directorySize === tailStart + end.at,
+    );
     const directory = await readExactly(file, directoryOffset, directorySize);
 
     const entries = new Map<string, CentralEntry>();
@@ -75,7 +77,8 @@ export class BoundedZipReader {
   async read(name: string, maxBytes: number): Promise<Buffer> {
     const entry = this.#entries.get(name);
     check(entry && entry.size <= maxBytes && entry.compressedSize <= MAX_COMPRESSED_ENTRY_BYTES);
-    const read = (at: number, length: number) => readExactly(this.#file, entry.localHeaderOffset + at, length);
+    const read = (at: number, length: number) =>
+      readExactly(this.#file, entry.localHeaderOffset + at, length);
     const header = readLocalHeader(await read(0, LOCAL_HEADER.bytes), 0);
     check(header?.flags === entry.flags && header.method === entry.method);
     check(decodeUtf8(await read(header.nameStart, header.nameEnd - header.nameStart)) === name);

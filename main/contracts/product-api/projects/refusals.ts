@@ -26,6 +26,7 @@ const FOLDER_REFUSALS = {
   clash: ['failed_precondition', 'Some files already exist in the chosen folder. Check it again.'],
   notCopied: ['unavailable', "The files couldn't be copied. Nothing was changed. Try again.", true],
   notTrashed: ['unavailable', "Some original files couldn't be moved to the Trash.", true],
+  changedSinceCopy: ['failed_precondition', 'Some originals were kept, because they or their copies have changed since the move. Compare the two folders.'],
 } as const satisfies Readonly<Record<string, Refusal>>;
 
 export type FolderRefusal = keyof typeof FOLDER_REFUSALS;

@@ -1,8 +1,6 @@
 import { isCloudTransportUnavailable } from '../../../cloud/errors.ts';
 import type { AutomationCheckState } from '../../../contracts/automations/check.ts';
 import type { BuildOverview } from '../../../contracts/boards/build-overview.ts';
-import { ProductBoundaryError } from '../../../contracts/product/boundary-error.ts';
-import { PRODUCT_DATA_UNAVAILABLE } from '../../../contracts/product/messages.ts';
 import { canPerformProjectAction } from '../../../contracts/work-items/project-permissions.ts';
 import { mirrorProjectEntry } from '../../../local-data/records.ts';
 import type { CollaborationRepository } from '../../../repositories/collaboration.ts';
@@ -57,10 +55,6 @@ export class ProjectBuild {
   async automations(projectId: string): Promise<ProjectAutomation[]> {
     const active = await this.#access.inOrganization(projectId);
     const listed = await this.#listed(projectId);
-    // A device that keeps no automations cannot say that there are none.
-    if (!listed && !this.#access.context.readableLocalAccess().automations) {
-      throw new ProductBoundaryError('offline', PRODUCT_DATA_UNAVAILABLE, true);
-    }
     return this.#forMember(listed, projectId, active);
   }
 
@@ -128,9 +122,9 @@ export class ProjectBuild {
 
   /** This device keeps only the member's own. */
   #ownOnDevice(projectId: string, { userId, userName }: ActiveMember): readonly ProjectAutomation[] {
-    const { automations, scope } = this.#access.context.readableLocalAccess();
-    const own = automations?.list(scope) ?? [];
-    return own
+    const { automationStore, scope } = this.#access.context.readableLocalAccess();
+    return automationStore
+      .list(scope)
       .filter(
         (automation) =>
           canonical(automation.projectId) === canonical(projectId) &&

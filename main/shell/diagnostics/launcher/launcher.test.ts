@@ -37,6 +37,12 @@ test('only whole and valid records count, each once', () => {
   expect(readLauncherRecords(folder).map((record) => record.id)).toEqual([id(6)]);
 });
 
+test('a file that cannot be read does not hide the other one', () => {
+  symlinkSync(file('launcher-events.1.jsonl'), file('launcher-events.1.jsonl'));
+  writeFileSync(file(), line(1));
+  expect(new LauncherRecordSource(folder).records()).toMatchObject([{ id: id(1) }]);
+});
+
 test.each([
   [9_999, 'info', 'full-check-completed'],
   [10_000, 'warning', 'full-check-slow'],

@@ -1,7 +1,8 @@
 /**
  * Where the sandbox differs from Node.js in strict mode, on purpose. Each row is a program, with its value or a part
  * of its error. Besides these: messages have their own wording, the console has its own form, and the global names
- * and the members of the built-ins are only those in `builtins/`.
+ * and the members of the built-ins are only those in `builtins/`. A program's value is that of a `return` or a last
+ * expression, never that of a last `if`, `try` or loop, and a key "__proto__" does not reach the host.
  */
 export const DEPARTURES: Readonly<Record<string, readonly (readonly [body: string, expected: unknown])[]>> = {
   'syntax that is refused': [
@@ -103,6 +104,7 @@ export const DEPARTURES: Readonly<Record<string, readonly (readonly [body: strin
     ['return String(new Date(0));', '1970-01-01T00:00:00.000Z'],
     ['return new Date(0).toLocaleDateString("de-DE");', '1/1/1970'],
     ['return (1234.5678).toLocaleString("de-DE");', '1,234.568'],
+    ['return "a10".localeCompare("a2", "en", { numeric: true });', -1],
     ['return JSON.stringify(new Error("x"));', '{"name":"Error","message":"x"}'],
     ['return JSON.stringify(new Headers({ a: 1 }));', '{"a":"1"}'],
     ['return "a".match(/a/).hasOwnProperty("groups");', false],

@@ -6,7 +6,9 @@ import type {
   WorkflowRunNavigationCard,
 } from '../../../../main/contracts/chat/cards.ts';
 import type { TemplateNavigationCard } from '../../../../main/contracts/templates/results.ts';
+import { useCurrentProject } from '../../../app/current-project.ts';
 import { useNavigation } from '../../../app/route.tsx';
+import { useReading } from '../../../data/context.tsx';
 import { useNow } from '../../../data/now.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { PriorityIcon, StatusIcon } from '../../../parts/status.tsx';
@@ -105,12 +107,24 @@ export function WorkflowRunCard({ card }: { readonly card: WorkflowRunNavigation
   );
 }
 
-/** The window has no view of one automation yet, so this card leads nowhere and does not look as if it did. */
-export function AutomationCard({ card }: { readonly card: AutomationNavigationCard }) {
+interface AutomationCardProps {
+  readonly card: AutomationNavigationCard;
+  /** The chat's project; none for the Private one. */
+  readonly chatProjectId: string | null | undefined;
+}
+
+export function AutomationCard({ card, chatProjectId }: AutomationCardProps) {
+  const { go } = useNavigation();
+  const { projects, choose } = useCurrentProject();
+  const { value: own } = useReading('tasks.recurrences', { taskId: null });
   const texts = useTexts();
   const { t } = texts;
   const now = useNow();
-  const { title, outcome, active, nextRunAt } = card;
+  const { automationId, title, outcome, active, nextRunAt } = card;
+  const projectId =
+    own?.find(({ id }) => id === automationId)?.projectId ??
+    chatProjectId ??
+    projects.find(({ kind }) => kind === 'private')?.id;
   const next = new Date(nextRunAt ?? Number.NaN);
   return (
     <Receipt
@@ -122,6 +136,10 @@ export function AutomationCard({ card }: { readonly card: AutomationNavigationCa
           ? next > now && t('projects.nextRun', { time: momentText(next, now, texts) })
           : t('receipts.paused'),
       ]}
+      onOpen={() => {
+        if (projectId !== undefined) choose(projectId);
+        go({ view: 'automations', automationId });
+      }}
     />
   );
 }

@@ -18,7 +18,9 @@ export const ResultCards = memo(function ResultCards({
     <>
       {part.taskCards?.[0] && <TaskCard card={part.taskCards[0]} />}
       {part.workflowRunCards?.[0] && <WorkflowRunCard card={part.workflowRunCards[0]} />}
-      {part.automationCards?.[0] && <AutomationCard card={part.automationCards[0]} />}
+      {part.automationCards?.[0] && (
+        <AutomationCard card={part.automationCards[0]} chatProjectId={session.projectId} />
+      )}
       {part.templateCards?.[0] && <TemplateCard card={part.templateCards[0]} />}
       {part.memoryFact && <MemoryFact session={session} id={part.id} card={part.memoryFact} />}
       {part.inlineUi && <InlineUi session={session} id={part.id} program={part.inlineUi.program} />}

@@ -14,6 +14,7 @@ import {
   MessagesSquare,
   Plug,
   Scale,
+  ScrollText,
   Search,
   SquareTerminal,
   Wrench,
@@ -24,6 +25,7 @@ import { notAllowedMessage } from '../../../../main/contracts/agents/approval-re
 import { PRODUCT_TOOLS_BY_ID } from '../../../../main/contracts/agents/product-tools.ts';
 import type { LocalToolName } from '../../../../main/contracts/agents/tool-names.ts';
 import type { HarnessToolPart, HarnessToolState } from '../../../../main/contracts/harness/messages.ts';
+import { PATH_REDACTION } from '../../../../main/contracts/safety/public-text.ts';
 import { useSettings } from '../../../app/settings.tsx';
 import { useCellValue } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
@@ -63,6 +65,10 @@ const EVERYDAY_TOOLS: Partial<Readonly<Record<LocalToolName, readonly [PlainText
   chat_message: ['receipts.tools.chat_message', MessagesSquare],
   advisor: ['receipts.tools.advisor', Brain],
   decide: ['receipts.tools.decide', Scale],
+  ostrel_skills_get: ['skills.tools.get', ScrollText],
+  ostrel_skills_validate: ['skills.tools.validate', ScrollText],
+  ostrel_skills_create: ['skills.tools.create', ScrollText],
+  ostrel_skills_update: ['skills.tools.update', ScrollText],
   ostrel_templates_search: ['receipts.tools.templates.search', LayoutTemplate],
   ostrel_templates_get: ['receipts.tools.templates.get', LayoutTemplate],
   ostrel_templates_task_create: ['receipts.tools.templates.task_create', LayoutTemplate],
@@ -90,6 +96,12 @@ function subjectOf({ nativeTool, title, inputSummary, displayName }: HarnessTool
   return [nativeTool === 'webfetch' ? null : title, inputSummary].find(
     (text): text is string => !!text && text !== displayName && !text.startsWith('Parameters: '),
   );
+}
+
+/** Names a step in the folded line, where a connector's "Search" or "Read" alone would say nothing. */
+function briefLabel(part: HarnessToolPart, t: Translate): string {
+  const label = part.title && part.title !== PATH_REDACTION ? part.title : toolLabel(part, t);
+  return part.connectorBranding ? `${part.connectorBranding.label}: ${label}` : label;
 }
 
 function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideIcon {
@@ -128,7 +140,7 @@ export const Steps = memo(
     const done = steps.filter((step) => stateOf(step, live) === 'completed');
     const folds = done.length > (live && !narrow ? MAX_OPEN_STEPS : 2);
     const shown = folds && !unfolded ? steps.filter((step) => !done.includes(step)) : steps;
-    const subjects = done.flatMap((step) => (step.kind === 'tool' ? step.title || toolLabel(step, t) : []));
+    const subjects = done.flatMap((step) => (step.kind === 'tool' ? briefLabel(step, t) : []));
     return (
       <ul className={css.steps} aria-label={t('chats.steps.label')}>
         {folds && (

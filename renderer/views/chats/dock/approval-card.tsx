@@ -48,7 +48,11 @@ export function ApprovalCard({ wait: approval, onAnswered, onFold }: CardProps<H
       aside={approvalSubtitle(approval, t)}
       onFold={onFold}
     >
-      <ApprovalFacts approval={approval} />
+      {approval.computerRun ? (
+        <p>{t('chats.approval.computerReach')}</p>
+      ) : (
+        <ApprovalFacts approval={approval} />
+      )}
       {explanation && (
         <p className={css.quiet}>
           <strong>{t('chats.approval.plainly')}</strong> {revealHidden(explanation)}

@@ -4,6 +4,7 @@ import type {
   ApprovalFileChange,
   ApprovalSemanticDetail,
 } from '../../../../main/contracts/agents/approval-card.ts';
+import { PRODUCT_TOOLS } from '../../../../main/contracts/agents/product-tools.ts';
 import {
   MAX_APPROVAL_PATTERNS,
   TOOL_APPROVAL_PREFIX,
@@ -12,8 +13,10 @@ import {
 import { CREDENTIAL_REDACTION } from '../../../../main/contracts/safety/credentials.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import type { PlainTextKey, Texts, Translate } from '../../../i18n/texts.ts';
+import { checkReach } from '../../../rules/automations.ts';
 import { fileSizeText } from '../../../rules/files.ts';
 import { revealHidden } from './approval-texts.ts';
+import { AutomationName } from './automation-name.tsx';
 import css from './dock.module.css';
 
 type Fact = readonly [label: string, value: ReactNode];
@@ -27,6 +30,14 @@ const OWN_LABELS: ReadonlyMap<string, PlainTextKey> = new Map([
   ['Reason', 'chats.approval.labels.reason'],
   ['Brief', 'chats.approval.labels.brief'],
 ]);
+
+const AUTOMATION_IDS: ReadonlyMap<string, PlainTextKey> = new Map([
+  ['Automation ID', 'automations.name'],
+  ['Template branch ID', 'automations.template'],
+]);
+
+const changesAutomation = ({ display }: HarnessApprovalRequest) =>
+  display?.toolName === PRODUCT_TOOLS['automations.update'].runtimeName;
 
 const lines = (texts: readonly string[]) => revealHidden(texts.join('\n'));
 
@@ -42,6 +53,7 @@ export function ApprovalFacts({ approval }: { readonly approval: HarnessApproval
   }, []);
   const literal = literalOf(approval);
   const facts = [
+    ...automationNames(approval, texts),
     ...productFacts(approval, texts),
     ...presentedFacts(approval, texts),
     ...changeFacts(approval.fileChange, texts.t),
@@ -123,9 +135,22 @@ function changeFacts(change: ApprovalFileChange | undefined, t: Translate): Fact
 }
 
 /** The labels of the arguments for which the card has names in place of ids. */
-function namedArguments({ task, project }: HarnessApprovalRequest): readonly string[] {
+function namedArguments(approval: HarnessApprovalRequest): readonly string[] {
+  const { task, project } = approval;
+  if (changesAutomation(approval))
+    return [...AUTOMATION_IDS.keys(), 'Expected revision', 'Expected template revision'];
   if (task) return ['Task ID', 'Expected revision', ...(task.output ? ['Output ID'] : [])];
   return project ? ['Name', 'Folder', 'Members', 'Project ID', 'User ID', 'Role'] : [];
+}
+
+function automationNames(approval: HarnessApprovalRequest, { t }: Texts): readonly Fact[] {
+  if (!changesAutomation(approval) || approval.presentation?.type !== 'structured') return [];
+  return approval.presentation.details.flatMap((detail): Fact[] => {
+    const label = detail.group === null && AUTOMATION_IDS.get(detail.label);
+    return label && detail.type === 'field'
+      ? [[t(label), <AutomationName key={label} id={detail.value} />]]
+      : [];
+  });
 }
 
 function presentedFacts(approval: HarnessApprovalRequest, { t }: Texts): readonly Fact[] {
@@ -142,6 +167,7 @@ function presentedFacts(approval: HarnessApprovalRequest, { t }: Texts): readonl
     case 'structured':
       return presentation.details
         .filter(({ group, label }) => group !== null || !namedArguments(approval).includes(label))
+        .filter(({ group }) => !(group === 'Who runs' && approval.automation?.runner))
         .map((detail) => [labelOf(detail), <Detail key={detail.label} detail={detail} />]);
     case 'external_directory':
       return places(presentation.targets);
@@ -192,7 +218,11 @@ function productFacts(
       runner.kind === 'member'
         ? runner.name
         : t(runner.kind === 'you' ? 'chats.you' : 'chats.approval.eachMember');
-    facts.push([t('chats.approval.runner'), lines([name])]);
+    const isAsked = automation.runnerAsked && runner.kind !== 'you';
+    facts.push([t('chats.approval.runner'), lines(isAsked ? [name, t('automations.runner.asked')] : [name])]);
+  }
+  for (const [label, text] of automation?.checkConnectors ? checkReach(automation.checkConnectors, t) : []) {
+    facts.push([label, lines([text])]);
   }
   return facts;
 }

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test } from 'vitest';
+import { HarnessSessionSchema } from '../../../../main/contracts/harness/sessions.ts';
 import { textOf } from '../conversation/turns.ts';
 import {
   approval,
@@ -283,6 +284,28 @@ test.each([
   runtime.answers['sessions.delete'] = (request) => (requests.push(request), null);
   await openPage(runtime);
   expect(requests).toEqual(Array(deletions).fill(expect.objectContaining({ onlyIfEmpty: true })));
+});
+
+test.each([
+  ['before', 2],
+  ['after', 1],
+])('a new chat that a restart cuts %s it exists is made once and gets its prompt', async (when, calls) => {
+  const runtime = new TestRuntime();
+  const unused = { ...CHAT, title: 'New chat', hasMessages: false };
+  const { chats, stored } = await openPage(runtime);
+  // An older empty chat may lie in another folder.
+  runtime.session = HarnessSessionSchema.parse({ ...unused, id: 'ses_older' });
+  let count = 0;
+  runtime.answers['sessions.create'] = () => {
+    count += 1;
+    if (when === 'after' || count > 1) {
+      runtime.session = HarnessSessionSchema.parse({ ...unused, createdAt: new Date().toISOString() });
+    }
+    return count > 1 ? runtime.session : refuse('runtime-rotated');
+  };
+  expect(await chats.newChat.begin(prompt('Hello'))).toMatchObject({ value: { id: CHAT.id } });
+  await settled();
+  expect([count, stored()]).toEqual([calls, ['Hello']]);
 });
 
 test('many calls at once stay within what the runtime admits', async () => {

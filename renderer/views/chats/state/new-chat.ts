@@ -105,8 +105,17 @@ export class NewChat {
       [...this.#directory.state.get().sessions.values()].find(
         (session) => workspaceHandleId && session.workspaceHandleId === workspaceHandleId && !session.taskId,
       )?.projectId;
-    this.#created = this.#relay
-      .call('sessions.create', {
+    this.#created = this.#createIn(workspaceHandleId, projectId);
+    return this.#created;
+  }
+
+  /** An engine restart may cut the call before or after the chat exists, so the list decides whether to try again. */
+  async #createIn(
+    workspaceHandleId: OpaqueWorkspaceHandleId | null,
+    projectId: HarnessSession['projectId'],
+  ): Promise<Result<HarnessSession>> {
+    const create = () =>
+      this.#relay.call('sessions.create', {
         schemaVersion: 1,
         organizationId: this.#relay.organizationId,
         taskId: null,
@@ -114,13 +123,18 @@ export class NewChat {
         workspaceHandleId,
         ...(projectId && { projectId }),
         title: PLACEHOLDER_TITLE,
-      })
-      .then(async (created) => {
-        if (created.ok) this.#directory.put(created.value);
-        else if (created.code === 'runtime-rotated') await this.#directory.reload();
-        return created;
       });
-    return this.#created;
+    const start = Date.now();
+    let created = await create();
+    if (!created.ok && created.code === 'runtime-rotated') {
+      await this.#directory.reload();
+      const made = [...this.#directory.state.get().sessions.values()].find(
+        (session) => Date.parse(session.createdAt) >= start && isEmptyChat(session),
+      );
+      created = made ? { ok: true, value: made } : await create();
+    }
+    if (created.ok) this.#directory.put(created.value);
+    return created;
   }
 }
 

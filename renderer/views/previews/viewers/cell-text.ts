@@ -22,7 +22,8 @@ export function cellRenderer({ kind, numberFormat }: ArtifactPreviewCellFormat, 
 function generalRenderer(region: string): Render {
   const plain = new Intl.NumberFormat(region, { maximumSignificantDigits: 15, useGrouping: false });
   const scientific = new Intl.NumberFormat(region, { maximumSignificantDigits: 6, notation: 'scientific' });
-  return (value) => (value !== 0 && Math.abs(Math.log10(Math.abs(value))) > 15 ? scientific : plain).format(value);
+  return (value) =>
+    (value !== 0 && Math.abs(Math.log10(Math.abs(value))) > 15 ? scientific : plain).format(value);
 }
 
 function numberRenderer(code: string, region: string): Render {
@@ -33,7 +34,9 @@ function numberRenderer(code: string, region: string): Render {
     if (token === ';') sections.push([]);
     else sections.at(-1)?.push(token);
   }
-  const [positive = generalRenderer(region), negative, zero] = sections.map((tokens) => sectionRenderer(tokens, region));
+  const [positive = generalRenderer(region), negative, zero] = sections.map((tokens) =>
+    sectionRenderer(tokens, region),
+  );
   return (value) => {
     if (value < 0) return negative ? negative(-value) : `-${positive(-value)}`;
     return (value === 0 && zero ? zero : positive)(Math.abs(value));
@@ -46,12 +49,17 @@ function sectionRenderer(tokens: readonly string[], region: string): Render {
   if (tokens.filter(isDigits).length > 1) return generalRenderer(region);
   const digits = digitsRenderer(tokens.find(isDigits) ?? '', region);
   const scale = tokens.includes('%') ? 100 : 1;
-  return (value) => tokens.map((token) => (isDigits(token) ? digits(value * scale) : literal(token))).join('').trim();
+  return (value) =>
+    tokens
+      .map((token) => (isDigits(token) ? digits(value * scale) : literal(token)))
+      .join('')
+      .trim();
 }
 
 function digitsRenderer(pattern: string, region: string): Render {
   if (/^general$/i.test(pattern)) return generalRenderer(region);
-  const [, whole = '', fraction = '', thousands = '', exponent] = /^([^.e]*?)(?:\.([#0?]*))?(,*)(e.*)?$/i.exec(pattern) ?? [];
+  const [, whole = '', fraction = '', thousands = '', exponent] =
+    /^([^.e]*?)(?:\.([#0?]*))?(,*)(e.*)?$/i.exec(pattern) ?? [];
   const zeros = (text: string) => Math.min(20, text.split('0').length - 1);
   const format = new Intl.NumberFormat(region, {
     useGrouping: whole.includes(',') && 'always',
@@ -60,7 +68,8 @@ function digitsRenderer(pattern: string, region: string): Render {
     maximumFractionDigits: Math.min(20, fraction.length),
     notation: exponent ? 'scientific' : 'standard',
   });
-  return (value) => (value === 0 && !pattern.includes('0') ? '' : format.format(value / 1000 ** thousands.length));
+  return (value) =>
+    value === 0 && !pattern.includes('0') ? '' : format.format(value / 1000 ** thousands.length);
 }
 
 function literal(token: string): string {

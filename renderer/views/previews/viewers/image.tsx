@@ -8,7 +8,13 @@ import { Loading, Scroller } from '../parts.tsx';
 import css from '../previews.module.css';
 import type { OpenFile } from '../use-file.ts';
 
-export default function ImageViewer({ file, fallback }: { readonly file: OpenFile; readonly fallback: ReactNode }) {
+export default function ImageViewer({
+  file,
+  fallback,
+}: {
+  readonly file: OpenFile;
+  readonly fallback: ReactNode;
+}) {
   const { t } = useTexts();
   const { artifacts } = useRuntime().desktop;
   const { previewHandleId, mimeType, displayName } = file;
@@ -21,7 +27,7 @@ export default function ImageViewer({ file, fallback }: { readonly file: OpenFil
     });
     return () => void (isWanted = false);
   }, [artifacts, previewHandleId, mimeType]);
-  useEffect(() => () => void (address && URL.revokeObjectURL(address)), [address]);
+  useEffect(() => (address ? () => URL.revokeObjectURL(address) : undefined), [address]);
 
   if (address === undefined) return <Loading />;
   if (address === null) return fallback;

@@ -72,7 +72,9 @@ function LiveView({ file: { attachmentHandleId: previewId, look }, zoomable, onE
     };
   }, [previews, previewSessionId]);
 
-  const run = useEffectEvent(async () => bounds && resultOf(previews.run({ previewId, bounds, previewSessionId })));
+  const run = useEffectEvent(
+    async () => bounds && resultOf(previews.run({ previewId, bounds, previewSessionId })),
+  );
   const hasRoom = bounds !== null;
   useEffect(() => {
     let isLatest = true;
@@ -100,11 +102,21 @@ function LiveView({ file: { attachmentHandleId: previewId, look }, zoomable, onE
     <>
       {zoomable && (
         <div className={css.tools}>
-          <Tool icon={Minus} label={t('previews.zoom.out')} off={!smaller} onClick={() => setZoom(smaller ?? zoom)} />
+          <Tool
+            icon={Minus}
+            label={t('previews.zoom.out')}
+            off={!smaller}
+            onClick={() => setZoom(smaller ?? zoom)}
+          />
           <output aria-label={t('previews.zoom.level')} className={css.level}>
             {new Intl.NumberFormat(region, { style: 'percent' }).format(factor)}
           </output>
-          <Tool icon={Plus} label={t('previews.zoom.in')} off={!larger} onClick={() => setZoom(larger ?? zoom)} />
+          <Tool
+            icon={Plus}
+            label={t('previews.zoom.in')}
+            off={!larger}
+            onClick={() => setZoom(larger ?? zoom)}
+          />
           <Button small look="quiet" aria-pressed={zoom === 'fit'} onClick={() => setZoom('fit')}>
             {t('previews.zoom.fit')}
           </Button>
@@ -115,7 +127,9 @@ function LiveView({ file: { attachmentHandleId: previewId, look }, zoomable, onE
         <Notice>{t('previews.page.unresponsive')}</Notice>
       ) : (
         issue && (
-          <Notice>{t(issue === 'preview-media-decode' ? 'previews.page.media' : 'previews.page.incomplete')}</Notice>
+          <Notice>
+            {t(issue === 'preview-media-decode' ? 'previews.page.media' : 'previews.page.incomplete')}
+          </Notice>
         )
       )}
       <div className={css.stage}>

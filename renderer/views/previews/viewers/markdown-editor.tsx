@@ -38,7 +38,11 @@ export function MarkdownEditor({ file, stored, draft, onChange, onStale, onDone 
   const save = async () => {
     if (stored.revision === undefined) return setState('failed');
     setState('saving');
-    const request = { previewHandleId: file.previewHandleId, expectedRevision: stored.revision, text: draft.text };
+    const request = {
+      previewHandleId: file.previewHandleId,
+      expectedRevision: stored.revision,
+      text: draft.text,
+    };
     const saved = await resultOf(artifacts.saveText(request));
     if (saved.ok) {
       toast({ tone: 'success', text: t('previews.edit.saved', { name: file.displayName }) });
@@ -60,7 +64,13 @@ export function MarkdownEditor({ file, stored, draft, onChange, onStale, onDone 
   return (
     <>
       <div className={css.tools}>
-        <Button small look={hasConflict ? 'critical' : 'filled'} off={isTooLong} working={state === 'saving'} onClick={() => void save()}>
+        <Button
+          small
+          look={hasConflict ? 'critical' : 'filled'}
+          off={isTooLong}
+          working={state === 'saving'}
+          onClick={() => void save()}
+        >
           {t(hasConflict ? 'previews.edit.overwrite' : 'common.save')}
         </Button>
         <Button small look="quiet" off={state === 'saving'} onClick={cancel}>

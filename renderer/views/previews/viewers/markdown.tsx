@@ -5,7 +5,6 @@ import {
   EMBEDDED_MEDIA_SCHEME,
   type EmbeddedMarkdownMedia,
 } from '../../../../main/contracts/ipc/markdown-media.ts';
-import { useAccount } from '../../../app/account.tsx';
 import { useRuntime } from '../../../data/context.tsx';
 import { useKeptState } from '../../../data/kept.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
@@ -13,6 +12,7 @@ import { Button } from '../../../parts/button.tsx';
 import { focusSoon } from '../../../parts/focus.ts';
 import { MarkdownTargetsContext, type MarkdownTargets } from '../../../parts/markdown/links.tsx';
 import { Markdown } from '../../../parts/markdown/markdown.tsx';
+import { useChats } from '../../chats/state/context.tsx';
 import { loadMarkdownImage, readImage } from '../images.ts';
 import { Notice, Scroller } from '../parts.tsx';
 import css from '../previews.module.css';
@@ -43,7 +43,16 @@ export default function MarkdownViewer(props: MarkdownProps) {
       reload();
       focusSoon(() => editButton.current);
     };
-    return <MarkdownEditor file={file} stored={content} draft={draft} onChange={setDraft} onStale={reload} onDone={finish} />;
+    return (
+      <MarkdownEditor
+        file={file}
+        stored={content}
+        draft={draft}
+        onChange={setDraft}
+        onStale={reload}
+        onDone={finish}
+      />
+    );
   }
   return (
     <>
@@ -69,7 +78,7 @@ export default function MarkdownViewer(props: MarkdownProps) {
 
 function useDocumentTargets({ file, content, source, onOpen }: MarkdownProps): MarkdownTargets {
   const { desktop } = useRuntime();
-  const { organizationId } = useAccount();
+  const { organizationId } = useChats().relay;
   const webOpener = useWebOpener();
   const { attachmentHandleId } = file;
   // Each look at an unchanged file brings an equal list, which must not load its pictures again.
@@ -85,7 +94,7 @@ function useDocumentTargets({ file, content, source, onOpen }: MarkdownProps): M
       loadImage(href) {
         const item = itemAt(href);
         if (item?.kind === 'image') return readImage(desktop.artifacts, item.id, item.mimeType);
-        const from = { kind: 'attachment', attachmentHandleId } as const;
+        const from = { kind: 'document', attachmentHandleId } as const;
         return loadMarkdownImage(desktop, { organizationId, source: from, href });
       },
       embedded(href) {
@@ -98,7 +107,11 @@ function useDocumentTargets({ file, content, source, onOpen }: MarkdownProps): M
 }
 
 /** Of spans, since it stands within a paragraph. */
-function Embedded({ table }: { readonly table: Extract<EmbeddedMarkdownMedia, { kind: 'csv' }> | undefined }) {
+function Embedded({
+  table,
+}: {
+  readonly table: Extract<EmbeddedMarkdownMedia, { kind: 'csv' }> | undefined;
+}) {
   const { t } = useTexts();
   if (!table) return <span className={css.omitted}>{t('previews.embeddedOmitted')}</span>;
   return (

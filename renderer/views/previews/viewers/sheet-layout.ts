@@ -19,13 +19,23 @@ export function layOutSheet(sheet: ArtifactPreviewSheet, region: string) {
   const rows = sheet.rows.map(({ number, values, formats: formatIndexes }) => {
     const crossing = merges.filter(({ row, rowSpan }) => number >= row && number < row + rowSpan);
     const cells = indexes.flatMap((column) => {
-      const merge = crossing.find((area) => column + 1 >= area.column && column + 1 < area.column + area.columnSpan);
+      const merge = crossing.find(
+        (area) => column + 1 >= area.column && column + 1 < area.column + area.columnSpan,
+      );
       // Empty rows are not shown, so they do not count towards a span.
-      const spanned = merge && sheet.rows.filter((row) => row.number >= merge.row && row.number < merge.row + merge.rowSpan);
+      const spanned =
+        merge &&
+        sheet.rows.filter((row) => row.number >= merge.row && row.number < merge.row + merge.rowSpan);
       if (merge && (column + 1 !== merge.column || spanned?.[0]?.number !== number)) return [];
       const [value, format = 0] = [values[column], formatIndexes[column]];
       const text = (value && renderers[format]?.(value)) ?? '';
-      return { column, text, format: formats[format], columnSpan: merge?.columnSpan, rowSpan: spanned?.length };
+      return {
+        column,
+        text,
+        format: formats[format],
+        columnSpan: merge?.columnSpan,
+        rowSpan: spanned?.length,
+      };
     });
     return { number, cells };
   });
@@ -47,5 +57,7 @@ export function layOutSheet(sheet: ArtifactPreviewSheet, region: string) {
 }
 
 function columnName(column: number): string {
-  return (column >= 26 ? columnName(Math.floor(column / 26) - 1) : '') + String.fromCharCode(65 + (column % 26));
+  return (
+    (column >= 26 ? columnName(Math.floor(column / 26) - 1) : '') + String.fromCharCode(65 + (column % 26))
+  );
 }

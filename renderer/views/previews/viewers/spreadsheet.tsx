@@ -62,7 +62,12 @@ function Grid({ sheet }: { readonly sheet: ArtifactPreviewSheet }) {
             <span className="visually-hidden">{t('previews.row')}</span>
           </th>
           {columns.map(({ name, width }, column) => (
-            <th key={name} scope="col" className={held(column) && css.held} style={{ width, ...held(column) }}>
+            <th
+              key={name}
+              scope="col"
+              className={held(column) && css.held}
+              style={{ width, ...held(column) }}
+            >
               {name}
             </th>
           ))}
@@ -72,7 +77,10 @@ function Grid({ sheet }: { readonly sheet: ArtifactPreviewSheet }) {
         {rows.map(({ number, cells }, index) => {
           const isHeld = index < frozenRows && frozenRows * ROW_HEIGHT <= MAX_FROZEN.height;
           return (
-            <tr key={number} {...(isHeld && { className: css.held, style: { top: (index + 1) * ROW_HEIGHT } })}>
+            <tr
+              key={number}
+              {...(isHeld && { className: css.held, style: { top: (index + 1) * ROW_HEIGHT } })}
+            >
               <th scope="row" className={css.held} style={{ left: 0 }}>
                 {number}
               </th>

@@ -39,6 +39,8 @@ export function MoveForm({ project, preview, choice, refusal, onChange, onMove, 
   const change = (part: Partial<MoveChoice>) => onChange({ ...choice, ...part });
   const owners = movedOwners(choice, preview, userId).map(({ name }) => name);
   const missing = missingChoice(choice);
+  // The note under the folder says why already.
+  const isRefused = destination !== null && (!destination.ok || destination.value.clashCount > 0);
   const owned = (icon: LucideIcon) => (item: ProjectMovePreview['templates'][number]) => ({
     key: item.id,
     label: item.title,
@@ -99,7 +101,7 @@ export function MoveForm({ project, preview, choice, refusal, onChange, onMove, 
           {t('files.move.owners', { names: new Intl.ListFormat(locale).format(owners) })}
         </p>
       )}
-      <Refusal text={submitted && missing ? t(missing) : refusal} />
+      <Refusal text={submitted && missing ? t(missing) : isRefused ? null : refusal} />
       <DialogActions>
         <Button onClick={onClose}>{t('common.cancel')}</Button>
         <CloudButton type="submit" look="filled">

@@ -42,6 +42,12 @@ function onControl(
 
 export const BROWSER_COMMANDS: readonly PracticeCommand[] = [
   {
+    usage: 'preview FILE.html',
+    pattern: /^preview\s+(.+\.html?)$/i,
+    calls: ([path]) => [call({ kind: 'preview', path })],
+    report: ([path], [opened = '']) => (answerOf(opened)['tabId'] ? `The browser shows ${path}.` : opened),
+  },
+  {
     usage: 'browse shop.test/order',
     pattern: /^browse\s+(?:to\s+)?(\S+)$/i,
     calls([address = ''], [opened]) {

@@ -1,4 +1,5 @@
 import type { PracticeCommand } from '../command.ts';
+import { AUTOMATION_COMMANDS } from './automations.ts';
 import { CONNECTOR_COMMANDS } from './connectors.ts';
 import { BROWSER_COMMANDS } from './browser.ts';
 import { CONVERSATION_COMMANDS } from './conversation.ts';
@@ -6,6 +7,7 @@ import { DATA_COMMANDS } from './data.ts';
 import { FILE_COMMANDS } from './files.ts';
 import { INLINE_UI_COMMANDS } from './inline-ui.ts';
 import { LOCAL_CONNECTOR_COMMANDS } from './local-connectors.ts';
+import { OFFICE_COMMANDS } from './office.ts';
 import { PEOPLE_COMMANDS } from './people.ts';
 import { PROJECT_COMMANDS } from './projects.ts';
 import { RESEARCH_COMMANDS } from './research.ts';
@@ -19,6 +21,7 @@ import { WORKFLOW_COMMANDS } from './workflows.ts';
 export const PRACTICE_COMMANDS: readonly PracticeCommand[] = [
   ...CONVERSATION_COMMANDS,
   ...SUBAGENT_COMMANDS,
+  ...AUTOMATION_COMMANDS,
   ...CONNECTOR_COMMANDS,
   ...LOCAL_CONNECTOR_COMMANDS,
   ...DATA_COMMANDS,
@@ -31,5 +34,6 @@ export const PRACTICE_COMMANDS: readonly PracticeCommand[] = [
   ...WORKFLOW_COMMANDS,
   ...PEOPLE_COMMANDS,
   ...PROJECT_COMMANDS,
+  ...OFFICE_COMMANDS,
   ...FILE_COMMANDS,
 ];

@@ -1,6 +1,6 @@
 import { findIana } from 'windows-iana';
-import { isKnownTimeZone, isRealDate, utcTimestampPattern } from '../../contracts/values/times.ts';
-import { offsetAt } from '../../contracts/values/wall-time.ts';
+import { isKnownTimeZone, isRealDate, utcTimestampPattern } from '../contracts/values/times.ts';
+import { offsetAt } from '../contracts/values/wall-time.ts';
 
 const MAX_INSTANT_CHARACTERS = 64;
 const MAX_MAIL_TIME_CHARACTERS = 100;

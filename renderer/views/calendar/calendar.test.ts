@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import type { CalendarEvent } from '../../../main/contracts/mail/calendar.ts';
+import { eventDraftOf, formOf, moveStart, newForm } from './event-form.ts';
+import { daysOf, placeDay } from './layout.ts';
+
+const local = (time: string) => new Date(`2026-10-${time}`).toISOString();
+const event = (
+  title: string,
+  startsAt: string,
+  endsAt: string,
+  more: Partial<CalendarEvent> = {},
+): CalendarEvent => ({
+  id: title,
+  calendarId: 'c',
+  title,
+  startsAt,
+  endsAt,
+  allDay: false,
+  location: null,
+  description: null,
+  videoUrl: null,
+  recurrence: null,
+  attendees: [],
+  myResponse: null,
+  ...more,
+});
+const FAIR = event('Fair', '2026-10-15T00:00:00.000Z', '2026-10-17T00:00:00.000Z', { allDay: true });
+
+test('events that overlap share the width, and a night is cut at midnight', () => {
+  const events = [
+    event('long', local('14T09:00'), local('14T12:00')),
+    event('first', local('14T09:00'), local('14T10:00')),
+    event('second', local('14T10:00'), local('14T11:00')),
+    event('alone', local('14T12:00'), local('14T12:00')),
+    event('night', local('13T22:00'), local('14T01:00')),
+    event('eve', local('13T23:00'), local('14T00:00')),
+  ];
+  expect(
+    placeDay(events, '2026-10-14').map((at) => [at.event.title, at.start, at.end, at.column, at.columns]),
+  ).toEqual([
+    ['night', 0, 60, 0, 1],
+    ['long', 540, 720, 0, 2],
+    ['first', 540, 600, 1, 2],
+    ['second', 600, 660, 1, 2],
+    ['alone', 720, 745, 0, 1],
+  ]);
+  expect(daysOf(FAIR)).toEqual(['2026-10-15', '2026-10-16']);
+});
+
+test.each([
+  FAIR,
+  event('with seconds', local('14T09:00:30'), local('14T09:45:10'), { description: 'a\r\nb' }),
+  // The second half past two of the night in which the tests' time zone puts its clocks back.
+  event('in the repeated hour', '2026-04-04T17:00:00.000Z', '2026-04-04T18:00:00.000Z'),
+])('a new title changes nothing else of "$title"', (stored) => {
+  const { startsAt, endsAt, allDay, description } = stored;
+  expect(eventDraftOf({ ...formOf(stored), title: 'New' }, stored)).toMatchObject({
+    startsAt,
+    endsAt,
+    allDay,
+    description,
+  });
+});
+
+test('the end follows the start, includes its day when all-day, and may not come first', () => {
+  const form = { ...newForm({ day: '2026-10-14', hour: 9 }, 'c'), title: 'Roast' };
+  expect(moveStart(form, { startTime: '23:30' })).toMatchObject({ endDay: '2026-10-15', endTime: '00:30' });
+  expect(eventDraftOf({ ...form, allDay: true }, null)).toMatchObject({
+    startsAt: '2026-10-14T00:00:00.000Z',
+    endsAt: '2026-10-15T00:00:00.000Z',
+  });
+  for (const change of [{ endTime: '09:00' }, { allDay: true, endDay: '' }])
+    expect(eventDraftOf({ ...form, ...change }, null)).toEqual({ kind: 'times' });
+});

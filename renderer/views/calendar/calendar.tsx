@@ -1,0 +1,293 @@
+import { ChevronLeft, ChevronRight, Plus } from 'lucide-react';
+import { useRef, useState } from 'react';
+import type { CalendarAccount, CalendarEvent } from '../../../main/contracts/mail/calendar.ts';
+import { includesFolded } from '../../../main/contracts/values/text.ts';
+import { OfflineNotice } from '../../app/offline.tsx';
+import { useKeptState } from '../../data/kept.tsx';
+import { useNow } from '../../data/now.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, IconButton, LinkButton } from '../../parts/button.tsx';
+import { Switcher } from '../../parts/choices.tsx';
+import { Month } from '../../parts/day-picker.tsx';
+import { Confirmation } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
+import { SearchField } from '../../parts/field.tsx';
+import { focusSoon } from '../../parts/focus.ts';
+import { ViewFrame } from '../../parts/frame.tsx';
+import { useNarrow } from '../../parts/narrow.ts';
+import { Empty } from '../../parts/states.tsx';
+import { addDays, firstWeekday, localDay, startOfDay, weeksOf } from '../../rules/days.ts';
+import { failureText, useCall, useServiceReading } from '../mail-calendar/calls.ts';
+import { ConnectedPage, RefreshButton } from '../mail-calendar/page.tsx';
+import { CalendarList } from './calendar-list.tsx';
+import css from './calendar.module.css';
+import { CURSOR_ID, EventButton, titleOf, whenText, type GridProps } from './event-button.tsx';
+import { EventDialog } from './event-dialog.tsx';
+import { isSeries, type Slot } from './event-form.ts';
+import { daysOf } from './layout.ts';
+import { MonthGrid } from './month.tsx';
+import { EventPopover } from './popover.tsx';
+import { Week } from './week.tsx';
+
+const SIDE_COLUMN_WIDTH = 1120;
+/** Before and after the chosen day; the service answers for two months at most. */
+const SEARCHED_DAYS = 30;
+
+export default function Calendar() {
+  const accounts = useServiceReading('calendar', 'calendarAccounts');
+  return (
+    <ConnectedPage scope="calendar" accounts={accounts}>
+      {(ready) => <Calendars accounts={ready} />}
+    </ConnectedPage>
+  );
+}
+
+function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[] }) {
+  const texts = useTexts();
+  const { t, region } = texts;
+  const call = useCall();
+  const now = useNow();
+  const narrow = useNarrow();
+  const compact = useNarrow(SIDE_COLUMN_WIDTH);
+  const smallMonthDay = useRef<HTMLButtonElement>(null);
+  const [view, setView] = useKeptState<'week' | 'month'>('calendar:view', () => 'week');
+  const [day, setDay] = useState(() => localDay(now));
+  const [search, setSearch] = useState('');
+  const [opened, setOpened] = useState<{ readonly id: string; readonly anchor: HTMLElement } | null>(null);
+  const [editing, setEditing] = useState<CalendarEvent | Slot | null>(null);
+  const [deleting, setDeleting] = useState<CalendarEvent | null>(null);
+
+  const weeks = weeksOf(day.slice(0, 7), firstWeekday(region));
+  const week = weeks.find((each) => each.includes(day)) ?? [];
+  const days = view === 'week' ? week : weeks.flat();
+  const wanted = search.trim();
+  const [first = day, last = day] = wanted
+    ? [addDays(day, -SEARCHED_DAYS), addDays(day, SEARCHED_DAYS)]
+    : [days[0], days.at(-1)];
+  const range = { from: startOfDay(first).toISOString(), to: startOfDay(addDays(last, 1)).toISOString() };
+  const list = useServiceReading('calendar', 'calendars');
+  const reading = useServiceReading('calendar', 'listEvents', range);
+  const calendars = list.value ?? [];
+  const calendarOf = ({ calendarId }: CalendarEvent) => calendars.find(({ id }) => id === calendarId);
+  const events = (reading.value ?? []).filter((event) => calendarOf(event)?.visible);
+  const open = events.find(({ id }) => id === opened?.id);
+  const failure = list.failure ?? reading.failure;
+
+  const focusGrid = () => requestAnimationFrame(() => focusSoon(() => document.getElementById(CURSOR_ID)));
+  const turn = (steps: number) => {
+    const month = startOfDay(`${day.slice(0, 7)}-01`);
+    month.setMonth(month.getMonth() + steps);
+    setDay(view === 'week' ? addDays(day, 7 * steps) : localDay(month));
+  };
+  const remove = async (event: CalendarEvent) => {
+    const outcome = await call('deleteEvent', { eventId: event.id });
+    if (outcome.ok && isSeries(event)) void call('refresh', { scope: 'calendar' });
+    return outcome.ok ? null : failureText(outcome, t);
+  };
+  const grid: GridProps = {
+    events,
+    now,
+    day,
+    openId: open?.id,
+    colorOf: (event) => calendarOf(event)?.color,
+    onDay: setDay,
+    onOpen: ({ id }, anchor) => setOpened({ id, anchor }),
+    onCreate: (slot) => calendars.length > 0 && !open && setEditing(slot),
+  };
+
+  const searchField = (
+    <SearchField
+      label={t('calendar.search')}
+      value={search}
+      onChange={(event) => setSearch(event.currentTarget.value)}
+    />
+  );
+  const switcher = (
+    <Switcher
+      label={t('calendar.view')}
+      value={view}
+      options={(['week', 'month'] as const).map((value) => ({ value, label: t(`calendar.${value}`) }))}
+      onChange={setView}
+    />
+  );
+  return (
+    <ViewFrame
+      title={new Intl.DateTimeFormat(region, { month: 'long', year: 'numeric' }).format(startOfDay(day))}
+      strip={<OfflineNotice />}
+      beside={
+        <div className={css.turn}>
+          <IconButton
+            small
+            label={t(view === 'week' ? 'calendar.previousWeek' : 'common.previousMonth')}
+            onClick={() => turn(-1)}
+          >
+            <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+          <Button small onClick={() => setDay(localDay(now))}>
+            {t('common.today')}
+          </Button>
+          <IconButton
+            small
+            label={t(view === 'week' ? 'calendar.nextWeek' : 'common.nextMonth')}
+            onClick={() => turn(1)}
+          >
+            <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+          </IconButton>
+        </div>
+      }
+      actions={
+        <>
+          {!compact && switcher}
+          <RefreshButton scope="calendar" />
+          <Button
+            small
+            off={calendars.length === 0}
+            onClick={() => setEditing({ day, hour: Math.min(23, now.getHours() + 1) })}
+          >
+            <Plus size={14} strokeWidth={2} aria-hidden="true" />
+            {t('calendar.new')}
+          </Button>
+        </>
+      }
+    >
+      <div className={css.columns}>
+        {!compact && (
+          <div className={css.side}>
+            {searchField}
+            <Month
+              value={day}
+              marked={view === 'week' ? week : []}
+              current={smallMonthDay}
+              onChoose={(chosen) => setDay(chosen ?? day)}
+            />
+            <CalendarList accounts={accounts} calendars={calendars} />
+          </div>
+        )}
+        <div className={css.main}>
+          {compact && (
+            <div className={css.toolbar}>
+              {switcher}
+              {searchField}
+              <CalendarList asMenu accounts={accounts} calendars={calendars} />
+            </div>
+          )}
+          {failure && (
+            <div className={css.failure}>
+              <FaultLine>
+                {t('calendar.failed')}. {failureText(failure, t)}{' '}
+                <LinkButton
+                  onClick={() => {
+                    list.reload();
+                    reading.reload();
+                    focusGrid();
+                  }}
+                >
+                  {t('common.retry')}
+                </LinkButton>
+              </FaultLine>
+            </div>
+          )}
+          {wanted ? (
+            reading.value && <Matches grid={grid} wanted={wanted} first={first} last={last} />
+          ) : view === 'week' ? (
+            <Week {...grid} week={week} oneDay={narrow} />
+          ) : (
+            <MonthGrid
+              {...grid}
+              days={days}
+              onZoom={(chosen) => {
+                setDay(chosen);
+                setView('week');
+                focusGrid();
+              }}
+            />
+          )}
+        </div>
+      </div>
+      {open && opened && (
+        <EventPopover
+          key={open.id}
+          event={open}
+          calendar={calendarOf(open)}
+          anchor={opened.anchor}
+          now={now}
+          onEdit={() => {
+            setOpened(null);
+            setEditing(open);
+          }}
+          onDelete={() => {
+            setOpened(null);
+            setDeleting(open);
+          }}
+          onClose={() => setOpened((current) => (current === opened ? null : current))}
+        />
+      )}
+      {editing && (
+        <EventDialog
+          subject={editing}
+          accounts={accounts}
+          calendars={calendars}
+          onSaved={(event) => {
+            setEditing(null);
+            setDay(daysOf(event)[0]);
+            if (!calendarOf(event)?.visible)
+              void call('setCalendarVisible', { calendarId: event.calendarId, visible: true });
+            focusGrid();
+          }}
+          onClose={() => {
+            setEditing(null);
+            focusGrid();
+          }}
+        />
+      )}
+      {deleting && (
+        <Confirmation
+          critical
+          title={t('calendar.deleteTitle', { title: titleOf(deleting, texts) })}
+          text={[
+            deleting.recurrence && t(isSeries(deleting) ? 'calendar.wholeSeries' : 'calendar.oneOccurrence'),
+            t('calendar.deleteText'),
+          ]
+            .filter(Boolean)
+            .join(' ')}
+          action={t('common.delete')}
+          onConfirm={() => remove(deleting)}
+          onClose={() => {
+            setDeleting(null);
+            focusGrid();
+          }}
+        />
+      )}
+    </ViewFrame>
+  );
+}
+
+interface MatchesProps {
+  readonly grid: GridProps;
+  readonly wanted: string;
+  /** The days that were searched. */
+  readonly first: string;
+  readonly last: string;
+}
+
+function Matches({ grid, wanted, first, last }: MatchesProps) {
+  const texts = useTexts();
+  const matches = grid.events.filter(({ title, location, description, attendees }) =>
+    includesFolded(
+      [title, location, description, ...attendees.flatMap(({ name, address }) => [name, address])].join('\n'),
+      wanted,
+    ),
+  );
+  const [from = '', to = ''] = [first, last].map((day) => texts.date(startOfDay(day), 'day'));
+  return (
+    <div className={css.matches}>
+      <p id={CURSOR_ID} tabIndex={-1} className={css.quiet}>
+        {texts.t('calendar.searched', { from, to })}
+      </p>
+      {matches.length === 0 && <Empty small title={texts.t('mail.noMatch')} />}
+      {matches.map((event) => (
+        <EventButton key={event.id} event={event} grid={grid} look="block" time={whenText(event, texts)} />
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,123 @@
+import { z } from 'zod';
+import type { CalendarEvent, CalendarEventDraft } from '../../../main/contracts/mail/calendar.ts';
+import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../main/contracts/mail/fields.ts';
+import { recurrenceFrequency } from '../../../main/contracts/mail/recurrence.ts';
+import { addDays, localClock, localDay, startOfDay } from '../../rules/days.ts';
+import { addressesOf, AddressesSchema, commitAddresses } from '../mail-calendar/addresses.ts';
+import { daysOf } from './layout.ts';
+
+const HOUR_MS = 3_600_000;
+
+export const TypedSchema = z.object({
+  title: z.string(),
+  location: z.string(),
+  description: z.string(),
+  guests: AddressesSchema,
+});
+
+export interface EventForm
+  extends
+    z.infer<typeof TypedSchema>,
+    Pick<CalendarEventDraft, 'calendarId' | 'allDay' | 'recurrence' | 'addVideoLink'> {
+  /** Local days and times, as their fields hold them. The last day of an all-day event belongs to it. */
+  readonly startDay: string;
+  readonly startTime: string;
+  readonly endDay: string;
+  readonly endTime: string;
+}
+
+export interface Slot {
+  readonly day: string;
+  readonly hour: number;
+}
+
+export type EventProblem =
+  | { readonly kind: 'address'; readonly text: string }
+  | { readonly kind: 'title' | 'times' | 'tooMany' };
+
+const startOf = (form: EventForm) => new Date(`${form.startDay}T${form.startTime}`);
+const endOf = (form: EventForm) => new Date(`${form.endDay}T${form.endTime}`);
+
+function timesOf(start: Date, end: Date) {
+  return {
+    startDay: localDay(start),
+    startTime: localClock(start),
+    endDay: localDay(end),
+    endTime: localClock(end),
+  };
+}
+
+export function newForm({ day, hour }: Slot, calendarId: string): EventForm {
+  const start = startOfDay(day);
+  start.setHours(hour);
+  const typed = { title: '', location: '', description: '', guests: addressesOf() };
+  const times = timesOf(start, new Date(start.getTime() + HOUR_MS));
+  return { ...typed, ...times, calendarId, allDay: false, recurrence: 'none', addVideoLink: false };
+}
+
+export function formOf(event: CalendarEvent): EventForm {
+  const [startDay, endDay] = daysOf(event);
+  return {
+    title: event.title,
+    location: event.location ?? '',
+    description: event.description ?? '',
+    guests: addressesOf(event.attendees.filter(({ organizer }) => !organizer)),
+    calendarId: event.calendarId,
+    allDay: event.allDay,
+    recurrence: recurrenceFrequency(event.recurrence),
+    addVideoLink: false,
+    ...(event.allDay
+      ? { startDay, startTime: '09:00', endDay, endTime: '10:00' }
+      : timesOf(new Date(event.startsAt), new Date(event.endsAt))),
+  };
+}
+
+/** A new start takes the end along. */
+export function moveStart(
+  form: EventForm,
+  change: Partial<Pick<EventForm, 'startDay' | 'startTime'>>,
+): Partial<EventForm> {
+  const end = new Date(
+    startOf({ ...form, ...change }).getTime() + endOf(form).getTime() - startOf(form).getTime(),
+  );
+  return Number.isNaN(end.getTime())
+    ? change
+    : { ...change, endDay: localDay(end), endTime: localClock(end) };
+}
+
+/** What the service takes, or what has to be mended first. Times that were not touched stay exactly as they are. */
+export function eventDraftOf(
+  form: EventForm,
+  stored: CalendarEvent | null,
+): CalendarEventDraft | EventProblem {
+  const title = form.title.replace(/\p{Cc}/gu, ' ').trim();
+  if (!title) return { kind: 'title' };
+  const guests = commitAddresses(form.guests);
+  if (guests.text) return { kind: 'address', text: guests.text };
+  if (guests.people.length > LIMITS.attendees) return { kind: 'tooMany' };
+  const before = stored && formOf(stored);
+  const isKept = (...fields: (keyof EventForm)[]) => fields.every((field) => before?.[field] === form[field]);
+  let [start, end] = form.allDay
+    ? [new Date(form.startDay), new Date(addDays(form.endDay, 1))]
+    : [startOf(form), endOf(form)];
+  if (stored && isKept('allDay', 'startDay', 'startTime')) start = new Date(stored.startsAt);
+  if (stored && isKept('allDay', 'endDay', 'endTime')) end = new Date(stored.endsAt);
+  if (!(end > start)) return { kind: 'times' };
+  const { calendarId, allDay, recurrence, addVideoLink } = form;
+  const text = (value: string) => value.replace(/[^\P{Cc}\t\n\r]/gu, '') || null;
+  return {
+    calendarId,
+    title,
+    startsAt: start.toISOString(),
+    endsAt: end.toISOString(),
+    allDay,
+    recurrence,
+    attendees: guests.people.map(({ address }) => address),
+    addVideoLink,
+    location: text(form.location),
+    description: text(form.description),
+  };
+}
+
+/** The event stands for all of its occurrences; a single one is marked "recurring". */
+export const isSeries = ({ recurrence }: CalendarEvent) => recurrence !== null && recurrence !== 'recurring';

@@ -1,0 +1,200 @@
+import { Archive, FolderInput, Mail, MailOpen, Plus, Star, Tag, Trash2, type LucideIcon } from 'lucide-react';
+import { useState } from 'react';
+import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../main/contracts/mail/fields.ts';
+import type {
+  MailAccount,
+  MailFolder,
+  MailFolderRole,
+  MailThreadSummary,
+} from '../../../main/contracts/mail/mail-records.ts';
+import type { MailThreadAction } from '../../../main/contracts/mail/mail-requests.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button, IconButton } from '../../parts/button.tsx';
+import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { TextField } from '../../parts/field.tsx';
+import { Menu, MenuItem } from '../../parts/menu.tsx';
+import { useToast } from '../../parts/toasts.tsx';
+import { failureText, useCall } from '../mail-calendar/calls.ts';
+import { FolderMark, folderName } from './folders.tsx';
+import css from './mail.module.css';
+
+const DESTINATIONS: readonly MailFolderRole[] = ['inbox', 'archive', 'spam', 'trash', 'label'];
+
+/** Where the chosen conversations lie. */
+export interface ThreadContext {
+  readonly account: MailAccount;
+  readonly folders: readonly MailFolder[];
+  readonly folder: MailFolder | undefined;
+  /** They have left that folder. */
+  readonly onLeft: () => void;
+}
+
+const icon = (Icon: LucideIcon) => <Icon size={16} strokeWidth={1.75} aria-hidden="true" />;
+
+export function ThreadActions(props: ThreadContext & { readonly threads: readonly MailThreadSummary[] }) {
+  const { account, folders, folder, threads, onLeft } = props;
+  const { t } = useTexts();
+  const call = useCall();
+  const toast = useToast();
+  const [working, setWorking] = useState(false);
+  const [naming, setNaming] = useState(false);
+  const isGmail = account.provider === 'gmail';
+
+  const apply = async (action: MailThreadAction) => {
+    setWorking(true);
+    const threadIds = threads.map(({ id }) => id);
+    const outcome = await call('applyThreadAction', { accountId: account.id, threadIds, action });
+    setWorking(false);
+    if (!outcome.ok) toast({ tone: 'warning', text: failureText(outcome, t) });
+    return outcome.ok;
+  };
+  const move = async (action: MailThreadAction, destination: string) => {
+    if (!(await apply(action))) return;
+    onLeft();
+    // Outlook gives moved messages new ids, so they are moved back from where they are now.
+    const canUndo = isGmail && folder?.role === 'inbox';
+    const undo = canUndo && {
+      label: t('mail.undo'),
+      run: () => void apply({ kind: 'move', folderId: folder.id }),
+    };
+    toast({ tone: 'success', text: t('mail.moved', { folder: destination }), ...(undo && { action: undo }) });
+  };
+  const moveTo = (target: MailFolder) =>
+    move(
+      target.role === 'trash' ? { kind: 'trash' } : { kind: 'move', folderId: target.id },
+      folderName(target, t),
+    );
+  const hasLabel = (name: string) => threads.every(({ labels }) => labels.includes(name));
+  const label = (name: string, on: boolean) =>
+    void apply({ kind: 'labels', add: on ? [name] : [], remove: on ? [] : [name] });
+
+  const ownLabels = isGmail ? folders.filter(({ role }) => role === 'label').map(({ name }) => name) : [];
+  const labels = [...new Set([...ownLabels, ...threads.flatMap((thread) => thread.labels)])];
+  const unread = threads.some((thread) => thread.unread);
+  const starred = threads.every((thread) => thread.starred);
+  const button = { small: true, off: working || threads.length === 0 };
+  return (
+    <div role="group" aria-label={t('mail.actions')} className={css.actions}>
+      {folder?.role !== 'archive' && (
+        <IconButton
+          {...button}
+          label={t('mail.archive')}
+          onClick={() => void move({ kind: 'archive' }, t('mail.folders.archive'))}
+        >
+          {icon(Archive)}
+        </IconButton>
+      )}
+      {folder?.role !== 'trash' && (
+        <IconButton
+          {...button}
+          label={t('mail.trash')}
+          onClick={() => void move({ kind: 'trash' }, t('mail.folders.trash'))}
+        >
+          {icon(Trash2)}
+        </IconButton>
+      )}
+      <Menu
+        label={t('mail.move')}
+        button={
+          <IconButton small label={t('mail.move')}>
+            {icon(FolderInput)}
+          </IconButton>
+        }
+      >
+        {folders
+          .filter((target) => DESTINATIONS.includes(target.role) && target.id !== folder?.id)
+          .map((target) => (
+            <MenuItem
+              key={target.id}
+              mark={<FolderMark folder={target} />}
+              off={button.off}
+              onSelect={() => void moveTo(target)}
+            >
+              {folderName(target, t)}
+            </MenuItem>
+          ))}
+      </Menu>
+      <Menu
+        label={t('mail.labels')}
+        button={
+          <IconButton small label={t('mail.labels')}>
+            {icon(Tag)}
+          </IconButton>
+        }
+      >
+        {labels.map((name) => (
+          <MenuItem
+            key={name}
+            chosen={hasLabel(name)}
+            off={button.off}
+            onSelect={() => label(name, !hasLabel(name))}
+          >
+            {name}
+          </MenuItem>
+        ))}
+        <MenuItem icon={Plus} onSelect={() => setNaming(true)}>
+          {t('mail.newLabel')}
+        </MenuItem>
+      </Menu>
+      {/* The Outlook connector has no tool for these two. */}
+      {isGmail && (
+        <>
+          <IconButton
+            {...button}
+            label={t(unread ? 'mail.markRead' : 'mail.markUnread')}
+            onClick={() => void apply({ kind: 'mark_read', read: unread })}
+          >
+            {icon(unread ? MailOpen : Mail)}
+          </IconButton>
+          <IconButton
+            {...button}
+            className={css.star}
+            label={t(starred ? 'mail.unstar' : 'mail.star')}
+            onClick={() => void apply({ kind: 'star', starred: !starred })}
+          >
+            <Star size={16} strokeWidth={1.75} fill={starred ? 'currentColor' : 'none'} aria-hidden="true" />
+          </IconButton>
+        </>
+      )}
+      {naming && <NewLabel onAdd={(name) => label(name, true)} onClose={() => setNaming(false)} />}
+    </div>
+  );
+}
+
+function NewLabel({
+  onAdd,
+  onClose,
+}: {
+  readonly onAdd: (name: string) => void;
+  readonly onClose: () => void;
+}) {
+  const { t } = useTexts();
+  const [name, setName] = useState('');
+  const add = () => {
+    if (name.trim() === '') return;
+    onAdd(name.replace(/\p{Cc}/gu, ' ').trim());
+    onClose();
+  };
+  return (
+    <Dialog title={t('mail.newLabel')} width={400} short onClose={onClose}>
+      <TextField
+        autoFocus
+        label={t('mail.labelName')}
+        value={name}
+        maxLength={LIMITS.name}
+        onChange={(event) => setName(event.currentTarget.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          event.preventDefault();
+          add();
+        }}
+      />
+      <DialogActions>
+        <Button onClick={onClose}>{t('common.cancel')}</Button>
+        <Button look="filled" off={name.trim() === ''} onClick={add}>
+          {t('common.save')}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

@@ -1,0 +1,131 @@
+import { CalendarDays, Tag } from 'lucide-react';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import type { MailThreadSummary } from '../../../../main/contracts/mail/mail-records.ts';
+import { useNavigation } from '../../../app/route.tsx';
+import { useTexts } from '../../../i18n/context.tsx';
+import { Button } from '../../../parts/button.tsx';
+import { focusView } from '../../../parts/focus.ts';
+import { Failure, SkeletonRows } from '../../../parts/states.tsx';
+import { Pill } from '../../../parts/status.tsx';
+import { isSameAddress } from '../../mail-calendar/addresses.ts';
+import { failureText, useCall, useServiceReading } from '../../mail-calendar/calls.ts';
+import { ThreadActions, type ThreadContext } from '../actions.tsx';
+import { Answer } from '../writing/answer.tsx';
+import { letterFromLink, letterFromMessage } from '../writing/letter.ts';
+import type { OpenLetter } from '../writing/new-mail.tsx';
+import { Message } from './message.tsx';
+import css from './reading.module.css';
+import { ScheduledBar } from './scheduled.tsx';
+
+interface ConversationProps extends ThreadContext {
+  readonly threadId: string;
+  /** Its row in the list, if it has one. */
+  readonly listed: MailThreadSummary | undefined;
+  /** Where it replaces the list. */
+  readonly takesFocus: boolean;
+  readonly onWrite: OpenLetter;
+}
+
+export function Conversation({ threadId, listed, takesFocus, onWrite, ...context }: ConversationProps) {
+  const { account, folder } = context;
+  const { t } = useTexts();
+  const { go } = useNavigation();
+  const call = useCall();
+  const heading = useRef<HTMLHeadingElement>(null);
+  const {
+    value: thread,
+    failure,
+    reload,
+  } = useServiceReading('mail', 'readThread', { accountId: account.id, threadId });
+  const summary = thread?.summary ?? listed;
+  const newest = thread?.messages.at(-1);
+  const isShown = thread !== undefined;
+  const isQueued = folder?.role === 'scheduled';
+
+  const markRead = useEffectEvent(() => {
+    if (!(listed ?? summary)?.unread || account.provider !== 'gmail') return;
+    // Offline, it simply stays unread.
+    void call('applyThreadAction', {
+      accountId: account.id,
+      threadIds: [threadId],
+      action: { kind: 'mark_read', read: true },
+    });
+  });
+  useEffect(() => {
+    if (isShown) markRead();
+  }, [isShown]);
+  useEffect(() => {
+    if (takesFocus) heading.current?.focus();
+  }, [takesFocus]);
+  const leave = useEffectEvent(context.onLeft);
+  const hasGoneOut = isQueued && !listed;
+  useEffect(() => {
+    if (hasGoneOut) leave();
+  }, [hasGoneOut]);
+
+  const draft =
+    folder?.role === 'drafts'
+      ? thread?.messages.findLast(({ from }) => !from.address || isSameAddress(from.address, account.address))
+      : undefined;
+  return (
+    <>
+      {isQueued ? (
+        thread && <ScheduledBar thread={thread} onWrite={onWrite} />
+      ) : (
+        <ThreadActions {...context} threads={summary ? [summary] : []} />
+      )}
+      <div className={css.messages}>
+        <h2 ref={heading} tabIndex={-1} className={css.subject}>
+          {summary?.subject.trim() || t('mail.noSubject')}
+        </h2>
+        {summary && (summary.labels.length > 0 || summary.invitation) && (
+          <p className={css.labels}>
+            {summary.labels.map((label) => (
+              <Pill key={label} icon={Tag}>
+                {label}
+              </Pill>
+            ))}
+            {summary.invitation && (
+              <Button
+                small
+                onClick={() => {
+                  go({ view: 'calendar' });
+                  focusView();
+                }}
+              >
+                <CalendarDays size={14} strokeWidth={1.75} aria-hidden="true" />
+                {t('mail.invitation')}
+              </Button>
+            )}
+          </p>
+        )}
+        {thread?.messages.map((message) => (
+          <Message
+            key={message.id}
+            account={account}
+            message={message}
+            isNewest={message === newest}
+            isQueued={isQueued}
+            onMailTo={(address) => onWrite(letterFromLink(account.id, address))}
+          />
+        ))}
+        {!thread &&
+          (failure ? (
+            <Failure title={t('mail.readFailed')} text={failureText(failure, t)} onRetry={reload} />
+          ) : (
+            <SkeletonRows count={4} />
+          ))}
+      </div>
+      {draft ? (
+        <div className={css.foot}>
+          <Button onClick={() => onWrite({ ...letterFromMessage(account.id, draft), isPartial: true })}>
+            {t('mail.continue')}
+          </Button>
+          <p>{t('mail.draftStays')}</p>
+        </div>
+      ) : (
+        thread && !isQueued && <Answer account={account} thread={thread} />
+      )}
+    </>
+  );
+}

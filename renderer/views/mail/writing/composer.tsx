@@ -1,0 +1,253 @@
+import { CalendarClock, Paperclip, Save, Trash2, X } from 'lucide-react';
+import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../../main/contracts/mail/fields.ts';
+import { useRuntime } from '../../../data/context.tsx';
+import { useKept } from '../../../data/kept.tsx';
+import { Cell, useCell } from '../../../data/cell.ts';
+import { settlePlain } from '../../../data/outcome.ts';
+import { useTexts } from '../../../i18n/context.tsx';
+import { Button, IconButton } from '../../../parts/button.tsx';
+import { Confirmation } from '../../../parts/dialog.tsx';
+import { FaultLine } from '../../../parts/fault-line.tsx';
+import { TextField } from '../../../parts/field.tsx';
+import { focusSoon } from '../../../parts/focus.ts';
+import { useToast } from '../../../parts/toasts.tsx';
+import { addDays, localDay, momentText } from '../../../rules/days.ts';
+import { AddressField } from '../../mail-calendar/address-field.tsx';
+import { addressesOf } from '../../mail-calendar/addresses.ts';
+import { failureText, useCall } from '../../mail-calendar/calls.ts';
+import { Editor, useFormats } from './editor.tsx';
+import { draftOf, hasContent, type Letter } from './letter.ts';
+import { useScheduledDetails } from './scheduled-details.ts';
+import css from './writing.module.css';
+
+type Purpose = 'send' | 'saveDraft';
+
+interface ComposerProps {
+  /** Names the letter for as long as it is written, so that a send outlives the view that began it. */
+  readonly draftKey: string;
+  readonly letter: Letter;
+  readonly autoFocus: boolean;
+  readonly onChange: (letter: Letter) => void;
+  /** It was sent, saved or discarded. */
+  readonly onDone: () => void;
+  /** Notes above the buttons. */
+  readonly children?: ReactNode;
+}
+
+const fileName = (path: string) => path.split(/[\\/]/).at(-1) ?? path;
+
+export function Composer({ draftKey, letter, autoFocus, onChange, onDone, children }: ComposerProps) {
+  const texts = useTexts();
+  const { t } = texts;
+  const { desktop } = useRuntime();
+  const call = useCall();
+  const toast = useToast();
+  const scheduled = useScheduledDetails();
+  const subjectId = useId();
+  const editor = useRef<HTMLDivElement>(null);
+  const formats = useFormats(editor);
+  const progress = useKept(
+    `${draftKey}:progress`,
+    () => new Cell({ working: null as Purpose | null, fault: null as string | null }),
+  );
+  const { working, fault } = useCell(progress);
+  const [wantsAll, showAll] = useState(false);
+  const [discarding, setDiscarding] = useState(false);
+  const change = (changes: Partial<Letter>) => {
+    if (!progress.get().working) onChange({ ...letter, ...changes });
+  };
+  const finish = () => {
+    progress.set({ working: null, fault: null });
+    onDone();
+  };
+
+  const submit = async (purpose: Purpose) => {
+    if (progress.get().working) return;
+    const draft = draftOf(letter, purpose, new Date());
+    if ('kind' in draft) {
+      const text =
+        draft.kind === 'address' ? t('mail.problems.address', draft) : t(`mail.problems.${draft.kind}`);
+      return progress.patch({ fault: text });
+    }
+    progress.set({ working: purpose, fault: null });
+    const outcome = await call(purpose, draft);
+    if (!outcome.ok) {
+      progress.set({ working: null, fault: failureText(outcome, t) });
+      // The fields were inert meanwhile, which takes the focus from them.
+      if (document.activeElement?.tagName !== 'BUTTON') focusSoon(() => editor.current);
+      // The member has gone elsewhere and would take it for sent.
+      if (!progress.watched) toast({ tone: 'warning', text: `${draft.subject}: ${failureText(outcome, t)}` });
+      return;
+    }
+    const queuedId = 'queuedId' in outcome.value ? outcome.value.queuedId : null;
+    if (queuedId) scheduled.add(queuedId, { ...letter, bcc: addressesOf(draft.bcc) });
+    const time = queuedId && draft.sendAt && momentText(new Date(draft.sendAt), new Date(), texts);
+    const text = time
+      ? t('mail.outbox.due', { time })
+      : t(purpose === 'send' ? 'mail.sent' : 'mail.draftSaved');
+    toast({ tone: 'success', text });
+    finish();
+  };
+  const attach = async () => {
+    const picked = await settlePlain(desktop.mail.pickAttachments());
+    const paths = [...new Set([...letter.attachmentPaths, ...(picked.ok ? picked.value : [])])];
+    const isTooMany = paths.length > LIMITS.attachmentPaths;
+    progress.patch({
+      fault: isTooMany ? t('mail.problems.tooMany') : picked.ok ? null : t('mail.faults.unknown'),
+    });
+    if (!isTooMany) change({ attachmentPaths: paths });
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || discarding) return;
+    event.preventDefault();
+    void submit('send');
+  };
+
+  const isFilled = (field: 'cc' | 'bcc') => letter[field].people.length > 0 || letter[field].text !== '';
+  const isAddressed = letter.to.people.length > 0;
+  const [startsInText] = useState(isAddressed);
+  const off = working !== null;
+  return (
+    <div className={css.composer} onKeyDown={onKeyDown}>
+      <div className={css.fields} inert={off}>
+        <AddressField
+          label={t('mail.to')}
+          value={letter.to}
+          autoFocus={autoFocus && !startsInText}
+          onChange={(to) => change({ to })}
+          trailing={
+            <Button
+              small
+              look="quiet"
+              className={css.more}
+              aria-expanded={wantsAll}
+              onClick={() => showAll(!wantsAll)}
+            >
+              {t('mail.copies')}
+            </Button>
+          }
+        />
+        {(['cc', 'bcc'] as const)
+          .filter((field) => wantsAll || isFilled(field))
+          .map((field) => (
+            <AddressField
+              key={field}
+              label={t(`mail.${field}`)}
+              value={letter[field]}
+              onChange={(value) => {
+                showAll(true);
+                change({ [field]: value });
+              }}
+            />
+          ))}
+        {(wantsAll || letter.mode === 'new') && (
+          <div className={css.subject}>
+            <label htmlFor={subjectId}>{t('mail.subject')}</label>
+            <input
+              id={subjectId}
+              value={letter.subject}
+              maxLength={LIMITS.subject}
+              onChange={(event) => change({ subject: event.currentTarget.value })}
+            />
+          </div>
+        )}
+        <Editor
+          ref={editor}
+          html={letter.html}
+          autoFocus={autoFocus && startsInText}
+          onChange={(html) => change({ html })}
+        />
+      </div>
+      {letter.attachmentPaths.length > 0 && (
+        <ul className={css.files} aria-label={t('mail.attachments')}>
+          {letter.attachmentPaths.map((path) => (
+            <li key={path} title={path}>
+              <span>{fileName(path)}</span>
+              <IconButton
+                small
+                label={t('mail.remove', { name: fileName(path) })}
+                onClick={() => {
+                  change({ attachmentPaths: letter.attachmentPaths.filter((other) => other !== path) });
+                  editor.current?.focus();
+                }}
+              >
+                <X size={12} strokeWidth={2} aria-hidden="true" />
+              </IconButton>
+            </li>
+          ))}
+        </ul>
+      )}
+      {formats.linkField}
+      {letter.sendAt !== null && (
+        <div className={css.extra}>
+          <TextField
+            type="datetime-local"
+            label={t('mail.sendAt')}
+            note={t('mail.sendAtNote')}
+            max="9999-12-31T23:59"
+            value={letter.sendAt}
+            onChange={(event) => change({ sendAt: event.currentTarget.value })}
+          />
+        </div>
+      )}
+      {letter.isPartial && <Note>{t('mail.partial')}</Note>}
+      {children}
+      {fault && <FaultLine>{fault}</FaultLine>}
+      <div className={css.bar}>
+        <IconButton small off={off} label={t('mail.attach')} onClick={() => void attach()}>
+          <Paperclip size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+        {formats.buttons}
+        <span className={css.gap} />
+        <IconButton
+          small
+          off={off}
+          label={t('mail.discard')}
+          onClick={() => (hasContent(letter) ? setDiscarding(true) : finish())}
+        >
+          <Trash2 size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+        <IconButton small off={off} label={t('mail.saveDraft')} onClick={() => void submit('saveDraft')}>
+          <Save size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+        <Button
+          small
+          look="quiet"
+          off={off}
+          onClick={() =>
+            change({ sendAt: letter.sendAt === null ? `${addDays(localDay(new Date()), 1)}T08:00` : null })
+          }
+        >
+          <CalendarClock size={14} strokeWidth={1.75} aria-hidden="true" />
+          {t(letter.sendAt === null ? 'mail.later' : 'mail.notLater')}
+        </Button>
+        <Button
+          small
+          look="filled"
+          off={working === 'saveDraft'}
+          working={working === 'send'}
+          onClick={() => void submit('send')}
+        >
+          {t(letter.sendAt === null ? 'mail.send' : 'mail.schedule')}
+        </Button>
+      </div>
+      {discarding && (
+        <Confirmation
+          critical
+          title={t('mail.discardTitle')}
+          text={t('mail.discardText')}
+          action={t('mail.discard')}
+          onConfirm={finish}
+          onClose={() => setDiscarding(false)}
+        />
+      )}
+    </div>
+  );
+}
+
+export const Note = ({ children }: { readonly children: ReactNode }) => (
+  <p role="status" className={css.note}>
+    {children}
+  </p>
+);

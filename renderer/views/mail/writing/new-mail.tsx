@@ -1,0 +1,89 @@
+import { X } from 'lucide-react';
+import { useState } from 'react';
+import type { MailAccount } from '../../../../main/contracts/mail/mail-records.ts';
+import { useDraft } from '../../../app/drafts.tsx';
+import { useTexts } from '../../../i18n/context.tsx';
+import { IconButton } from '../../../parts/button.tsx';
+import { Confirmation, Dialog } from '../../../parts/dialog.tsx';
+import { Select } from '../../../parts/menu.tsx';
+import { useToast } from '../../../parts/toasts.tsx';
+import { accountName } from '../folders.tsx';
+import { Composer } from './composer.tsx';
+import { blankLetter, hasContent, LetterSchema, type Letter } from './letter.ts';
+import css from './writing.module.css';
+
+const DRAFT_KEY = 'mail:new';
+const NewLetterSchema = LetterSchema.nullable();
+
+/** Opens the dialog with a letter, once `prepare` has worked; that returns a sentence if it has not. */
+export type OpenLetter = (letter: Letter, prepare?: () => Promise<string | null>) => void;
+
+/** The dialog for a new mail. Closing it keeps what was written. */
+export function useNewMail(accounts: readonly MailAccount[], current: MailAccount) {
+  const { t } = useTexts();
+  const toast = useToast();
+  const { draft, setDraft, clearDraft, draftWarning } = useDraft(DRAFT_KEY, NewLetterSchema, () => null);
+  const [isOpen, setOpen] = useState(false);
+  const [replacing, setReplacing] = useState<{ readonly replace: () => Promise<string | null> } | null>(null);
+  const isBegun = draft !== null && hasContent(draft);
+  const close = () => setOpen(false);
+
+  const openWith: OpenLetter = (letter, prepare) => {
+    const replace = async () => {
+      const refusal = (await prepare?.()) ?? null;
+      if (refusal !== null) return refusal;
+      setDraft(letter);
+      setReplacing(null);
+      setOpen(true);
+      return null;
+    };
+    if (isBegun) setReplacing({ replace });
+    else void replace().then((text) => text !== null && toast({ tone: 'warning', text }));
+  };
+
+  const kept = draft ?? blankLetter(current.id);
+  const letter = accounts.some(({ id }) => id === kept.accountId) ? kept : { ...kept, accountId: current.id };
+  const dialog = replacing ? (
+    <Confirmation
+      critical
+      title={t('mail.replaceTitle')}
+      text={t('mail.replaceText')}
+      action={t('mail.discard')}
+      onConfirm={replacing.replace}
+      onClose={() => setReplacing(null)}
+    />
+  ) : (
+    isOpen && (
+      <Dialog title={t('mail.new')} width={680} className={css.dialog} onClose={close}>
+        {accounts.length > 1 && letter.mode === 'new' && (
+          <Select
+            label={t('mail.account')}
+            value={letter.accountId}
+            options={accounts.map((account) => ({ value: account.id, label: accountName(account) }))}
+            onChange={(accountId) => setDraft({ ...letter, accountId })}
+          />
+        )}
+        <Composer
+          autoFocus
+          draftKey={DRAFT_KEY}
+          letter={letter}
+          onChange={setDraft}
+          onDone={() => {
+            clearDraft();
+            close();
+          }}
+        >
+          {draftWarning}
+        </Composer>
+        <IconButton small data-dialog-dismiss className={css.close} label={t('common.close')} onClick={close}>
+          <X size={16} strokeWidth={1.75} aria-hidden="true" />
+        </IconButton>
+      </Dialog>
+    )
+  );
+  const open = () => {
+    if (!isBegun) clearDraft();
+    setOpen(true);
+  };
+  return { dialog, open, openWith };
+}

@@ -1,0 +1,2 @@
+class ExcelMCPError(Exception):
+    """Its message reaches the agent."""

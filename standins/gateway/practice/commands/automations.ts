@@ -1,0 +1,87 @@
+import { AUTOMATIONS_CAPABILITY_ID } from '../../../../main/contracts/agents/toolsets.ts';
+import { fieldsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
+import { connectorId } from '../../../connectors/connector.ts';
+import type { PracticeCommand } from '../command.ts';
+import { list, loadToolset, product, records, unquote } from '../product-command.ts';
+import { scriptCommand, type Script } from './connectors.ts';
+
+const NEW_NOTES = `const { notes } = await tools.notes_search({});
+const known = await seen(notes.map((note) => String(note.id)));
+const items = notes
+  .filter((note) => !known.includes(String(note.id)))
+  .map((note) => ({ key: String(note.id), at: input.now, data: { title: note.title } }));
+return { items };`;
+
+const dataOf = (answer: PlainRecord) => fieldsOf(answer['data']);
+
+/** An update must repeat every setting that it does not change. */
+function settingsOf(automation: PlainRecord) {
+  const { automation_id, revision, template_branch_id, expected_template_revision } = automation;
+  const { schedule, active, time_zone, due_after_days, due_day_kind } = automation;
+  const ids = { automation_id, expected_revision: revision, template_branch_id, expected_template_revision };
+  return { ...ids, schedule, active, time_zone, due_after_days, due_day_kind };
+}
+
+const titled = (rows: unknown, words: string, field = 'title') =>
+  records(rows).find((row) => String(row[field]).toLowerCase().includes(unquote(words).toLowerCase()));
+
+export const AUTOMATION_COMMANDS: readonly PracticeCommand[] = [
+  scriptCommand('script CODE', String.raw`script\s+(.+)`, function* (code = ''): Script {
+    const { value } = yield { tool: 'execute_code', input: { description: 'Running your script', code } };
+    return `The script returned ${JSON.stringify(value)}`;
+  }),
+  scriptCommand('automations', String.raw`(?:list |show )?(?:my )?automations`, function* (): Script {
+    yield loadToolset(AUTOMATIONS_CAPABILITY_ID);
+    const { automations } = dataOf(yield product('automations.search'));
+    return list(
+      records(automations).map(({ title }) => String(title)),
+      'Nothing starts by itself here.',
+    );
+  }),
+  scriptCommand(
+    'watch notes with TEMPLATE',
+    String.raw`watch (?:my )?notes with\s+(.+?)`,
+    function* (title = ''): Script {
+      const toolsets = [`toolset:${AUTOMATIONS_CAPABILITY_ID}`, 'toolset:ostrel.templates'];
+      yield {
+        tool: 'load_capabilities',
+        input: { ids: [`connector:${connectorId({ key: 'notes' })}`, ...toolsets] },
+      };
+      const found = dataOf(yield { tool: 'ostrel_templates_search', input: { query: unquote(title) } });
+      const template = titled(found['items'], title);
+      if (!template) return 'I found no such template.';
+      const { automation } = dataOf(
+        yield product('automations.create', {
+          template_branch_id: template['branch_id'],
+          expected_template_revision: template['revision'],
+          schedule: { kind: 'cron', expression: `${new Date().getMinutes()} * * * *` },
+        }),
+      );
+      const settings = settingsOf(fieldsOf(automation));
+      const test = { automation_id: settings.automation_id };
+      yield {
+        tool: 'execute_code',
+        input: { description: 'Testing the check', code: NEW_NOTES, check_test: test },
+      };
+      yield product('automations.update', {
+        ...settings,
+        check: { script: NEW_NOTES, mode: 'batch', on_failure: 'skip' },
+      });
+      return 'Every hour a check looks for new notes, and starts one task when there are any.';
+    },
+  ),
+  scriptCommand(
+    'let NAME run AUTOMATION',
+    String.raw`let\s+(.+?)\s+run\s+(.+?)`,
+    function* (name = '', title = ''): Script {
+      yield loadToolset(AUTOMATIONS_CAPABILITY_ID);
+      const automation = titled(dataOf(yield product('automations.search'))['automations'], title);
+      if (!automation) return 'I found no such automation.';
+      const member = titled(dataOf(yield product('projects.members'))['members'], name, 'name');
+      if (!member) return 'Nobody of that name works in this project.';
+      const runner = { mode: 'one_person', user_id: member['user_id'] };
+      yield product('automations.update', { ...settingsOf(automation), who_runs: runner });
+      return `${String(member['name'])} runs it from now on, once they have approved it.`;
+    },
+  ),
+];
