@@ -13,6 +13,7 @@ import {
 import { projectApprovalFacts } from '../chat/projects.ts';
 import { taskApprovalFacts } from '../chat/task-approval-facts.ts';
 import { DecisionGatewayClient } from '../cloud/edge.ts';
+import type { ProductCapabilityId } from '../contracts/agents/toolsets.ts';
 import { scopesEqual, type LocalDataScope } from '../contracts/cloud/local-data.ts';
 import { parsePendingApprovals } from '../contracts/product-api/chat/approvals.ts';
 import { fieldsOf } from '../contracts/values/records.ts';

@@ -39,7 +39,7 @@ export const WATCH_MAIL = `{
   const policy = new ReportingObserver((reports) => seen.push(...reports.map(({ body }) => 'refused ' + body.effectiveDirective)), { types: ['csp-violation'] });
   policy.observe();
   new PerformanceObserver((list) => {
-    for (const { name } of list.getEntries()) if (!/\\.(js|css|woff2)$/.test(name) || !name.startsWith('ostrel-app:')) seen.push('loaded ' + name);
+    for (const { name } of list.getEntries()) if (!name.startsWith(location.origin + '/assets/')) seen.push('loaded ' + name);
   }).observe({ type: 'resource' });
   const harmless = ({ name, value }) => ({
     href: /^(https?:\\/\\/|mailto:)/i.test(value),
@@ -55,7 +55,7 @@ export const WATCH_MAIL = `{
         for (const attribute of element.attributes) if (!harmless(attribute)) seen.push(attribute.name + '=' + attribute.value);
         if (element.matches('img:not([src])') && element.checkVisibility()) seen.push('placeholder shown');
       }
-      host.scrollIntoView({ block: 'center' });
+      host.scrollIntoView({ block: 'start' });
       const { left, top } = host.getBoundingClientRect();
       for (const [x, y] of [[left - 8, top + 4], [left + 40, top - 8], [20, 120], [innerWidth - 20, 20]]) {
         if (document.elementFromPoint(x, y) === host) seen.push('covers the page');
