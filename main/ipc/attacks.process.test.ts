@@ -125,6 +125,13 @@ test('every channel goes through the bridge to its handler and back', async () =
         cancelSender: async () => undefined,
       },
     } as never,
+    artifactPreviews: new Proxy(
+      {},
+      {
+        get: () => () =>
+          Promise.reject(Object.assign(new Error('x'), { name: 'ArtifactPreviewServiceError' })),
+      },
+    ) as never,
     learningGuide: { handle: async () => null, subscribe: () => () => undefined },
     connectorSetup: watched('setup', { discard: () => undefined }),
     browser: watched('browser', {

@@ -91,6 +91,7 @@ test("a member's own skill is nobody else's to download or change", async () => 
     const { error } = await jonas.call('ostrel_skills_update', { branch_id: id, files: [add('a.md')] });
     expect(error).toMatchObject({ code: 'input_invalid', commit_state: 'not_committed' });
   }
+  expect(jonas.awarded).toEqual([]);
   expect((await jonas.call('ostrel_skills_get', { id: `skill:${branch}` })).error.code).toBe(
     'skill_unavailable',
   );
@@ -148,6 +149,7 @@ test('an agent creates a skill only from the files that its policy allowed', asy
   expect((await mara.permitted()).filter(({ slug }) => slug === 'written')).toMatchObject([
     { libraryBranchId: data.branch_id, packageHash: data.package_hash },
   ]);
+  expect(mara.awarded).toEqual([data.branch_id]);
 });
 
 test("an agent's changes apply together or not at all, and keep what others added meanwhile", async () => {

@@ -31,6 +31,7 @@ export async function openComputer({ token, scope, folder, ...configuration }: L
     getAccessToken: session.waitForAccessToken,
   });
   const events: DiagnosticRequest[] = [];
+  const awarded: string[] = [];
   const chosen: string[] = [];
   const nativeDialogs = {
     text: () => ({}),
@@ -40,7 +41,10 @@ export async function openComputer({ token, scope, folder, ...configuration }: L
     cloud: { cloud, configuration, session },
     files: { nativeDialogs },
     options: { userDataPath: folder, homePath: path.join(folder, 'home') },
-    product: { productSync: { committed: async () => true } },
+    product: {
+      productSync: { committed: async () => true },
+      achievementService: { captureAward: () => (branchId: string) => void awarded.push(branchId) },
+    },
     record: (event: DiagnosticRequest) => void events.push(event),
   } as never);
 
@@ -55,6 +59,7 @@ export async function openComputer({ token, scope, folder, ...configuration }: L
     ...skills,
     scope,
     events,
+    awarded,
     permitted,
     find,
     choose: (place: string) => void chosen.push(place),
