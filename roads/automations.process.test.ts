@@ -156,15 +156,13 @@ test(
     const backend = await BackendClient.signedIn(mara.backend, 'tomas');
     const started = () =>
       backend.rows('tasks', { select: 'owner_id,status,instructions', title: `eq.${TITLE}` });
-    await expect
-      .poll(started, { timeout: 150_000, interval: 500 })
-      .toEqual([
-        {
-          owner_id: memberOf('tomas').id,
-          status: 'completed',
-          instructions: expect.stringContaining('Supplier prices'),
-        },
-      ]);
+    await expect.poll(started, { timeout: 150_000, interval: 500 }).toEqual([
+      {
+        owner_id: memberOf('tomas').id,
+        status: 'completed',
+        instructions: expect.stringContaining('Supplier prices'),
+      },
+    ]);
     await tomas.page.click('button', `Look at it: ${TITLE}`);
     await shows(tomas, /started work/);
   },

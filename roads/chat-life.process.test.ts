@@ -169,8 +169,9 @@ test('a used-up limit says when it ends, keeps what was typed, and lets the answ
   >;
   const allow = (allowanceUsd: string) =>
     mara.control.change({ change: 'set_allowance', organizationId, userId, allowanceUsd });
-  // The chat so far has cost about 15 cents, and the next step costs 40.
-  await allow('0.4');
+  const ring = await page.evaluate(`document.querySelector('[aria-label^="Context:"]').ariaLabel`);
+  // The next step costs 40 cents.
+  await allow((Number(/\$([\d.]+)/.exec(String(ring))?.[1]) + 0.25).toFixed(2));
   await mara.control.answer({
     steps: [{ call: 'read', input: { filePath: 'notes.txt' } }],
     usage: { input: 100, output: 80_000 },

@@ -1,8 +1,5 @@
 import { z } from 'zod';
-import {
-  ACHIEVEMENT_KEY_PATTERN,
-  ACHIEVEMENT_PRESENTATION_ORDER,
-} from './keys.ts';
+import { ACHIEVEMENT_KEY_PATTERN, ACHIEVEMENT_PRESENTATION_ORDER } from './keys.ts';
 import { UuidSchema } from '../values/identifiers.ts';
 import { SHA256_HEX_PATTERN } from '../values/text-forms.ts';
 import { OffsetDateTimeSchema } from '../values/times.ts';

@@ -49,7 +49,9 @@ test('an unlock outlives a sign-out and an outage, and reaches the other device 
       ({ key }: { key: string }) => key === 'task_created',
     );
   const create = async (device: TestDesktop) =>
-    expect(await device.ask('tasks.execute', { command: { ...PLAIN_TASK, title: 'Roast' } }, randomUUID())).toMatchObject({
+    expect(
+      await device.ask('tasks.execute', { command: { ...PLAIN_TASK, title: 'Roast' } }, randomUUID()),
+    ).toMatchObject({
       ok: true,
     });
 

@@ -43,7 +43,15 @@ function DownloadRow({ download }: { readonly download: BrowserDownload }) {
   return (
     <li>
       <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-      <strong title={filename}>{handle === undefined ? filename : <LinkButton onClick={() => preview({ kind: 'attachment', handle, name: filename })}>{filename}</LinkButton>}</strong>
+      <strong title={filename}>
+        {handle === undefined ? (
+          filename
+        ) : (
+          <LinkButton onClick={() => preview({ kind: 'attachment', handle, name: filename })}>
+            {filename}
+          </LinkButton>
+        )}
+      </strong>
       <small>
         {t(`browser.downloads.status.${status}`)}
         {bytes > 0 && ` · ${fileSizeText(bytes, region)}`}
