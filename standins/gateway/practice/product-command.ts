@@ -22,11 +22,12 @@ export function list(lines: readonly string[], none: string): string {
   return lines.map((line) => `- ${line}`).join('\n') || none;
 }
 
-/** A command over the product's tools. It stops at the first call that is refused, and says why. */
-export function productCommand(
+/** Runs the script anew over the results so far. `read` returns what it is resumed with, or the sentence that ends it. */
+export function replayedCommand(
   usage: string,
   source: string,
   script: (...words: string[]) => Script,
+  read: (result: string, call: PracticeCall) => PlainRecord | string,
 ): PracticeCommand {
   const replay = (words: readonly string[], results: readonly string[]) => {
     const run = script(...words);
@@ -35,11 +36,9 @@ export function productCommand(
     while (!step.done) {
       const result = results[calls.length];
       calls.push(step.value);
-      if (result === undefined) return { calls, report: '' };
-      const answer = fieldsOf(parseJson(result.slice(Math.max(0, result.indexOf('{')))));
-      const succeeded = answer['ok'] === true || step.value.tool === 'load_capabilities';
-      if (!succeeded) return { calls, report: failureText(answer, result) };
-      step = run.next(fieldsOf(answer['data']));
+      const answer = result === undefined ? '' : read(result, step.value);
+      if (typeof answer === 'string') return { calls, report: answer };
+      step = run.next(answer);
     }
     return { calls, report: step.value };
   };
@@ -49,6 +48,19 @@ export function productCommand(
     calls: (words, results) => replay(words, results).calls,
     report: (words, results) => replay(words, results).report,
   };
+}
+
+/** A command over the product's tools. It stops at the first call that is refused, and says why. */
+export function productCommand(
+  usage: string,
+  source: string,
+  script: (...words: string[]) => Script,
+): PracticeCommand {
+  return replayedCommand(usage, source, script, (result, { tool }) => {
+    const answer = fieldsOf(parseJson(result.slice(Math.max(0, result.indexOf('{')))));
+    const succeeded = answer['ok'] === true || tool === 'load_capabilities';
+    return succeeded ? fieldsOf(answer['data']) : failureText(answer, result);
+  });
 }
 
 function failureText(answer: PlainRecord, result: string): string {

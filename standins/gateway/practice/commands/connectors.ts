@@ -2,7 +2,7 @@ import { parseJson } from '../../../../main/contracts/values/json.ts';
 import { fieldsOf, itemsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
 import { connectorId } from '../../../connectors/connector.ts';
 import type { PracticeCall, PracticeCommand } from '../command.ts';
-import { list, records, unquote } from '../product-command.ts';
+import { list, records, replayedCommand, unquote } from '../product-command.ts';
 
 /** Yields each call, is resumed with all JSON in that call's output, and returns what the model says at the end. */
 export type Script = Generator<PracticeCall, string, PlainRecord>;
@@ -26,30 +26,14 @@ export function scriptCommand(
   source: string,
   script: (...words: string[]) => Script,
 ): PracticeCommand {
-  const replay = (words: readonly string[], results: readonly string[]) => {
-    const run = script(...words);
-    const calls: PracticeCall[] = [];
-    let step = run.next();
-    while (!step.done) {
-      const result = results[calls.length];
-      calls.push(step.value);
-      if (result === undefined) return { calls, report: '' };
-      const answer: PlainRecord = Object.assign(
-        {},
-        ...result.split('\n\n').map((part) => fieldsOf(parseJson(part))),
-      );
-      const failure = failureOf(answer, result);
-      if (failure !== undefined) return { calls, report: `That did not work. ${failure}` };
-      step = run.next(answer);
-    }
-    return { calls, report: step.value };
-  };
-  return {
-    usage,
-    pattern: new RegExp(String.raw`^${source}[.?]?$`, 'is'),
-    calls: (words, results) => replay(words, results).calls,
-    report: (words, results) => replay(words, results).report,
-  };
+  return replayedCommand(usage, source, script, (result) => {
+    const answer: PlainRecord = Object.assign(
+      {},
+      ...result.split('\n\n').map((part) => fieldsOf(parseJson(part))),
+    );
+    const failure = failureOf(answer, result);
+    return failure === undefined ? answer : `That did not work. ${failure}`;
+  });
 }
 
 function failureOf(answer: PlainRecord, result: string): string | undefined {
