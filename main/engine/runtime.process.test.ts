@@ -41,6 +41,8 @@ async function setUp() {
       harnessResourcePaths: paths,
       userDataPath,
       homePath: folder,
+      applicationId: 'test',
+      accessibilityTrusted: () => false,
       modelCatalogUrl: undefined,
       processEnvironment: { SHELL: '/bin/false', OPENAI_API_KEY: 'of the member' },
       record: (event) => events.push(event),

@@ -33,7 +33,7 @@ import { HttpUpdateFeed } from './update-feed.ts';
 const APPLICATION = path.resolve(import.meta.dirname, '../..');
 
 /** The ports that need no window of their own. */
-type HostPorts = Omit<Platform, 'windows' | 'sessions' | 'channels' | 'screens'>;
+type HostPorts = Omit<Platform, 'windows' | 'sessions' | 'partitions' | 'channels' | 'screens'>;
 
 interface HostHalf {
   readonly ports: HostPorts;
