@@ -7,6 +7,7 @@ import { openComputer, type Computer } from './testing/computer.ts';
 import { practiceOrganization } from './testing/organization.ts';
 import { rawZip, skillDocument } from './testing/packages.ts';
 
+// A mocked module needs a process of its own: the quick tests share their modules.
 const stuck = vi.hoisted(() => new Set<string>());
 vi.mock('../support/remove-tree.ts', async (original) => {
   const real = await original<typeof import('../support/remove-tree.ts')>();
