@@ -160,6 +160,8 @@ test('a question is answered, and another one dismissed', async () => {
 
   await chat.say('ask me Which size? Small, Large');
   expect(await chat.card()).toContain('Which size?');
+  // The notice of an achievement has a button of the same name, and leaves by itself.
+  await expect.poll(() => mara.page.findAll('button', 'Dismiss'), { timeout: 20_000 }).toHaveLength(1);
   expect(await decide('Dismiss')).toContain('Not answered');
   expect(await chat.ask('read notes.txt')).toContain('goodbye');
 });
