@@ -8,8 +8,8 @@ import {
   parseRecordingState,
 } from './records.ts';
 
-const MOST_MEETINGS = 200;
-const LONGEST_TITLE = 200;
+export const MAX_LISTED_MEETINGS = 200;
+export const MAX_MEETING_TITLE_LENGTH = 200;
 
 const readJoined = strictRecord('join result', { meetingId: parseMeetingId });
 const readUnavailable = strictRecord('join result', {
@@ -22,7 +22,7 @@ export function parseMeetingJoinResult(value: unknown): MeetingJoinResult {
   return isPlainRecord(value) && 'meetingId' in value ? readJoined(value) : readUnavailable(value);
 }
 
-const readTitle = boundedText('title', LONGEST_TITLE);
+const readTitle = boundedText('title', MAX_MEETING_TITLE_LENGTH);
 
 function parseNewTitle(value: unknown): string {
   const title = readTitle(value).trim();
@@ -51,13 +51,13 @@ export const MEETING_METHODS = {
   writeSummary: { input: oneMeeting('write summary'), result: parseNoResult },
   transcribingNow: {
     input: parseNoResult,
-    result: listOf('meeting ids', MOST_MEETINGS, parseMeetingId),
+    result: listOf('meeting ids', MAX_LISTED_MEETINGS, parseMeetingId),
   },
   retryTranscription: { input: oneMeeting('retry transcription'), result: parseNoResult },
   state: { input: parseNoResult, result: parseRecordingState },
   list: {
-    input: strictRecord('list', { limit: wholeNumber('limit', 1, MOST_MEETINGS) }),
-    result: listOf('meetings', MOST_MEETINGS, parseMeetingRecord),
+    input: strictRecord('list', { limit: wholeNumber('limit', 1, MAX_LISTED_MEETINGS) }),
+    result: listOf('meetings', MAX_LISTED_MEETINGS, parseMeetingRecord),
   },
   deleteAll: { input: parseNoResult, result: strictRecord('deleted', { deleted: wholeNumber('deleted') }) },
   storageSummary: {

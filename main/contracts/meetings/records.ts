@@ -28,12 +28,14 @@ export const MEETING_UNAVAILABLE_REASONS = [
   'transcription_model_missing',
   'already_recording',
 ] as const;
+export type MeetingUnavailableReason = (typeof MEETING_UNAVAILABLE_REASONS)[number];
 
 /** The member's microphone, or what the computer plays. */
 export const MEETING_SOURCES = ['you', 'meeting'] as const;
 export type MeetingSource = (typeof MEETING_SOURCES)[number];
 
-const MOST_ATTENDEES = 500;
+export const MAX_MEETING_ATTENDEES = 500;
+export const MAX_ATTENDEE_TEXT_LENGTH = 512;
 
 export const parseMeetingId = boundedText('id', 512, 1);
 const optionalId = nullable(parseMeetingId);
@@ -55,10 +57,10 @@ export const parseMeetingRecord = strictRecord('meeting', {
   endedAt: nullable(parseTime),
   attendees: listOf(
     'attendees',
-    MOST_ATTENDEES,
+    MAX_MEETING_ATTENDEES,
     strictRecord('attendee', {
-      name: nullable(boundedText('attendee name', 512)),
-      address: boundedText('attendee address', 512),
+      name: nullable(boundedText('attendee name', MAX_ATTENDEE_TEXT_LENGTH)),
+      address: boundedText('attendee address', MAX_ATTENDEE_TEXT_LENGTH),
     }),
   ),
   status: choice('status', MEETING_STATUSES),
@@ -95,3 +97,4 @@ export const parseRecordingState = strictVariants('recording state', {
   paused: recording,
 });
 export type RecordingState = ReturnType<typeof parseRecordingState>;
+export type LiveRecordingState = Exclude<RecordingState, { kind: 'idle' }>;

@@ -1,0 +1,111 @@
+import { mkdirSync, utimesSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { AUDIO_BATCH_SECONDS as BATCH, AUDIO_OVERLAP_SECONDS as OVERLAP } from '../../contracts/media/wav.ts';
+import { listMeetingAudio, meetingAudioPath } from '../recording/audio-files.ts';
+import { DAY_MS } from '../store/meetings-store.ts';
+import { JONAS, MARA, meetingsHarness } from '../testing/harness.ts';
+import { MEETING_TRANSCRIPTION_MAX_STALLS } from './queue.ts';
+
+type Harness = Awaited<ReturnType<typeof meetingsHarness>>;
+
+async function retry({ service, settled }: Harness, meetingId: string): Promise<void> {
+  await service.retryTranscription(meetingId);
+  await settled();
+}
+
+function failBatches({ world }: Harness, pattern: RegExp, error = new Error('The program crashed.')): void {
+  world.onBatch = (batch) => {
+    if (pattern.test(batch)) throw error;
+  };
+}
+
+test('after a crash the meeting ends with its last write, and goes on after its saved batches', async () => {
+  const before = await meetingsHarness();
+  before.world.now = Date.now() - 3 * DAY_MS;
+  const id = await before.begin();
+  before.speak(id, BATCH + OVERLAP + 2);
+  await vi.waitUntil(() => before.store.transcriptionBatches(id).length > 0, { timeout: 20_000 });
+  await before.service.dispose();
+  const lastWrite = new Date(Math.ceil(before.world.now / 1000) * 1000 + 67_000);
+  for (const source of ['you', 'meeting'] as const) {
+    utimesSync(meetingAudioPath(before.audioRoot, id, source), lastWrite, lastWrite);
+  }
+  mkdirSync(path.join(before.audioRoot, 'left-over'));
+
+  const after = await meetingsHarness({}, before.folder);
+  await after.settled();
+  expect(after.seen.batches).toEqual(['you-1']);
+  expect(after.words(id)).toEqual(['you-0', 'you-1']);
+  expect(after.store.get(id)?.endedAt).toBe(lastWrite.toISOString());
+  expect(await listMeetingAudio(after.audioRoot)).toEqual([]);
+});
+
+test.each<[string, (harness: Harness) => unknown]>([
+  ['a missing model', ({ world }) => (world.hasModel = false)],
+  ['a program that fails on every batch', (harness) => failBatches(harness, /./)],
+  [
+    'a disk that fills up before the last batch',
+    (harness) => {
+      const cause = Object.assign(new Error('write'), { code: 'ENOSPC' });
+      failBatches(harness, /-1/, new Error('failed', { cause }));
+    },
+  ],
+  [
+    'a locked database',
+    ({ store }) =>
+      vi.spyOn(store, 'saveTranscriptionBatch').mockImplementationOnce(() => {
+        throw new Error('database is locked');
+      }),
+  ],
+])('%s keeps the audio, and a retry transcribes all of it', async (_name, cause) => {
+  const harness = await meetingsHarness();
+  cause(harness);
+  const id = await harness.record(BATCH + 2);
+  expect(harness.store.get(id)?.status).toBe('transcribing');
+  Object.assign(harness.world, { hasModel: true, onBatch: () => undefined });
+  await retry(harness, id);
+  expect(harness.words(id)).toEqual(['you-0', 'you-1']);
+});
+
+test.each([
+  [/-[123]/, { status: 'transcribed' }, ['you-0', 'you-4']],
+  [/./, { status: 'failed', failure: 'transcription_failed' }, undefined],
+])('the last try skips the stuck batches %s and goes on to the end', async (stuck, outcome, words) => {
+  const harness = await meetingsHarness();
+  failBatches(harness, stuck);
+  const id = await harness.record(4 * BATCH + 2);
+  for (let stalls = 1; stalls < MEETING_TRANSCRIPTION_MAX_STALLS; stalls += 1) {
+    expect(harness.store.get(id)).toMatchObject({ status: 'transcribing', transcriptionStalls: stalls });
+    await retry(harness, id);
+  }
+  expect(harness.store.get(id)).toMatchObject(outcome);
+  expect(harness.words(id)).toEqual(words);
+});
+
+test('a quit during a pass counts no stall and skips no batch', async () => {
+  const { store, quit, world, record } = await meetingsHarness();
+  world.onBatch = () => {
+    quit.abort();
+    throw new Error('Local voice is shutting down');
+  };
+  const id = await record(1);
+  expect(store.get(id)).toMatchObject({ status: 'transcribing', transcriptionStalls: 0 });
+  expect(store.transcriptionBatches(id)).toEqual([]);
+});
+
+test('a recording without audio fails, and stays failed', async () => {
+  const harness = await meetingsHarness();
+  const id = await harness.record(0);
+  await retry(harness, id);
+  expect(harness.store.get(id)).toMatchObject({ status: 'failed', failure: 'no_audio' });
+});
+
+test('no summary starts while somebody else is signed in', async () => {
+  const { service, seen, world, record } = await meetingsHarness();
+  world.onBatch = () => (world.scope = JONAS);
+  const id = await record(1);
+  await vi.waitUntil(() => seen.codes.includes('meeting-follow-up-other-scope'));
+  world.scope = MARA;
+  expect([seen.followedUp, service.pendingSummaries()]).toMatchObject([[], [{ id }]]);
+});

@@ -1,0 +1,92 @@
+import { expect, test, vi } from 'vitest';
+import {
+  DEFAULT_MEETING_SETTINGS,
+  type MeetingSettings,
+} from '../../contracts/product-api/settings/meeting-settings.ts';
+import { ListenerSet } from '../../contracts/values/listeners.ts';
+import type { MeetingScope } from '../store/meeting.ts';
+import { DAY_MS } from '../store/meetings-store.ts';
+import { JONAS, MARA, meetingsHarness } from '../testing/harness.ts';
+import { followMeetingSettings } from './settings-follower.ts';
+
+const keeping = (keepDays: MeetingSettings['keepDays']) => ({ ...DEFAULT_MEETING_SETTINGS, keepDays });
+
+/** Mara and Jonas each have a meeting from 40, 100 and 400 days ago. Nobody is signed in. */
+async function sharedComputer() {
+  const harness = await meetingsHarness({ keepDays: (scope) => follower.loadedFor(scope)?.keepDays ?? null });
+  const { service, store, world } = harness;
+  world.scope = null;
+  for (const scope of [MARA, JONAS]) {
+    for (const days of [40, 100, 400]) {
+      const [id, startedAt] = [
+        `${scope.accountId}-${days}`,
+        new Date(world.now - days * DAY_MS).toISOString(),
+      ];
+      store.create(
+        { id, scope, startedAt, title: id, eventId: null, scheduledEndAt: null, attendees: [] },
+        startedAt,
+      );
+      store.transition(id, 'failed', startedAt);
+    }
+  }
+  const scopeChanges = new ListenerSet<void>();
+  const saves = new ListenerSet<{ scope: MeetingScope; settings: MeetingSettings }>();
+  let load = Promise.withResolvers<MeetingSettings>();
+  const follower = followMeetingSettings(
+    {
+      scope: () => world.scope,
+      loadSettings: () => load.promise,
+      subscribeScope: (listener) => scopeChanges.add(listener),
+      subscribeSettings: (listener) => saves.add(listener),
+      diagnostics: { record: (code) => harness.seen.codes.push(code) },
+    },
+    () => undefined,
+  );
+  return {
+    follower,
+    saves,
+    codes: harness.seen.codes,
+    /** Returns the load of that member's settings. */
+    signIn: (scope: MeetingScope) => {
+      world.scope = scope;
+      load = Promise.withResolvers();
+      scopeChanges.notify();
+      return load;
+    },
+    keptAfterRetention: () => {
+      service.runRetention();
+      return store
+        .listByStatus(['failed'])
+        .map(({ id }) => id)
+        .toSorted();
+    },
+  };
+}
+
+test('one member’s setting never deletes another’s meetings, and the default deletes nobody’s', async () => {
+  const { codes, follower, signIn, keptAfterRetention } = await sharedComputer();
+  expect(keptAfterRetention()).toEqual(['jonas-100', 'jonas-40', 'mara-100', 'mara-40']);
+
+  signIn(JONAS).resolve(keeping(30));
+  await vi.waitUntil(() => follower.loadedFor(JONAS));
+  expect(keptAfterRetention()).toEqual(['mara-100', 'mara-40']);
+
+  const load = signIn(MARA);
+  expect(keptAfterRetention()).toEqual(['mara-100', 'mara-40']);
+  load.reject(new Error('unreadable'));
+  await vi.waitUntil(() => codes.includes('meeting-settings-load-failed'));
+  expect(keptAfterRetention()).toEqual(['mara-100', 'mara-40']);
+
+  signIn(MARA).resolve(keeping(90));
+  await vi.waitUntil(() => follower.loadedFor(MARA));
+  expect(keptAfterRetention()).toEqual(['mara-40']);
+});
+
+test('settings saved during a load stay in force', async () => {
+  const { follower, saves, signIn } = await sharedComputer();
+  const load = signIn(MARA);
+  saves.notify({ scope: MARA, settings: keeping(365) });
+  load.resolve(keeping(30));
+  await load.promise;
+  expect(follower.current().keepDays).toBe(365);
+});

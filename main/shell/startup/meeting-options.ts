@@ -1,0 +1,46 @@
+import type { MeetingsShell } from '../../composition/meetings.ts';
+import { resolveLocale } from '../../contracts/desktop/locales.ts';
+import { createDevicePermissionsController, supportsSystemAudio } from '../member/device-permissions.ts';
+import { currentNativeCatalog } from '../native-texts/index.ts';
+import { resolveRendererBundlePaths } from '../window/preferences.ts';
+import type { DesktopStart } from './start-context.ts';
+
+export function meetingOptions({
+  diagnostics,
+  platform,
+  preferences,
+  startup,
+  state,
+}: DesktopStart): MeetingsShell {
+  const { actions, host, places } = platform;
+  const systemAudioSupported = supportsSystemAudio(host.system, host.version);
+  const device = createDevicePermissionsController({
+    platform: host.system,
+    supportsSystemAudio: systemAudioSupported,
+    permissions: platform.permissions,
+    actions,
+  });
+  return {
+    desktop: platform,
+    page: () => state.windowManager?.currentWindow?.page ?? null,
+    bridgeScriptPath: resolveRendererBundlePaths(places.application).meetingReminderBridgeScriptPath,
+    locale: () =>
+      resolveLocale({ storedLocale: preferences.locale.current, browserLocales: host.languages() }),
+    text: () => currentNativeCatalog(preferences.locale.current, host.languages()).meetings.reminder,
+    setTrayRecording: (recording) => state.tray?.setRecordingState(recording),
+    permissions: {
+      systemAudioSupported,
+      microphoneStatus: () => device.get().microphone,
+      screenRecordingStatus: () => device.get().screenRecording,
+    },
+    onPermissionNeeded(reason) {
+      const isMicrophone = reason === 'microphone_denied';
+      if (!isMicrophone && host.system !== 'darwin') return;
+      (isMicrophone ? device.openMicrophoneSettings() : device.openScreenRecordingSettings()).catch(() => {
+        const code = 'meeting-permission-settings-open-failed';
+        diagnostics.recorder.record({ level: 'warning', component: 'meetings', code });
+      });
+    },
+    quitSignal: startup.signal,
+  };
+}

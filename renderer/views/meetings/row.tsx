@@ -1,0 +1,59 @@
+import { Pencil } from 'lucide-react';
+import { useId, useState } from 'react';
+import { useRuntime } from '../../data/context.tsx';
+import { settle } from '../../data/outcome.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { IconButton } from '../../parts/button.tsx';
+import css from './meetings.module.css';
+import { MeetingState } from './state.tsx';
+import { TitleDialog } from './title-dialog.tsx';
+import type { ListedMeeting } from './use-meetings.ts';
+
+export function MeetingRow({ meeting }: { readonly meeting: ListedMeeting }) {
+  const { t, date } = useTexts();
+  const { meetings } = useRuntime().desktop;
+  const titleId = useId();
+  const [isRenaming, setRenaming] = useState(false);
+  const { id: meetingId, attendees, endedAt, failure, isStuck, startedAt, status } = meeting;
+  const title = meeting.title || t('meetings.untitled');
+
+  const rename = async (name: string) => {
+    if (name === '') return t('meetings.nameNeeded');
+    const { ok } = await settle(meetings.invoke('rename', { meetingId, title: name }));
+    return ok ? null : t('meetings.actionFailed');
+  };
+  const facts = [
+    [startedAt, endedAt].flatMap((time) => (time === null ? [] : date(new Date(time), 'time'))).join(' – '),
+    attendees.length > 0 && t('meetings.guests', { count: attendees.length }),
+    isStuck && t('meetings.stuckText'),
+    status === 'failed' && t(failure === 'no_audio' ? 'meetings.noAudio' : 'meetings.notTranscribed'),
+  ];
+  return (
+    <li className={css.row}>
+      <p>
+        <b id={titleId} title={title}>
+          {title}
+        </b>
+        <small>{facts.filter(Boolean).join(' · ')}</small>
+      </p>
+      <MeetingState meeting={meeting} describedBy={titleId} />
+      <IconButton
+        small
+        label={t('meetings.rename')}
+        aria-describedby={titleId}
+        onClick={() => setRenaming(true)}
+      >
+        <Pencil size={14} strokeWidth={1.75} aria-hidden="true" />
+      </IconButton>
+      {isRenaming && (
+        <TitleDialog
+          heading={t('meetings.rename')}
+          action={t('common.save')}
+          initial={meeting.title}
+          onSubmit={rename}
+          onClose={() => setRenaming(false)}
+        />
+      )}
+    </li>
+  );
+}

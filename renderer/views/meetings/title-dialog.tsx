@@ -1,0 +1,54 @@
+import { useState, type FormEvent } from 'react';
+import { MAX_MEETING_TITLE_LENGTH } from '../../../main/contracts/meetings/methods.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { Button } from '../../parts/button.tsx';
+import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { TextField } from '../../parts/field.tsx';
+
+interface TitleDialogProps {
+  readonly heading: string;
+  readonly action: string;
+  readonly initial: string;
+  readonly note?: string | undefined;
+  /** Returns null when done; otherwise the dialog stays open and shows the sentence. */
+  readonly onSubmit: (title: string) => Promise<string | null>;
+  readonly onClose: () => void;
+}
+
+export function TitleDialog({ heading, action, initial, note, onSubmit, onClose }: TitleDialogProps) {
+  const { t } = useTexts();
+  const [title, setTitle] = useState(initial.slice(0, MAX_MEETING_TITLE_LENGTH));
+  const [working, setWorking] = useState(false);
+  const [fault, setFault] = useState<string | null>(null);
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (working) return;
+    setWorking(true);
+    const refusal = await onSubmit(title.trim());
+    setWorking(false);
+    if (refusal === null) onClose();
+    else setFault(refusal);
+  };
+  return (
+    <Dialog title={heading} width={420} short onClose={onClose}>
+      <form style={{ display: 'contents' }} onSubmit={(event) => void submit(event)}>
+        <TextField
+          autoFocus
+          label={t('meetings.name')}
+          value={title}
+          maxLength={MAX_MEETING_TITLE_LENGTH}
+          placeholder={t('meetings.untitled')}
+          fault={fault}
+          {...(note !== undefined && { note })}
+          onChange={(event) => setTitle(event.currentTarget.value)}
+        />
+        <DialogActions>
+          <Button onClick={onClose}>{t('common.cancel')}</Button>
+          <Button type="submit" look="filled" working={working}>
+            {action}
+          </Button>
+        </DialogActions>
+      </form>
+    </Dialog>
+  );
+}
