@@ -23,23 +23,32 @@ import {
   AGENT_SCRIPTS_MANIFEST_NAME,
   ENGINE_MANIFEST_SCHEMA_VERSION,
   engineManifestName,
+  MEDIA_WORKER_NAMES,
+  MEDIA_WORKERS_MANIFEST_NAME,
   RELEASE_HOST,
   RIPGREP_IDENTITY,
   RIPGREP_RELEASE_URL,
   ripgrepManifestName,
+  WHISPER_MODEL_IDENTITY,
+  WHISPER_MODEL_MANIFEST_NAME,
+  WHISPER_RUNTIME_IDENTITY,
+  whisperManifestName,
   type OpenCodeArtifactManifest,
 } from '../main/engine/artifacts.ts';
 import { resolveOpenCodeArtifactPlatform } from '../main/engine/resources.ts';
 import { sha256 } from '../main/support/digest.ts';
 import { CommandError } from './command.ts';
 import { embedTexts } from './embed-texts.ts';
+import { isMediaLibrary, mediaLibraryFiles } from './media-libraries.ts';
 import { fingerprint } from './outputs.ts';
 import { ROOT } from './tool.ts';
+import { ownWhisperFiles, pinnedVoiceModel, WHISPER_SETTINGS } from './voice-model.ts';
 
 /** A runtime that was started from an earlier build may need its files for so long. */
 const KEEP_SUPERSEDED_MS = 24 * 60 * 60 * 1000;
 
 const ENGINE_ENTRY = 'agent-engine/main.ts';
+const WHISPER_STAND_IN_ENTRY = 'standins/whisper/main.ts';
 const SCRIPT_ENTRIES: Record<keyof typeof AGENT_SCRIPT_NAMES, string> = {
   plugin: 'main/plugin/server.ts',
   metadataPlugin: 'main/plugin/metadata.ts',
@@ -61,6 +70,8 @@ interface Artifact {
   readonly sources: readonly string[];
   readonly manifestName: string;
   readonly manifest: (directory: string) => object;
+  /** By file name. */
+  readonly moreManifests?: Readonly<Record<string, object>>;
 }
 
 export const platform = () => resolveOpenCodeArtifactPlatform(process.platform, process.arch);
@@ -73,6 +84,7 @@ async function bundle(entry: string): Promise<{ code: string; sources: string[] 
     input: path.join(ROOT, entry),
     cwd: ROOT,
     platform: 'node',
+    external: isMediaLibrary,
     logLevel: 'warn',
     write: false,
     output: { format: 'esm', codeSplitting: false, comments: false },
@@ -172,7 +184,62 @@ async function makeAgentScripts(): Promise<Artifact> {
   };
 }
 
-const ARTIFACTS = { opencode: makeEngine, ripgrep: makeRipgrep, 'agent-scripts': makeAgentScripts };
+async function makeWhisper(): Promise<Artifact> {
+  const own = process.env[WHISPER_SETTINGS.program];
+  const standIn = own ? null : await bundle(WHISPER_STAND_IN_ENTRY);
+  const name = standIn ? 'whisper-cli.mjs' : 'whisper-cli';
+  const program = standIn ? PROGRAM_PREAMBLE + standIn.code : readFileSync(own ?? '');
+  const model = pinnedVoiceModel();
+  return {
+    files: { [name]: program },
+    sources: [...(standIn?.sources ?? []), 'standins/whisper/model.ts'],
+    manifestName: whisperManifestName(platform()),
+    manifest: (directory) => ({
+      ...WHISPER_RUNTIME_IDENTITY,
+      platform: platform(),
+      distribution: 'unsigned',
+      artifact_relative_path: `${directory}/${name}`,
+      artifact_sha256: sha256(program),
+    }),
+    moreManifests: {
+      [WHISPER_MODEL_MANIFEST_NAME]: {
+        ...WHISPER_MODEL_IDENTITY,
+        byte_size: model.length,
+        sha256: sha256(model),
+      },
+    },
+  };
+}
+
+async function makeMediaWorkers(): Promise<Artifact> {
+  const [parser, decoder] = await Promise.all([
+    bundle('main/tools/media-parser/entry.ts'),
+    bundle('main/tools/audio-decoder/entry.ts'),
+  ]);
+  const files: Files = {
+    [MEDIA_WORKER_NAMES.parser]: parser.code,
+    [MEDIA_WORKER_NAMES.audioDecoder]: decoder.code,
+    ...mediaLibraryFiles(),
+  };
+  return {
+    files,
+    sources: [...parser.sources, ...decoder.sources, 'tooling/media-libraries.ts'],
+    manifestName: MEDIA_WORKERS_MANIFEST_NAME,
+    manifest: (directory) => ({
+      schema_version: 1,
+      directory,
+      sha256: Object.fromEntries(Object.entries(files).map(([name, content]) => [name, sha256(content)])),
+    }),
+  };
+}
+
+const ARTIFACTS = {
+  opencode: makeEngine,
+  ripgrep: makeRipgrep,
+  'agent-scripts': makeAgentScripts,
+  whisper: makeWhisper,
+  'media-workers': makeMediaWorkers,
+};
 
 /** Readers see the old file or the new one, and a process that runs the old one keeps it. */
 export function replaceFile(file: string, content: string | Buffer, mode = 0o644): void {
@@ -186,7 +253,8 @@ export function replaceFile(file: string, content: string | Buffer, mode = 0o644
  * Each version lies in a folder named after its content, and the manifest is replaced last: builds may run side by
  * side, and none takes a file from under a running runtime. Returns the files that it wrote.
  */
-function install(resources: string, name: string, { files, manifestName, manifest }: Artifact): string[] {
+function install(resources: string, name: string, artifact: Artifact): string[] {
+  const { files, manifestName, manifest, moreManifests } = artifact;
   const version = sha256(Object.values(files).map(sha256).join()).slice(0, 16);
   const folder = path.join(resources, 'artifacts', name, version);
   const written = Object.entries(files).map(([fileName, content]) => {
@@ -195,9 +263,13 @@ function install(resources: string, name: string, { files, manifestName, manifes
       replaceFile(file, content, 0o555);
     return file;
   });
-  const manifestFile = path.join(resources, 'manifests', manifestName);
-  replaceFile(manifestFile, `${JSON.stringify(manifest(`${name}/${version}`), null, 2)}\n`);
-  return [...written, manifestFile];
+  const manifests = { ...moreManifests, [manifestName]: manifest(`${name}/${version}`) };
+  const manifestFiles = Object.entries(manifests).map(([fileName, content]) => {
+    const file = path.join(resources, 'manifests', fileName);
+    replaceFile(file, `${JSON.stringify(content, null, 2)}\n`);
+    return file;
+  });
+  return [...written, ...manifestFiles];
 }
 
 /** A version's folder bears the time at which a build last found it current. */
@@ -226,6 +298,7 @@ export async function buildArtifacts(resources: string): Promise<string[]> {
         'package.json',
         'package-lock.json',
         'tooling/artifacts.ts',
+        ...(name === 'whisper' ? ownWhisperFiles() : []),
       ]),
     });
     let stamp = existsSync(stampFile)

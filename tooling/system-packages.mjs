@@ -32,6 +32,16 @@ const SYSTEM_PACKAGES = [
   { programs: ['unzip'], packages: ['unzip'], commands: ['test', 'trials'] },
   // Judges the Windows login of local connectors.
   { programs: ['ntlm_auth'], packages: ['winbind'], commands: ['trials'] },
+  // Decodes attached sound for models that cannot hear.
+  { programs: ['ffmpeg'], packages: ['ffmpeg'], commands: WINDOW },
+  // Gives the speech program's stand-in its words.
+  {
+    programs: ['pocketsphinx_continuous'],
+    packages: ['pocketsphinx', 'pocketsphinx-en-us'],
+    commands: WINDOW,
+  },
+  // Speaks into the microphone.
+  { programs: ['espeak-ng'], packages: ['espeak-ng'], commands: ['test', 'trials', 'bench'] },
   // The agents' Python. `npm start` does without: agents then have no managed Python.
   { module: 'ensurepip', packages: ['python3-venv'], commands: OFFICE },
   { module: 'openpyxl', packages: ['python3-openpyxl'], commands: OFFICE },

@@ -112,3 +112,16 @@ export type MediaResult = z.infer<typeof MediaResultSchema>;
 
 export const MediaReplySchema = z.union([MediaResultSchema, AttachmentSourceResultSchema]);
 export type MediaReply = z.infer<typeof MediaReplySchema>;
+
+/** What the media parser prints. */
+export const MediaExtractionSchema = z.object({
+  text: z.string(),
+  truncated: z.boolean(),
+  pdfImages: PdfPageImagesSchema.exactOptional(),
+});
+export type MediaExtraction = z.infer<typeof MediaExtractionSchema>;
+
+/** What keeping it costs, in characters. */
+export function mediaTextSize({ text, pdfImages }: MediaExtraction): number {
+  return (pdfImages?.pages ?? []).reduce((sum, { data }) => sum + data.length, text.length);
+}

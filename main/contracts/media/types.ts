@@ -74,3 +74,23 @@ export function mediaMimeForFile(mime: string, filename: string): MediaMime | un
 export function chatAttachmentByteLimit(mime: string, filename: string): number {
   return mediaMimeForFile(mime, filename) ? MAX_MEDIA_SOURCE_BYTES : MAX_CHAT_ATTACHMENT_BYTES;
 }
+
+/** What decides in which form a model gets a file. */
+export interface MediaModel {
+  readonly providerKind: string;
+  readonly inputModalities: readonly string[];
+}
+
+/** The model must have the sense, and its provider's wire format a place for this type. */
+export function supportsNativeMedia({ providerKind, inputModalities }: MediaModel, mime: MediaMime): boolean {
+  const kind = MEDIA_MIMES[mime];
+  if (!inputModalities.includes(kind)) return false;
+  if (providerKind === 'google') return mime !== 'image/gif';
+  if (kind === 'audio') return providerKind === 'custom' && /\/(?:wav|mpeg|mp3)$/.test(mime);
+  return kind !== 'video';
+}
+
+/** The type that a file's extension stands for. */
+export function mediaMimeForName(filename: string): MediaMime | undefined {
+  return mediaMimeForFile('application/octet-stream', filename);
+}

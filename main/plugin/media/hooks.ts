@@ -1,38 +1,42 @@
 import type { Hooks } from '../../contracts/engine/plugin.ts';
-import {
-  attachmentReferenceHeading,
-  localFileReference,
-  storedMedia,
-} from '../../contracts/media/prompt-files.ts';
+import { endedChat } from '../entry/compose.ts';
 import type { PluginContext } from '../entry/context.ts';
+import { MediaBridgeClient, type PreparedMedia } from './bridge.ts';
+import { MediaMemo } from './memo.ts';
+import { prepareOutgoingMedia, restoreStoredMedia } from './outgoing.ts';
+import { createReadMedia } from './read-media.ts';
 import { SavedFiles } from './saved-files.ts';
+import { createMediaZoom } from './zoom.ts';
 
-/** Tells the model where it finds each file that the member attached. */
-export function createMediaHooks({ options: { media }, directory, ownAttachments }: PluginContext): Hooks {
-  if (!media) return {};
-  const savedFiles = new SavedFiles(media, directory, ownAttachments);
-  const lifetime = new AbortController();
+const MEDIA_MEMO_LIMIT = 128 * 1024 * 1024;
+
+/** Gives a chat `read_media`, and every model request its attachments in a form that the model can take. */
+export function createMediaHooks({
+  options,
+  client,
+  directory,
+  office,
+  ownAttachments,
+}: PluginContext): Hooks {
+  if (!options.media) return {};
+  const bridge = new MediaBridgeClient(options.media);
+  const savedFiles = new SavedFiles(bridge, directory, ownAttachments);
+  const prepared = new MediaMemo<PreparedMedia>(MEDIA_MEMO_LIMIT);
+  const zoom = createMediaZoom(() => office.python.officeInterpreter());
   return {
+    tool: { read_media: createReadMedia(bridge, client, zoom) },
     async 'experimental.chat.messages.transform'(_input, { messages }) {
-      for (const part of messages.flatMap(({ parts }) => parts)) {
-        if (part.type !== 'text' || !part.metadata) continue;
-        const file = localFileReference(part.metadata) ?? storedMedia(part.metadata);
-        if (!file) continue;
-        const saved = await savedFiles.savedPath(part.sessionID, file.uri, lifetime.signal);
-        part.text = `${attachmentReferenceHeading(file.filename)}\n${whereToFind(saved)}`;
-      }
+      restoreStoredMedia(messages);
+      await prepareOutgoingMedia(messages, { bridge, savedFiles, prepared });
     },
-    async event({ event }) {
-      if (event.type === 'session.deleted') ownAttachments.forget(event.properties.info.id);
+    event({ event }) {
+      const sessionId = endedChat(event);
+      if (sessionId === undefined) return;
+      bridge.abort(sessionId);
+      if (event.type !== 'session.deleted') return;
+      savedFiles.forget(sessionId);
+      prepared.forget(sessionId);
     },
-    dispose: async () => lifetime.abort(),
+    dispose: () => bridge.abort(),
   };
-}
-
-function whereToFind(saved: string | null): string {
-  if (saved === null) return 'The original local path is unavailable in this historical message.';
-  return (
-    `The original file is saved locally. Path relative to this chat's workspace: ${JSON.stringify(saved)}. ` +
-    'Use an appropriate file-reading tool to inspect it.\nThis attachment is available as a local file.'
-  );
 }

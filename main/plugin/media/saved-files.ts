@@ -1,55 +1,74 @@
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { AttachmentSourceResultSchema, type MediaBridge } from '../../contracts/media/requests.ts';
-import { BoundedMap } from '../../contracts/values/recent-map.ts';
-import { deadlineSignal } from '../../support/deadline.ts';
+import type { EngineFilePart } from '../../contracts/engine/parts.ts';
+import { attachmentReferenceHeading } from '../../contracts/media/prompt-files.ts';
+import { isMediaMime, mediaMimeForName } from '../../contracts/media/types.ts';
+import { isAbort, type MediaBridgeClient } from './bridge.ts';
+import { MediaMemo } from './memo.ts';
 import type { OwnAttachmentReads } from './own-attachments.ts';
 
 const DURABLE_COPY = /[\\/]attachment_[0-9a-f]{32}[\\/](?:content|tool-source(?:\.[a-z\d]{1,16})?)$/;
-const SOURCE_TIMEOUT_MS = 180_000;
-const MAX_REMEMBERED_PATHS = 10_000;
+const MAX_REMEMBERED_CHARACTERS = 16 * 1024 * 1024;
+
+export type AttachedFile = Pick<EngineFilePart, 'sessionID' | 'mime' | 'url' | 'filename' | 'source'>;
+
+export const nameOf = ({ filename }: AttachedFile) => filename ?? 'attachment';
 
 /** Finds the file that an agent may open for an attachment: never the immutable copy, but one made for tools. */
 export class SavedFiles {
-  readonly #bridge: MediaBridge;
+  readonly #bridge: MediaBridgeClient;
   readonly #directory: string;
   readonly #ownAttachments: OwnAttachmentReads;
   /** Every model request of a chat asks again for all of its attachments. */
-  readonly #paths = new BoundedMap<string, string>(MAX_REMEMBERED_PATHS);
+  readonly #paths = new MediaMemo<string>(MAX_REMEMBERED_CHARACTERS);
 
-  constructor(bridge: MediaBridge, directory: string, ownAttachments: OwnAttachmentReads) {
+  constructor(bridge: MediaBridgeClient, directory: string, ownAttachments: OwnAttachmentReads) {
     this.#bridge = bridge;
     this.#directory = directory;
     this.#ownAttachments = ownAttachments;
   }
 
-  /** Relative to the chat's folder, which it may leave. Null when it cannot be had now; the next call tries again. */
-  async savedPath(sessionId: string, uri: string, signal: AbortSignal): Promise<string | null> {
-    const key = `${sessionId}\0${uri}`;
-    const known = this.#paths.get(key);
+  /** Relative to the chat's folder, which it may leave. Undefined when it cannot be had now; the next call tries again. */
+  async savedPath({ sessionID, source, url }: AttachedFile): Promise<string | undefined> {
+    const uri = source?.path ?? url;
+    if (!uri.startsWith('file:')) return undefined;
+    const known = this.#paths.get(sessionID, uri);
     if (known !== undefined) return known;
     try {
-      const named = fileURLToPath(uri);
-      const file = DURABLE_COPY.test(named) ? await this.#toolCopy(sessionId, uri, signal) : named;
+      let file = fileURLToPath(uri);
+      if (DURABLE_COPY.test(file)) {
+        file = fileURLToPath(await this.#bridge.attachmentSource(sessionID, uri));
+        await this.#ownAttachments.add(sessionID, file).catch(() => undefined);
+      }
       const saved = path.relative(this.#directory, file);
-      this.#paths.set(key, saved);
+      this.#paths.set(sessionID, uri, saved, saved.length);
       return saved;
-    } catch {
-      return null;
+    } catch (error) {
+      if (isAbort(error)) throw error;
+      return undefined;
     }
   }
 
-  async #toolCopy(sessionId: string, uri: string, signal: AbortSignal): Promise<string> {
-    const response = await fetch(this.#bridge.url, {
-      method: 'POST',
-      redirect: 'error',
-      headers: { authorization: `Bearer ${this.#bridge.token}`, 'content-type': 'application/json' },
-      body: JSON.stringify({ action: 'attachment-source', sessionId, uri }),
-      signal: deadlineSignal(SOURCE_TIMEOUT_MS, [signal]),
-    });
-    if (!response.ok) throw new Error('Attachment source unavailable');
-    const file = fileURLToPath(AttachmentSourceResultSchema.parse(await response.json()).uri);
-    await this.#ownAttachments.add(sessionId, file);
-    return file;
+  /** Tells the model where the file lies and how to open it. */
+  async savedReference(file: AttachedFile): Promise<string | undefined> {
+    const filePath = await this.savedPath(file);
+    if (filePath === undefined) return undefined;
+    const mime = isMediaMime(file.mime) ? file.mime : mediaMimeForName(nameOf(file));
+    const howToOpen = mime
+      ? `Read it with read_media(${JSON.stringify({ filePath, mime })}).`
+      : 'Use an appropriate file-reading tool to inspect it.';
+    return `${attachmentReferenceHeading(nameOf(file))}\nThe original file is saved locally. Path relative to this chat's workspace: ${JSON.stringify(filePath)}. ${howToOpen}`;
+  }
+
+  async reference(file: AttachedFile): Promise<string> {
+    return (
+      (await this.savedReference(file)) ??
+      `${attachmentReferenceHeading(nameOf(file))}\nThe original local path is unavailable in this historical message.`
+    );
+  }
+
+  forget(sessionId: string): void {
+    this.#paths.forget(sessionId);
+    this.#ownAttachments.forget(sessionId);
   }
 }
