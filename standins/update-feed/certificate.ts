@@ -20,15 +20,18 @@ const oid = (name: keyof typeof OIDS) => der(OID, Buffer.from(OIDS[name], 'hex')
 const time = (at: number) =>
   der(UTC_TIME, Buffer.from(new Date(at).toISOString().replace(/^\d\d|[-:T]|\.\d+/g, '')));
 
-/** A self-signed certificate for 127.0.0.1 alone. It can vouch for no other, and its key never reaches a disk. */
-export function createLoopbackCertificate(): { readonly cert: string; readonly key: string } {
+/** A self-signed certificate for 127.0.0.1 under one name. It can vouch for no other, and its key never reaches a disk. */
+export function createLoopbackCertificate(host = 'localhost'): {
+  readonly cert: string;
+  readonly key: string;
+} {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const algorithm = der(SEQUENCE, oid('ecdsaWithSha256'));
   const commonName = Buffer.from(`Ostrel local feed ${randomBytes(4).toString('hex')}`);
   const name = der(SEQUENCE, der(SET, der(SEQUENCE, oid('commonName'), der(UTF8, commonName))));
   const address = der(
     OCTET_STRING,
-    der(SEQUENCE, der(IP_ADDRESS, Buffer.from([127, 0, 0, 1])), der(DNS_NAME, Buffer.from('localhost'))),
+    der(SEQUENCE, der(IP_ADDRESS, Buffer.from([127, 0, 0, 1])), der(DNS_NAME, Buffer.from(host))),
   );
   const facts = der(
     SEQUENCE,

@@ -1,0 +1,72 @@
+import type { Clock } from '../../support/clock.ts';
+import { KeyedQueue } from '../../support/serial-queue.ts';
+import type { PlanSessionRecord } from '../records/record.ts';
+import { endedReply } from './messages.ts';
+import type { PlanTransportOptions } from './options.ts';
+
+type Change = (record: PlanSessionRecord) => PlanSessionRecord;
+type Options = Pick<PlanTransportOptions, 'store' | 'onUsageError'>;
+
+/** The store's only writer. A chat's writes run one at a time, each on the record that the one before left. */
+export class ChatRecords {
+  readonly #options: Options;
+  readonly #now: Clock;
+  readonly #isLive: (sessionId: string) => boolean;
+  readonly #writes = new KeyedQueue();
+
+  constructor(options: Options, now: Clock, isLive: (sessionId: string) => boolean) {
+    this.#options = options;
+    this.#now = now;
+    this.#isLive = isLive;
+  }
+
+  get(sessionId: string): Promise<PlanSessionRecord | null> {
+    return this.#options.store.get(sessionId);
+  }
+
+  /** As `get`, and a reply that nothing can finish any more is ended as cancelled first. */
+  async settled(sessionId: string): Promise<PlanSessionRecord | null> {
+    const record = await this.get(sessionId);
+    return record && !this.#isLive(sessionId) ? this.#settle(record) : record;
+  }
+
+  async #settle(record: PlanSessionRecord): Promise<PlanSessionRecord> {
+    const abandoned = new Set(
+      record.messages.filter(({ state }) => state === 'streaming').map(({ id }) => id),
+    );
+    if (abandoned.size === 0) return record;
+    const change: Change = (stored) => ({
+      ...stored,
+      messages: stored.messages.map((message) =>
+        abandoned.has(message.id) && message.state === 'streaming'
+          ? endedReply(message, 'cancelled', this.#now())
+          : message,
+      ),
+    });
+    return (await this.update(record.sessionId, change).catch(() => null)) ?? change(record);
+  }
+
+  create(record: PlanSessionRecord): Promise<void> {
+    return this.#writes.run(record.sessionId, () => this.#options.store.save(record));
+  }
+
+  /** Returns the record as written; null when the chat has none. */
+  update(sessionId: string, change: Change): Promise<PlanSessionRecord | null> {
+    return this.#writes.run(sessionId, async () => {
+      const stored = await this.get(sessionId);
+      if (!stored) return null;
+      const record = change(stored);
+      await this.#options.store.save(record);
+      return record;
+    });
+  }
+
+  /** Never rejects: the failure goes to `onUsageError`. */
+  async quietUpdate(sessionId: string, change: Change): Promise<void> {
+    await this.update(sessionId, change).catch(this.#options.onUsageError);
+  }
+
+  delete(sessionId: string): Promise<void> {
+    return this.#writes.run(sessionId, () => this.#options.store.delete(sessionId));
+  }
+}

@@ -1,0 +1,139 @@
+// Rewind, restore and fork: what they do to a chat's record and files, and where its next turn goes on.
+import { OpenCodeHarnessError, OpenCodeTransportError } from '../../contracts/harness/failures.ts';
+import type { RestoreRange } from '../../support/snapshots/restore-files.ts';
+import {
+  emptyRecord,
+  type PlanSessionRecord,
+  type ResumePoint,
+  type StoredMessage,
+  type TurnEntry,
+} from '../records/record.ts';
+import type { PlanContext } from './context.ts';
+import { copyMessage, newId } from './messages.ts';
+import { carriedMessages } from './transcript.ts';
+
+type Continuation = Pick<PlanSessionRecord, 'resumeAt' | 'carry'>;
+
+export async function revert(context: PlanContext, sessionId: string, messageId: string): Promise<void> {
+  const record = await context.records.get(sessionId);
+  const turn = record?.turns.find((entry) => entry.messageId === messageId);
+  if (!record || !turn || (turn.steered && !turn.before && record.cli !== 'codex')) {
+    throw new OpenCodeHarnessError('plan_unsupported');
+  }
+  const current = turn.snapshot ? await context.snapshot(sessionId) : null;
+  // Saved before any file changes, so that a crash or a full disk cannot take away the way back.
+  await context.records.update(sessionId, (stored) => ({
+    ...stored,
+    revertedMessageId: messageId,
+    revertSnapshot: stored.revertSnapshot ?? current,
+  }));
+  if (turn.snapshot && current) await restoreFolder(context, sessionId, { target: turn.snapshot, current });
+}
+
+export async function unrevert(context: PlanContext, sessionId: string): Promise<void> {
+  const record = await context.records.get(sessionId);
+  const target = record?.revertSnapshot;
+  const current = target && (await context.snapshot(sessionId));
+  if (target && current) {
+    const rewound = record.turns.find(({ messageId }) => messageId === record.revertedMessageId);
+    await restoreFolder(context, sessionId, { target, current, keepEditsSince: rewound?.snapshot });
+  }
+  await context.records.update(sessionId, (stored) => ({
+    ...stored,
+    revertedMessageId: null,
+    revertSnapshot: null,
+  }));
+}
+
+function restoreFolder({ options }: PlanContext, sessionId: string, range: RestoreRange) {
+  return options.snapshots.restore(sessionId, range).catch(options.onUsageError);
+}
+
+/** Drops the hidden messages for good. Returns the record that the next turn starts from. */
+export async function commitRevert(
+  context: PlanContext,
+  record: PlanSessionRecord,
+): Promise<PlanSessionRecord> {
+  const { sessionId, revertedMessageId } = record;
+  if (revertedMessageId === null) return record;
+  const messages = takeUntil(record.messages, ({ id }) => id === revertedMessageId);
+  const turns = takeUntil(record.turns, ({ messageId }) => messageId === revertedMessageId);
+  const next = continuation(record, messages, turns);
+  const committed: PlanSessionRecord = {
+    ...record,
+    ...next,
+    messages,
+    turns,
+    revertedMessageId: null,
+    revertSnapshot: null,
+    vendorSessionId: next.resumeAt ? record.vendorSessionId : null,
+  };
+  await context.records.update(sessionId, () => committed);
+  for (const { id: messageId } of record.messages.slice(messages.length)) {
+    context.emit({ type: 'message.removed', sessionId, messageId });
+  }
+  return committed;
+}
+
+/** Copies a chat through a reply, or up to a member's message as the engine does; all of it for null. */
+export async function fork(
+  context: PlanContext,
+  sourceId: string,
+  sessionId: string,
+  messageId: string | null,
+) {
+  const source = await context.records.settled(sourceId);
+  const last = source?.messages.findLastIndex(({ id }) => messageId === null || id === messageId) ?? -1;
+  if (!source || (last < 0 && messageId !== null)) throw new OpenCodeTransportError('not_found');
+  const isPrompt = messageId !== null && source.messages[last]?.role === 'user';
+  const messages = source.messages.slice(0, isPrompt ? last : last + 1);
+  const ids = new Map(messages.map(({ id }) => [id, newId('msg')]));
+  const copyOf = (id: string) => ids.get(id) ?? id;
+  const turns = source.turns.filter((turn) => ids.has(turn.messageId));
+  const next = continuation(source, messages, turns);
+  await context.records.create({
+    ...emptyRecord(sessionId, source.cli, source.providerId),
+    ...next,
+    vendorSessionId: next.resumeAt?.vendorSessionId ?? null,
+    contextWindow: source.contextWindow,
+    messages: messages.map((message) => {
+      const parentMessageId = message.parentMessageId && copyOf(message.parentMessageId);
+      return copyMessage(message, { id: copyOf(message.id), sessionId, parentMessageId });
+    }),
+    turns: turns.map((turn) => ({ ...turn, messageId: copyOf(turn.messageId) })),
+  });
+}
+
+/** Where the agent's conversation goes on when only these first messages and turns of a record are kept. */
+function continuation(
+  record: PlanSessionRecord,
+  messages: readonly StoredMessage[],
+  turns: readonly TurnEntry[],
+): Continuation {
+  const firstCutOff = record.turns[turns.length];
+  if (record.cli === 'codex' && firstCutOff?.steered) return codexCut(messages, turns);
+  return { resumeAt: firstCutOff?.before ?? lastResumePoint(turns), carry: null };
+}
+
+/** Codex copies only whole turns: a cut inside one goes on before it, and carries the kept part along as text. */
+function codexCut(messages: readonly StoredMessage[], turns: readonly TurnEntry[]): Continuation {
+  const origin = turns.findLastIndex(({ steered }) => !steered);
+  const start = messages.findIndex(({ id }) => id === turns[origin]?.messageId);
+  const carry = carriedMessages(messages.slice(Math.max(start, 0)));
+  return {
+    resumeAt: lastResumePoint(turns.slice(0, Math.max(origin, 0))),
+    carry: carry.length > 0 ? carry : null,
+  };
+}
+
+function lastResumePoint(turns: readonly TurnEntry[]): ResumePoint | null {
+  for (const { vendorSessionId, checkpoint } of turns.toReversed()) {
+    if (vendorSessionId && checkpoint) return { vendorSessionId, checkpoint };
+  }
+  return null;
+}
+
+function takeUntil<Item>(items: readonly Item[], isEnd: (item: Item) => boolean): readonly Item[] {
+  const end = items.findIndex(isEnd);
+  return end < 0 ? items : items.slice(0, end);
+}
