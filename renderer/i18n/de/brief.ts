@@ -17,4 +17,15 @@ export const brief: Translation<typeof source> = {
   mapText: 'Sehen Sie jeden Workflow eines Projekts Phase für Phase, und was ihn speist.',
   monitor: 'Alles auf einem Board',
   monitorText: 'Der Monitor zeigt, wo jeder Eintrag steht, wer ihn hat und welcher Sie braucht.',
+  itemChat: 'Ein Chat für jeden Eintrag',
+  itemChatText:
+    'Öffnen Sie einen Eintrag und sprechen Sie darüber. Der Agent kennt seine Aufgaben und sagt Ihnen, wenn eine Sie braucht.',
+  roles: 'Alle haben eine Rolle',
+  rolesText: 'Die Rolle im Projekt bestimmt, wer alles ändert, wer an Aufgaben arbeitet und wer nur zusieht.',
+  runners: 'Sie bestimmen, was hier läuft',
+  runnersText: 'Eine Automation, die jemand für Ihren Computer einrichtet, wartet auf Ihre Zustimmung.',
+  first: 'Tagesüberblick schreiben',
+  moved: 'Wo Ihre Arbeit jetzt ist',
+  movedText: 'Was Sie vor den Projekten hatten, wurde in diese einsortiert.',
+  unshared: '„{name}“ ist jetzt privat. Nicht mehr dabei: {people}.',
 };

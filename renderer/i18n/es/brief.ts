@@ -17,4 +17,15 @@ export const brief: Translation<typeof source> = {
   mapText: 'Mira cada flujo de trabajo de un proyecto fase a fase, y lo que lo alimenta.',
   monitor: 'Todo en un tablero',
   monitorText: 'El monitor muestra dónde está cada elemento, quién lo tiene y cuál te necesita.',
+  itemChat: 'Un chat para cada elemento',
+  itemChatText:
+    'Abre un elemento y habla de él. El agente conoce sus tareas y te avisa cuando una te necesita.',
+  roles: 'Cada persona tiene un rol',
+  rolesText: 'El rol en un proyecto decide quién lo cambia todo, quién trabaja en tareas y quién solo mira.',
+  runners: 'Tú decides qué se ejecuta aquí',
+  runnersText: 'Una automatización que alguien configura para tu ordenador espera a que la apruebes.',
+  first: 'Escribe mi resumen del día',
+  moved: 'Dónde está ahora tu trabajo',
+  movedText: 'Lo que tenías antes de los proyectos se ha repartido en estos.',
+  unshared: '«{name}» ahora es privado. Ya no participan: {people}.',
 };

@@ -17,4 +17,16 @@ export const brief: Translation<typeof source> = {
   mapText: 'Voyez chaque workflow d’un projet étape par étape, et ce qui l’alimente.',
   monitor: 'Tout sur un tableau',
   monitorText: 'Le moniteur montre où en est chaque élément, qui l’a et lequel a besoin de vous.',
+  itemChat: 'Une discussion par élément',
+  itemChatText:
+    'Ouvrez un élément et parlez-en. L’agent connaît ses tâches et vous prévient quand l’une a besoin de vous.',
+  roles: 'Chacun a un rôle',
+  rolesText:
+    'Le rôle dans un projet décide qui modifie tout, qui travaille sur les tâches et qui ne fait que consulter.',
+  runners: 'Vous décidez de ce qui tourne ici',
+  runnersText: 'Une automatisation qu’un collègue crée pour votre ordinateur attend votre accord.',
+  first: 'Rédiger mon point du jour',
+  moved: 'Où se trouve votre travail',
+  movedText: 'Ce que vous aviez avant les projets a été rangé dans ceux-ci.',
+  unshared: '« {name} » est désormais privé. N’y sont plus : {people}.',
 };

@@ -17,4 +17,15 @@ export const brief: Translation<typeof source> = {
   mapText: 'Bekijk elke workflow van een project fase voor fase, en wat hem voedt.',
   monitor: 'Alles op één bord',
   monitorText: 'De monitor toont waar elk item staat, wie het heeft en welk item jou nodig heeft.',
+  itemChat: 'Een chat voor elk item',
+  itemChatText:
+    'Open een item en praat erover. De agent kent de taken en zegt het als er een jou nodig heeft.',
+  roles: 'Iedereen heeft een rol',
+  rolesText: 'De rol in een project bepaalt wie alles wijzigt, wie aan taken werkt en wie alleen meekijkt.',
+  runners: 'Jij bepaalt wat hier draait',
+  runnersText: 'Een automatisering die een collega voor jouw computer instelt, wacht op je goedkeuring.',
+  first: 'Schrijf mijn dagoverzicht',
+  moved: 'Waar je werk nu staat',
+  movedText: 'Wat je had voordat er projecten waren, is hierover verdeeld.',
+  unshared: '“{name}” is nu privé. Doen niet meer mee: {people}.',
 };

@@ -17,4 +17,15 @@ export const brief: Translation<typeof source> = {
   mapText: 'Veja cada fluxo de trabalho de um projeto fase a fase, e o que o alimenta.',
   monitor: 'Tudo num quadro',
   monitorText: 'O monitor mostra onde está cada elemento, quem o tem e qual precisa de si.',
+  itemChat: 'Uma conversa para cada item',
+  itemChatText:
+    'Abra um item e fale sobre ele. O agente conhece as tarefas e avisa quando uma precisa de si.',
+  roles: 'Cada pessoa tem uma função',
+  rolesText: 'A função num projeto decide quem altera tudo, quem trabalha em tarefas e quem apenas vê.',
+  runners: 'Decide o que é executado aqui',
+  runnersText: 'Uma automatização que um colega cria para o seu computador espera pela sua aprovação.',
+  first: 'Escrever o meu resumo do dia',
+  moved: 'Onde está agora o seu trabalho',
+  movedText: 'O que tinha antes dos projetos foi distribuído por estes.',
+  unshared: '«{name}» é agora privado. Já não participam: {people}.',
 };

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useReading } from '../../data/context.tsx';
 import { useAppearance } from '../../theme/appearance.tsx';
 import { Landscape } from '../../theme/landscape.tsx';
+import { isUsable, usePlanView } from '../plans/plan-view.ts';
 import { LIST } from '../settings/connectors/connection.ts';
 import css from './scenes.module.css';
 
@@ -18,6 +19,23 @@ export function WindowScene() {
       <Picture />
       {[62, 48, 71].map((length, index) => (
         <Line key={length} length={length} tone={index === 0 ? 'var(--sun)' : 'var(--edge)'} />
+      ))}
+    </Frame>
+  );
+}
+
+/** One line for each plan; it lights up when that one can be used. */
+export function PlanScene() {
+  const { view } = usePlanView();
+  return (
+    <Frame>
+      <Picture />
+      {view?.providers.map((plan) => (
+        <Line
+          key={plan.id}
+          length={30 + 3 * plan.id.length}
+          tone={isUsable(plan) ? 'var(--success)' : 'var(--edge)'}
+        />
       ))}
     </Frame>
   );
@@ -86,6 +104,45 @@ export function MonitorScene() {
                 <Line length={80} bare />
                 <Line length={50} bare />
               </span>
+            ))}
+          </span>
+        ))}
+      </span>
+    </Frame>
+  );
+}
+
+export function RolesScene() {
+  return (
+    <Frame>
+      <Picture />
+      {['var(--accent)', 'var(--info)', 'var(--success)', 'var(--edge)'].map((tone, rank) => (
+        <Line key={tone} length={72 - rank * 14} tone={tone} />
+      ))}
+    </Frame>
+  );
+}
+
+export function RunnersScene() {
+  return (
+    <Frame>
+      <Line length={58} tone="var(--sun)" waiting />
+      {[66, 42, 54].map((length) => (
+        <Line key={length} length={length} tone="var(--success)" />
+      ))}
+    </Frame>
+  );
+}
+
+export function ChatScene() {
+  return (
+    <Frame>
+      <Line length={36} tone="var(--info)" />
+      <span className={css.chat}>
+        {[[70], [90, 80, 45], [55]].map((lines, turn) => (
+          <span key={turn} className={css.card}>
+            {lines.map((length) => (
+              <Line key={length} length={length} bare />
             ))}
           </span>
         ))}

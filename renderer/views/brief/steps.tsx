@@ -1,14 +1,30 @@
 import { Dialog, DialogHeading } from '@ariakit/react/dialog';
 import { lazy, Suspense, useState, type ComponentType, type CSSProperties } from 'react';
+import type { WhatsNewReleaseId } from '../../../main/contracts/product-api/member/scope.ts';
+import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import type { PlainTextKey } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import dialog from '../../parts/dialog.module.css';
-import { ConnectorScene, DayScene, MapScene, MonitorScene, WelcomeScene, WindowScene } from './scenes.tsx';
+import { DailyBrief } from './daily-brief.tsx';
+import { MovedWork } from './moved-work.tsx';
+import {
+  ChatScene,
+  ConnectorScene,
+  DayScene,
+  MapScene,
+  MonitorScene,
+  PlanScene,
+  RolesScene,
+  RunnersScene,
+  WelcomeScene,
+  WindowScene,
+} from './scenes.tsx';
 import css from './steps.module.css';
 
 const LookAndSound = lazy(async () => ({ default: (await import('../settings/look.tsx')).LookAndSound }));
+const PlanList = lazy(async () => ({ default: (await import('../plans/plans.tsx')).PlanList }));
 const ConnectorGallery = lazy(async () => ({
   default: (await import('../settings/connectors/gallery.tsx')).ConnectorGallery,
 }));
@@ -18,39 +34,52 @@ interface Step {
   readonly text: PlainTextKey;
   readonly scene: ComponentType;
   /** Something to choose; the scene shows at once what comes of it. */
-  readonly choice?: ComponentType;
+  readonly choice?: ComponentType<{ readonly onClose: () => void }>;
 }
 
-export type Brief = 'welcome' | 'news';
+export type Brief = 'welcome' | WhatsNewReleaseId;
 
 const STEPS: Readonly<Record<Brief, readonly Step[]>> = {
   welcome: [
     { title: 'brief.hello', text: 'brief.helloText', scene: WelcomeScene },
     { title: 'brief.look', text: 'brief.lookText', scene: WindowScene, choice: LookAndSound },
+    { title: 'plans.brief', text: 'plans.briefText', scene: PlanScene, choice: PlanList },
     {
       title: 'connectors.brief',
       text: 'connectors.briefText',
       scene: ConnectorScene,
       choice: ConnectorGallery,
     },
-    { title: 'brief.day', text: 'brief.dayText', scene: DayScene },
+    { title: 'brief.day', text: 'brief.dayText', scene: DayScene, choice: DailyBrief },
   ],
-  news: [
+  'map-and-monitor': [
     { title: 'brief.map', text: 'brief.mapText', scene: MapScene },
     { title: 'brief.monitor', text: 'brief.monitorText', scene: MonitorScene },
+    { title: 'brief.roles', text: 'brief.rolesText', scene: RolesScene },
+    { title: 'brief.runners', text: 'brief.runnersText', scene: RunnersScene },
   ],
+  'item-chat': [{ title: 'brief.itemChat', text: 'brief.itemChatText', scene: ChatScene }],
+};
+
+const MOVED_WORK: Step = {
+  title: 'brief.moved',
+  text: 'brief.movedText',
+  scene: WindowScene,
+  choice: MovedWork,
 };
 
 interface StepsProps {
-  readonly brief: Brief;
+  readonly briefs: readonly Brief[];
   readonly onClose: () => void;
 }
 
 /** Left the words and the choice, right what they mean. */
-export default function Steps({ brief, onClose }: StepsProps) {
+export default function Steps({ briefs, onClose }: StepsProps) {
   const { t } = useTexts();
   const [at, setAt] = useState(0);
-  const steps = STEPS[brief];
+  const report = useReading('projects.upgradeReport', {}).value;
+  const hasMoved = briefs.includes('map-and-monitor') && Boolean(report?.projects.length);
+  const steps = [...briefs.flatMap((brief) => STEPS[brief]), ...(hasMoved ? [MOVED_WORK] : [])];
   const step = steps[at] ?? steps[0]!;
   const { scene: Scene, choice: Choice } = step;
   const isLast = at === steps.length - 1;
@@ -70,7 +99,7 @@ export default function Steps({ brief, onClose }: StepsProps) {
         {Choice && (
           <div className={css.choice}>
             <Suspense>
-              <Choice />
+              <Choice onClose={onClose} />
             </Suspense>
           </div>
         )}

@@ -1,0 +1,135 @@
+import { readdir } from 'node:fs/promises';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ChatScreen } from './testing/chat.ts';
+import { Desktop } from './testing/desktop.ts';
+
+let mara: Desktop;
+beforeAll(async () => void (mara = await Desktop.signedIn('mara')));
+afterAll(() => mara.dispose());
+
+const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 40_000 });
+const textOf = (selector: string) =>
+  eventually(() => mara.page.evaluate(`document.querySelector('${selector}')?.innerText ?? ''`));
+const guide = () => textOf('section[aria-label=Guide]');
+
+async function ask(question: string): Promise<void> {
+  await mara.page.click('textbox', 'Ask the guide');
+  await mara.page.type(question);
+  await mara.page.press('Enter');
+}
+
+async function openLearning(): Promise<void> {
+  // A model is offered once the engine runs.
+  await mara.page.find('combobox', 'Model');
+  await mara.page.click('button', 'Learning');
+}
+
+/** The titles in the engine's own database, hidden chats included. */
+async function engineChats(): Promise<readonly unknown[]> {
+  const folder = path.join(mara.dataFolder, 'harness');
+  const files = (await readdir(folder, { recursive: true })).filter((file) => /\.(?:db|sqlite)$/.test(file));
+  expect(files).not.toEqual([]);
+  return files.flatMap((file) => {
+    using database = new DatabaseSync(path.join(folder, file), { readOnly: true });
+    return database
+      .prepare("SELECT data ->> 'title' AS title FROM sessions")
+      .all()
+      .map(({ title }) => title);
+  });
+}
+
+test('the guide answers, also after a stopped question and a lost engine, and leaves no chat behind', async () => {
+  const { page, control } = mara;
+  await openLearning();
+  await page.click('tab', 'Templates and skills');
+  await ask('How do I share a template?');
+  await guide().toContain('Share a skill or template: open it in the Library');
+  await guide().not.toContain('working');
+  expect(JSON.stringify(await control.modelRequests())).toContain(
+    '<reading_article>\\"Templates and skills\\"',
+  );
+
+  await control.answer({ steps: ['This takes a while', { hold: true }] });
+  await ask('Tell me everything');
+  await guide().toContain('This takes a while');
+  await page.click('button', 'Stop');
+  await page.find('button', 'Send');
+  await ask('What is project memory?');
+  await guide().toContain('Project memory is what agents have learned');
+  await guide().not.toMatch(/working|could not|cannot be reached/);
+
+  await control.answer({ refuse: { status: 400 } });
+  await ask('What is an automation?');
+  await guide().toMatch(/could not answer|cannot be reached/);
+  await page.press('Enter');
+  await guide().toContain('An automation starts a template');
+  await page.find('button', 'Send');
+
+  const { pid } = await mara.engine();
+  process.kill(pid, 'SIGKILL');
+  await eventually(async () => (await mara.engine().catch(() => ({ pid }))).pid).not.toBe(pid);
+  await page.click('button', /^Chats/);
+  await textOf('main').toContain('No chats yet');
+  await page.click('button', 'Learning');
+  // Until the new engine takes it, the question comes back into the box.
+  await eventually(async () => {
+    await page.click('textbox', 'Ask the guide');
+    if (!(await page.evaluate('document.activeElement.value'))) await page.type('Who may connect a system?');
+    await page.press('Enter');
+    return page.evaluate('document.body.innerText');
+  }).toContain('Connect a system: open Settings');
+
+  expect(await engineChats()).toEqual(['Learning center']);
+  await mara.quit();
+  expect(await engineChats()).toEqual([]);
+
+  await mara.start();
+  await openLearning();
+  await ask('What is a connector?');
+  await guide().toContain('A connector lets agents work');
+  await mara.kill();
+  expect(await engineChats()).toEqual(['Learning center']);
+  await mara.start();
+  await eventually(engineChats).toEqual([]);
+});
+
+test('a chat inside a view knows what the view shows, and an item has its own', async () => {
+  const { page, control } = mara;
+  const chat = new ChatScreen(page);
+  // The sample project's folder lies on another computer.
+  const askHere = async (text: string) => {
+    await control.answer({ steps: ['Four.'] });
+    await chat.say(text);
+    await page.click('button', 'Ask in my private folder');
+    await chat.answer();
+  };
+  const lastRequest = async () =>
+    JSON.stringify((await control.modelRequests()).findLast(({ purpose }) => purpose === 'chat')?.entries);
+  await page.find('combobox', 'Model');
+  await page.click('button', 'Monitor');
+  await page.find('button', 'Altura');
+  await askHere('How many are there?');
+  expect(await lastRequest()).toMatch(/app_note.*monitor page.*workflow_templates.*Supplier onboarding/);
+  expect(await chat.prompts()).toEqual(['How many are there?']);
+  await page.press('Escape');
+
+  await page.click('button', 'Altura');
+  await page.click('button', 'Chat about it');
+  await page.click('button', 'Refer to something here');
+  expect(await page.findAll('menuitem', 'the comments on this task')).toEqual([]);
+  await page.click('menuitem', 'the people of this item');
+  await eventually(() => page.evaluate('document.activeElement.value')).toBe('the people of this item ');
+  await askHere('- who are they?');
+  expect(await lastRequest()).not.toContain('How many');
+
+  await page.click('button', 'Open in Chats');
+  await page.find('heading', 'Chats');
+  await textOf('main header').toMatch(/Altura\s+Monitor/);
+  await chat.reload();
+  await page.click('button', 'Monitor');
+  await page.click('button', 'Altura');
+  await page.click('button', 'Chat about it');
+  await eventually(() => chat.prompts()).toEqual(['the people of this item - who are they?']);
+});
