@@ -1,6 +1,6 @@
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -14,17 +14,13 @@ const home = (...names: string[]) => path.join(tomas.homeFolder, ...names);
 beforeAll(async () => {
   tomas = await Desktop.create();
   chat = new ChatScreen(tomas.page);
-  vi.stubEnv('XDG_DATA_HOME', home('data'));
   await tomas.start();
   await tomas.signInWithPassword('tomas');
   await tomas.chooseOrganization();
   for (const folder of ['Harvest', 'Offers']) await mkdir(home(folder), { recursive: true });
   await writeFile(home('Harvest', 'AGENTS.md'), 'Weigh everything in kilos.');
 });
-afterAll(async () => {
-  vi.unstubAllEnvs();
-  await tomas.dispose();
-});
+afterAll(() => tomas.dispose());
 
 async function pickFolder(button: string, folder: string): Promise<void> {
   await tomas.chooseInDialog(folder);
@@ -107,7 +103,9 @@ test('the file moves to a new project with the memory, its original to the Trash
   await page.find('StaticText', /“Offers” on this computer/);
   await page.find('button', 'offers');
   expect(await readdir(home('Harvest'))).not.toContain('offers');
-  expect(await readFile(home('data', 'Trash', 'files', 'offers', 'kenya.md'), 'utf8')).toBe('Forty bags\n');
+  expect(await readFile(home('.local', 'share', 'Trash', 'files', 'offers', 'kenya.md'), 'utf8')).toBe(
+    'Forty bags\n',
+  );
 
   await beginChat();
   await chat.ask('edit offers/kenya.md: Forty -> Fifty');

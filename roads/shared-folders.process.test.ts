@@ -151,6 +151,7 @@ test(
     writeFiles(folder, {
       'AGENTS.md': 'Weigh in kilos.',
       'prices.txt': '4.20 a kilo',
+      'later.txt': 'Not needed yet.',
       'offers/cauca.txt': '3.90',
     });
     await tomas.start();
@@ -169,6 +170,14 @@ test(
     expect(filesIn(copyFolder())['offers/cauca.txt']).toBe('3.90');
     const requests = await tomas.control.modelRequests();
     expect(requests.findLast(({ purpose }) => purpose === 'chat')?.system).toContain('Weigh in kilos.');
+    expect(await shown(tomas)).not.toContain('Tool activity');
+    await openFiles(tomas);
+    await tomas.page.find('button', 'later.txt');
+    await tomas.loseNetwork();
+    await tomas.page.click('button', 'later.txt');
+    await shows(tomas, 'The file couldn’t be downloaded');
+    await tomas.control.reset();
+    await ask(tomas, 'system.refreshProductData', {});
     await openFiles(tomas);
   },
 );
@@ -263,16 +272,11 @@ test('a folder that no search can find is pointed out by hand', SLOW, async () =
   await shows(tomas, 'after-the-rename.txt');
 });
 
-test('whoever accepts a task whose folder is not here is asked for it first', SLOW, async () => {
-  const [hers, his] = [path.join(mara.homeFolder, 'Cupping'), path.join(tomas.homeFolder, '.cupping')];
-  await mkdir(hers);
-  const project = await createProject(hers);
-  await rename(hers, his);
+/** Returns a reader of the task, once Tomas has pressed Accept and was told that its folder is missing. */
+async function tryToAccept(title: string, workspace: object) {
   const backend = await BareDesktop.signedIn(mara.backend, 'mara');
-  const title = 'Score the cups';
-  const task = async () =>
-    (await backend.rows('tasks', { select: 'id,revision,owner_id', title: `eq.${title}` }))[0];
-  const [{ workspace }] = await backend.rows('projects', { select: 'workspace', id: `eq.${project.id}` });
+  const select = 'id,revision,owner_id,agent_configuration';
+  const task = async () => (await backend.rows('tasks', { select, title: `eq.${title}` }))[0];
   await backend.newTask(title, { execution: 'agent', instructions: 'Score them.' });
   await backend.updateTask((await task()).id, { agent_configuration: { workspace } });
   await ask(mara, 'system.refreshProductData', {});
@@ -281,13 +285,39 @@ test('whoever accepts a task whose folder is not here is asked for it first', SL
   await ask(mara, 'tasks.execute', { command: { kind: 'reassign', taskId, expectedRevision, ownerId } });
 
   await ask(tomas, 'system.refreshProductData', {});
+  await tomas.page.click('button', 'Home');
   await tomas.page.click('button', /^Pending/);
   await tomas.page.click('button', new RegExp(title));
   await tomas.page.click('button', 'Accept');
   await shows(tomas, 'Not found on this computer');
   expect((await task()).owner_id).toBe(memberOf('mara').id);
+  return task;
+}
+
+test('whoever accepts a task whose folder is not here is asked for it first', SLOW, async () => {
+  const [hers, his] = [path.join(mara.homeFolder, 'Cupping'), path.join(tomas.homeFolder, '.cupping')];
+  await mkdir(hers);
+  const project = await createProject(hers);
+  await rename(hers, his);
+  const backend = await BareDesktop.signedIn(mara.backend, 'mara');
+  const [{ workspace }] = await backend.rows('projects', { select: 'workspace', id: `eq.${project.id}` });
+  const task = await tryToAccept('Score the cups', workspace);
   await tomas.chooseInDialog(his);
   await tomas.page.click('button', 'Find folder');
   await tomas.page.click('button', 'Set up');
-  await expect.poll(async () => (await task()).owner_id, PATIENCE).toBe(ownerId);
+  await expect.poll(async () => (await task()).owner_id, PATIENCE).toBe(memberOf('tomas').id);
+});
+
+test('a task whose folder was never shared is accepted with another one', SLOW, async () => {
+  const workspace = { id: 'folder-1', label: 'Lab', owner_id: memberOf('mara').id, device_id: randomUUID() };
+  const task = await tryToAccept('Grade the lots', workspace);
+  await expectAccessible(tomas, 'fallback');
+  await mkdir(path.join(tomas.homeFolder, 'Grading'), { recursive: true });
+  await tomas.chooseInDialog(path.join(tomas.homeFolder, 'Grading'));
+  await tomas.page.click('button', 'Accept with another folder…');
+  await expect.poll(task, PATIENCE).toMatchObject({
+    owner_id: memberOf('tomas').id,
+    agent_configuration: { workspace: { label: 'Grading' } },
+  });
+  await expect.poll(() => shown(tomas), PATIENCE).not.toContain('Check and repair');
 });

@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import { CloudSupabaseError } from '../cloud/errors.ts';
 import type { TaskLaunchNotice } from '../contracts/ipc/task-launch-notice.ts';
 import { subagentCompletionPromptId } from '../support/subagent-prompt-id.ts';
+import { TaskAgentRelayError } from './access/errors.ts';
 import type { TaskAgentExecutorOptions } from './executor.ts';
 import type { Call, Computer } from './testing/computer.ts';
 import type { MemoryChat } from './testing/engine.ts';
@@ -257,6 +258,14 @@ test('a damaged record stops no other task, and its own can be reset and run aga
   expect(computer.diagnostics.filter(({ code }) => code === 'launch.record_discarded')).toHaveLength(1);
 });
 
+test('a reset is settled although the member has deleted the chat', async () => {
+  const { id, chat } = await launched();
+  computer.engine.chats.delete(chat.session.id);
+  await reset(id);
+  await office.pass();
+  expect([await stateOf(id), computer.journal.unfinishedKeys()]).toEqual(['not_started/null', []]);
+});
+
 test('a reset stops the turn, and the old chat can no longer finish the task', async () => {
   const { id, chat } = await launched();
   await reset(id);
@@ -291,11 +300,57 @@ describe('a turn', () => {
     ]);
   });
 
+  test.each<[string, (chat: MemoryChat) => Promise<void>]>([
+    [
+      'before its answer began',
+      async (chat) => {
+        chat.messages.pop();
+        chat.session.state = 'idle';
+      },
+    ],
+    [
+      'before its snapshot was saved',
+      async ({ sends }) => {
+        const { messageId } = sends.at(-1);
+        computer.onCall = ({ name, input }) => {
+          if (name === 'messages.restore' && input.messageId === messageId)
+            throw new TaskAgentRelayError('not-found', 'No such prompt.');
+        };
+        computer.engine.crash();
+      },
+    ],
+    [
+      'by a sleep so short that the stop comes after it',
+      async () => {
+        computer.onCall = ({ name }) => {
+          if (name === 'messages.cancel') computer.sleep(false);
+          // The network is not back yet.
+          if (!name.includes('.')) offline();
+        };
+        computer.sleep(true);
+        await office.settle();
+        computer.onCall = () => {};
+      },
+    ],
+  ])('whose continuation is cut off %s is continued again', async (_, cutOff) => {
+    const { id, chat } = await launched();
+    computer.engine.crash();
+    await office.pass();
+    // The news that the continuation's answer began has not arrived.
+    const stale = { awaitingPrompt: true, activePromptId: chat.sends[0].messageId };
+    computer.journal.amend(computer.journal.read(id)!, stale);
+    await cutOff(chat);
+    for (let passes = 0; passes < 4; passes += 1) await office.pass();
+    expect([await stateOf(id), chat.sends.length]).toEqual(['in_progress/running', 3]);
+  });
+
   const CALLED_TOOLS = { state: 'complete', finishReason: 'tool-calls' };
+  const ANSWERED = { state: 'complete', finishReason: 'stop', completedAt: new Date().toISOString() };
   const SUMMARY = { summary: true, state: 'complete', finishReason: 'stop' };
 
   test.each([
     ['between two steps', [CALLED_TOOLS], 'in_progress/running', 2],
+    ['after its last answer', [ANSWERED], 'needs_input/waiting_for_input', 1],
     ['after a summary', [CALLED_TOOLS, SUMMARY], 'in_progress/running', 2],
     ['after a summary that failed', [CALLED_TOOLS, { ...SUMMARY, state: 'failed' }], 'error/failed', 1],
     [

@@ -1,15 +1,15 @@
-import process from 'node:process';
 import { expect, onTestFinished, test } from 'vitest';
 import { CloudSupabaseError } from '../cloud/errors.ts';
-import { TASK_CONTINUATION_PROMPT } from '../contracts/work-items/launch-prompt.ts';
 import type { Call, Computer } from './testing/computer.ts';
 import type { MemoryChat } from './testing/engine.ts';
+import { violations, type Turn } from './testing/invariants.ts';
 import { startOffice, type Office } from './testing/office.ts';
 
-const FULL = process.env['OSTREL_TRIALS'] === 'full';
-const TASKS = FULL ? 200 : 12;
+// In one process and with an engine in memory; roads/task-storm has real ones.
+
+const TASKS = 12;
 const TASKS_PER_ROUND = 2;
-const CALM_ROUNDS = 12;
+const CALM_ROUNDS = 13;
 /** Of all calls to the cloud and the engine, before and after each. */
 const FAULT_SHARE = 0.02;
 
@@ -19,8 +19,6 @@ const chance = (share: number) => Math.random() < share;
 class Witness {
   readonly claims = new Map<string, Set<string>>();
   readonly finished = new Set<string>();
-  /** The phases in which journal records stood when a runtime was killed. */
-  readonly killedIn = new Set<string>();
   /** Tasks whose first prompt was journaled, and lost on its way to the engine. */
   readonly lostSends = new Set<string>();
 }
@@ -28,7 +26,6 @@ class Witness {
 function kill(computer: Computer, witness: Witness): void {
   for (const key of computer.journal.unfinishedKeys()) {
     const record = computer.journal.read(key);
-    if (record) witness.killedIn.add(record.phase);
     if (record?.phase === 'dispatching') witness.lostSends.add(record.taskId);
   }
   computer.kill();
@@ -58,12 +55,18 @@ async function work(office: Office, computer: Computer, witness: Witness, pace: 
   }
 }
 
-const answersOf = (chat: MemoryChat | undefined) =>
-  chat?.messages.filter(({ role }) => role === 'assistant') ?? [];
+/** One for each send, so a prompt that was sent twice shows twice. */
+function turnsOf({ sends, messages }: MemoryChat): Turn[] {
+  return sends.map(({ messageId, text }) => {
+    const answer = messages.find(({ parentMessageId }) => parentMessageId === messageId);
+    const replies = answer.state === 'complete' ? [answer.parts[0].text] : [];
+    return { promptId: messageId, text, replies, hasFailed: false };
+  });
+}
 
 test(
   `${TASKS} tasks on two computers that are killed, put to sleep and cut off run once each`,
-  { timeout: 900_000 },
+  { timeout: 120_000 },
   async () => {
     const office = await startOffice();
     onTestFinished(() => office.close());
@@ -97,52 +100,22 @@ test(
       await round();
     }
     isStormy = false;
-    for (let rounds = 0; rounds < CALM_ROUNDS + TASKS / 20; rounds += 1) await round();
+    for (let rounds = 0; rounds < CALM_ROUNDS; rounds += 1) await round();
 
     for (const id of ids) {
       const { status, execution_error: error } = await office.task(id);
-      const [chat, ...otherChats] = computers.flatMap(({ engine }) => engine.chatsOf(id));
-      const [first, ...later] = chat?.sends ?? [];
-      const answers = answersOf(chat);
-      const said = answers.filter(({ state }) => state === 'complete').map(({ parts }) => parts[0].text);
-      const cutOff = answers.slice(0, -1).filter(({ state }) => state !== 'complete');
-      expect(
-        {
-          claims: witness.claims.get(id)?.size,
-          otherChats,
-          repeatedPrompts: (chat?.sends.length ?? 0) - answers.length,
-          laterPrompts: later.map(({ text }) => text),
-          replies: await office.replies(id),
-          state: [status, error],
-          isExplained: first !== undefined || witness.lostSends.has(id),
-        },
-        JSON.stringify([
-          chat?.session.state,
-          answers.map(({ state }) => state),
-          computers.map(({ journal }) => ({ ...journal.read(id), prepared: undefined })),
-        ]),
-      ).toEqual({
-        claims: 1,
-        otherChats: [],
-        repeatedPrompts: 0,
-        laterPrompts: cutOff.map(() => TASK_CONTINUATION_PROMPT),
-        replies: said,
-        state: witness.finished.has(id)
-          ? ['completed', null]
-          : said.length > 0
-            ? ['needs_input', null]
-            : ['error', 'outcome_unknown'],
-        isExplained: true,
-      });
-      if (first && !witness.finished.has(id)) expect(said).toHaveLength(1);
+      const evidence = {
+        claims: witness.claims.get(id)?.size ?? 0,
+        resets: 0,
+        chats: computers.flatMap(({ engine }) => engine.chatsOf(id)).map(turnsOf),
+        replies: await office.replies(id),
+        status,
+        error,
+        isFinished: witness.finished.has(id),
+        wasSendCutOff: witness.lostSends.has(id),
+      };
+      const records = computers.map(({ journal }) => ({ ...journal.read(id), prepared: undefined }));
+      expect(violations(evidence), JSON.stringify({ evidence, records })).toEqual([]);
     }
-    if (FULL)
-      expect([...witness.killedIn].toSorted()).toEqual([
-        'admitted',
-        'claiming',
-        'dispatching',
-        'preparing',
-        'ready',
-      ]);
   },
 );

@@ -24,7 +24,7 @@ import { completeTask } from './completion.ts';
 import type { TaskExecutor } from './execution.ts';
 import { ChatTaskCreation } from './from-chat.ts';
 import { foreignTask } from './lists.ts';
-import type { TaskViews } from './views.ts';
+import type { TaskFolders, TaskViews } from './views.ts';
 
 const BOARD_TASK_REOPEN_REFUSED =
   "This task is part of a workflow made from a template, so it can't be reopened on its own. To run it again, go back to this task's stage in the workflow.";
@@ -45,6 +45,7 @@ export interface TaskCommandsOptions {
     Pick<LibraryRepository, 'loadTaskTemplateByBranch' | 'applyTaskTemplate'>;
   readonly catalogue: AgentSetupSources['catalogue'];
   readonly dependencies: ReceivedDependencyService;
+  readonly folders: TaskFolders | undefined;
   readonly executor: () => TaskExecutor | null;
   readonly reads: CloudProductReads;
   readonly views: TaskViews;
@@ -102,12 +103,25 @@ export class TaskCommands {
     return views.mapTask(task, active);
   }
 
-  /** The setup of what an offered task needs is what accepts it. */
+  /** The setup of what an offered task needs is what accepts it, unless the member has chosen its folder themselves. */
   async #accept(
     { taskId, expectedRevision }: CommandOf<'accept_share'>,
     active: ActiveMember,
   ): Promise<TaskView> {
-    const { dependencies, views } = this.#options;
+    const { cloud, context, dependencies, folders, views } = this.#options;
+    const offered = await this.#load(taskId, active);
+    // Without a usable choice the setup looks for the task's own folder, and reports it if it is missing.
+    const choice =
+      offered.assignmentStatus === 'pending' && (await folders?.acceptanceChoice(offered).catch(() => null));
+    if (choice) {
+      await context.assertSameMember(active);
+      const command = { taskId, expectedRevision, idempotencyKey: context.idempotencyKey() };
+      await cloud.resolveTaskShare({ ...command, decision: 'accept', workspaceChoice: choice.workspace });
+      await context.refreshAfterMutation(
+        { resource: 'task', id: taskId },
+        { taskIds: [taskId], workflowIds: [] },
+      );
+    }
     await dependencies.ensure({ kind: 'task', id: taskId }, expectedRevision);
     const task = await this.#load(taskId, active);
     if (task.ownerId !== active.userId)

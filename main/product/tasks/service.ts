@@ -68,6 +68,7 @@ export class CloudTaskService {
       library,
       catalogue,
       dependencies: options.dependencies,
+      folders: options.folders,
       executor: options.executor,
       reads,
       views: this.#views,

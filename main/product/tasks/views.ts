@@ -4,6 +4,7 @@ import { canDirectlyReopenTask, planCascadeTaskReopen } from '../../contracts/wo
 import type { Actor } from '../../contracts/work-items/records.ts';
 import type { PersonView } from '../../contracts/product-api/people/people.ts';
 import type { TaskDependency, TaskView } from '../../contracts/product-api/tasks/views.ts';
+import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import type { CollaborationRepository, TaskDefinitionSaveResult } from '../../repositories/collaboration.ts';
 import type { TaskRecord, WorkflowRecord, WorkflowMembership } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
@@ -19,6 +20,8 @@ export interface TaskFolders {
   /** Looks for the folders of tasks that went from one member to another. */
   observeTasks(tasks: readonly TaskRecord[]): Promise<void>;
   displayTask(task: TaskRecord): TaskRecord;
+  /** Null when the task needs no folder. Rejects until the member has chosen one, or none. */
+  acceptanceChoice(task: TaskRecord): Promise<{ readonly workspace: WorkspaceSelection | null } | null>;
 }
 
 interface TaskViewsOptions {

@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { NEW_WORKSPACE_LOOK } from '../../contracts/harness/workspace-look.ts';
 import {
   ListHarnessWorkspacesRequestSchema,
-  NEW_WORKSPACE_LOOK,
   SaveHarnessWorkspaceRequestSchema,
   type HarnessWorkspace,
 } from '../../contracts/harness/workspaces.ts';

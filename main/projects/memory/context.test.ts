@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdir, symlink, utimes } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { linkedProject, treeOf } from '../testing/folders.ts';
@@ -54,6 +55,13 @@ test.each([
   const { device, project } = memoryPass();
   device.write('team/AGENTS.md', text);
   expect(await readProjectRules(project.workspace)).toBe(rules);
+});
+
+test('a named pipe in the place of the rules holds nothing up', async () => {
+  const { device, project } = memoryPass();
+  device.write('team/notes.md');
+  execFileSync('mkfifo', [device.path('team/AGENTS.md')]);
+  expect(await readProjectRules(project.workspace)).toBeNull();
 });
 
 test('a chat gets the rules, then the newest facts of its project and its process', async () => {

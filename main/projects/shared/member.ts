@@ -85,6 +85,14 @@ export class Member {
     return this.wait(this.options.catalogue.resolve(this.handle(handle)));
   }
 
+  /** Saves a folder that the member has only just picked; one that the catalogue has stays as it is. */
+  async keepPicked(handle: string): Promise<string> {
+    const { catalogue } = this.options;
+    const directory = await this.wait(catalogue.resolvePicked(this.handle(handle)));
+    const entry = { ...this.handle(handle), directory, expectedAccountId: this.scope.accountId };
+    return this.wait(catalogue.register({ ...entry, preserveLifecycle: true }));
+  }
+
   describe(handle: string): Promise<HarnessWorkspace> {
     return this.wait(this.options.catalogue.describe(this.handle(handle)));
   }

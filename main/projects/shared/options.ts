@@ -14,6 +14,8 @@ interface Handle {
 export interface FolderCatalogue {
   list(request: ListHarnessWorkspacesRequest): Promise<readonly HarnessWorkspace[]>;
   resolve(handle: Handle): Promise<string>;
+  /** Also knows the folder that the member has picked and not yet saved. */
+  resolvePicked(handle: Handle): Promise<string>;
   describe(handle: Handle): Promise<HarnessWorkspace>;
   register(request: {
     readonly organizationId: string;

@@ -49,7 +49,8 @@ export async function checkAccept(
     return result();
   };
   if (command.kind === 'fallback') {
-    return choose(command.workspaceId === null ? null : await localSelection(member, command.workspaceId));
+    if (command.workspaceId === null) return choose(null);
+    return choose(await localSelection(member, await member.keepPicked(command.workspaceId)));
   }
   const notHere = (reason: Result['reason']) => ({
     ...result('choose_workspace'),

@@ -52,7 +52,7 @@ export interface TaskAgentExecutorOptions {
   /** A change was committed in the cloud; without a task, only a catch-up is needed. */
   readonly changed: (taskId?: string) => void;
   readonly turnEnded: (scope: LocalDataScope, turn: TaskTurnReport) => Promise<void>;
-  readonly planNotReady?: (plan: { readonly providerKey: string; readonly taskId: string }) => void;
+  readonly planNotReady: (plan: { readonly providerKey: string; readonly taskId: string }) => void;
   readonly record: RecordDiagnostic;
   readonly now?: Clock;
   readonly scheduler?: Scheduler;

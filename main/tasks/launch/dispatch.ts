@@ -1,6 +1,7 @@
 import { HarnessSessionIdSchema } from '../../contracts/harness/identifiers.ts';
 import { HarnessSessionSchema, type HarnessSession } from '../../contracts/harness/sessions.ts';
 import { containsCredentialLikeValue } from '../../contracts/safety/credentials.ts';
+import { USAGE_LIMIT_MESSAGE } from '../../contracts/usage/blocking.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import type { TaskLaunchEnd } from '../../repositories/collaboration.ts';
 import { raceSignal } from '../../support/wait.ts';
@@ -155,7 +156,8 @@ function settleFailure(
   state.reports.failure(error, 'prompt_admission', taskId);
   if (!(error instanceof PromptNotAdmittedError)) return;
   const reason = cutWhole(error.message, MAX_REASON_LENGTH);
-  journal.amend(record, { phase: 'ready', terminal: { status: 'failed', stage: 'launch_failed', reason } });
+  const stage = reason === USAGE_LIMIT_MESSAGE ? 'quota_exceeded' : 'launch_failed';
+  journal.amend(record, { phase: 'ready', terminal: { status: 'failed', stage, reason } });
   state.recoverSoon(taskId);
 }
 

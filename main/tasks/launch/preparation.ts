@@ -127,7 +127,7 @@ function chooseModel(
   const plan =
     !wanted && !role && state.options.catalog.planModelsFor(access.scope).find(({ id }) => id === modelId);
   if (plan) {
-    state.options.planNotReady?.({ providerKey: plan.providerKey, taskId: task.id });
+    state.options.planNotReady({ providerKey: plan.providerKey, taskId: task.id });
     throw unavailableForNow(
       "This task runs on a Claude or ChatGPT plan that isn't ready on this computer. Sign in again in Settings › AI plans, then run it again.",
     );

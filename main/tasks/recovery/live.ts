@@ -1,13 +1,20 @@
 import type { HarnessSession } from '../../contracts/harness/sessions.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
-import { awaitedInput, isWorking, observeChat, pendingChildInput, readMessages } from '../history/reads.ts';
+import {
+  awaitedInput,
+  isAtRest,
+  isWorking,
+  observeChat,
+  pendingChildInput,
+  readMessages,
+} from '../history/reads.ts';
 import { holdsExactPrompt } from '../history/replies.ts';
 import { type TaskAgentDispatch } from '../journal/record.ts';
 import { confirmReceipt, continueLaunch, failLaunch } from '../launch/dispatch.ts';
 import { newResumption, resumeDispatch } from '../runs/resumption.ts';
 import { recoverIdleChat } from './idle.ts';
-import { finalizeRun, hasDismissedQuestions, type Step } from './outcomes.ts';
+import { finalizeRun, hasDismissedQuestions, wasAnswered, type Step } from './outcomes.ts';
 
 /** The cloud takes the run for unfinished. */
 export async function recoverLiveRun(
@@ -24,18 +31,18 @@ export async function recoverLiveRun(
   const chat = await observeChat(run, record);
   if (record.phase === 'dispatching') return confirmDispatch(run, record, task, chat);
   if (chat && record.adoptedChat?.waitingForNextPrompt) return followAdoptedChat(run, record, task, chat);
-  if (chat?.state === 'failed') return recoverFailedChat(run, record);
+  if (chat?.state === 'failed' && !(await wasAnswered(run, record))) return recoverFailedChat(run, record);
   if (hasDismissedQuestions(run, record)) return;
 
   const isUnconfirmed = task.status === 'error' && task.executionError === 'outcome_unknown';
-  if (chat && chat.state !== 'idle') {
+  if (chat && !isAtRest(chat)) {
     if (isUnconfirmed) return recoverObservation(run, record, task, chat);
     if (record.idleObservedAt !== undefined) journal.amend(record, { idleObservedAt: undefined });
     if (awaitedInput(chat)) return;
   }
   await confirmReceipt(run, record);
   state.notice(run.access, task.id);
-  if (!chat || chat.state === 'idle') return recoverIdleChat(run, record, task, chat);
+  if (!chat || isAtRest(chat)) return recoverIdleChat(run, record, task, chat);
 }
 
 /** Nobody heard the answer to the send, so the chat decides. A read that fails decides nothing. */

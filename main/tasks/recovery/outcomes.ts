@@ -1,3 +1,4 @@
+import { isCompletedHarnessPrompt } from '../../contracts/harness/responses.ts';
 import type { TaskRunEnd } from '../../repositories/collaboration.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
@@ -39,6 +40,12 @@ async function wasCutOff(run: TaskRunContext, record: TaskAgentDispatch): Promis
   return last.summary || last.finishReason === 'tool-calls';
 }
 
+/** After a crash the harness also calls a chat failed whose turn had just ended well. */
+export async function wasAnswered(run: TaskRunContext, record: TaskAgentDispatch): Promise<boolean> {
+  if (!(await readChat(run, record))) return false;
+  return isCompletedHarnessPrompt(await readMessages(run, record), runPromptId(record));
+}
+
 /** Tells the cloud of a turn's end that the journal holds. */
 export async function reportTurnEnd(
   run: TaskRunContext,
@@ -52,6 +59,11 @@ export async function reportTurnEnd(
   if (!(await run.sessionCurrent(record))) return 'authority_lost';
   // After a crash the harness reports the turn that was cut off as a failed one.
   if (status === 'failed' && (await wasCutOff(run, record)) && (await interrupt(run, record, task))) return;
+  if (status === 'failed' && (await wasAnswered(run, record))) {
+    if (runPromptId(journal.current(record) ?? record) === runPromptId(record))
+      journal.amend(record, { terminal: undefined });
+    return 'look_again';
+  }
   if (successful) {
     if (hasDismissedQuestions(run, record)) return;
     if (

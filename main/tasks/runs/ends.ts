@@ -32,8 +32,12 @@ export function recordTerminal(
       ? !isCompleted && record.promptMessageId === undefined && !resumption
       : promptMessageId === current && !isSuperseded(record, current);
   if (!endsCurrent || (isCompleted && record.dismissedQuestions?.length)) return;
-  if (!isCompleted && (state.draining || state.asleep || interrupted?.promptMessageId === current)) {
-    journal.amend(record, { interrupted: interrupted ?? { promptMessageId: current } });
+  // A stop for sleep names the prompt last seen at work, which may be the one before.
+  const wasStoppedHere =
+    interrupted && (interrupted.promptMessageId === current || !interrupted.continuationMessageId);
+  if (!isCompleted && (state.draining || state.asleep || wasStoppedHere)) {
+    const mark = interrupted?.continuationMessageId ? interrupted : { promptMessageId: current };
+    journal.amend(record, { interrupted: mark });
   } else {
     journal.amend(record, {
       interrupted: undefined,

@@ -130,9 +130,10 @@ async function sendContinuation(
   }
 }
 
-/** The model and agent of the turn that was cut off. */
+/** The model and agent of the turn that was cut off. A crash may have lost its snapshot; then those of an earlier one. */
 async function continuationSettings(run: TaskRunContext, record: TaskAgentDispatch, mark: Interruption) {
-  for (const messageId of new Set([mark.promptMessageId, runPromptId(record)])) {
+  const earlier = record.supersededPromptIds?.toReversed() ?? [];
+  for (const messageId of new Set([mark.promptMessageId, runPromptId(record), ...earlier])) {
     try {
       const answer = await run.ask('messages.restore', { sessionId: record.sessionId, messageId });
       const snapshot = HarnessPromptSnapshotSchema.parse(answer);

@@ -73,6 +73,7 @@ export class Computer {
         loadSkillVersions: async () => [],
         planModelsFor: () => [],
       },
+      planNotReady: () => undefined,
       presence: { present: () => !this.asleep, subscribe: (listener) => this.#power.add(listener) },
       bindings,
       chatSubagents: new ChatSubagentJournal(this.#time.now),

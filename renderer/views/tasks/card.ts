@@ -147,6 +147,7 @@ function workingCard(reader: Reader): Card {
 
 function failureText({ executionError }: Task) {
   if (executionError === 'launch_failed') return 'taskAgent.stages.dispatch';
+  if (executionError === 'quota_exceeded') return 'taskAgent.usageLimit';
   if (executionError === 'retry_exhausted') return 'tasks.cards.gaveUp';
   return executionError === 'outcome_unknown' ? 'taskAgent.outcomeUnknown' : 'tasks.cards.failedText';
 }

@@ -35,3 +35,9 @@ test.each<[string, object, object, string[]]>([
   const card = taskCard({ ...TASK, ...task } as unknown as Task, { ...member, ...reader });
   expect(card?.steps.map(({ kind }) => kind)).toEqual(steps);
 });
+
+test('a run that the usage limit stopped says so', () => {
+  const task = { ...TASK, status: 'error', executionError: 'quota_exceeded', allowedActions: ['reset'] };
+  const member = { userId: 'me', agentsReady: true, now: new Date(), texts: createTexts('en', en) };
+  expect(taskCard(task as unknown as Task, member)?.text).toMatch(/usage limit/);
+});

@@ -1,14 +1,19 @@
 import { MessagesSquare } from 'lucide-react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
+import { useCell, useCellValue } from '../../../data/cell.ts';
 import { useNow } from '../../../data/now.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { Fold } from '../../../parts/fold.tsx';
+import { lastAssistantText } from '../../../rules/chats.ts';
 import { momentText } from '../../../rules/days.ts';
-import { useOpenChat } from '../../chats/state/context.tsx';
+import { useChats, useOpenChat } from '../../chats/state/context.tsx';
 import { chatTitle } from '../../chats/titles.ts';
 import css from './agent.module.css';
 import { useTaskChats } from './use-task-chats.ts';
+
+const AgentReply = lazy(() => import('./reply.tsx'));
 
 const STATES = {
   running: 'working',
@@ -50,10 +55,31 @@ export function ChatTimeline({ taskIds, workflowId }: ChatTimelineProps) {
                     : momentText(new Date(chat.createdAt), now, texts)}
                 </small>
               </button>
+              {chat === chats[0] && <LastReply key={chat.id} session={chat} />}
             </li>
           );
         })}
       </ol>
     </Fold>
+  );
+}
+
+function LastReply({ session }: { readonly session: HarnessSession }) {
+  const chats = useChats();
+  const [conversation] = useState(() => chats.conversation(session.id));
+  const text = useCellValue(conversation.history, ({ messages }) => lastAssistantText(messages));
+  const isReady = useCell(chats.engine) === 'ready';
+  useEffect(() => {
+    if (isReady && !conversation.history.get().loaded) void conversation.reload();
+  }, [isReady, conversation]);
+  return (
+    text !== null &&
+    session.taskId !== null && (
+      <div className={css.reply}>
+        <Suspense>
+          <AgentReply taskId={session.taskId} text={text} />
+        </Suspense>
+      </div>
+    )
   );
 }

@@ -11,10 +11,12 @@ import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal } from '../../../parts/dialog.tsx';
 import { SkeletonRows } from '../../../parts/states.tsx';
+import { useFolderCommand } from '../../folders/use-folder-command.ts';
 import { CloudButton } from '../cloud-button.tsx';
 import { faultText } from '../commands.ts';
 import css from './agent.module.css';
 import type { Repair } from './context.tsx';
+import { FolderFallback } from './folder-fallback.tsx';
 
 type Request = Omit<DependencyCommand, 'target'>;
 
@@ -31,6 +33,7 @@ export default function DependencyDialog({
   const [report, setReport] = useState<DependencyReport | null>(null);
   const [working, setWorking] = useState<Request['action'] | null>(null);
   const [refusal, setRefusal] = useState<string | null>(null);
+  const folder = useFolderCommand();
   const summary = useRef<HTMLDivElement>(null);
 
   const send = async (request: Request) => {
@@ -49,14 +52,30 @@ export default function DependencyDialog({
     // The button that was pressed may go with the old report.
     if (request.action !== 'check') summary.current?.focus();
     if (request.action !== 'install' || !outcome.value.ready) return;
+    finish();
+  };
+  const finish = () => {
     readings.refresh();
     onClose();
     onReady?.();
   };
+  const offer =
+    target.kind === 'task' && report?.pending
+      ? { taskId: target.id, expectedRevision: report.revision }
+      : null;
+  const locate = async (expectedHash: string, workspaceId: string) => {
+    if (!offer) return send({ action: 'locate', expectedHash, workspaceId });
+    if (folder.working || !(await folder.send({ kind: 'check_accept', ...offer, chooseFolder: true })))
+      return;
+    summary.current?.focus();
+    await send({ action: 'check' });
+  };
   const check = useEffectEvent(() => void send({ action: 'check' }));
   useEffect(() => check(), []);
 
-  const canSetUp = report && !report.rows.some(needsMember) && (!report.ready || onReady !== undefined);
+  const open = report?.rows.filter(needsMember) ?? [];
+  const lacksOnlyFolder = open.length === 1 && open[0]?.kind === 'workspace';
+  const canSetUp = report && open.length === 0 && (!report.ready || onReady !== undefined);
   return (
     <Dialog title={t('taskAgent.repair.title')} width={520} onClose={onClose}>
       {!report && !refusal && <SkeletonRows count={3} />}
@@ -68,15 +87,12 @@ export default function DependencyDialog({
       {report && report.rows.length > 0 && (
         <ul className={css.needs}>
           {report.rows.map((row) => (
-            <Need
-              key={`${row.kind}:${row.id}`}
-              row={row}
-              onLocate={() => void send({ action: 'locate', expectedHash: report.hash, workspaceId: row.id })}
-            />
+            <Need key={`${row.kind}:${row.id}`} row={row} onLocate={() => void locate(report.hash, row.id)} />
           ))}
         </ul>
       )}
-      <Refusal text={refusal} />
+      <Refusal text={refusal ?? folder.refusal} />
+      {offer && lacksOnlyFolder && <FolderFallback {...offer} onAccepted={finish} />}
       <DialogActions>
         <Button look="quiet" onClick={onClose}>
           {t('common.close')}

@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import { compareCodeUnits } from '../../../../main/contracts/values/text.ts';
 import { useCellValue } from '../../../data/cell.ts';
+import { pickTaskChatSession } from '../../../rules/tasks.ts';
 import { useChats } from '../../chats/state/context.tsx';
 import type { Task } from '../task.ts';
 
@@ -27,9 +28,11 @@ export function useTaskChats(taskIds: readonly string[], workflowId?: string): r
 }
 
 /** The chat in which the task's agent works or last worked. A fork of it is only the member's copy. */
-export function useRunChat({ id, execution }: Task): HarnessSession | undefined {
-  const chats = useTaskChats(execution === 'user' ? [] : [id]).filter(
+export function useRunChat(task: Task): HarnessSession | undefined {
+  const chats = useTaskChats(task.execution === 'user' ? [] : [task.id]).filter(
     ({ lifecycle }) => lifecycle === 'active',
   );
-  return chats.find(({ parentSessionId }) => !chats.some((chat) => chat.id === parentSessionId));
+  const originals = chats.filter(({ parentSessionId }) => !chats.some(({ id }) => id === parentSessionId));
+  // A task that was made of a fork has no chat without a parent.
+  return pickTaskChatSession(task, originals) ?? originals[0];
 }
