@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import path from 'node:path';
 import process from 'node:process';
@@ -10,6 +10,7 @@ import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 import { Keyboard } from './testing/keyboard.ts';
 import { attackCollection, ownAttacks, WATCH_MAIL } from './testing/mail-attacks.ts';
+import { hostPictures } from './testing/picture-host.ts';
 
 // Mail and calendar from the keyboard to the provider and back. Mara has an account at both providers.
 
@@ -20,6 +21,9 @@ const POLL = { timeout: 20_000 };
 
 let mara: Desktop;
 let keys: Keyboard;
+let pictureRequests: Awaited<ReturnType<typeof hostPictures>>;
+/** Where the file manager notes what it was asked to show. */
+let revealed: string;
 
 const connect = (connector: string) =>
   mara.control.change({
@@ -31,6 +35,7 @@ const connect = (connector: string) =>
 const shows = (text: string | RegExp) => mara.page.find('StaticText', text);
 const count = async (role: string, name: string | RegExp) => (await mara.page.findAll(role, name)).length;
 const isGone = (role: string, name: string | RegExp) => expect.poll(() => count(role, name), POLL).toBe(0);
+const hasFocus = () => mara.page.evaluate('document.activeElement !== document.body');
 const toolInputs = async (name: string) =>
   (await mara.control.calls()).flatMap(({ tool }) => (tool?.name === name ? [tool.input] : []));
 
@@ -58,11 +63,17 @@ async function write(to: string, subject: string, text: string): Promise<void> {
   await keys.use('New mail');
   await keys.fill('To', to);
   await keys.fill('Subject', subject);
-  await keys.fill('Message', text);
+  await keys.fill('Mail text', text);
 }
 
 beforeAll(async () => {
   mara = await Desktop.create();
+  pictureRequests = await hostPictures(mara, 'sierraverde.example');
+  const tools = path.join(mara.dataFolder, 'tools');
+  revealed = path.join(tools, 'revealed');
+  mkdirSync(tools);
+  writeFileSync(path.join(tools, 'dbus-send'), `#!/bin/sh\necho "$@" >> "${revealed}"\n`, { mode: 0o755 });
+  mara.settings['PATH'] = tools + path.delimiter + process.env['PATH'];
   await mara.start();
   await mara.signInWithPassword('mara');
   await mara.chooseOrganization();
@@ -139,13 +150,23 @@ describe.each([
     await open('Huila lot');
     await page.find('button', /^You Hello Lucía/);
     await expectUsable();
+    expect(pictureRequests).toEqual([]);
     await keys.use('Show them');
-    await shows('Some pictures could not be loaded.');
+    await expect.poll(() => page.evaluate(width), POLL).toBe(1);
+    expect(pictureRequests.splice(0).map(({ cookie, referer }) => cookie ?? referer)).toEqual([undefined]);
     await keys.use(/^Certificates.pdf/);
     await keys.use('Show in folder');
     const saved = path.join(mara.homeFolder, 'Downloads', 'Certificates.pdf');
     expect(readFileSync(saved, 'utf8')).toContain('Certificate of origin');
-    rmSync(saved);
+    await expect
+      .poll(() => existsSync(revealed) && readFileSync(revealed, 'utf8'), POLL)
+      .toContain(`file://${saved}`);
+    for (const file of [saved, revealed]) rmSync(file);
+    expect(await hasFocus()).toBe(true);
+
+    await open('Your seat');
+    await keys.use('Show them');
+    await shows('Some pictures could not be loaded.');
 
     await keys.turn('All', 'ArrowLeft');
     await isGone('option', /Ship delayed/);
@@ -167,8 +188,10 @@ describe.each([
   });
 
   test('files conversations', async () => {
+    // The copy is still fresh, so only the page's return fetches this mail.
+    await keys.use('Home');
     await mara.control.mailbox(provider, MARA, [{ subject: 'Spoons', text: 'Two dozen.' }]);
-    await keys.use('Check for mail');
+    await keys.use('Email');
     await open('Spoons');
     if (isGmail) {
       await keys.use('Mark as unread');
@@ -211,7 +234,7 @@ describe.each([
     await keys.use('Attach files');
     await page.find('button', 'Remove order.csv');
     await expectUsable();
-    await keys.use('Send');
+    await keys.use('Send mail');
     await isGone('dialog', 'New mail');
     const arrived = {
       html: 'Forty bags.',
@@ -228,18 +251,18 @@ describe.each([
     await keys.use('Forward');
     await keys.fill('To', `${provider}@forward.example`);
     expect(await count('StaticText', /attachments are not forwarded/)).toBe(isGmail ? 1 : 0);
-    await keys.use('Send');
+    await keys.use('Send mail');
     await page.find('button', 'Reply');
     expect((await messages(`${provider}@forward.example`, 'Huila'))[0]?.attachments).toHaveLength(
       isGmail ? 0 : 2,
     );
 
     await keys.use('Reply to all');
-    await page.find('textbox', 'Message');
+    await page.find('textbox', 'Mail text');
     await page.press('Control+b');
     await page.type(`We take it, says ${name}.`);
     await expectUsable();
-    await keys.use('Send');
+    await keys.use('Send mail');
     await page.find('button', 'Reply');
     expect((await messages('priya@northfold.example', 'Huila'))[0]?.html).toContain(
       `<b>We take it, says ${name}.</b>`,
@@ -267,7 +290,7 @@ describe.each([
     await keys.use('Remove the time');
 
     await mara.control.fail({ path: GATEWAY, tool: sendTool, action: { kind: 'close', when: 'after' } });
-    await keys.use('Send');
+    await keys.use('Send mail');
     await shows(/may have been sent/);
     await shows('Not yet.');
     expect(await messages('hidden@outside.example', subject)).toHaveLength(1);
@@ -290,7 +313,9 @@ describe.each([
       (await event('Café Lindholm lease'))?.guests.find(({ address }) => address === MARA)?.response;
     await expect.poll(answer, POLL).toBe(isGmail ? 'tentative' : 'accepted');
     await expectUsable();
-    await page.press('Escape');
+    await keys.use('Delete event');
+    await keys.use('Cancel');
+    await expect.poll(() => page.evaluate('document.activeElement.title'), POLL).toBe('Café Lindholm lease');
     await keys.use(isGmail ? 'Mara' : 'Calendar', 'checkbox');
     await isGone('button', /^Café Lindholm lease/);
     await page.press(' ');
@@ -342,8 +367,8 @@ describe.each([
     await keys.use('Email');
     await open('Blank sender');
     await keys.use('Reply');
-    await keys.fill('Message', 'Who are you?');
-    await keys.use('Send');
+    await keys.fill('Mail text', 'Who are you?');
+    await keys.use('Send mail');
     await shows(/^There is no connection/);
     await page.click('option', /Delivery note 20/);
     await page.find('heading', 'This conversation could not be loaded');
@@ -351,7 +376,7 @@ describe.each([
     await mara.control.reset();
     await page.click('option', /Blank sender/);
     await shows('Who are you?');
-    await keys.use('Send');
+    await keys.use('Send mail');
     await expect
       .poll(async () => (await messages('x@odd.example', 'Blank')).length, POLL)
       .toBe(isGmail ? 1 : 2);
@@ -406,3 +431,15 @@ test.runIf(process.env.OSTREL_TRIALS === 'full')(
   },
   600_000,
 );
+
+test('an expired sign-in is named', async () => {
+  await keys.use('Email');
+  await mara.control.change({
+    change: 'expire_connector_sign_in',
+    organizationId: mara.backend.members[0]!.organizationId,
+    email: MARA,
+    connector: 'outlook-mail',
+  });
+  await keys.use('Check for mail');
+  await mara.page.find('heading', 'Sign in to Outlook Mail again');
+});

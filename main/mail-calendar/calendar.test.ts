@@ -134,6 +134,53 @@ describe.for([
   });
 });
 
+test('a series that is made, ended or deleted changes in the weeks that were already fetched', async () => {
+  const { ask, idle } = await mailDesk('mara');
+  const { id: calendarId } = (await ask('calendars')).find(({ primary }) => primary)!;
+  const nextWeek = async () => {
+    const range = { from: WEEK.to, to: at(14 * 24) };
+    await ask('listEvents', range);
+    await idle();
+    return (await ask('listEvents', range)).filter(({ title }) => title === 'Cupping').length;
+  };
+  const draft = {
+    calendarId,
+    title: 'Cupping',
+    startsAt: at(9),
+    endsAt: at(10),
+    allDay: false,
+    recurrence: 'weekly',
+    attendees: [],
+    addVideoLink: false,
+    location: null,
+    description: null,
+  };
+  const counts = [await nextWeek()];
+  const { id: eventId } = await ask('createEvent', draft);
+  counts.push(await nextWeek());
+  for (const recurrence of ['none', 'daily']) {
+    await ask('updateEvent', { eventId, draft: { ...draft, recurrence } });
+    counts.push(await nextWeek());
+  }
+  await ask('deleteEvent', { eventId });
+  expect([...counts, await nextWeek()]).toEqual([0, 1, 0, 7, 0]);
+});
+
+test('a page is polled while it is shown, and no longer', async () => {
+  const { ask, idle, scheduler, inputsOf } = await mailDesk('mara');
+  const searches = async () => {
+    await idle();
+    return (await inputsOf('gmail_search_emails')).length;
+  };
+  await ask('setActive', { scope: 'mail', active: true });
+  const atOnce = await searches();
+  await scheduler.expire(120_000);
+  const afterPause = await searches();
+  await ask('setActive', { scope: 'mail', active: false });
+  expect([atOnce > 0, afterPause > atOnce]).toEqual([true, true]);
+  expect(scheduler.delays).not.toContain(120_000);
+});
+
 test('an answer to an invitation shows at once, and is what the provider has', async () => {
   const { ask, control, address } = await mailDesk('mara');
   await control.calendar('google', ELIF, [{ title: 'Visit', start: at(9), end: at(10), guests: [address] }]);

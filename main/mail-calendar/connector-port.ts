@@ -1,15 +1,11 @@
 import { connectorExecutionFailure, type MemberConnectorAccess } from '../connectors/member-access.ts';
 import { type LocalDataScope, scopesEqual } from '../contracts/cloud/local-data.ts';
 import { MailCalendarError } from '../contracts/mail/failures.ts';
+import { SERVER_KEYS } from '../contracts/mail/server-keys.ts';
 import type { PlainRecord } from '../contracts/values/records.ts';
 import type { ListedConnector } from './connectors/connection.ts';
 
-const MAIL_CALENDAR_SERVER_KEYS = new Set([
-  'google-gmail',
-  'outlook-mail',
-  'google-calendar',
-  'outlook-calendar',
-]);
+const MAIL_CALENDAR_SERVER_KEYS = new Set(Object.values(SERVER_KEYS).flat());
 
 interface ToolRequest {
   readonly route: string;

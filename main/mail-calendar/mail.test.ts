@@ -1,8 +1,11 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { SEND_OUTCOME_UNKNOWN } from '../contracts/mail/failures.ts';
-import type { MailFolderRole } from '../contracts/mail/mail-records.ts';
+import type { MailFolderRole, MailListPage } from '../contracts/mail/mail-records.ts';
+import { MailLists } from './service/mail-lists.ts';
+import { MailSender } from './service/sending.ts';
+import { MailCalendarStore } from './store/store.ts';
 import { GATEWAY, mailDesk } from './testing/desk.ts';
 
 const MINUTE = 60_000;
@@ -61,6 +64,20 @@ async function mailbox({ person, provider }: (typeof PROVIDERS)[number]) {
   return { ...desk, accountId, folderOf, list, fresh, draft, receive, arrived };
 }
 
+function failOnce<Method extends string>(
+  owner: Record<Method, (...input: any[]) => unknown>,
+  method: Method,
+) {
+  const failure = new Error('The disk is full.');
+  const spy = vi
+    .spyOn(owner as Record<string, () => unknown>, method as string)
+    .mockImplementationOnce(() => {
+      throw failure;
+    });
+  onTestFinished(() => spy.mockRestore());
+  return failure;
+}
+
 describe.for(PROVIDERS)('$provider', (setup) => {
   test('a mail of a nameless sender is read safely, with its picture and file, and stays readable offline', async () => {
     const { ask, accountId, receive, list, control, world } = await mailbox(setup);
@@ -108,6 +125,32 @@ describe.for(PROVIDERS)('$provider', (setup) => {
       ({ subject }) => subject === 'Offer',
     );
     expect(stored).toMatchObject({ places: ['inbox'], labels: ['Beans'] });
+  });
+
+  test('an action reaches every message of a large selection', async () => {
+    const { ask, accountId, control, address, folderOf } = await mailbox(setup);
+    const mails = Array.from({ length: setup.provider === 'gmail' ? 1_050 : 210 }, (_, index) => ({
+      subject: `Batch ${index % 21}`,
+      text: 'Hello',
+      thread: `batch-${index % 21}`,
+    }));
+    await control.mailbox(setup.provider, address, mails);
+    await ask('refresh', { scope: 'mail' });
+    const seen = new Set<string>();
+    const inbox = { accountId, folderId: folderOf('inbox'), filter: 'all', search: null };
+    let cursor: string | null = null;
+    do {
+      const page: MailListPage = await ask('listThreads', {
+        ...inbox,
+        cursor,
+      });
+      for (const { id, subject } of page.threads) if (subject.startsWith('Batch')) seen.add(id);
+      cursor = page.nextCursor;
+    } while (cursor !== null);
+    const threadIds = [...seen];
+    await ask('applyThreadAction', { accountId, threadIds, action: { kind: 'trash' } });
+    const stored = await control.mailbox(setup.provider, address);
+    expect(stored.filter(({ places }) => places.includes('trash'))).toHaveLength(mails.length);
   });
 
   test('Bcc recipients stay hidden also when there is nobody else', async () => {
@@ -167,6 +210,48 @@ test('a send whose answer is lost says that it may have gone out', async () => {
   await control.fail({ path: GATEWAY, tool: 'gmail_send_email', action: { kind: 'close', when: 'after' } });
   await expect(ask('send', draft({}))).rejects.toThrow(SEND_OUTCOME_UNKNOWN);
   expect(await arrived('Cups')).toHaveLength(1);
+});
+
+test('a long conversation shows its newest 100 messages', async () => {
+  const { ask, accountId, control, address, list } = await mailbox(PROVIDERS[0]);
+  const mails = Array.from({ length: 101 }, (_, index) => ({
+    subject: 'Long',
+    text: `Number ${index}`,
+    thread: 'long',
+  }));
+  await control.mailbox('gmail', address, mails);
+  await ask('refresh', { scope: 'mail' });
+  const threadId = (await list('inbox')).find(({ subject }) => subject === 'Long')!.id;
+  expect((await ask('readThread', { accountId, threadId })).messages).toHaveLength(100);
+});
+
+test('a mail that went out is not reported as failed because the copy could not be updated', async () => {
+  const { ask, draft, arrived, backgroundErrors } = await mailbox(PROVIDERS[0]);
+  const diskFull = failOnce(MailLists.prototype, 'changed');
+  expect(await ask('send', draft({}))).toEqual({ queuedId: null });
+  expect([(await arrived('Cups')).length, backgroundErrors]).toEqual([1, [diskFull]]);
+});
+
+test('a service that cannot start closes its store, and the next call starts another', async () => {
+  const { host, world, ask } = await mailbox(PROVIDERS[0]);
+  const close = vi.spyOn(MailCalendarStore.prototype, 'close');
+  onTestFinished(() => close.mockRestore());
+  world.isSignedIn = false;
+  host.scopeChanged();
+  world.isSignedIn = true;
+  const failure = failOnce(MailSender.prototype, 'start');
+  await expect(host.service()).rejects.toBe(failure);
+  expect(close).toHaveBeenCalledTimes(2);
+  expect(await ask('mailAccounts')).toHaveLength(1);
+});
+
+test('an attachment that cannot be sent is named', async () => {
+  const { ask, draft, arrived } = await mailbox(PROVIDERS[0]);
+  await expect(ask('send', draft({ attachmentPaths: ['/nowhere/terms.pdf'] }))).rejects.toMatchObject({
+    code: 'invalid_request',
+    message: expect.stringContaining('terms.pdf'),
+  });
+  expect(await arrived('Cups')).toEqual([]);
 });
 
 describe('a scheduled mail', () => {

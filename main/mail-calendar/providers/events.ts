@@ -6,6 +6,7 @@ import {
   parseCalendarEvent,
 } from '../../contracts/mail/calendar.ts';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
+import { isMeetingLink } from '../../contracts/meetings/links.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { domainOf, shownAddress } from '../content/addresses.ts';
 import { httpsLink } from '../content/links.ts';
@@ -13,19 +14,6 @@ import { cleanText, htmlToText } from '../content/text.ts';
 import { at, providerId, requireList, unexpectedAnswer, validated } from './values.ts';
 
 const MAX_SEARCHED_CHARACTERS = 50_000;
-const MEETING_HOSTS = [
-  'meet.google.com',
-  'teams.microsoft.com',
-  'teams.live.com',
-  'zoom.us',
-  'zoomgov.com',
-  'webex.com',
-  'whereby.com',
-  'gotomeeting.com',
-  'meet.jit.si',
-  'chime.aws',
-  'bluejeans.com',
-];
 
 export interface ProviderCalendar {
   readonly providerId: string;
@@ -129,8 +117,7 @@ export function meetingLinkIn(text: unknown): string | null {
     .matchAll(/https:\/\/[^\s<>"')\]]{0,4096}[^\s<>"')\].,;:!?]/g)) {
     // In an HTML description the link's "&" is escaped, and its meeting code would be lost.
     const link = httpsLink(run.replaceAll('&amp;', '&'));
-    const host = link === null ? '' : new URL(link).hostname;
-    if (MEETING_HOSTS.some((known) => host === known || host.endsWith(`.${known}`))) return link;
+    if (isMeetingLink(link)) return link;
   }
   return null;
 }

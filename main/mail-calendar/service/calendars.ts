@@ -69,7 +69,7 @@ export class CalendarSync {
     const { calendars } = this.#context.store;
     const calendar = calendars.calendar(calendarId);
     if (!calendar) throw calendarGone();
-    calendars.setCalendarVisible(calendarId, visible);
+    calendars.setCalendarVisible(calendarId, visible, this.#context.now());
     this.#context.emit('calendar', calendar.accountId);
   }
 
@@ -131,9 +131,12 @@ export class CalendarSync {
       );
   }
 
-  /** To be called after the member changed an event at the provider. */
-  changed(accountId: string): void {
+  /** To be called after the member changed an event at the provider, with the event before and after. */
+  changed({ id, accountId }: StoredCalendar, versions: readonly CalendarEvent[]): void {
     this.#edits += 1;
+    // Only the provider knows the other occurrences of a series.
+    if (versions.some(({ recurrence }) => recurrence !== null))
+      this.#context.store.calendars.expireWindows(id);
     this.#context.emit('calendar', accountId);
   }
 

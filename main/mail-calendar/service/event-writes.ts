@@ -43,6 +43,7 @@ export class EventWriter {
     return this.#storeWritten(
       target,
       await this.#write(target, 'update_event', { event_id: providerId, ...input }),
+      event,
     );
   }
 
@@ -54,7 +55,7 @@ export class EventWriter {
       send_updates: isGoogle(target.connection) ? 'all' : undefined,
     });
     this.#context.store.calendars.deleteEvent(eventId);
-    this.#sync.changed(target.calendar.accountId);
+    this.#sync.changed(target.calendar, [event]);
   }
 
   async respond(eventId: string, response: CalendarResponse): Promise<void> {
@@ -87,7 +88,7 @@ export class EventWriter {
     });
   }
 
-  #storeWritten(target: Target, result: PlainRecord): CalendarEvent {
+  #storeWritten(target: Target, result: PlainRecord, before?: CalendarEvent): CalendarEvent {
     const written = normalize(
       this.#context,
       target.connection,
@@ -95,12 +96,12 @@ export class EventWriter {
       singleEvent(toolPayload(result)),
     );
     if (!written) throw new MailCalendarError('invalid_response', "The calendar didn't return the event.");
-    this.#store(target, written);
+    this.#store(target, written, before);
     return written.event;
   }
 
-  #store({ calendar }: Target, written: ProviderEvent): void {
+  #store({ calendar }: Target, written: ProviderEvent, before = written.event): void {
     this.#context.store.calendars.putEvent(written, this.#context.now());
-    this.#sync.changed(calendar.accountId);
+    this.#sync.changed(calendar, [before, written.event]);
   }
 }

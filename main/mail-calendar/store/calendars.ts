@@ -18,6 +18,8 @@ import { inList, jsonOf, readable } from './rows.ts';
 const MAX_WINDOWS = 50;
 /** An event without duration at the start of the range lies inside it. */
 const OVERLAPS = 'starts_at < @to AND (ends_at > @from OR starts_at >= @from)';
+/** A short connector outage removes an account's calendars; the sync state outlives that. */
+const HIDDEN_KEY = "'hidden:' || @id";
 
 export interface StoredCalendar extends CalendarSummary {
   /** Empty for the default calendar of an account whose calendars cannot be listed. */
@@ -45,7 +47,8 @@ export class CalendarStore {
       );
       for (const [position, { id, providerId, name, color, primary }] of calendars.entries()) {
         this.#connection.run(
-          `INSERT INTO calendars VALUES (@id, @accountId, @providerId, @name, @color, @primary, 1, @position)
+          `INSERT INTO calendars VALUES (@id, @accountId, @providerId, @name, @color, @primary,
+             NOT EXISTS (SELECT 1 FROM sync_state WHERE key = ${HIDDEN_KEY}), @position)
            ON CONFLICT DO UPDATE SET name = @name, color = @color, is_primary = @primary, position = @position`,
           { id, accountId, providerId, name, color, primary: sqliteBoolean(primary), position },
         );
@@ -64,9 +67,16 @@ export class CalendarStore {
   }
 
   /** False when there is no such calendar. */
-  setCalendarVisible(id: string, visible: boolean): boolean {
-    const row = { id, visible: sqliteBoolean(visible) };
-    return this.#connection.run('UPDATE calendars SET visible = @visible WHERE id = @id', row).changes === 1;
+  setCalendarVisible(id: string, visible: boolean, now: string): boolean {
+    const connection = this.#connection;
+    return connection.transaction(() => {
+      const row = { id, visible: sqliteBoolean(visible) };
+      if (connection.run('UPDATE calendars SET visible = @visible WHERE id = @id', row).changes === 0)
+        return false;
+      if (visible) connection.run(`DELETE FROM sync_state WHERE key = ${HIDDEN_KEY}`, { id });
+      else connection.run(`REPLACE INTO sync_state VALUES (${HIDDEN_KEY}, '', @now)`, { id, now });
+      return true;
+    });
   }
 
   replaceEvents(
@@ -140,6 +150,12 @@ export class CalendarStore {
     const sql =
       'SELECT max(synced_at) AS at FROM event_windows WHERE calendar_id = @calendarId AND from_at <= @from AND to_at >= @to';
     return expectNullableSqliteString(this.#connection.get(sql, { calendarId, from, to }) ?? {}, 'at');
+  }
+
+  /** Their events stay readable, and are fetched again when next shown. */
+  expireWindows(calendarId: string): void {
+    const sql = "UPDATE event_windows SET synced_at = '' WHERE calendar_id = @calendarId";
+    this.#connection.run(sql, { calendarId });
   }
 
   windowOverlaps(calendarId: string, { from, to }: CalendarRange): boolean {

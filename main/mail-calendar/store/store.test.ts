@@ -135,7 +135,7 @@ test('a range replaces the events that overlap it, and a hidden calendar stays h
   );
   expect(ids(2, 3)).toEqual(['moment']);
   calendars.replaceEvents('c', range(2, 3), [], day(2));
-  calendars.setCalendarVisible('c', false);
+  calendars.setCalendarVisible('c', false, NOW);
   calendars.replaceCalendars('a', [{ ...calendar, name: 'Job' }]);
   expect([ids(1, 8), calendars.calendar('c')]).toMatchObject([
     ['before', 'after'],
@@ -152,6 +152,27 @@ test('a range replaces the events that overlap it, and a hidden calendar stays h
   expect([range(4, 5), range(2, 3)].map((one) => calendars.windowOverlaps('c', one))).toEqual([false, true]);
   calendars.replaceCalendars('a', []);
   expect(calendars.event('before')).toBeNull();
+});
+
+test.each([false, true])(
+  'a calendar that comes back after an outage is as visible as before: %s',
+  (visible) => {
+    const { accounts, calendars } = open();
+    const calendar = { id: 'c', providerId: 'p', name: 'Work', color: '#000000', primary: true };
+    calendars.replaceCalendars('a', [calendar]);
+    for (const choice of [!visible, visible]) calendars.setCalendarVisible('c', choice, NOW);
+    accounts.retainAccounts('calendar', []);
+    calendars.replaceCalendars('a', [calendar]);
+    expect(calendars.calendars()).toMatchObject([{ visible }]);
+  },
+);
+
+test('what the outbox notes survives a power cut', async () => {
+  const connection = SqliteConnection.open(path.join(testFolder(), 'mail.sqlite3'));
+  const store = MailCalendarStore.attach(connection, SCOPE);
+  onTestFinished(() => store.close());
+  const FULL = 2;
+  expect(connection.get('PRAGMA synchronous')).toEqual({ synchronous: FULL });
 });
 
 test('a mail is claimed once, cannot be cancelled then, and counts as interrupted after a restart', () => {

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import type { CalendarEvent } from '../../../main/contracts/mail/calendar.ts';
+import type { MeetingRecord } from '../../../main/contracts/meetings/records.ts';
 import { eventDraftOf, formOf, moveStart, newForm } from './event-form.ts';
 import { daysOf, placeDay } from './layout.ts';
+import { placeRecordings } from './recordings.ts';
 
 const local = (time: string) => new Date(`2026-10-${time}`).toISOString();
 const event = (
@@ -71,4 +73,27 @@ test('the end follows the start, includes its day when all-day, and may not come
   });
   for (const change of [{ endTime: '09:00' }, { allDay: true, endDay: '' }])
     expect(eventDraftOf({ ...form, ...change }, null)).toEqual({ kind: 'times' });
+});
+
+test('a recording stays with its event, and stands alone when it has none', () => {
+  const recorded = (id: string, eventId: string | null, day = '15') =>
+    ({
+      id,
+      eventId,
+      startedAt: local(`${day}T10:00`),
+      endedAt: local(`${day}T11:00`),
+      attendees: [],
+    }) as unknown as MeetingRecord;
+  const meetings = [
+    recorded('a', 'Fair'),
+    recorded('b', 'Fair'),
+    recorded('c', 'Deleted'),
+    recorded('d', null),
+    recorded('e', null, '02'),
+  ];
+  const week = { from: local('12T00:00'), to: local('19T00:00') };
+  const { events, byEvent } = placeRecordings(meetings, [FAIR], week, new Date());
+  expect(events.map(({ id }) => id)).toEqual(['meeting:c', 'meeting:d']);
+  expect(byEvent.get('Fair')).toHaveLength(2);
+  expect(placeRecordings(meetings, undefined, week, new Date()).events).toHaveLength(1);
 });

@@ -17,8 +17,10 @@ import { ViewFrame } from '../../parts/frame.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
 import { Empty } from '../../parts/states.tsx';
 import { addDays, firstWeekday, localDay, startOfDay, weeksOf } from '../../rules/days.ts';
+import { AreaChat } from '../chats/area/area-chat.tsx';
 import { failureText, useCall, useServiceReading } from '../mail-calendar/calls.ts';
 import { ConnectedPage, RefreshButton } from '../mail-calendar/page.tsx';
+import { useMeetings } from '../meetings/use-meetings.ts';
 import { CalendarList } from './calendar-list.tsx';
 import css from './calendar.module.css';
 import { CURSOR_ID, EventButton, titleOf, whenText, type GridProps } from './event-button.tsx';
@@ -27,6 +29,7 @@ import { isSeries, type Slot } from './event-form.ts';
 import { daysOf } from './layout.ts';
 import { MonthGrid } from './month.tsx';
 import { EventPopover } from './popover.tsx';
+import { placeRecordings } from './recordings.ts';
 import { Week } from './week.tsx';
 
 const SIDE_COLUMN_WIDTH = 1120;
@@ -49,6 +52,8 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
   const now = useNow();
   const narrow = useNarrow();
   const compact = useNarrow(SIDE_COLUMN_WIDTH);
+  /** The control that led to the open dialog. */
+  const opener = useRef<HTMLElement | null>(null);
   const smallMonthDay = useRef<HTMLButtonElement>(null);
   const [view, setView] = useKeptState<'week' | 'month'>('calendar:view', () => 'week');
   const [day, setDay] = useState(() => localDay(now));
@@ -69,11 +74,21 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
   const reading = useServiceReading('calendar', 'listEvents', range);
   const calendars = list.value ?? [];
   const calendarOf = ({ calendarId }: CalendarEvent) => calendars.find(({ id }) => id === calendarId);
-  const events = (reading.value ?? []).filter((event) => calendarOf(event)?.visible);
+  const meetings = useMeetings().value ?? [];
+  const recorded = placeRecordings(meetings, reading.value, range, now);
+  const events = [...(reading.value ?? []).filter((event) => calendarOf(event)?.visible), ...recorded.events];
   const open = events.find(({ id }) => id === opened?.id);
   const failure = list.failure ?? reading.failure;
 
   const focusGrid = () => requestAnimationFrame(() => focusSoon(() => document.getElementById(CURSOR_ID)));
+  const focusOpener = () =>
+    requestAnimationFrame(() =>
+      focusSoon(() => (opener.current?.isConnected ? opener.current : document.getElementById(CURSOR_ID))),
+    );
+  const create = (slot: Slot, from: HTMLElement | null = null) => {
+    opener.current = from;
+    setEditing(slot);
+  };
   const turn = (steps: number) => {
     const month = startOfDay(`${day.slice(0, 7)}-01`);
     month.setMonth(month.getMonth() + steps);
@@ -81,7 +96,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
   };
   const remove = async (event: CalendarEvent) => {
     const outcome = await call('deleteEvent', { eventId: event.id });
-    if (outcome.ok && isSeries(event)) void call('refresh', { scope: 'calendar' });
+    if (outcome.ok) opener.current = null;
     return outcome.ok ? null : failureText(outcome, t);
   };
   const grid: GridProps = {
@@ -90,9 +105,13 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
     day,
     openId: open?.id,
     colorOf: (event) => calendarOf(event)?.color,
+    isRecorded: ({ id }) => recorded.byEvent.has(id),
     onDay: setDay,
-    onOpen: ({ id }, anchor) => setOpened({ id, anchor }),
-    onCreate: (slot) => calendars.length > 0 && !open && setEditing(slot),
+    onOpen: ({ id }, anchor) => {
+      opener.current = anchor;
+      setOpened({ id, anchor });
+    },
+    onCreate: (slot) => calendars.length > 0 && !open && create(slot),
   };
 
   const searchField = (
@@ -114,6 +133,11 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
     <ViewFrame
       title={new Intl.DateTimeFormat(region, { month: 'long', year: 'numeric' }).format(startOfDay(day))}
       strip={<OfflineNotice />}
+      foot={
+        <AreaChat
+          resources={[{ kind: 'calendar_days', label: t('chats.resources.days'), reference: range }]}
+        />
+      }
       beside={
         <div className={css.turn}>
           <IconButton
@@ -142,7 +166,9 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
           <Button
             small
             off={calendars.length === 0}
-            onClick={() => setEditing({ day, hour: Math.min(23, now.getHours() + 1) })}
+            onClick={({ currentTarget }) =>
+              create({ day, hour: Math.min(23, now.getHours() + 1) }, currentTarget)
+            }
           >
             <Plus size={14} strokeWidth={2} aria-hidden="true" />
             {t('calendar.new')}
@@ -209,6 +235,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
           key={open.id}
           event={open}
           calendar={calendarOf(open)}
+          recordings={recorded.byEvent.get(open.id) ?? []}
           anchor={opened.anchor}
           now={now}
           onEdit={() => {
@@ -232,11 +259,11 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
             setDay(daysOf(event)[0]);
             if (!calendarOf(event)?.visible)
               void call('setCalendarVisible', { calendarId: event.calendarId, visible: true });
-            focusGrid();
+            focusOpener();
           }}
           onClose={() => {
             setEditing(null);
-            focusGrid();
+            focusOpener();
           }}
         />
       )}
@@ -254,7 +281,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
           onConfirm={() => remove(deleting)}
           onClose={() => {
             setDeleting(null);
-            focusGrid();
+            focusOpener();
           }}
         />
       )}

@@ -1,4 +1,4 @@
-import { Repeat } from 'lucide-react';
+import { Mic, Repeat } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import type { CalendarEvent } from '../../../main/contracts/mail/calendar.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -17,6 +17,7 @@ export interface GridProps {
   readonly day: string;
   readonly openId: string | undefined;
   readonly colorOf: (event: CalendarEvent) => string | undefined;
+  readonly isRecorded: (event: CalendarEvent) => boolean;
   readonly onDay: (day: string) => void;
   readonly onOpen: (event: CalendarEvent, anchor: HTMLElement) => void;
   readonly onCreate: (slot: Slot) => void;
@@ -24,6 +25,9 @@ export interface GridProps {
 
 /** The element in a grid that its arrow keys move. */
 export const CURSOR_ID = 'calendar-cursor';
+
+/** Of a meeting that belongs to no calendar. */
+export const RECORDING_COLOR = 'var(--warning)';
 
 export const titleOf = ({ title }: CalendarEvent, { t }: Texts) => title.trim() || t('calendar.noTitle');
 
@@ -59,10 +63,13 @@ export function EventButton({ event, grid, time, look = 'line', style }: EventBu
         event.myResponse === 'declined' && css.declined,
         event.myResponse === 'needs_action' && css.unanswered,
       )}
-      style={{ ...style, '--calendar': grid.colorOf(event) } as CSSProperties}
+      style={{ ...style, '--calendar': grid.colorOf(event) ?? RECORDING_COLOR } as CSSProperties}
       onClick={({ currentTarget }) => grid.onOpen(event, currentTarget)}
     >
       <span className={css.title}>{title}</span>
+      {grid.isRecorded(event) && (
+        <Mic size={11} strokeWidth={2} role="img" aria-label={texts.t('calendar.recorded')} />
+      )}
       {event.recurrence && <Repeat size={11} strokeWidth={2} aria-hidden="true" />}
       {time && (
         <span className={css.time} aria-hidden="true">

@@ -79,8 +79,6 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
     setWorking(false);
     if (!outcome.ok) return setRefusal(failureText(outcome, t));
     clearDraft();
-    // The other occurrences are known only to the provider.
-    if (isSeries(outcome.value) || (stored && isSeries(stored))) void call('refresh', { scope: 'calendar' });
     onSaved(outcome.value);
   };
 

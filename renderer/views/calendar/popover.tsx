@@ -3,13 +3,13 @@ import {
   Check,
   CircleHelp,
   MapPin,
+  Mic,
   Minus,
   Pencil,
   Repeat,
   Text,
   Trash2,
   Users,
-  Video,
   X,
   type LucideIcon,
 } from 'lucide-react';
@@ -22,16 +22,21 @@ import { FaultLine } from '../../parts/fault-line.tsx';
 import { AddressMark } from '../mail-calendar/address-field.tsx';
 import { nameOf } from '../mail-calendar/addresses.ts';
 import { failureText, useCall } from '../mail-calendar/calls.ts';
+import { MeetingState } from '../meetings/state.tsx';
+import type { ListedMeeting } from '../meetings/use-meetings.ts';
 import { Swatch } from './calendar-list.tsx';
 import css from './calendar.module.css';
-import { titleOf, whenText } from './event-button.tsx';
+import { RECORDING_COLOR, titleOf, whenText } from './event-button.tsx';
+import { Join } from './join.tsx';
 
 const RESPONSE_ICONS = { accepted: Check, declined: X, tentative: CircleHelp, needs_action: Minus };
 const ANSWERS = ['accepted', 'tentative', 'declined'] as const;
 
 interface EventPopoverProps {
   readonly event: CalendarEvent;
+  /** A meeting that was recorded without an event has none. */
   readonly calendar: CalendarSummary | undefined;
+  readonly recordings: readonly ListedMeeting[];
   readonly anchor: HTMLElement;
   readonly now: Date;
   readonly onEdit: () => void;
@@ -39,7 +44,8 @@ interface EventPopoverProps {
   readonly onClose: () => void;
 }
 
-export function EventPopover({ event, calendar, anchor, now, onEdit, onDelete, onClose }: EventPopoverProps) {
+export function EventPopover(props: EventPopoverProps) {
+  const { event, calendar, recordings, anchor, now, onEdit, onDelete, onClose } = props;
   const texts = useTexts();
   const { t } = texts;
   const call = useCall();
@@ -76,9 +82,9 @@ export function EventPopover({ event, calendar, anchor, now, onEdit, onDelete, o
       className={css.popover}
     >
       <div className={css.tools}>
-        {calendar && <Swatch color={calendar.color} />}
-        <span className={css.calendarName}>{calendar?.name}</span>
-        {tools.map(([label, Icon, onClick]) => (
+        <Swatch color={calendar?.color ?? RECORDING_COLOR} />
+        <span className={css.calendarName}>{calendar?.name ?? t('calendar.recorded')}</span>
+        {(calendar ? tools : tools.slice(-1)).map(([label, Icon, onClick]) => (
           <IconButton
             key={label}
             small
@@ -94,15 +100,20 @@ export function EventPopover({ event, calendar, anchor, now, onEdit, onDelete, o
       <p>
         {whenText(event, texts)}{' '}
         {!event.allDay && minutes > 0 && minutes < 60 && (
-          <span className={css.quiet}>{t('home.startsIn', { count: minutes })}</span>
+          <span className={css.soon}>{t('home.startsIn', { count: minutes })}</span>
         )}
       </p>
-      {videoUrl && (
-        <Button look="filled" title={videoUrl} onClick={() => window.open(videoUrl, '_blank', 'noopener')}>
-          <Video size={14} strokeWidth={2} aria-hidden="true" />
-          {t('home.join')}
-        </Button>
-      )}
+      {videoUrl && <Join event={event} videoUrl={videoUrl} now={now} onRecording={store.hide} />}
+      {recordings.map((meeting) => (
+        <div key={meeting.id} role="group" aria-label={t('calendar.recorded')} className={css.recording}>
+          {recordings.length > 1 ? (
+            <small>{texts.date(new Date(meeting.startedAt), 'time')}</small>
+          ) : (
+            <Mic size={16} strokeWidth={1.75} aria-hidden="true" />
+          )}
+          <MeetingState meeting={meeting} />
+        </div>
+      ))}
       {recurrence && (
         <Fact icon={Repeat}>
           {t(frequency === 'none' ? 'calendar.repeats' : `calendar.recurrence.${frequency}`)}

@@ -15,6 +15,7 @@ import { ViewFrame } from '../../parts/frame.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
 import { Empty } from '../../parts/states.tsx';
+import { AreaChat } from '../chats/area/area-chat.tsx';
 import { useServiceReading } from '../mail-calendar/calls.ts';
 import { ConnectedPage, RefreshButton } from '../mail-calendar/page.tsx';
 import { ThreadActions } from './actions.tsx';
@@ -26,6 +27,7 @@ import { useNewMail } from './writing/new-mail.tsx';
 
 const FILTERS = ['all', 'unread', 'needs_reply', 'attachments'] as const;
 const SEARCH_PAUSE_MS = 400;
+const MAX_NAMED_THREADS = 10;
 const FOLDER_COLUMN_WIDTH = 1180;
 const TWO_COLUMN_WIDTH = 940;
 
@@ -82,6 +84,16 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
   };
   const [openId] = selection;
   const isReading = stepwise && openId !== undefined;
+  const resources = [
+    { kind: 'mailbox', label: account.address, reference: { provider: account.provider } },
+    ...threads
+      .filter(({ id }) => selection.slice(0, MAX_NAMED_THREADS).includes(id))
+      .map(({ id, subject }) => ({
+        kind: 'mail_thread',
+        label: subject || t('mail.noSubject'),
+        reference: { threadId: id },
+      })),
+  ];
   const context = { account, folders, folder, onLeft: leave };
   return (
     <ViewFrame
@@ -89,6 +101,7 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
       {...(isReading && { onBack: close })}
       beside={!compact && <Switcher {...filters} />}
       strip={<OfflineNotice />}
+      foot={<AreaChat resources={resources} />}
       actions={
         <>
           <SearchField

@@ -42,6 +42,8 @@ export function Message({ account, message, isNewest, isQueued, onMailTo }: Mess
     new Intl.ListFormat(region).format(
       people.map((person) => (isOwn(person) ? t('mail.toYou') : nameOf(person))),
     );
+  // Outlook names a nameless sender by the address.
+  const address = from.name && from.name !== from.address ? from.address : null;
   const recipients = [...message.to, ...message.cc];
   return (
     <article className={css.message}>
@@ -50,7 +52,7 @@ export function Message({ account, message, isNewest, isQueued, onMailTo }: Mess
         <span className={css.who}>
           <span>
             <bdi className={css.name}>{isOwn(from) ? t('mail.you') : nameOf(from) || t('mail.noSender')}</bdi>{' '}
-            <bdi>{open ? from.name && from.address : message.text.slice(0, PREVIEW_CHARACTERS)}</bdi>
+            <bdi>{open ? address : message.text.slice(0, PREVIEW_CHARACTERS)}</bdi>
           </span>
           {open && recipients.length > 0 && (
             <span className={css.recipients} title={recipients.map(({ address }) => address).join(', ')}>

@@ -227,6 +227,8 @@ export function Composer({ draftKey, letter, autoFocus, onChange, onDone, childr
           look="filled"
           off={working === 'saveDraft'}
           working={working === 'send'}
+          // The chat below has a Send of its own.
+          aria-label={letter.sendAt === null ? t('mail.sendMail') : undefined}
           onClick={() => void submit('send')}
         >
           {t(letter.sendAt === null ? 'mail.send' : 'mail.schedule')}
