@@ -11,7 +11,7 @@ import { logFailure } from './log.ts';
 import { readModelCatalogue } from './models/catalogue.ts';
 
 const USAGE = `Usage: serve --hostname ${LOOPBACK_HOST} --port PORT --log-level ERROR --cors ORIGIN`;
-const PARENT_CHECK_MS = 250;
+const PARENT_CHECK_MS = 1_000;
 
 function fail(message: string, code: number): never {
   process.stderr.write(`${message}\n`);

@@ -31,20 +31,18 @@ function readRow(pid: number): ProcessRow | null {
   }
 }
 
-/** This process and all that descend from it. */
-function readFamily(): readonly ProcessRow[] {
-  const children = new Map<number, ProcessRow[]>();
-  const family: ProcessRow[] = [];
-  for (const name of readdirSync('/proc')) {
-    const row = /^\d+$/.test(name) ? readRow(Number(name)) : null;
-    if (row === null) continue;
-    if (row.pid === process.pid) family.push(row);
-    const siblings = children.get(row.parent);
-    if (siblings === undefined) children.set(row.parent, [row]);
-    else siblings.push(row);
-  }
-  for (const row of family) family.push(...(children.get(row.pid) ?? []));
-  return family;
+/** Returns this process and all that descend from it. Others are read once: they never join the family later. */
+function familyReader(): () => readonly ProcessRow[] {
+  let strangers = new Set<number>();
+  return () => {
+    const pids = readdirSync('/proc').map(Number).filter(Boolean);
+    const rows = pids.flatMap((pid) => (strangers.has(pid) ? [] : (readRow(pid) ?? [])));
+    const children = Map.groupBy(rows, ({ parent }) => parent);
+    const family = rows.filter(({ pid }) => pid === process.pid);
+    for (const row of family) family.push(...(children.get(row.pid) ?? []));
+    strangers = new Set(pids).difference(new Set(family.map(({ pid }) => pid)));
+    return family;
+  };
 }
 
 function kindOf(pid: number): ProcessMetric['kind'] {
@@ -67,6 +65,7 @@ export function createMetrics(): MetricsPort {
     };
   }
   const bootedAt = Number(/^btime (\d+)$/m.exec(readFileSync('/proc/stat', 'latin1'))?.[1]) * 1_000;
+  const readFamily = familyReader();
   let before = new Map<string, number>();
   let readAt = performance.now();
   return {

@@ -23,6 +23,8 @@ export type WindowNotice = 'focus' | 'placed' | 'visible' | 'hidden';
 interface PageOwner {
   /** The browser's window is there; the page has not started yet. */
   opened(target: PageTarget): void;
+  /** Nobody waits for a page that is out of sight. */
+  isPutAway(): boolean;
   closeAsked(): void;
   pictured(): void;
   changed(what: WindowNotice): void;
@@ -249,7 +251,7 @@ export class ViewPage implements SessionPage {
     this.#probe = new HangProbe({
       session: target.session,
       times: probe,
-      excused: () => this.#busy,
+      excused: () => this.#busy || owner.isPutAway(),
       changed: (responsive) => this.#emit(responsive ? 'responsive' : 'unresponsive', undefined),
     });
     const late = await installed;

@@ -29,6 +29,15 @@ export class Screens implements ScreensPort {
     return this.workAreas().some((area) => isReachable(bounds, area));
   }
 
+  /** The nearest place at which all of a window is on the first screen. */
+  moveInside({ x, y, width, height }: Bounds): { x: number; y: number } {
+    const [area = ANYWHERE] = this.#areas;
+    return {
+      x: Math.max(area.x, Math.min(x, area.x + area.width - width)),
+      y: Math.max(area.y, Math.min(y, area.y + area.height - height)),
+    };
+  }
+
   /** The wished place when the window can be reached there, else the middle of the first screen. */
   place(size: { width: number; height: number }, wished: { x: number; y: number } | null): Bounds {
     if (wished !== null && this.reach({ ...size, ...wished })) return { ...size, ...wished };

@@ -39,6 +39,7 @@ const SETTLE_MS = 500;
  */
 export class ViewWindow implements AppWindow {
   readonly page: ViewPage;
+  readonly floating: boolean;
   readonly #options: WindowOptions;
   readonly #parts: WindowParts;
   readonly #queue = new SerialQueue();
@@ -64,6 +65,7 @@ export class ViewWindow implements AppWindow {
     const { x = 0, y = 0, width, height, page } = options;
     this.#options = options;
     this.#parts = parts;
+    this.floating = options.floating === true;
     this.#bounds = { x, y, width, height };
     this.page = new ViewPage({
       settings: page,
@@ -76,6 +78,7 @@ export class ViewWindow implements AppWindow {
         pictured: () => this.#showPicture(),
         changed: (what) => this.#noticeChange(what),
         commanded: parts.commanded,
+        isPutAway: () => !this.visible && this.#pictured,
         closeAsked: () => void this.#queue.run(() => this.#askToClose()),
         gone: () => this.#finish(),
       },
@@ -229,6 +232,11 @@ export class ViewWindow implements AppWindow {
       bounds: { left: place.x, top: place.y, ...(!contentSize && size) },
     });
     if (contentSize) await session.send('Browser.setContentsSize', { windowId, ...size });
+    if (!this.floating) return;
+    // The frame makes it larger than its place was meant for.
+    const { bounds } = await session.send('Browser.getWindowForTarget', {});
+    const corner = screens.moveInside({ x: x ?? place.x, y: y ?? place.y, ...size, ...bounds });
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { left: corner.x, top: corner.y } });
   }
 
   /** Brings the browser's window to the state that this one has. */

@@ -14,12 +14,13 @@ export class Windows implements WindowsPort {
   create(options: WindowOptions): AppWindow {
     const window = new ViewWindow(options, this.#parts);
     this.#windows.add(window);
+    if (window.floating) return window;
     window.onChange(['show', 'hide'], (kind) => this.#changed.notify(kind));
     window.onClosed(() => this.#changed.notify('hide'));
     return window;
   }
 
-  /** Any window was shown or hidden; one that closes counts as hidden. */
+  /** Any window but a floating one was shown or hidden; one that closes counts as hidden. */
   onChange(listener: (kind: WindowChange) => void): Remove {
     return this.#changed.add(listener);
   }

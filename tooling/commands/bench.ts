@@ -1,5 +1,5 @@
 // npm run bench [-- --brief] [--json] [NAME …]: how much more the project's ways take than plain ones to the same end.
-// Every bench/*.bench.ts exports `rows`.
+// Every bench/AREA.bench.ts exports `rows`. A name is an area, or a part of a row's name.
 import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
@@ -20,9 +20,10 @@ async function findRows(names: readonly string[]): Promise<readonly Row[]> {
   const files = existsSync(folder) ? readdirSync(folder) : [];
   for (const file of files.filter((name) => name.endsWith('.bench.ts')).toSorted()) {
     const module = (await import(pathToFileURL(path.join(folder, file)).href)) as { rows: readonly Row[] };
-    rows.push(...module.rows);
+    const isWanted = names.length === 0 || names.includes(path.basename(file, '.bench.ts'));
+    rows.push(...module.rows.filter((row) => isWanted || names.some((name) => row.name.includes(name))));
   }
-  return rows.filter((row) => names.length === 0 || names.some((name) => row.name.includes(name)));
+  return rows;
 }
 
 const shown = (amount: number) => (amount < 1_000 ? amount.toPrecision(3) : amount.toFixed(0));
