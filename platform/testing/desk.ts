@@ -38,6 +38,10 @@ export class Desk {
     await this.#run('xdotool', ['key', '--delay', '60', ...keys]);
   }
 
+  async type(text: string): Promise<void> {
+    await this.#run('xdotool', ['type', '--delay', '20', '--', text]);
+  }
+
   async click([x, y]: readonly [number, number], button: 'left' | 'right' = 'left'): Promise<void> {
     const place = [x, y].map((value) => String(Math.round(value)));
     await this.#run('xdotool', ['mousemove', ...place, 'click', button === 'left' ? '1' : '3']);
