@@ -10,6 +10,11 @@ declare module '*.aac' {
   export default address;
 }
 
+declare module '*?worker&url' {
+  const address: string;
+  export default address;
+}
+
 interface ImportMeta {
   glob<Value>(
     pattern: string,

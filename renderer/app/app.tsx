@@ -8,6 +8,7 @@ import type { Texts } from '../i18n/texts.ts';
 import { RecoveryProvider } from '../parts/recovery.tsx';
 import { ToastProvider } from '../parts/toasts.tsx';
 import { ChatsProvider } from '../views/chats/state/context.tsx';
+import { RecordingProvider } from '../views/meetings/recording.tsx';
 import { SignIn } from '../views/sign-in/sign-in.tsx';
 import type { SignInState } from '../views/sign-in/steps.ts';
 import { FirstStart } from '../views/start/first-start.tsx';
@@ -39,7 +40,9 @@ export function App({ desktop, reports, texts }: AppProps) {
           <UpdatesProvider>
             <AccountProvider>
               <RecoveryProvider>
-                <Door />
+                <RecordingProvider>
+                  <Door />
+                </RecordingProvider>
               </RecoveryProvider>
             </AccountProvider>
           </UpdatesProvider>

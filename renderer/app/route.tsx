@@ -1,7 +1,7 @@
 import { createContext, use, useCallback, useMemo, useState, type ReactNode } from 'react';
 import { ReportsContext } from './reports.tsx';
 
-/** The areas that the navigation leads to. Later ones join here and in `views.ts`. */
+/** The areas that the navigation leads to. */
 export type ViewId =
   | 'home'
   | 'pending'
@@ -9,6 +9,7 @@ export type ViewId =
   | 'chat'
   | 'email'
   | 'calendar'
+  | 'meetings'
   | 'monitor'
   | 'workflows'
   | 'automations'
@@ -19,7 +20,8 @@ export type ViewId =
   | 'projects'
   | 'library'
   | 'templates'
-  | 'workflow-templates';
+  | 'workflow-templates'
+  | 'learning';
 
 export interface Route {
   readonly view: ViewId;
@@ -37,6 +39,8 @@ export interface Route {
   };
   /** A narrow window shows the open chat in place of the list of chats. */
   readonly conversation?: boolean;
+  /** The view with a chat of its own from which the open chat was reached. */
+  readonly origin?: Route;
 }
 
 interface Navigation {

@@ -16,7 +16,9 @@ import { Briefs, useBriefs } from '../views/brief/briefs.tsx';
 import { useChats } from '../views/chats/state/context.tsx';
 import { CopyNotices } from '../views/folders/copy-notices.tsx';
 import { useOutboxNotices } from '../views/mail/outbox-notices.ts';
+import { RecordingStatus } from '../views/meetings/recording.tsx';
 import { useWaitingCount } from '../views/pending/waiting.ts';
+import { PlanNotices } from '../views/plans/notices.tsx';
 import { ConnectorPrompts } from '../views/settings/connectors/prompts.tsx';
 import { useAccountAccess } from './account.tsx';
 import { Boundary } from './boundary.tsx';
@@ -98,7 +100,7 @@ export function Shell() {
         onChoose={() => setNavigationOpen(false)}
         onSettings={() => showSettings('look')}
         onAchievements={() => showAchievements(true)}
-        onNews={() => briefs.open('news')}
+        onNews={briefs.showNews}
         onSignOut={() => void leave()}
         onOrganization={(id) => void changeOrganization(id)}
       />
@@ -117,6 +119,7 @@ export function Shell() {
             </Suspense>
           </Boundary>
         </HiddenNavigationContext>
+        <RecordingStatus />
       </main>
       <Suspense fallback={null}>
         {settingsSection && <SettingsDialog section={settingsSection} onClose={() => showSettings(null)} />}
@@ -126,6 +129,7 @@ export function Shell() {
       <Briefs {...briefs} />
       <CopyNotices />
       <ConnectorPrompts />
+      <PlanNotices />
     </div>
   );
 }

@@ -76,6 +76,7 @@ const READINGS = {
   'projects.load': [...PROJECT, ...WORK],
   'projects.movePreview': [...PROJECT, 'library_branches', 'local_automations'],
   'projects.searchFiles': [],
+  'projects.upgradeReport': [],
   'projects.workspaceLinks': PROJECT,
   'settings.load': [],
   'tasks.agentResources': ['skills', 'library_branches', 'integration_connections', 'managed_configurations'],

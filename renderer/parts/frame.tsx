@@ -37,12 +37,14 @@ interface ViewFrameProps {
   readonly detail?: ReactNode;
   /** The column starts at its narrowest, since the content is what is worked on. */
   readonly slimDetail?: boolean;
+  /** At the lower edge of the content: the view's own chat. */
+  readonly foot?: ReactNode;
   readonly children: ReactNode;
 }
 
 /** The top bar on the sky and the sheet on the ground: what all views but Home look like. */
 export function ViewFrame(props: ViewFrameProps) {
-  const { title, onBack, beside, actions, strip, detail, slimDetail = false, children } = props;
+  const { title, onBack, beside, actions, strip, detail, slimDetail = false, foot, children } = props;
   const { t } = useTexts();
   const { entry, covers } = useShownPanel();
   return (
@@ -61,8 +63,11 @@ export function ViewFrame(props: ViewFrameProps) {
       <div className={css.sheet}>
         {strip}
         <div className={css.columns}>
-          <div className={css.content} data-region tabIndex={-1} inert={covers}>
-            {children}
+          <div className={css.stack} inert={covers}>
+            <div className={css.content} data-region tabIndex={-1}>
+              {children}
+            </div>
+            {foot}
           </div>
           {detail && (
             <Detail slim={slimDetail} covered={entry !== undefined}>

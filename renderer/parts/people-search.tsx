@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { useReading } from '../data/context.tsx';
 import { useDelayed } from '../data/delayed.ts';
+import { usePeopleSearch } from '../data/people.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { SearchField } from './field.tsx';
 import { PersonMark, type PersonMarkProps } from './marks.tsx';
@@ -16,14 +16,10 @@ interface PeopleSearchProps {
 /** Finds members of the organization by name. */
 export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
   const { t } = useTexts();
-  const [requestId] = useState(() => crypto.randomUUID());
   const [typed, setTyped] = useState('');
   const search = useDelayed(typed.trim(), 200);
-  const { value } = useReading('people.search', {
-    requestId,
-    query: { purpose: 'member_assignment', contextId: null, search, cursor: null },
-  });
-  const found = (value?.items ?? []).filter(({ id }) => !known.has(id));
+  const people = usePeopleSearch({ purpose: 'member_assignment', contextId: null, search, cursor: null });
+  const found = (people ?? []).filter(({ id }) => !known.has(id));
   return (
     <div className={css.search}>
       <SearchField
@@ -43,7 +39,7 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
           </li>
         ))}
       </ul>
-      {value && found.length === 0 && <p className={css.nobody}>{t('people.nobodyFound')}</p>}
+      {people && found.length === 0 && <p className={css.nobody}>{t('people.nobodyFound')}</p>}
     </div>
   );
 }

@@ -5,6 +5,7 @@ import { useState } from 'react';
 import type { PeopleContext, PersonView } from '../../main/contracts/product-api/people/people.ts';
 import { useReading } from '../data/context.tsx';
 import { useDelayed } from '../data/delayed.ts';
+import { usePeopleSearch } from '../data/people.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { classes } from './classes.ts';
 import menu from './menu.module.css';
@@ -97,11 +98,10 @@ function Person({ person }: { readonly person: PersonView }) {
 
 function Found({ typed, context }: { readonly typed: string; readonly context: PeopleContext }) {
   const { t } = useTexts();
-  const [requestId] = useState(() => crypto.randomUUID());
   const search = useDelayed(typed.trim(), 150);
-  const { value } = useReading('people.search', { requestId, query: { ...context, search, cursor: null } });
-  if (value?.items.length === 0) return <p className={css.none}>{t('common.nobody')}</p>;
-  return value?.items.map((person) => (
+  const people = usePeopleSearch({ ...context, search, cursor: null });
+  if (people?.length === 0) return <p className={css.none}>{t('common.nobody')}</p>;
+  return people?.map((person) => (
     <SelectItem key={person.id} value={person.id} className={menu.item} render={<ComboboxItem />}>
       <Person person={person} />
     </SelectItem>

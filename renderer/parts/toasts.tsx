@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { useTexts } from '../i18n/context.tsx';
 import { Button, IconButton } from './button.tsx';
+import { viewFocusTarget } from './focus.ts';
 import css from './toasts.module.css';
 
 interface Toast {
@@ -43,7 +44,9 @@ export function ToastProvider({ children }: { readonly children: ReactNode }) {
     (toast: Toast) => {
       nextId.current += 1;
       const entry = { ...toast, id: nextId.current };
-      setToasts((current) => [entry, ...current].slice(0, SHOWN));
+      // Repeating one warning must not push the others out.
+      const differs = (other: Toast) => other.text !== toast.text || other.action !== undefined;
+      setToasts((current) => [entry, ...current.filter(differs)].slice(0, SHOWN));
       toast.until?.addEventListener('abort', () => dismiss(entry.id));
     },
     [dismiss],
@@ -77,6 +80,14 @@ function ToastCard({ toast, depth, onDismiss }: ToastCardProps) {
     const timer = setTimeout(() => onDismiss(id), LEAVES_AFTER_MS);
     return () => clearTimeout(timer);
   }, [stays, held, id, onDismiss]);
+  const cameFrom = useRef<EventTarget | null>(null);
+  const leave = () => {
+    const before = cameFrom.current;
+    (before instanceof HTMLElement && before.isConnected ? before : viewFocusTarget())?.focus({
+      preventScroll: true,
+    });
+    onDismiss(id);
+  };
   const Icon = ICONS[tone];
   return (
     <div
@@ -84,7 +95,10 @@ function ToastCard({ toast, depth, onDismiss }: ToastCardProps) {
       style={{ '--depth': depth } as CSSProperties}
       onPointerEnter={() => setHeld(true)}
       onPointerLeave={() => setHeld(false)}
-      onFocus={() => setHeld(true)}
+      onFocus={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) cameFrom.current = relatedTarget;
+        setHeld(true);
+      }}
       onBlur={() => setHeld(false)}
     >
       {mark ?? <Icon size={16} strokeWidth={1.75} color={`var(--${tone})`} aria-hidden="true" />}
@@ -93,14 +107,14 @@ function ToastCard({ toast, depth, onDismiss }: ToastCardProps) {
         <Button
           small
           onClick={() => {
-            onDismiss(id);
+            leave();
             action.run();
           }}
         >
           {action.label}
         </Button>
       )}
-      <IconButton small label={t('common.dismiss')} onClick={() => onDismiss(id)}>
+      <IconButton small label={t('common.dismiss')} onClick={leave}>
         <X size={14} strokeWidth={1.75} aria-hidden="true" />
       </IconButton>
     </div>

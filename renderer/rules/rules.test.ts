@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { normalizeCompanyDomain } from '../../main/contracts/links/favicon.ts';
 import { recurrenceFrequency } from '../../main/contracts/mail/recurrence.ts';
 import { catalogue as german } from '../i18n/achievements/de.ts';
 import { en } from '../i18n/en/index.ts';
@@ -7,7 +8,6 @@ import { achievementText } from './achievements.ts';
 import { runnerApprovalRowText } from './automations.ts';
 import { meetingAsCalendarEvent } from './calendar.ts';
 import { answerQuestion, chatOriginChip, lastAssistantText } from './chats.ts';
-import { normalizeCompanyDomain } from './company-domain.ts';
 import { addDays, dayText } from './days.ts';
 import { durationText } from './durations.ts';
 import { isWordOrPowerPointFile, visualColumnWidth } from './files.ts';

@@ -103,7 +103,23 @@ export const automations: Translation<typeof source> = {
     text: 'Sie läuft auf dem Computer dieser Person, mit deren Konnektoren. Andere müssen sie unter Umständen erst freigeben.',
     asked: 'Sie läuft erst nach deren Freigabe.',
   },
+  card: {
+    noCheck: 'Wird entfernt',
+    onFailure: 'Wenn die Prüfung fehlschlägt',
+    skip: 'Nichts startet',
+    run: 'Sie startet trotzdem',
+    startFrom: 'Ignoriert Elemente vor',
+    lookback: 'Rückblick in Tagen',
+    script: 'Skript der Prüfung',
+    due: 'Frist',
+    days: {
+      calendar: { one: '{count} Tag', other: '{count} Tage' },
+      business: { one: '{count} Arbeitstag', other: '{count} Arbeitstage' },
+    },
+  },
   review: {
+    failedHint:
+      'Auf dem ausführenden Computer müssen der Projektordner verknüpft und die Konnektoren verbunden sein. Ein Agent im Chat kann den Grund nachsehen.',
     setUpBy: '{name} hat dies eingerichtet.',
     text: 'Sie läuft auf Ihrem Computer und in Ihrem Namen, ohne jedes Mal zu fragen.',
     starts: 'Startet',

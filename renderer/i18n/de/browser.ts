@@ -67,6 +67,8 @@ export const browser: Translation<typeof source> = {
     load: '{address} konnte nicht geöffnet werden. Prüfe die Adresse und deine Verbindung.',
     refused:
       '{address} lässt sich hier nicht öffnen: Dieser Browser zeigt nur Websites und nichts auf diesem Computer.',
+    crashed: 'Diese Seite funktioniert nicht mehr',
+    unreachable: 'Diese Seite konnte nicht geladen werden',
     tabLimit: 'Zu viele Tabs sind geöffnet. Schließe zuerst einen.',
     unavailable:
       'Der Browser ist bereit, sobald die Agenten es sind. Sende eine Nachricht in diesem Chat und versuche es erneut.',

@@ -24,6 +24,8 @@ export const calendar: Translation<typeof source> = {
   noTitle: 'Ohne Titel',
   allDay: 'Ganztags',
   more: { one: '{count} weiterer', other: '{count} weitere' },
+  joinAndRecord: 'Beitreten und aufnehmen',
+  recorded: 'Aufgenommenes Meeting',
   guests: 'Gäste',
   organizer: 'Organisiert',
   external: 'Extern',

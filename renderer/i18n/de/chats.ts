@@ -25,6 +25,11 @@ export const chats: Translation<typeof source> = {
   forkHere: 'Ab hier abzweigen',
   forkTitle: '{title} (Abzweig)',
   revert: 'Hierher zurückgehen',
+  revertQuestion: {
+    title: 'Zu dieser Nachricht zurückgehen?',
+    text: 'Diese und alle späteren Nachrichten werden beiseitegelegt. Liegt der Ordner des Chats in einem Git-Repository, kehren auch dessen Dateien zum damaligen Stand zurück; das betrifft auch Ihre eigenen Änderungen. Bis zu Ihrer nächsten Nachricht können Sie alles zurückholen.',
+    action: 'Zurückgehen',
+  },
   reverted: 'Spätere Nachrichten sind beiseitegelegt. Ihre nächste Nachricht ersetzt sie.',
   unrevert: 'Zurückholen',
   compact: 'Verdichten',
@@ -324,6 +329,7 @@ export const chats: Translation<typeof source> = {
     cancelled: 'Abgebrochen',
   },
   settings: {
+    modelCount: { one: '{count} Modell', other: '{count} Modelle' },
     reasoningText: 'Überlegungen zeigen',
     reasoningTextText: 'Was das Modell denkt, bevor es antwortet',
     reasoningLevel: 'Denktiefe wählen',
@@ -351,5 +357,23 @@ export const chats: Translation<typeof source> = {
     resetText: 'Agenten fragen dann wieder bei allem, was Sie immer oder für einen Chat erlaubt haben.',
     resetAction: 'Zurücksetzen',
     resetDone: 'Agenten fragen jetzt wieder.',
+  },
+  area: {
+    inPrivate: 'In meinem privaten Ordner fragen',
+    item: 'Darüber chatten',
+    ask: 'Fragen Sie zu dem, was Sie sehen',
+    label: 'Chat',
+    show: 'Chat anzeigen',
+    enlarge: 'Volle Höhe',
+    shrink: 'Halbe Höhe',
+    open: 'In Chats öffnen',
+    refer: 'Auf etwas hier verweisen',
+  },
+  resources: {
+    cards: 'die Einträge dieses Boards',
+    members: 'die Beteiligten dieses Eintrags',
+    comments: 'die Kommentare zu dieser Aufgabe',
+    days: 'die gezeigten Tage',
+    about: 'Fragen Sie zu „{title}“',
   },
 };

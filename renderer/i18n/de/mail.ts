@@ -7,6 +7,7 @@ export const mail: Translation<typeof source> = {
   blocked: 'Lesen ist nicht erlaubt',
   blockedText:
     'Das Lesewerkzeug des Connectors ist gesperrt oder fragt nach. Erlauben Sie es, um diese Seite zu nutzen.',
+  expiredText: 'Ihre Anmeldung dort ist abgelaufen.',
   openConnectors: 'Connectors öffnen',
   failed: 'Ihre E-Mails konnten nicht geladen werden',
   readFailed: 'Diese Unterhaltung konnte nicht geladen werden',
@@ -70,7 +71,7 @@ export const mail: Translation<typeof source> = {
   bcc: 'Bcc',
   copies: 'Cc, Bcc',
   subject: 'Betreff',
-  text: 'Nachricht',
+  text: 'Text der E-Mail',
   remove: '{name} entfernen',
   attach: 'Dateien anhängen',
   format: {
@@ -82,6 +83,7 @@ export const mail: Translation<typeof source> = {
     add: 'Link einfügen',
   },
   send: 'Senden',
+  sendMail: 'E-Mail senden',
   sent: 'Ihre E-Mail wurde gesendet.',
   later: 'Später senden',
   notLater: 'Zeit entfernen',

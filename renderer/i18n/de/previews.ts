@@ -19,6 +19,10 @@ export const previews: Translation<typeof source> = {
     title: 'Die Datei wurde nicht gefunden',
     text: 'Sie wurde verschoben oder gelöscht oder ist nicht auf diesem Computer.',
   },
+  notDownloaded: {
+    title: 'Die Datei konnte nicht heruntergeladen werden',
+    text: 'Sie liegt nur in der Cloud. Prüfen Sie Ihre Verbindung und versuchen Sie es erneut.',
+  },
   refused: {
     title: 'Diese Datei lässt sich hier nicht öffnen',
     text: 'Sie liegt außerhalb des Ordners dieser Arbeit oder auf einem anderen Computer.',

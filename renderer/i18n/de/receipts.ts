@@ -24,9 +24,11 @@ export const receipts: Translation<typeof source> = {
   taskUpdate: 'Neues zur Aufgabe',
   tools: {
     search_capabilities: 'Werkzeuge suchen',
+    execute_code: 'Code ausführen',
     load_capabilities: 'Werkzeuge laden',
     show_ui: 'Im Chat anzeigen',
     chat_search: 'Frühere Chats durchsuchen',
+    project_files: 'Projektdateien in der Cloud',
     chat_read: 'Früheren Chat lesen',
     chat_message: 'Anderem Chat schreiben',
     advisor: 'Berater fragen',

@@ -19,6 +19,8 @@ export const taskAgent: Translation<typeof source> = {
   stopped: 'Der Agent wurde angehalten',
   elsewhere:
     'Der Chat liegt nicht auf diesem Computer. Antworten Sie dort, wo der Agent lief, oder starten Sie hier neu.',
+  usageLimit:
+    'Ein wöchentliches Nutzungslimit hat den Agenten gestoppt. Starten Sie neu, sobald es zurückgesetzt ist.',
   outcomeUnknown: 'Es ist unklar, wie weit er gekommen ist. Sehen Sie nach, bevor Sie neu starten.',
   notStarted: 'Der Agent konnte nicht starten',
   secret:
@@ -79,6 +81,12 @@ export const taskAgent: Translation<typeof source> = {
     },
     neededBy: 'Für: {titles}',
     locate: 'Ordner suchen',
+    fallback:
+      'Wenn Sie diesen Ordner nicht haben, kann der Agent in einem anderen oder in Ihrem privaten Ordner arbeiten.',
+    linkLater:
+      'Sie können die Aufgabe jetzt annehmen. Sie startet hier, sobald Sie den Projektordner unter „Dateien“ verknüpft haben.',
+    otherFolder: 'Mit anderem Ordner annehmen…',
+    noFolder: 'Ohne den Ordner annehmen',
     notLocated: 'Der Ordner konnte auf diesem Computer nicht verknüpft werden.',
     checkAgain: 'Erneut prüfen',
     setUp: 'Einrichten',

@@ -96,7 +96,23 @@ export const automations = {
     text: 'It runs on that person’s computer, with their connectors. A colleague may have to approve it first.',
     asked: 'It runs only after their approval.',
   },
+  card: {
+    noCheck: 'Is removed',
+    onFailure: 'If the check fails',
+    skip: 'Nothing starts',
+    run: 'It starts anyway',
+    startFrom: 'Ignores items before',
+    lookback: 'Days to look back',
+    script: 'Script of the check',
+    due: 'Due after',
+    days: {
+      calendar: { one: '{count} day', other: '{count} days' },
+      business: { one: '{count} working day', other: '{count} working days' },
+    },
+  },
   review: {
+    failedHint:
+      'The project’s folder must be linked and the connectors connected on the computer that runs it. An agent in a chat can look up the reason.',
     setUpBy: '{name} set this up.',
     text: 'It runs on your computer and in your name, without asking each time.',
     starts: 'Starts',

@@ -64,6 +64,8 @@ export const browser = {
     load: '{address} could not be opened. Check the address and your connection.',
     refused:
       '{address} cannot be opened here: this browser shows only websites, and nothing on this computer.',
+    crashed: 'This page stopped working',
+    unreachable: 'This page could not be loaded',
     tabLimit: 'Too many tabs are open. Close one first.',
     unavailable: 'The browser is ready once agents are. Send a message in this chat, then try again.',
     runEnded: 'Ostrel is no longer waiting. Send it a message to go on.',

@@ -21,6 +21,8 @@ export const calendar = {
   noTitle: 'No title',
   allDay: 'All day',
   more: { one: '{count} more', other: '{count} more' },
+  joinAndRecord: 'Join and record',
+  recorded: 'Recorded meeting',
   guests: 'Guests',
   organizer: 'Organizer',
   external: 'External',

@@ -22,6 +22,11 @@ export const chats = {
   forkHere: 'Fork from here',
   forkTitle: '{title} (fork)',
   revert: 'Go back to here',
+  revertQuestion: {
+    title: 'Go back to this message?',
+    text: 'This message and all later ones are set aside. If the chat’s folder is in a Git repository, the repository’s files also return to how they were then, which undoes your own changes too. You can bring it all back until you send your next message.',
+    action: 'Go back',
+  },
   reverted: 'Later messages are set aside. Your next message replaces them.',
   unrevert: 'Bring them back',
   compact: 'Compact',
@@ -302,6 +307,7 @@ export const chats = {
     cancelled: 'Cancelled',
   },
   settings: {
+    modelCount: { one: '{count} model', other: '{count} models' },
     reasoningText: 'Show reasoning',
     reasoningTextText: 'What the model thinks before it answers',
     reasoningLevel: 'Choose the reasoning level',
@@ -325,5 +331,23 @@ export const chats = {
     resetText: 'Agents will ask again for everything that you allowed always or for a chat.',
     resetAction: 'Reset',
     resetDone: 'Agents will ask again.',
+  },
+  area: {
+    inPrivate: 'Ask in my private folder',
+    item: 'Chat about it',
+    ask: 'Ask about what you see',
+    label: 'Chat',
+    show: 'Show the chat',
+    enlarge: 'Full height',
+    shrink: 'Half height',
+    open: 'Open in Chats',
+    refer: 'Refer to something here',
+  },
+  resources: {
+    cards: 'the items on this board',
+    members: 'the people of this item',
+    comments: 'the comments on this task',
+    days: 'the days shown',
+    about: 'Ask about “{title}”',
   },
 } as const;

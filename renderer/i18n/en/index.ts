@@ -32,8 +32,12 @@ import { connectorSetup } from './connector-setup.ts';
 import { connectors } from './connectors.ts';
 import { mail } from './mail.ts';
 import { calendar } from './calendar.ts';
+import { meetings } from './meetings.ts';
 import { achievements } from './achievements.ts';
+import { plans } from './plans.ts';
 import { brief } from './brief.ts';
+import { voice } from './voice.ts';
+import { learning } from './learning.ts';
 
 /** The English texts, one module for each area of the window. Every other language follows their shape. */
 export const en = {
@@ -71,6 +75,10 @@ export const en = {
   connectorSetup,
   mail,
   calendar,
+  meetings,
   achievements,
+  plans,
   brief,
+  voice,
+  learning,
 } as const;

@@ -15,6 +15,10 @@ export const previews = {
     title: 'The file wasn’t found',
     text: 'It was moved or deleted, or it isn’t on this computer.',
   },
+  notDownloaded: {
+    title: 'The file couldn’t be downloaded',
+    text: 'It is only in the cloud. Check your connection, then try again.',
+  },
   refused: {
     title: 'This file can’t be opened here',
     text: 'It lies outside the folder of this work, or on another computer.',

@@ -22,9 +22,11 @@ export const receipts = {
   taskUpdate: 'Task update',
   tools: {
     search_capabilities: 'Find tools',
+    execute_code: 'Run code',
     load_capabilities: 'Load tools',
     show_ui: 'Show in the chat',
     chat_search: 'Search past chats',
+    project_files: 'Project files in the cloud',
     chat_read: 'Read a past chat',
     chat_message: 'Message another chat',
     advisor: 'Ask the advisor',

@@ -101,7 +101,23 @@ export const automations: Translation<typeof source> = {
     text: 'Se ejecuta en el ordenador de esa persona, con sus conectores. Puede que un compañero deba aprobarla antes.',
     asked: 'Solo se ejecuta tras su aprobación.',
   },
+  card: {
+    noCheck: 'Se elimina',
+    onFailure: 'Si la comprobación falla',
+    skip: 'No se inicia nada',
+    run: 'Se inicia igualmente',
+    startFrom: 'Ignora elementos anteriores a',
+    lookback: 'Días hacia atrás',
+    script: 'Script de la comprobación',
+    due: 'Plazo',
+    days: {
+      calendar: { one: '{count} día', other: '{count} días' },
+      business: { one: '{count} día laborable', other: '{count} días laborables' },
+    },
+  },
   review: {
+    failedHint:
+      'En el ordenador que la ejecuta, la carpeta del proyecto debe estar vinculada y los conectores conectados. Un agente puede consultar el motivo en un chat.',
     setUpBy: '{name} configuró esto.',
     text: 'Se ejecuta en tu ordenador y en tu nombre, sin preguntar cada vez.',
     starts: 'Inicia',

@@ -67,6 +67,8 @@ export const browser: Translation<typeof source> = {
     load: 'No se pudo abrir {address}. Comprueba la dirección y tu conexión.',
     refused:
       '{address} no se puede abrir aquí: este navegador solo muestra sitios web, nada de este ordenador.',
+    crashed: 'Esta página dejó de funcionar',
+    unreachable: 'No se pudo cargar esta página',
     tabLimit: 'Hay demasiadas pestañas abiertas. Cierra una primero.',
     unavailable:
       'El navegador estará listo cuando lo estén los agentes. Envía un mensaje en este chat y vuelve a intentarlo.',

@@ -24,6 +24,8 @@ export const calendar: Translation<typeof source> = {
   noTitle: 'Sin título',
   allDay: 'Todo el día',
   more: { one: '{count} más', other: '{count} más' },
+  joinAndRecord: 'Unirse y grabar',
+  recorded: 'Reunión grabada',
   guests: 'Invitados',
   organizer: 'Organiza',
   external: 'Externo',

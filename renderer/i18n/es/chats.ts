@@ -25,6 +25,11 @@ export const chats: Translation<typeof source> = {
   forkHere: 'Bifurcar desde aquí',
   forkTitle: '{title} (bifurcación)',
   revert: 'Volver hasta aquí',
+  revertQuestion: {
+    title: '¿Volver a este mensaje?',
+    text: 'Este mensaje y todos los posteriores quedan apartados. Si la carpeta del chat está en un repositorio Git, sus archivos también vuelven al estado de entonces, lo que deshace también tus propios cambios. Puedes recuperarlo todo hasta que envíes tu próximo mensaje.',
+    action: 'Volver',
+  },
   reverted: 'Los mensajes posteriores quedan apartados. Tu próximo mensaje los sustituye.',
   unrevert: 'Recuperarlos',
   compact: 'Compactar',
@@ -311,6 +316,7 @@ export const chats: Translation<typeof source> = {
     cancelled: 'Cancelado',
   },
   settings: {
+    modelCount: { one: '{count} modelo', other: '{count} modelos' },
     reasoningText: 'Mostrar el razonamiento',
     reasoningTextText: 'Lo que piensa el modelo antes de responder',
     reasoningLevel: 'Elegir el nivel de razonamiento',
@@ -338,5 +344,23 @@ export const chats: Translation<typeof source> = {
     resetText: 'Los agentes volverán a preguntar por todo lo que permitiste siempre o para un chat.',
     resetAction: 'Restablecer',
     resetDone: 'Los agentes volverán a preguntar.',
+  },
+  area: {
+    inPrivate: 'Preguntar en mi carpeta privada',
+    item: 'Hablar de esto',
+    ask: 'Pregunta por lo que ves',
+    label: 'Chat',
+    show: 'Mostrar el chat',
+    enlarge: 'Altura completa',
+    shrink: 'Media altura',
+    open: 'Abrir en Chats',
+    refer: 'Mencionar algo de aquí',
+  },
+  resources: {
+    cards: 'los elementos de este tablero',
+    members: 'las personas de este elemento',
+    comments: 'los comentarios de esta tarea',
+    days: 'los días mostrados',
+    about: 'Pregunta por «{title}»',
   },
 };

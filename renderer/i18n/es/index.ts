@@ -34,8 +34,12 @@ import { connectorSetup } from './connector-setup.ts';
 import { connectors } from './connectors.ts';
 import { mail } from './mail.ts';
 import { calendar } from './calendar.ts';
+import { meetings } from './meetings.ts';
 import { achievements } from './achievements.ts';
+import { plans } from './plans.ts';
 import { brief } from './brief.ts';
+import { voice } from './voice.ts';
+import { learning } from './learning.ts';
 
 export const es: Translation<typeof en> = {
   common,
@@ -72,6 +76,10 @@ export const es: Translation<typeof en> = {
   connectorSetup,
   mail,
   calendar,
+  meetings,
   achievements,
+  plans,
   brief,
+  voice,
+  learning,
 };

@@ -7,6 +7,7 @@ export const mail: Translation<typeof source> = {
   blocked: 'No se permite la lectura',
   blockedText:
     'La herramienta de lectura del conector está bloqueada o pide permiso. Permítela para usar esta página.',
+  expiredText: 'Tu sesión allí ha caducado.',
   openConnectors: 'Abrir conectores',
   failed: 'No se pudo cargar tu correo',
   readFailed: 'No se pudo cargar esta conversación',
@@ -70,7 +71,7 @@ export const mail: Translation<typeof source> = {
   bcc: 'Cco',
   copies: 'Cc, Cco',
   subject: 'Asunto',
-  text: 'Mensaje',
+  text: 'Texto del correo',
   remove: 'Quitar {name}',
   attach: 'Adjuntar archivos',
   format: {
@@ -82,6 +83,7 @@ export const mail: Translation<typeof source> = {
     add: 'Añadir enlace',
   },
   send: 'Enviar',
+  sendMail: 'Enviar correo',
   sent: 'Tu correo se ha enviado.',
   later: 'Enviar más tarde',
   notLater: 'Quitar la hora',

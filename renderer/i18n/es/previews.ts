@@ -19,6 +19,10 @@ export const previews: Translation<typeof source> = {
     title: 'No se encontró el archivo',
     text: 'Se movió o se eliminó, o no está en este equipo.',
   },
+  notDownloaded: {
+    title: 'No se pudo descargar el archivo',
+    text: 'Solo está en la nube. Comprueba tu conexión e inténtalo de nuevo.',
+  },
   refused: {
     title: 'Este archivo no se puede abrir aquí',
     text: 'Está fuera de la carpeta de este trabajo o en otro equipo.',

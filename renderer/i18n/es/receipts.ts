@@ -31,9 +31,11 @@ export const receipts: Translation<typeof source> = {
   taskUpdate: 'Novedad de la tarea',
   tools: {
     search_capabilities: 'Buscar herramientas',
+    execute_code: 'Ejecutar código',
     load_capabilities: 'Cargar herramientas',
     show_ui: 'Mostrar en el chat',
     chat_search: 'Buscar en chats anteriores',
+    project_files: 'Archivos del proyecto en la nube',
     chat_read: 'Leer un chat anterior',
     chat_message: 'Escribir a otro chat',
     advisor: 'Consultar al asesor',

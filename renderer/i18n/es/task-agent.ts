@@ -19,6 +19,7 @@ export const taskAgent: Translation<typeof source> = {
   stopped: 'Se ha detenido el agente',
   elsewhere:
     'Su chat no está en este ordenador. Responde donde se ejecutó el agente o empieza de nuevo aquí.',
+  usageLimit: 'Un límite de uso semanal detuvo al agente. Empieza de nuevo cuando se restablezca.',
   outcomeUnknown: 'No se sabe hasta dónde llegó. Revisa lo que hizo antes de empezar de nuevo.',
   notStarted: 'El agente no pudo empezar',
   secret: 'Sus instrucciones parecen contener una contraseña o una clave. Quita esa parte.',
@@ -78,6 +79,11 @@ export const taskAgent: Translation<typeof source> = {
     },
     neededBy: 'Para: {titles}',
     locate: 'Buscar carpeta',
+    fallback: 'Si no tienes esta carpeta, el agente puede trabajar en otra o en tu carpeta privada.',
+    linkLater:
+      'Puedes aceptar la tarea ahora. Empezará aquí cuando vincules la carpeta del proyecto en Archivos.',
+    otherFolder: 'Aceptar con otra carpeta…',
+    noFolder: 'Aceptar sin la carpeta',
     notLocated: 'No se pudo vincular la carpeta en este ordenador.',
     checkAgain: 'Comprobar de nuevo',
     setUp: 'Configurar',

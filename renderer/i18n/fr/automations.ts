@@ -101,7 +101,23 @@ export const automations: Translation<typeof source> = {
     text: 'Elle s’exécute sur l’ordinateur de cette personne, avec ses connecteurs. Un collègue peut devoir l’approuver d’abord.',
     asked: 'Elle ne s’exécute qu’après leur approbation.',
   },
+  card: {
+    noCheck: 'Est supprimée',
+    onFailure: 'Si la vérification échoue',
+    skip: 'Rien ne démarre',
+    run: 'Elle démarre quand même',
+    startFrom: 'Ignore les éléments avant',
+    lookback: 'Jours à remonter',
+    script: 'Script de la vérification',
+    due: 'Délai',
+    days: {
+      calendar: { one: '{count} jour', other: '{count} jours' },
+      business: { one: '{count} jour ouvré', other: '{count} jours ouvrés' },
+    },
+  },
   review: {
+    failedHint:
+      'Sur l’ordinateur concerné, le dossier du projet doit être lié et les connecteurs connectés. Un agent peut en chercher la raison si vous le lui demandez.',
     setUpBy: '{name} a configuré ceci.',
     text: 'Elle s’exécute sur votre ordinateur et en votre nom, sans demander à chaque fois.',
     starts: 'Lance',

@@ -67,6 +67,8 @@ export const browser: Translation<typeof source> = {
     load: 'Impossible d’ouvrir {address}. Vérifiez l’adresse et votre connexion.',
     refused:
       '{address} ne peut pas s’ouvrir ici : ce navigateur n’affiche que des sites web, rien de cet ordinateur.',
+    crashed: 'Cette page a cessé de fonctionner',
+    unreachable: 'Cette page n’a pas pu être chargée',
     tabLimit: 'Trop d’onglets sont ouverts. Fermez-en un d’abord.',
     unavailable:
       'Le navigateur sera prêt quand les agents le seront. Envoyez un message dans cette discussion, puis réessayez.',

@@ -24,6 +24,8 @@ export const calendar: Translation<typeof source> = {
   noTitle: 'Sans titre',
   allDay: 'Journée',
   more: { one: '{count} de plus', other: '{count} de plus' },
+  joinAndRecord: 'Rejoindre et enregistrer',
+  recorded: 'Réunion enregistrée',
   guests: 'Invités',
   organizer: 'Organise',
   external: 'Externe',

@@ -25,6 +25,11 @@ export const chats: Translation<typeof source> = {
   forkHere: 'Dupliquer à partir d’ici',
   forkTitle: '{title} (copie)',
   revert: 'Revenir ici',
+  revertQuestion: {
+    title: 'Revenir à ce message ?',
+    text: 'Ce message et tous les suivants sont mis de côté. Si le dossier de la discussion se trouve dans un dépôt Git, les fichiers du dépôt reviennent aussi à leur état d’alors, ce qui annule aussi vos propres modifications. Vous pouvez tout rétablir jusqu’à votre prochain message.',
+    action: 'Revenir',
+  },
   reverted: 'Les messages suivants sont mis de côté. Votre prochain message les remplace.',
   unrevert: 'Les rétablir',
   compact: 'Condenser',
@@ -316,6 +321,7 @@ export const chats: Translation<typeof source> = {
     cancelled: 'Annulé',
   },
   settings: {
+    modelCount: { one: '{count} modèle', other: '{count} modèles' },
     reasoningText: 'Afficher le raisonnement',
     reasoningTextText: 'Ce que pense le modèle avant de répondre',
     reasoningLevel: 'Choisir le niveau de raisonnement',
@@ -344,5 +350,23 @@ export const chats: Translation<typeof source> = {
       'Les agents redemanderont pour tout ce que vous avez autorisé pour toujours ou pour une discussion.',
     resetAction: 'Réinitialiser',
     resetDone: 'Les agents redemanderont.',
+  },
+  area: {
+    inPrivate: 'Demander dans mon dossier privé',
+    item: 'En discuter',
+    ask: 'Posez une question sur cette vue',
+    label: 'Discussion',
+    show: 'Afficher la discussion',
+    enlarge: 'Pleine hauteur',
+    shrink: 'Mi-hauteur',
+    open: 'Ouvrir dans Discussions',
+    refer: 'Citer un élément d’ici',
+  },
+  resources: {
+    cards: 'les éléments de ce tableau',
+    members: 'les personnes de cet élément',
+    comments: 'les commentaires de cette tâche',
+    days: 'les jours affichés',
+    about: 'Posez une question sur « {title} »',
   },
 };

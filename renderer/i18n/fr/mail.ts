@@ -7,6 +7,7 @@ export const mail: Translation<typeof source> = {
   blocked: 'La lecture n’est pas autorisée',
   blockedText:
     'L’outil de lecture du connecteur est bloqué ou demande confirmation. Autorisez-le pour utiliser cette page.',
+  expiredText: 'Votre connexion à ce service a expiré.',
   openConnectors: 'Ouvrir les connecteurs',
   failed: 'Impossible de charger vos e-mails',
   readFailed: 'Impossible de charger cette conversation',
@@ -70,7 +71,7 @@ export const mail: Translation<typeof source> = {
   bcc: 'Cci',
   copies: 'Cc, Cci',
   subject: 'Objet',
-  text: 'Message',
+  text: 'Texte de l’e-mail',
   remove: 'Retirer {name}',
   attach: 'Joindre des fichiers',
   format: {
@@ -82,6 +83,7 @@ export const mail: Translation<typeof source> = {
     add: 'Ajouter le lien',
   },
   send: 'Envoyer',
+  sendMail: 'Envoyer l’e-mail',
   sent: 'Votre e-mail a été envoyé.',
   later: 'Envoyer plus tard',
   notLater: 'Retirer l’heure',

@@ -19,6 +19,10 @@ export const previews: Translation<typeof source> = {
     title: 'Le fichier est introuvable',
     text: 'Il a été déplacé ou supprimé, ou n’est pas sur cet ordinateur.',
   },
+  notDownloaded: {
+    title: 'Le fichier n’a pas pu être téléchargé',
+    text: 'Il n’est que dans le cloud. Vérifiez votre connexion, puis réessayez.',
+  },
   refused: {
     title: 'Ce fichier ne peut pas être ouvert ici',
     text: 'Il se trouve hors du dossier de ce travail, ou sur un autre ordinateur.',

@@ -24,9 +24,11 @@ export const receipts: Translation<typeof source> = {
   taskUpdate: 'Nouvelles de la tâche',
   tools: {
     search_capabilities: 'Chercher des outils',
+    execute_code: 'Exécuter du code',
     load_capabilities: 'Charger des outils',
     show_ui: 'Afficher dans la discussion',
     chat_search: 'Chercher dans les discussions',
+    project_files: 'Fichiers du projet dans le cloud',
     chat_read: 'Lire une discussion',
     chat_message: 'Écrire à une autre discussion',
     advisor: 'Consulter le conseiller',

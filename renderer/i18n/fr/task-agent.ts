@@ -19,6 +19,8 @@ export const taskAgent: Translation<typeof source> = {
   stopped: 'L’agent a été arrêté',
   elsewhere:
     'Sa discussion n’est pas sur cet ordinateur. Répondez là où l’agent a travaillé, ou recommencez ici.',
+  usageLimit:
+    'Une limite d’utilisation hebdomadaire a arrêté l’agent. Recommencez après sa réinitialisation.',
   outcomeUnknown: 'On ne sait pas jusqu’où il est allé. Vérifiez son travail avant de recommencer.',
   notStarted: 'L’agent n’a pas pu démarrer',
   secret: 'Ses instructions semblent contenir un mot de passe ou une clé. Retirez cette partie.',
@@ -78,6 +80,12 @@ export const taskAgent: Translation<typeof source> = {
     },
     neededBy: 'Pour : {titles}',
     locate: 'Chercher le dossier',
+    fallback:
+      'Si vous n’avez pas ce dossier, l’agent peut travailler dans un autre ou dans votre dossier privé.',
+    linkLater:
+      'Vous pouvez accepter la tâche maintenant. Elle démarrera ici une fois le dossier du projet lié dans Fichiers.',
+    otherFolder: 'Accepter avec un autre dossier…',
+    noFolder: 'Accepter sans le dossier',
     notLocated: 'Le dossier n’a pas pu être lié sur cet ordinateur.',
     checkAgain: 'Vérifier à nouveau',
     setUp: 'Installer',

@@ -101,7 +101,23 @@ export const automations: Translation<typeof source> = {
     text: 'Ze loopt op de computer van die persoon, met diens connectoren. Een collega moet ze mogelijk eerst goedkeuren.',
     asked: 'Ze loopt pas na hun goedkeuring.',
   },
+  card: {
+    noCheck: 'Wordt verwijderd',
+    onFailure: 'Als de controle mislukt',
+    skip: 'Er start niets',
+    run: 'Ze start toch',
+    startFrom: 'Negeert items van vóór',
+    lookback: 'Dagen terugkijken',
+    script: 'Script van de controle',
+    due: 'Termijn',
+    days: {
+      calendar: { one: '{count} dag', other: '{count} dagen' },
+      business: { one: '{count} werkdag', other: '{count} werkdagen' },
+    },
+  },
   review: {
+    failedHint:
+      'Op de computer van de uitvoerder moet de projectmap gekoppeld zijn en moeten de connectoren verbonden zijn. Een agent in een chat kan de reden opzoeken.',
     setUpBy: '{name} heeft dit ingesteld.',
     text: 'Ze loopt op je computer en onder jouw naam, zonder het elke keer te vragen.',
     starts: 'Start',

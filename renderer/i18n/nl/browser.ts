@@ -67,6 +67,8 @@ export const browser: Translation<typeof source> = {
     load: '{address} kon niet worden geopend. Controleer het adres en je verbinding.',
     refused:
       '{address} kan hier niet worden geopend: deze browser toont alleen websites, niets op deze computer.',
+    crashed: 'Deze pagina werkt niet meer',
+    unreachable: 'Deze pagina kon niet worden geladen',
     tabLimit: 'Er zijn te veel tabbladen open. Sluit er eerst een.',
     unavailable:
       'De browser is klaar zodra de agents dat zijn. Stuur een bericht in deze chat en probeer het opnieuw.',

@@ -24,6 +24,8 @@ export const calendar: Translation<typeof source> = {
   noTitle: 'Geen titel',
   allDay: 'Hele dag',
   more: { one: 'nog {count}', other: 'nog {count}' },
+  joinAndRecord: 'Deelnemen en opnemen',
+  recorded: 'Opgenomen vergadering',
   guests: 'Gasten',
   organizer: 'Organisator',
   external: 'Extern',

@@ -25,6 +25,11 @@ export const chats: Translation<typeof source> = {
   forkHere: 'Vanaf hier afsplitsen',
   forkTitle: '{title} (afsplitsing)',
   revert: 'Terug naar hier',
+  revertQuestion: {
+    title: 'Teruggaan naar dit bericht?',
+    text: 'Dit bericht en alle latere worden opzijgezet. Staat de map van de chat in een Git-repository, dan gaan ook de bestanden daarin terug naar hoe ze toen waren, ook je eigen wijzigingen. Tot je volgende bericht kun je alles terughalen.',
+    action: 'Teruggaan',
+  },
   reverted: 'Latere berichten zijn opzijgezet. Je volgende bericht vervangt ze.',
   unrevert: 'Terughalen',
   compact: 'Inkorten',
@@ -314,6 +319,7 @@ export const chats: Translation<typeof source> = {
     cancelled: 'Geannuleerd',
   },
   settings: {
+    modelCount: { one: '{count} model', other: '{count} modellen' },
     reasoningText: 'Redenering tonen',
     reasoningTextText: 'Wat het model denkt voordat het antwoordt',
     reasoningLevel: 'Redeneerniveau kiezen',
@@ -341,5 +347,23 @@ export const chats: Translation<typeof source> = {
     resetText: 'Agents vragen dan weer om alles wat je altijd of voor een chat hebt toegestaan.',
     resetAction: 'Wissen',
     resetDone: 'Agents vragen het voortaan weer.',
+  },
+  area: {
+    inPrivate: 'Vragen in mijn privémap',
+    item: 'Erover chatten',
+    ask: 'Vraag over wat je ziet',
+    label: 'Chat',
+    show: 'Chat tonen',
+    enlarge: 'Volle hoogte',
+    shrink: 'Halve hoogte',
+    open: 'Openen in Chats',
+    refer: 'Naar iets hier verwijzen',
+  },
+  resources: {
+    cards: 'de items op dit bord',
+    members: 'de mensen van dit item',
+    comments: 'de opmerkingen bij deze taak',
+    days: 'de getoonde dagen',
+    about: 'Vraag over “{title}”',
   },
 };

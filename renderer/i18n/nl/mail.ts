@@ -7,6 +7,7 @@ export const mail: Translation<typeof source> = {
   blocked: 'Lezen is niet toegestaan',
   blockedText:
     'Het leeshulpmiddel van de connector is geblokkeerd of vraagt eerst. Sta het toe om deze pagina te gebruiken.',
+  expiredText: 'Je aanmelding daar is verlopen.',
   openConnectors: 'Connectors openen',
   failed: 'Je mail kon niet worden geladen',
   readFailed: 'Dit gesprek kon niet worden geladen',
@@ -75,7 +76,7 @@ export const mail: Translation<typeof source> = {
   bcc: 'Bcc',
   copies: 'Cc, Bcc',
   subject: 'Onderwerp',
-  text: 'Bericht',
+  text: 'Tekst van de e-mail',
   remove: '{name} verwijderen',
   attach: 'Bestanden bijvoegen',
   format: {
@@ -87,6 +88,7 @@ export const mail: Translation<typeof source> = {
     add: 'Link toevoegen',
   },
   send: 'Verzenden',
+  sendMail: 'E-mail verzenden',
   sent: 'Je mail is verzonden.',
   later: 'Later verzenden',
   notLater: 'Tijd verwijderen',

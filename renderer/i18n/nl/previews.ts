@@ -19,6 +19,10 @@ export const previews: Translation<typeof source> = {
     title: 'Het bestand is niet gevonden',
     text: 'Het is verplaatst of verwijderd, of staat niet op deze computer.',
   },
+  notDownloaded: {
+    title: 'Het bestand kon niet worden gedownload',
+    text: 'Het staat alleen in de cloud. Controleer je verbinding en probeer het opnieuw.',
+  },
   refused: {
     title: 'Dit bestand kan hier niet worden geopend',
     text: 'Het staat buiten de map van dit werk of op een andere computer.',

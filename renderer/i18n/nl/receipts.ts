@@ -24,9 +24,11 @@ export const receipts: Translation<typeof source> = {
   taskUpdate: 'Nieuws over de taak',
   tools: {
     search_capabilities: 'Hulpmiddelen zoeken',
+    execute_code: 'Code uitvoeren',
     load_capabilities: 'Hulpmiddelen laden',
     show_ui: 'In de chat tonen',
     chat_search: 'Eerdere chats doorzoeken',
+    project_files: 'Projectbestanden in de cloud',
     chat_read: 'Eerdere chat lezen',
     chat_message: 'Andere chat een bericht sturen',
     advisor: 'Adviseur vragen',

@@ -100,7 +100,23 @@ export const automations: Translation<typeof source> = {
     text: 'É executada no computador dessa pessoa, com os seus conectores. Um colega pode ter de a aprovar primeiro.',
     asked: 'Só é executada após a sua aprovação.',
   },
+  card: {
+    noCheck: 'É removida',
+    onFailure: 'Se a verificação falhar',
+    skip: 'Nada é iniciado',
+    run: 'Inicia na mesma',
+    startFrom: 'Ignora itens anteriores a',
+    lookback: 'Dias a recuar',
+    script: 'Script da verificação',
+    due: 'Prazo',
+    days: {
+      calendar: { one: '{count} dia', other: '{count} dias' },
+      business: { one: '{count} dia útil', other: '{count} dias úteis' },
+    },
+  },
   review: {
+    failedHint:
+      'No computador de quem a executa, a pasta do projeto tem de estar associada e os conectores ligados. Um agente pode procurar o motivo numa conversa.',
     setUpBy: '{name} configurou isto.',
     text: 'É executada no seu computador e em seu nome, sem perguntar de cada vez.',
     starts: 'Inicia',

@@ -66,6 +66,8 @@ export const browser: Translation<typeof source> = {
     noAddress: 'Isso não é um endereço web. Escreva um como example.com.',
     load: 'Não foi possível abrir {address}. Verifique o endereço e a ligação.',
     refused: '{address} não pode ser aberto aqui: este navegador só mostra sites, nada deste computador.',
+    crashed: 'Esta página deixou de funcionar',
+    unreachable: 'Não foi possível carregar esta página',
     tabLimit: 'Há demasiados separadores abertos. Feche um primeiro.',
     unavailable:
       'O navegador fica pronto quando os agentes estiverem. Envie uma mensagem nesta conversa e tente novamente.',

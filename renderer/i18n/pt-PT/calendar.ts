@@ -24,6 +24,8 @@ export const calendar: Translation<typeof source> = {
   noTitle: 'Sem título',
   allDay: 'Todo o dia',
   more: { one: 'mais {count}', other: 'mais {count}' },
+  joinAndRecord: 'Entrar e gravar',
+  recorded: 'Reunião gravada',
   guests: 'Convidados',
   organizer: 'Organiza',
   external: 'Externo',

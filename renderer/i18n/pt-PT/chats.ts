@@ -25,6 +25,11 @@ export const chats: Translation<typeof source> = {
   forkHere: 'Ramificar a partir daqui',
   forkTitle: '{title} (ramo)',
   revert: 'Voltar até aqui',
+  revertQuestion: {
+    title: 'Voltar a esta mensagem?',
+    text: 'Esta mensagem e todas as seguintes ficam de parte. Se a pasta da conversa estiver num repositório Git, os ficheiros do repositório também voltam ao estado de então, o que desfaz também as suas próprias alterações. Pode recuperar tudo até enviar a próxima mensagem.',
+    action: 'Voltar',
+  },
   reverted: 'As mensagens seguintes ficaram de parte. A sua próxima mensagem substitui-as.',
   unrevert: 'Recuperá-las',
   compact: 'Compactar',
@@ -312,6 +317,7 @@ export const chats: Translation<typeof source> = {
     cancelled: 'Cancelado',
   },
   settings: {
+    modelCount: { one: '{count} modelo', other: '{count} modelos' },
     reasoningText: 'Mostrar o raciocínio',
     reasoningTextText: 'O que o modelo pensa antes de responder',
     reasoningLevel: 'Escolher o nível de raciocínio',
@@ -339,5 +345,23 @@ export const chats: Translation<typeof source> = {
     resetText: 'Os agentes voltam a perguntar por tudo o que permitiu sempre ou para uma conversa.',
     resetAction: 'Repor',
     resetDone: 'Os agentes voltam a perguntar.',
+  },
+  area: {
+    inPrivate: 'Perguntar na minha pasta privada',
+    item: 'Conversar sobre isto',
+    ask: 'Pergunte sobre o que vê',
+    label: 'Conversa',
+    show: 'Mostrar a conversa',
+    enlarge: 'Altura total',
+    shrink: 'Meia altura',
+    open: 'Abrir em Conversas',
+    refer: 'Referir algo daqui',
+  },
+  resources: {
+    cards: 'os itens deste quadro',
+    members: 'as pessoas deste item',
+    comments: 'os comentários desta tarefa',
+    days: 'os dias apresentados',
+    about: 'Pergunte sobre «{title}»',
   },
 };

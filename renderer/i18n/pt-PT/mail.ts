@@ -7,6 +7,7 @@ export const mail: Translation<typeof source> = {
   blocked: 'A leitura não é permitida',
   blockedText:
     'A ferramenta de leitura do conector está bloqueada ou pede autorização. Permita-a para usar esta página.',
+  expiredText: 'A sua sessão nesse serviço expirou.',
   openConnectors: 'Abrir conectores',
   failed: 'Não foi possível carregar o correio',
   readFailed: 'Não foi possível carregar esta conversa',
@@ -70,7 +71,7 @@ export const mail: Translation<typeof source> = {
   bcc: 'Bcc',
   copies: 'Cc, Bcc',
   subject: 'Assunto',
-  text: 'Mensagem',
+  text: 'Texto do e-mail',
   remove: 'Remover {name}',
   attach: 'Anexar ficheiros',
   format: {
@@ -82,6 +83,7 @@ export const mail: Translation<typeof source> = {
     add: 'Adicionar ligação',
   },
   send: 'Enviar',
+  sendMail: 'Enviar e-mail',
   sent: 'O e-mail foi enviado.',
   later: 'Enviar mais tarde',
   notLater: 'Remover a hora',

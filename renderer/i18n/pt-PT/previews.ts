@@ -19,6 +19,10 @@ export const previews: Translation<typeof source> = {
     title: 'O ficheiro não foi encontrado',
     text: 'Foi movido ou eliminado, ou não está neste computador.',
   },
+  notDownloaded: {
+    title: 'Não foi possível transferir o ficheiro',
+    text: 'Está apenas na nuvem. Verifique a ligação e tente novamente.',
+  },
   refused: {
     title: 'Este ficheiro não pode ser aberto aqui',
     text: 'Está fora da pasta deste trabalho ou noutro computador.',

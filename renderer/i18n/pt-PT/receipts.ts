@@ -28,9 +28,11 @@ export const receipts: Translation<typeof source> = {
   taskUpdate: 'Novidade da tarefa',
   tools: {
     search_capabilities: 'Procurar ferramentas',
+    execute_code: 'Executar código',
     load_capabilities: 'Carregar ferramentas',
     show_ui: 'Mostrar na conversa',
     chat_search: 'Procurar em conversas anteriores',
+    project_files: 'Ficheiros do projeto na nuvem',
     chat_read: 'Ler uma conversa anterior',
     chat_message: 'Escrever a outra conversa',
     advisor: 'Consultar o conselheiro',

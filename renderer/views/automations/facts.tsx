@@ -45,6 +45,7 @@ export function AutomationFacts({ automation, children }: AutomationFactsProps) 
               {t(`automations.outcomes.${check.lastOutcome}`)}
             </small>
           )}
+          {check.consecutiveFailures > 0 && <small>{t('automations.review.failedHint')}</small>}
         </Fact>
       )}
       {children}

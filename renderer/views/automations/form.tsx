@@ -2,6 +2,7 @@ import { useEffect, useId, useState } from 'react';
 import type { AutomationTiming } from '../../../main/contracts/automations/schedule.ts';
 import { isKnownTimeZone } from '../../../main/contracts/values/times.ts';
 import { localParts } from '../../../main/contracts/values/wall-time.ts';
+import { useReading } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
 import { usePages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -66,7 +67,16 @@ export function AutomationForm({ projectId, automation, onClose }: AutomationFor
           void submit();
         }}
       >
-        {!automation && <TemplateChoice chosen={template} onChoose={setTemplate} />}
+        {!automation && (
+          <TemplateChoice
+            chosen={template}
+            onChoose={(chosen) => {
+              setTemplate(chosen);
+              setRefusal(null);
+            }}
+          />
+        )}
+        {template?.componentType === 'workflow_template' && <RequiredField branchId={template.id} />}
         <ScheduleFields draft={draft} onChange={setDraft} />
         {!automation && draft.kind !== 'after_meeting' && (
           <>
@@ -117,6 +127,14 @@ function newSettings(projectId: string, { id, revision }: LibraryItem) {
     dueAfterDays: null,
     dueDayKind: 'calendar',
   } as const;
+}
+
+/** Every run of such a template is refused, which the member would learn only at the first one. */
+function RequiredField({ branchId }: { readonly branchId: string }) {
+  const { t } = useTexts();
+  const { value } = useReading('workflowBoards.request', { action: 'template.status', branchId });
+  const field = value?.boardCompatibility?.entity.fields.find(({ required }) => required);
+  return field && <FaultLine>{t('automations.issues.field', { name: field.name })}</FaultLine>;
 }
 
 function NextRuns({ timing }: { readonly timing: AutomationTiming }) {

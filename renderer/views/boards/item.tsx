@@ -14,6 +14,7 @@ import { Pill, StatusIcon } from '../../parts/status.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { dayText, localDay } from '../../rules/days.ts';
+import { ItemChatButton } from '../chats/area/project-chat.tsx';
 import { ChatTimeline } from '../tasks/agent/chats.tsx';
 import { runningFlow, stepsInOrder } from '../workflows/flow.ts';
 import { StepList } from '../workflows/step-list.tsx';
@@ -46,6 +47,7 @@ export function ItemPanel({ workflowId, known, onTask, onClose }: ItemPanelProps
   return (
     <div className={classes(shared.panel, css.item)}>
       <PanelBar text={(item?.definition.entity ?? known?.entity)?.name} onClose={onClose}>
+        {workflow && <ItemChatButton />}
         {workflow && <WorkflowMenu workflow={workflow} />}
       </PanelBar>
       <h2 className={classes(shared.title, css.title)}>{workflow?.title ?? known?.title}</h2>

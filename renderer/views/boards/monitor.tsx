@@ -16,6 +16,7 @@ import { ViewFrame } from '../../parts/frame.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { EntityIcon } from '../../parts/stage.tsx';
 import { Empty, Failure } from '../../parts/states.tsx';
+import { ProjectChat } from '../chats/area/project-chat.tsx';
 import { TaskPanel } from '../tasks/panel.tsx';
 import { Board, ColumnSkeletons } from './board.tsx';
 import css from './board.module.css';
@@ -116,6 +117,7 @@ export default function Monitor() {
         )
       }
       strip={<OfflineNotice />}
+      foot={project && <ProjectChat project={project} board={board} />}
     >
       {board ? (
         <div className={css.view}>

@@ -2,6 +2,7 @@ import { ArrowRight } from 'lucide-react';
 import { useId, useMemo, useState } from 'react';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
 import { workflowOutputPorts } from '../../../main/contracts/boards/board-rules.ts';
+import type { WorkflowBoardContext } from '../../../main/contracts/boards/responses.ts';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { settle, type Outcome } from '../../data/outcome.ts';
@@ -9,6 +10,7 @@ import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { useToast } from '../../parts/toasts.tsx';
+import { workflowNodeLabel } from '../../rules/workflow-flow.ts';
 import { boardFaultText } from './faults.ts';
 import css from './ways-out.module.css';
 
@@ -36,10 +38,18 @@ export function useWaysOut({ id, workflowId }: { readonly id: string; readonly w
       path: (number: number) => t('boards.unnamedWay', { number }),
     };
     // The way after a failure is taken by itself.
-    return workflowOutputPorts(item.definition, nodeId, names).filter(
-      ({ outcome }) => outcome === 'completed',
-    );
+    return workflowOutputPorts(item.definition, nodeId, names)
+      .filter(({ outcome }) => outcome === 'completed')
+      .map((way) => ({ ...way, states: item.definition.states, targets: wayTargets(item, nodeId, way.id) }));
   }, [isStep, id, value, fault, t]);
+}
+
+/** The nodes that a way leads to, each with the task that stands there. */
+function wayTargets({ definition, taskIds }: WorkflowBoardContext, from: string, wayId: string) {
+  const edges = definition.edges.filter((edge) => edge.from === from && (edge.outputId ?? edge.id) === wayId);
+  return definition.nodes
+    .filter(({ id }) => edges.some(({ to }) => to === id))
+    .map((node) => ({ node, taskId: taskIds[node.id] }));
 }
 
 interface WaysOutProps {
@@ -55,7 +65,17 @@ export function WaysOut({ task, ways }: WaysOutProps) {
   const toast = useToast();
   const { desktop, readings } = useRuntime();
   const intent = useIntent();
+  const tasks = useReading('workflows.load', { workflowId: task.workflowId ?? '' }).value?.nodes;
   const [chosen, setChosen] = useState<string | null>(null);
+  const leadsTo = ({ targets, states }: NonNullable<typeof ways>[number]) => {
+    const names = new Map(
+      targets.map(({ node, taskId }) => [
+        node.id,
+        tasks?.find(({ id: known }) => known === taskId)?.title ?? '',
+      ]),
+    );
+    return targets.map(({ node }) => workflowNodeLabel(node, { states }, names, t)).join(', ');
+  };
   const finish = async (outputId: string) => {
     if (chosen !== null) return;
     setChosen(outputId);
@@ -80,6 +100,7 @@ export function WaysOut({ task, ways }: WaysOutProps) {
           small
           off={offline}
           working={way.id === chosen}
+          title={leadsTo(way)}
           onClick={() => void finish(way.id)}
         >
           {way.name}

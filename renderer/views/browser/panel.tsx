@@ -1,19 +1,19 @@
-import { useEffect, useId, useState } from 'react';
+import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
 import type { BrowserState } from '../../../main/contracts/ipc/browser.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { useFoldedNavigation } from '../../parts/frame.tsx';
-import { Empty, SkeletonRows } from '../../parts/states.tsx';
+import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useViewBounds } from '../../parts/view-bounds.ts';
 import css from './browser.module.css';
 import { Downloads } from './downloads.tsx';
 import { DrivingBar } from './driving-bar.tsx';
 import { SiteSignIn } from './site-sign-in.tsx';
-import { useBrowserState } from './state.ts';
+import { useBrowserState, type BrowserTab } from './state.ts';
 import { TabStrip } from './tab-strip.tsx';
 import { Toolbar } from './toolbar.tsx';
-import { useBrowserCommands } from './use-commands.ts';
+import { useBrowserCommands, type BrowserCommands } from './use-commands.ts';
 
 export default function BrowserPanel({ sessionId }: { readonly sessionId: string }) {
   const state = useBrowserState(sessionId);
@@ -42,17 +42,27 @@ function Browser({ state }: { readonly state: BrowserState }) {
   const [tab, choose] = useFrontTab(state);
   const [showsDownloads, setShowsDownloads] = useState(false);
   const pageId = useId();
+  const downloadsButton = useRef<HTMLButtonElement>(null);
+  const closeDownloads = (event: KeyboardEvent) => {
+    const isOwn = event.currentTarget.contains(event.target as Node);
+    if (event.key !== 'Escape' || event.defaultPrevented || !isOwn || !showsDownloads) return;
+    event.preventDefault();
+    setShowsDownloads(false);
+    downloadsButton.current?.focus();
+  };
+  const isToldInPage = tab?.fault && commands.fault === t('browser.faults.load', { address: tab.url });
   return (
-    <>
+    <div className={css.browser} onKeyDown={closeDownloads}>
       <TabStrip state={state} front={tab} pageId={pageId} commands={commands} onChoose={choose} />
       <Toolbar
         tab={tab}
         commands={commands}
         waitingDownloads={downloads.filter(({ status }) => status === 'awaiting_approval').length}
         showsDownloads={showsDownloads}
+        downloadsButton={downloadsButton}
         onToggleDownloads={() => setShowsDownloads(!showsDownloads)}
       />
-      {commands.fault && (
+      {commands.fault && !isToldInPage && (
         <div className={css.fault}>
           <FaultLine>{commands.fault}</FaultLine>
         </div>
@@ -61,7 +71,9 @@ function Browser({ state }: { readonly state: BrowserState }) {
       <div className={classes(css.stage, commands.mode !== 'idle' && css[commands.mode])}>
         <DrivingBar commands={commands} isAgentsTab={tab?.id === state.lastAgentTabId} />
         <div id={pageId} role="tabpanel" aria-label={t('browser.page')} className={css.page}>
-          {tab ? (
+          {tab?.fault ? (
+            <MissingPage tab={tab} fault={tab.fault} commands={commands} />
+          ) : tab ? (
             <Page sessionId={sessionId} tabId={tab.id} onFault={commands.setFault} />
           ) : (
             <Empty small title={t('browser.empty.title')} text={t('browser.empty.text')} />
@@ -71,8 +83,26 @@ function Browser({ state }: { readonly state: BrowserState }) {
       {tab?.signIn && (
         <SiteSignIn key={tab.signIn.id} tabId={tab.id} request={tab.signIn} commands={commands} />
       )}
-    </>
+    </div>
   );
+}
+
+interface MissingPageProps {
+  readonly tab: BrowserTab;
+  readonly fault: NonNullable<BrowserTab['fault']>;
+  readonly commands: BrowserCommands;
+}
+
+/** In place of a crashed page's last picture, and of the browser's own error page, which is English and shows codes. */
+function MissingPage({ tab, fault, commands }: MissingPageProps) {
+  const { t } = useTexts();
+  if (tab.loading || tab.signIn) return null;
+  const retry = () => {
+    document.activeElement?.closest('aside')?.focus();
+    void commands.send({ kind: 'navigation', tabId: tab.id, direction: 'reload' });
+  };
+  const text = fault === 'crashed' ? tab.url : t('browser.faults.load', { address: tab.url });
+  return <Failure title={t(`browser.faults.${fault}`)} text={text} onRetry={retry} />;
 }
 
 interface PageProps {

@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, Download, Eraser, Globe, Lock, RotateCw } from 'lucide-react';
-import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent, type Ref } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
 import { Attention } from '../../parts/marks.tsx';
@@ -15,6 +15,7 @@ interface ToolbarProps {
   readonly commands: BrowserCommands;
   readonly waitingDownloads: number;
   readonly showsDownloads: boolean;
+  readonly downloadsButton: Ref<HTMLButtonElement>;
   readonly onToggleDownloads: () => void;
 }
 
@@ -29,6 +30,7 @@ export function Toolbar({
   commands,
   waitingDownloads,
   showsDownloads,
+  downloadsButton,
   onToggleDownloads,
 }: ToolbarProps) {
   const { t } = useTexts();
@@ -47,6 +49,7 @@ export function Toolbar({
       ))}
       <AddressField tab={tab} commands={commands} />
       <IconButton
+        ref={downloadsButton}
         small
         label={t('browser.downloads.title')}
         aria-expanded={showsDownloads}
@@ -76,7 +79,7 @@ function AddressField({ tab, commands }: Pick<ToolbarProps, 'tab' | 'commands'>)
     null,
   );
   const typed = draft && draft.tabId === tab?.id ? draft.text : null;
-  const Icon = typed === null && tab?.url.startsWith('https:') ? Lock : Globe;
+  const Icon = typed === null && tab?.url.startsWith('https:') && !tab.fault ? Lock : Globe;
   const field = useRef<HTMLInputElement>(null);
   const isNewTab = tab === undefined;
   useEffect(() => {

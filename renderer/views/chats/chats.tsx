@@ -9,6 +9,7 @@ import { ViewFrame } from '../../parts/frame.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
 import { useShownPanel, useSidePanel } from '../../parts/side-panel.tsx';
 import { Empty, SkeletonRows } from '../../parts/states.tsx';
+import { chatOriginChip } from '../../rules/chats.ts';
 import { BrowserToggle } from '../browser/entrances.tsx';
 import { ChatMenu } from './chat-menu.tsx';
 import css from './chats.module.css';
@@ -41,17 +42,27 @@ export default function Chats() {
     if (!narrow && route.view === 'chat' && !route.conversation) go({ ...route, conversation: true });
   }, [narrow, route, go]);
 
+  const { origin } = route;
+  const [chip] = chatOriginChip(route.view, origin?.view ?? null) ?? [];
   const title = session ? chatTitle(session, t) : t('chats.newChat');
   return (
     <ViewFrame
       title={showsList ? t('chats.title') : title}
-      {...(!showsList && { onBack: () => go({ view: 'chat' }) })}
+      {...(!showsList && { onBack: () => go(origin ?? { view: 'chat' }) })}
       beside={
         !narrow &&
         session && (
-          <p className={css.crumb} title={title}>
-            {title}
-          </p>
+          <>
+            <p className={css.crumb} title={title}>
+              {title}
+            </p>
+            {origin && chip && (
+              <Button small onClick={() => go(origin)}>
+                <chip.icon size={14} strokeWidth={1.75} aria-hidden="true" />
+                {t(chip.label)}
+              </Button>
+            )}
+          </>
         )
       }
       actions={

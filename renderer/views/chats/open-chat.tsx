@@ -13,7 +13,13 @@ import { Messages } from './conversation/messages.tsx';
 import { Dock } from './dock/dock.tsx';
 import { useChats } from './state/context.tsx';
 
-export function OpenChat({ session }: { readonly session: HarnessSession }) {
+interface OpenChatProps {
+  readonly session: HarnessSession;
+  /** The names of what the view around the chat shows. */
+  readonly resources?: readonly string[];
+}
+
+export function OpenChat({ session, resources }: OpenChatProps) {
   const { t } = useTexts();
   const reports = use(ReportsContext);
   const chats = useChats();
@@ -43,7 +49,7 @@ export function OpenChat({ session }: { readonly session: HarnessSession }) {
             </Button>
           </Note>
         ) : (
-          <ChatComposer session={session} conversation={conversation} input={input} />
+          <ChatComposer session={session} conversation={conversation} input={input} resources={resources} />
         )}
       </div>
     </>

@@ -1,13 +1,15 @@
 import { RefreshCw } from 'lucide-react';
 import { use, useEffect, useState, type ReactNode } from 'react';
+import { SERVER_KEYS } from '../../../main/contracts/mail/server-keys.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { SettingsDialogContext } from '../../app/settings.tsx';
-import { useIsCloudUnreachable, useRuntime } from '../../data/context.tsx';
+import { useIsCloudUnreachable, useReading, useRuntime } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
+import { LIST } from '../settings/connectors/connection.ts';
 import { failureText, useCall, useRevision, useServiceReading, type Loaded, type Scope } from './calls.ts';
 
 interface PageProps<Account> {
@@ -54,15 +56,7 @@ export function ConnectedPage<Account>({ scope, accounts, children }: PageProps<
       strip={<OfflineNotice />}
     >
       {kind === 'not_connected' || kind === 'blocked' ? (
-        <Empty
-          title={t(kind === 'blocked' ? 'mail.blocked' : `${scope}.connect`)}
-          text={t(kind === 'blocked' ? 'mail.blockedText' : `${scope}.connectText`)}
-          action={
-            <Button look="filled" onClick={settings.showConnectors}>
-              {t('mail.openConnectors')}
-            </Button>
-          }
-        />
+        <NoAccount scope={scope} blocked={kind === 'blocked'} onConnect={settings.showConnectors} />
       ) : failure ? (
         <Failure
           title={t(`${scope}.failed`)}
@@ -73,6 +67,36 @@ export function ConnectedPage<Account>({ scope, accounts, children }: PageProps<
         <SkeletonRows count={8} />
       )}
     </ViewFrame>
+  );
+}
+
+interface NoAccountProps {
+  readonly scope: Scope;
+  readonly blocked: boolean;
+  readonly onConnect: () => void;
+}
+
+function NoAccount({ scope, blocked, onConnect }: NoAccountProps) {
+  const { t } = useTexts();
+  // The service does not tell an expired sign-in from none.
+  const expired = useReading('integrations.list', LIST).value?.find(
+    ({ serverKey, status }) => status === 'error' && SERVER_KEYS[scope].includes(serverKey ?? ''),
+  );
+  const [title, text] = blocked
+    ? [t('mail.blocked'), t('mail.blockedText')]
+    : expired
+      ? [t('connectors.signIn.againTitle', { name: expired.name }), t('mail.expiredText')]
+      : [t(`${scope}.connect`), t(`${scope}.connectText`)];
+  return (
+    <Empty
+      title={title}
+      text={text}
+      action={
+        <Button look="filled" onClick={onConnect}>
+          {t('mail.openConnectors')}
+        </Button>
+      }
+    />
   );
 }
 

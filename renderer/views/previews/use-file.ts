@@ -12,7 +12,7 @@ export interface OpenFile extends ArtifactPreviewHandle {
   readonly look: number;
 }
 
-type FileFault = 'missing' | 'refused' | 'failed';
+type FileFault = 'missing' | 'notDownloaded' | 'refused' | 'failed';
 
 const faultOf = (code: string) =>
   code === 'not-found' ? 'missing' : code === 'not-authorized' ? 'refused' : 'failed';
@@ -33,7 +33,10 @@ export function useFile(source: FileSource) {
     let isWanted = true;
     const open = async (): Promise<OpenFile | FileFault> => {
       const found = await resolveSource(files, organizationId, source);
-      if (!found.ok) return faultOf(found.code);
+      if (!found.ok)
+        return source.kind === 'project' && found.code === 'not-ready'
+          ? 'notDownloaded'
+          : faultOf(found.code);
       const prepared = await resultOf(artifacts.prepare(found.value));
       return prepared.ok
         ? { ...prepared.value, attachmentHandleId: found.value, look }

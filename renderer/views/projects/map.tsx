@@ -15,6 +15,7 @@ import { EntityIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { runnerApprovalRowText } from '../../rules/automations.ts';
 import { ItemPanel } from '../boards/item.tsx';
+import { ProjectChat } from '../chats/area/project-chat.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { TaskPanel } from '../tasks/panel.tsx';
 import { projectFaultText } from './commands.ts';
@@ -118,6 +119,7 @@ function MapOf({ projectId }: { readonly projectId: string }) {
         ) : undefined
       }
       strip={<OfflineNotice />}
+      foot={project && <ProjectChat project={project} />}
       detail={
         panel && (
           <div

@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react';
 import { useState } from 'react';
-import { hiddenFromModelPicker } from '../../../main/contracts/product-api/chat/catalog.ts';
+import { hiddenFromModelPicker, type ChatModel } from '../../../main/contracts/product-api/chat/catalog.ts';
+import { MODEL_ROLES } from '../../../main/contracts/work-items/task-constants.ts';
 import { useCell } from '../../data/cell.ts';
 import { useReading, useRuntime } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
@@ -63,6 +64,7 @@ export function ModelSettings() {
           {id === catalog?.defaultModelId && <Pill icon={Check}>{t('chats.settings.defaultModel')}</Pill>}
         </Row>
       ))}
+      {catalog && <ModelRoles models={catalog.models} />}
       {confirming && (
         <Confirmation
           title={t('chats.settings.restartTitle')}
@@ -74,6 +76,21 @@ export function ModelSettings() {
       )}
     </>
   );
+}
+
+/** A task may ask for a role in place of a model. The default one is marked in the list above. */
+function ModelRoles({ models }: { readonly models: readonly ChatModel[] }) {
+  const { t } = useTexts();
+  return MODEL_ROLES.filter((role) => role !== 'default').map((role) => {
+    const labels = models.filter(({ roles }) => roles?.includes(role)).map(({ label }) => label);
+    return (
+      labels.length > 0 && (
+        <Row key={role} name={t(`taskAgent.roles.${role}`)} text={labels.join(', ')}>
+          {t('chats.settings.modelCount', { count: labels.length })}
+        </Row>
+      )
+    );
+  });
 }
 
 export function PermissionSettings() {

@@ -1,10 +1,13 @@
 import { Dialog as Layer, DialogHeading } from '@ariakit/react/dialog';
 import { Tab, TabList, TabPanel, TabProvider } from '@ariakit/react/tab';
 import {
+  AudioLines,
   BrainCircuit,
   Cloud,
+  KeyRound,
   Languages,
   MessagesSquare,
+  Mic,
   Palette,
   Plug,
   ShieldCheck,
@@ -17,12 +20,15 @@ import type { PlainTextKey } from '../../i18n/texts.ts';
 import { IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import dialog from '../../parts/dialog.module.css';
+import { PlanSettings } from '../plans/plans.tsx';
 import { ChatSettings, ModelSettings, PermissionSettings } from './agents.tsx';
 import { CloudCopySettings } from './cloud-copies.tsx';
 import { ConnectorSettings } from './connectors/page.tsx';
 import { LanguageSettings } from './language.tsx';
 import { LookAndSound } from './look.tsx';
+import { MeetingSettings } from './meetings.tsx';
 import css from './settings.module.css';
+import { VoiceSettings } from './voice.tsx';
 
 interface Section {
   readonly id: string;
@@ -36,7 +42,10 @@ const SECTIONS: readonly Section[] = [
   { id: 'language', icon: Languages, label: 'settings.language', page: LanguageSettings },
   { id: 'chats', icon: MessagesSquare, label: 'chats.title', page: ChatSettings },
   { id: 'models', icon: BrainCircuit, label: 'chats.settings.models', page: ModelSettings },
+  { id: 'plans', icon: KeyRound, label: 'plans.title', page: PlanSettings },
+  { id: 'voice', icon: AudioLines, label: 'voice.title', page: VoiceSettings },
   { id: 'connectors', icon: Plug, label: 'connectors.title', page: ConnectorSettings },
+  { id: 'meetings', icon: Mic, label: 'meetings.title', page: MeetingSettings },
   { id: 'copies', icon: Cloud, label: 'folders.settings.title', page: CloudCopySettings },
   { id: 'permissions', icon: ShieldCheck, label: 'chats.settings.permissions', page: PermissionSettings },
 ];

@@ -1,5 +1,6 @@
 import { Building2, ChevronRight, Plus } from 'lucide-react';
 import { useState } from 'react';
+import { CACHED_FAVICON_PREFIX, normalizeCompanyDomain } from '../../../main/contracts/links/favicon.ts';
 import { normalizeCompanyWebsite } from '../../../main/contracts/product/company-website.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
@@ -35,10 +36,10 @@ export function ChooseOrganization({
     >
       {organizations.length + pendingInvitations.length > 0 && (
         <ul className={css.rows}>
-          {organizations.map(({ id, name, role }) => (
+          {organizations.map(({ id, name, role, websiteDomain, creatorEmailDomain }) => (
             <li key={id}>
               <button type="button" className={css.organization} onClick={() => enter(id)}>
-                <Building2 size={20} strokeWidth={1.75} aria-hidden="true" />
+                <OrganizationIcon domain={websiteDomain || creatorEmailDomain} />
                 <span>
                   <strong>{name}</strong>
                   {role && <small>{t(`signIn.roles.${role}`)}</small>}
@@ -47,9 +48,9 @@ export function ChooseOrganization({
               </button>
             </li>
           ))}
-          {pendingInvitations.map(({ id, organizationName }) => (
+          {pendingInvitations.map(({ id, organizationName, websiteDomain, creatorEmailDomain }) => (
             <li key={id} className={css.organization}>
-              <Building2 size={20} strokeWidth={1.75} aria-hidden="true" />
+              <OrganizationIcon domain={websiteDomain || creatorEmailDomain} />
               <span>
                 <strong>{organizationName}</strong>
                 <small>{t('signIn.invitesYou')}</small>
@@ -66,6 +67,27 @@ export function ChooseOrganization({
         {t('signIn.newOrganization')}
       </Button>
     </AuthForm>
+  );
+}
+
+/** The icon of the organization's website, once it has loaded. */
+function OrganizationIcon({ domain }: { readonly domain: string | null | undefined }) {
+  const [isLoaded, setLoaded] = useState(false);
+  const host = normalizeCompanyDomain(domain ?? '');
+  return (
+    <>
+      {!isLoaded && <Building2 size={20} strokeWidth={1.75} aria-hidden="true" />}
+      {host !== null && (
+        <img
+          src={CACHED_FAVICON_PREFIX + host}
+          alt=""
+          width={20}
+          height={20}
+          hidden={!isLoaded}
+          onLoad={() => setLoaded(true)}
+        />
+      )}
+    </>
   );
 }
 

@@ -11,14 +11,16 @@ import { MAX_FOLLOW_UPS } from '../state/outbox.ts';
 import { Composer } from './composer.tsx';
 import { ContextRing } from './context-ring.tsx';
 import { FollowUps } from './follow-ups.tsx';
+import { useLastModel } from './models.ts';
 
 interface ChatComposerProps {
   readonly session: HarnessSession;
   readonly conversation: Conversation;
   readonly input: RefObject<HTMLTextAreaElement | null>;
+  readonly resources: readonly string[] | undefined;
 }
 
-export function ChatComposer({ session, conversation, input }: ChatComposerProps) {
+export function ChatComposer({ session, conversation, input, resources }: ChatComposerProps) {
   const { t } = useTexts();
   const commands = useChatCommands(session);
   const outbox = useChats().outbox(session.id);
@@ -30,6 +32,7 @@ export function ChatComposer({ session, conversation, input }: ChatComposerProps
   );
   // Whoever walks through the list by keyboard stays in it.
   const [autoFocus] = useState(() => !document.activeElement?.matches('[data-row]:focus-visible'));
+  const chatModelId = useLastModel(session);
   const busy = isBusy(session);
   const refusal =
     failure === 'prompt-not-admitted' && hasFiles
@@ -40,6 +43,7 @@ export function ChatComposer({ session, conversation, input }: ChatComposerProps
       <FollowUps outbox={outbox} busy={busy} onEdit={() => input.current?.focus()} />
       <Composer
         record={outbox.record}
+        chatModelId={chatModelId}
         input={input}
         autoFocus={autoFocus}
         placeholder={t(busy ? 'chats.composer.whileWorking' : 'chats.composer.placeholder')}
@@ -50,6 +54,7 @@ export function ChatComposer({ session, conversation, input }: ChatComposerProps
         onStop={busy ? () => void commands.stop() : undefined}
         onCheckLimit={() => conversation.readUsage(true)}
         trailing={<ContextRing conversation={conversation} />}
+        resources={resources}
       />
     </>
   );

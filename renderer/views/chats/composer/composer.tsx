@@ -1,5 +1,8 @@
 import { ArrowUp, AtSign, FileText, Paperclip, ScrollText, Square, X, type LucideIcon } from 'lucide-react';
 import {
+  lazy,
+  Suspense,
+  useCallback,
   useLayoutEffect,
   useState,
   type DragEvent,
@@ -16,6 +19,7 @@ import { IconButton } from '../../../parts/button.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { FaultLine } from '../../../parts/fault-line.tsx';
 import { Spinner } from '../../../parts/spinner.tsx';
+import { DictationButton, useDictation } from '../../voice/dictation-button.tsx';
 import { returnFocusToBox } from '../focus.ts';
 import { useChats } from '../state/context.tsx';
 import { editDraft, isBlank, withoutLostFiles, type ChatRecord, type ReadyPrompt } from '../state/prompts.ts';
@@ -24,12 +28,16 @@ import { useMentions } from './mentions.tsx';
 import { ModelPicker } from './model-picker.tsx';
 import { useModelChoice } from './models.ts';
 import { AgentStateNote, LimitNote } from './notes.tsx';
+import { ResourcePicker } from './resource-picker.tsx';
 import { useSkillPicker } from './skill-picker.ts';
 import { useAttachments } from './use-attachments.ts';
+
+const DictationStatus = lazy(() => import('../../voice/dictation-status.tsx'));
 
 interface ComposerProps {
   readonly record: ChatRecord;
   readonly input: RefObject<HTMLTextAreaElement | null>;
+  readonly chatModelId?: string | null;
   readonly placeholder: string;
   readonly autoFocus: boolean;
   /** Why the last message was not sent. */
@@ -41,11 +49,17 @@ interface ComposerProps {
   /** Given while the agent works. */
   readonly onStop?: (() => void) | undefined;
   readonly onCheckLimit?: () => Promise<void>;
+  /** For a chat inside another view: the names of what that view shows. */
+  readonly resources?: readonly string[] | undefined;
+  /** A single line until the member enters it. */
+  readonly line?: boolean;
   /** Stands after the model picker. */
   readonly children?: ReactNode;
   /** Stands before the send button. */
   readonly trailing?: ReactNode;
 }
+
+const appended = (text: string, more: string) => `${text}${/(?:^|\s)$/.test(text) ? '' : ' '}${more}`;
 
 /** The message box, with the notes that concern sending above it. */
 export function Composer(props: ComposerProps) {
@@ -54,7 +68,7 @@ export function Composer(props: ComposerProps) {
   const { fileNames } = useChats();
   const { draft: saved, history } = useCell(record);
   const draft = withoutLostFiles(saved, fileNames);
-  const { models, choice } = useModelChoice(draft);
+  const { models, choice } = useModelChoice(draft, props.chatModelId);
   const [error, showError] = useState<string | null>(null);
   const [dropping, setDropping] = useState(false);
   const attachments = useAttachments(record, showError);
@@ -62,6 +76,15 @@ export function Composer(props: ComposerProps) {
   const skills = useSkillPicker(record, draft);
   const setText = (text: string) =>
     editDraft(record, (current) => ({ ...withoutLostFiles(current, fileNames), text }));
+  const addDictated = useCallback(
+    (spoken: string) => {
+      editDraft(record, (current) => ({ ...current, text: appended(current.text, spoken) }));
+      // Only from the microphone button: the member may have gone elsewhere meanwhile.
+      if (input.current?.parentElement?.contains(document.activeElement)) input.current.focus();
+    },
+    [record, input],
+  );
+  const { dictation, start: startDictation } = useDictation(addDictated);
   const blank = isBlank(draft);
   const ready = choice !== null && !blank && !held && !attachments.adding;
 
@@ -72,7 +95,10 @@ export function Composer(props: ComposerProps) {
   }, [input]);
 
   const send = () => {
-    if (!ready) return;
+    // What is being dictated belongs to this message.
+    const phase = dictation?.state.get().phase;
+    if (phase === 'listening') return void dictation?.finish();
+    if (!ready || phase === 'transcribing') return;
     // The runtime refuses it, without saying why.
     if (containsCredentialLikeValue(draft.text)) return showError(t('chats.composer.secret'));
     showError(null);
@@ -118,7 +144,7 @@ export function Composer(props: ComposerProps) {
     attachments.add([...event.dataTransfer.files]);
   };
   const startMention = (sign: '@' | '/') => {
-    setText(`${draft.text}${/(?:^|\s)$/.test(draft.text) ? '' : ' '}${sign}`);
+    setText(appended(draft.text, sign));
     input.current?.focus();
   };
   const nameOf = (handle: string) => fileNames.get(handle) ?? '';
@@ -131,7 +157,7 @@ export function Composer(props: ComposerProps) {
       <div
         role="group"
         aria-label={t('chats.composer.label')}
-        className={css.composer}
+        className={classes(css.composer, props.line && css.line)}
         onDragOver={onDragOver}
         onDragLeave={() => setDropping(false)}
         onDrop={onDrop}
@@ -195,6 +221,7 @@ export function Composer(props: ComposerProps) {
           }}
         />
         {shownError && <FaultLine>{shownError}</FaultLine>}
+        <Suspense>{dictation && <DictationStatus dictation={dictation} />}</Suspense>
         <div className={css.bar}>
           <IconButton small label={t('attachments.attach')} onClick={attachments.choose}>
             <Paperclip size={16} strokeWidth={1.75} aria-hidden="true" />
@@ -205,6 +232,7 @@ export function Composer(props: ComposerProps) {
           <IconButton small label={t('skills.picker.button')} onClick={() => startMention('/')}>
             <ScrollText size={16} strokeWidth={1.75} aria-hidden="true" />
           </IconButton>
+          {props.resources && <ResourcePicker labels={props.resources} record={record} input={input} />}
           {choice && (
             <ModelPicker
               models={models}
@@ -215,6 +243,7 @@ export function Composer(props: ComposerProps) {
           {props.children}
           <div className={css.end}>
             {props.trailing}
+            <DictationButton dictation={dictation} start={startDictation} />
             {onStop && (
               <IconButton
                 label={t('chats.composer.stop')}

@@ -8,7 +8,7 @@ import { useTexts } from '../../../i18n/context.tsx';
 import type { PlainTextKey } from '../../../i18n/texts.ts';
 import { Button } from '../../../parts/button.tsx';
 import { useChatCommands } from '../commands.ts';
-import { useModelChoice } from '../composer/models.ts';
+import { useLastModel, useModelChoice } from '../composer/models.ts';
 import { useChats } from '../state/context.tsx';
 import { EMPTY_PROMPT } from '../state/prompts.ts';
 import css from './conversation.module.css';
@@ -32,6 +32,20 @@ const RUN_FAILURE_TEXTS: ReadonlyMap<string | null, PlainTextKey> = new Map([
   ['runtime_configuration_changed', 'chats.run.access'],
   ['ContentFilterError', 'chats.run.filtered'],
   ['ContextOverflowError', 'chats.run.overflow'],
+  // Of chats on the member's own plan.
+  ['usage_limit', 'plans.run.limit'],
+  ['not_signed_in', 'plans.run.signedOut'],
+  ['tool_missing', 'plans.run.toolMissing'],
+  ['shell_missing', 'plans.run.shellMissing'],
+  ['provider_unavailable', 'plans.run.unavailable'],
+  ['cpu_unsupported', 'plans.failures.cpu-unsupported'],
+  ['stalled', 'plans.run.stalled'],
+  ['network', 'chats.run.connection'],
+  ['session_missing', 'plans.run.conversationMissing'],
+  ['context_full', 'chats.run.overflow'],
+  ['tools_unavailable', 'plans.run.toolsNotReady'],
+  ['store_failed', 'plans.run.notSaved'],
+  ['tool_error', 'plans.run.stopped'],
 ]);
 
 /** What is missing from an answer that the model ended without an error. */
@@ -51,7 +65,7 @@ interface EndingProps {
 
 /** Says why an answer is not whole; nothing for one that is. */
 export function Ending({ session, messages, last }: EndingProps) {
-  const { t } = useTexts();
+  const { t, date } = useTexts();
   const chats = useChats();
   const run = useCellValue(chats.conversation(session.id).progress, (progress) =>
     last ? progress.run : null,
@@ -74,10 +88,15 @@ export function Ending({ session, messages, last }: EndingProps) {
   if (!shortfall && code === null && (!cutOff || sending || run?.status === 'completed')) return null;
   const fallback =
     code === null || newest?.state === 'interrupted' ? 'chats.run.interrupted' : 'chats.run.failed';
+  const resetsAt = newest?.error?.planLimit?.resetsAt;
+  const reset = resetsAt && new Date(resetsAt);
   return (
     <div className={css.failure} role={last ? 'alert' : undefined}>
       <CircleAlert size={16} strokeWidth={1.75} color="var(--critical)" aria-hidden="true" />
-      <p>{t(shortfall ?? RUN_FAILURE_TEXTS.get(code) ?? fallback)}</p>
+      <p>
+        {t(shortfall ?? RUN_FAILURE_TEXTS.get(code) ?? fallback)}
+        {reset && ` ${t('plans.limit.resets', { day: date(reset, 'weekday'), time: date(reset, 'time') })}`}
+      </p>
       {last && session.lifecycle === 'active' && (
         <GoOn session={session} messages={messages} limited={code === 'quota_exceeded'} working={sending} />
       )}
@@ -95,7 +114,10 @@ function GoOn({ session, messages, limited, working }: GoOnProps) {
   const chats = useChats();
   const commands = useChatCommands(session);
   const outbox = chats.outbox(session.id);
-  const { choice } = useModelChoice(useCellValue(outbox.record, ({ draft }) => draft));
+  const { choice } = useModelChoice(
+    useCellValue(outbox.record, ({ draft }) => draft),
+    useLastModel(session),
+  );
   const quota = useCell(chats.quota);
   const now = useNow();
   const answer = messages.at(-1);

@@ -5,13 +5,14 @@ import { ITEM_CHAT_NOTE_ID_PREFIX } from '../../../../main/contracts/chat/item-c
 import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
 import { CHAT_MESSAGE_ID_PREFIX } from '../../../../main/contracts/harness/internal-agents.ts';
 import type { HarnessMessage } from '../../../../main/contracts/harness/messages.ts';
-import { QUOTA_RECOVERY_TEXT } from '../../../../main/contracts/harness/prompts.ts';
+import { QUOTA_RECOVERY_TEXT } from '../../../../main/contracts/harness/prompt-text.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import type { HarnessSessionUiEntry } from '../../../../main/contracts/harness/ui-state.ts';
 import { parseTaskPrompt } from '../../../../main/contracts/work-items/launch-prompt.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../../parts/button.tsx';
 import { CopyButton } from '../../../parts/copy-button.tsx';
+import { Confirmation } from '../../../parts/dialog.tsx';
 import { Markdown } from '../../../parts/markdown/markdown.tsx';
 import { Spinner } from '../../../parts/spinner.tsx';
 import { useChatCommands } from '../commands.ts';
@@ -31,6 +32,7 @@ interface PromptTurnProps {
 export const PromptTurn = memo(function PromptTurn({ session, message, onRestored }: PromptTurnProps) {
   const { t, date } = useTexts();
   const commands = useChatCommands(session);
+  const [isAsking, setAsking] = useState(false);
   const text = textOf([message]);
   // The engine stores this prompt with the record of the interrupted work in it, which is meant for the model.
   if (text === QUOTA_RECOVERY_TEXT || text.endsWith('</quota-recovery-records>')) {
@@ -52,7 +54,9 @@ export const PromptTurn = memo(function PromptTurn({ session, message, onRestore
   const shown = taskPrompt?.instructions ?? text;
   const locked = isBusy(session) || session.lifecycle === 'archived';
   const revert = async () => {
-    if (await commands.revert(message)) onRestored();
+    // After the closing dialog has given the focus back.
+    if (await commands.revert(message)) requestAnimationFrame(onRestored);
+    return null;
   };
   return (
     <>
@@ -63,7 +67,7 @@ export const PromptTurn = memo(function PromptTurn({ session, message, onRestore
         <div className={css.actions}>
           <time dateTime={message.createdAt}>{date(new Date(message.createdAt), 'time')}</time>
           <CopyButton text={shown} />
-          <IconButton small label={t('chats.revert')} off={locked} onClick={() => void revert()}>
+          <IconButton small label={t('chats.revert')} off={locked} onClick={() => setAsking(true)}>
             <Undo2 size={14} strokeWidth={1.75} aria-hidden="true" />
           </IconButton>
           <IconButton
@@ -76,6 +80,15 @@ export const PromptTurn = memo(function PromptTurn({ session, message, onRestore
           </IconButton>
         </div>
       </article>
+      {isAsking && (
+        <Confirmation
+          title={t('chats.revertQuestion.title')}
+          text={t('chats.revertQuestion.text')}
+          action={t('chats.revertQuestion.action')}
+          onConfirm={revert}
+          onClose={() => setAsking(false)}
+        />
+      )}
     </>
   );
 });

@@ -17,18 +17,18 @@ export function useStickToEnd() {
   useLayoutEffect(() => {
     const element = scroller.current;
     if (!element || !content.current) return undefined;
-    let last = { top: 0, height: 0 };
-    const measure = () => ({ top: element.scrollTop, height: element.scrollHeight });
+    let last = { top: 0, range: 0 };
+    const measure = () => ({ top: element.scrollTop, range: element.scrollHeight - element.clientHeight });
     const follow = () => {
       if (stuck.current) element.scrollTop = element.scrollHeight;
       last = measure();
     };
     const onScroll = () => {
       const now = measure();
-      const below = now.height - now.top - element.clientHeight;
+      const below = now.range - now.top;
       if (below < (stuck.current || now.top > last.top ? NEAR_END_PX : 1)) stick(true);
-      // Content that shrinks moves the position up too.
-      else if (now.top < last.top && now.height >= last.height) stick(false);
+      // Content that shrinks, or room that grows, moves the position up too.
+      else if (now.top < last.top && now.range >= last.range) stick(false);
       last = now;
     };
     // A touchpad moves a few pixels at a time, which the next piece of a streamed answer would undo.

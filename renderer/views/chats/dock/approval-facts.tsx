@@ -17,6 +17,7 @@ import { checkReach } from '../../../rules/automations.ts';
 import { fileSizeText } from '../../../rules/files.ts';
 import { revealHidden } from './approval-texts.ts';
 import { AutomationName } from './automation-name.tsx';
+import { automationSettings } from './automation-settings.ts';
 import css from './dock.module.css';
 
 type Fact = readonly [label: string, value: ReactNode];
@@ -37,7 +38,8 @@ const AUTOMATION_IDS: ReadonlyMap<string, PlainTextKey> = new Map([
 ]);
 
 const changesAutomation = ({ display }: HarnessApprovalRequest) =>
-  display?.toolName === PRODUCT_TOOLS['automations.update'].runtimeName;
+  display?.toolName === PRODUCT_TOOLS['automations.update'].runtimeName ||
+  display?.toolName === PRODUCT_TOOLS['automations.create'].runtimeName;
 
 const lines = (texts: readonly string[]) => revealHidden(texts.join('\n'));
 
@@ -153,7 +155,8 @@ function automationNames(approval: HarnessApprovalRequest, { t }: Texts): readon
   });
 }
 
-function presentedFacts(approval: HarnessApprovalRequest, { t }: Texts): readonly Fact[] {
+function presentedFacts(approval: HarnessApprovalRequest, texts: Texts): readonly Fact[] {
+  const { t } = texts;
   const { presentation, patterns, display, task, project, fileChange } = approval;
   const places = (targets: readonly string[] = []): readonly Fact[] => {
     const others = targets.filter((target) => !patterns.includes(target));
@@ -164,11 +167,13 @@ function presentedFacts(approval: HarnessApprovalRequest, { t }: Texts): readonl
     return group ? `${group} · ${label}` : own ? t(own) : label;
   };
   switch (presentation?.type) {
-    case 'structured':
-      return presentation.details
+    case 'structured': {
+      const { details } = presentation;
+      return (changesAutomation(approval) ? automationSettings(details, texts) : details)
         .filter(({ group, label }) => group !== null || !namedArguments(approval).includes(label))
         .filter(({ group }) => !(group === 'Who runs' && approval.automation?.runner))
         .map((detail) => [labelOf(detail), <Detail key={detail.label} detail={detail} />]);
+    }
     case 'external_directory':
       return places(presentation.targets);
     case 'unredacted_file':

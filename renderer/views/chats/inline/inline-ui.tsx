@@ -3,6 +3,7 @@ import { checkInlineUiProgram, type InlineBlock } from '../../../../main/contrac
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
+import { FollowUps } from './follow-ups.tsx';
 import { InlineForm } from './form.tsx';
 import css from './inline.module.css';
 import { useReply } from './use-reply.ts';
@@ -77,6 +78,8 @@ function Block({ block, session, partId, id }: BlockProps) {
       return <Bars block={block} shown={shown} />;
     case 'buttons':
       return <Buttons block={block} session={session} />;
+    case 'follow_ups':
+      return <FollowUps block={block} session={session} />;
     default:
       return <InlineForm block={block} session={session} partId={partId} id={id} />;
   }

@@ -1,12 +1,14 @@
 import { createContext, use, useCallback, useEffect, useMemo, useState, type ReactNode } from 'react';
 import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
 import { useAccount } from '../../../app/account.tsx';
-import { useNavigation } from '../../../app/route.tsx';
+import { useNavigation, type ViewId } from '../../../app/route.tsx';
 import { useCell } from '../../../data/cell.ts';
 import { useIsOffline, useRuntime } from '../../../data/context.tsx';
 import { useSound } from '../../../sounds/use-sound.ts';
 import { ChatClient } from './chat-client.ts';
 import type { Wait } from './waits.ts';
+
+const VIEWS_WITH_CHAT: readonly ViewId[] = ['map', 'monitor', 'email', 'calendar'];
 
 const ChatsContext = createContext<ChatClient | null>(null);
 
@@ -44,13 +46,14 @@ export function ChatsProvider({ children }: { readonly children: ReactNode }) {
 /** Shows a chat, or with null a new one, from anywhere in the window. */
 export function useOpenChat(): (sessionId: HarnessSessionId | null) => void {
   const chats = useChats();
-  const { go } = useNavigation();
+  const { route, go } = useNavigation();
+  const origin = VIEWS_WITH_CHAT.includes(route.view) ? route : undefined;
   return useCallback(
     (sessionId) => {
       chats.select(sessionId);
-      go({ view: 'chat', conversation: true });
+      go({ view: 'chat', conversation: true, ...(origin && { origin }) });
     },
-    [chats, go],
+    [chats, go, origin],
   );
 }
 

@@ -1,3 +1,4 @@
+import type { PromptNote } from '../../../../main/contracts/chat/prompt-note.ts';
 import type {
   HarnessSessionId,
   OpaqueWorkspaceHandleId,
@@ -10,7 +11,7 @@ import { cleared, createChatRecord, isBlank, type ChatRecord, type ReadyPrompt }
 import type { Relay, Result } from './relay.ts';
 
 /** The draft of a chat that does not exist yet is saved under this id. */
-const DRAFT_ID = 'new-chat' as HarnessSessionId;
+const DRAFT_ID = 'new-chat';
 /** The engine names a chat after its first message. */
 const PLACEHOLDER_TITLE = 'New chat';
 /** The runtime refuses to delete an empty chat that is younger. */
@@ -20,7 +21,14 @@ export function isUntitled({ title }: HarnessSession): boolean {
   return title === PLACEHOLDER_TITLE || /^(?:New|Child) session - \d{4}-/.test(title);
 }
 
-/** The chat that the member is about to begin, on Home or among the chats. */
+/** For a chat that begins inside another view. */
+interface NewChatPlace {
+  readonly draftId: string;
+  /** The item that the chat looks after. */
+  readonly item?: Pick<HarnessSession, 'title' | 'workflowRunId'>;
+}
+
+/** The chat that the member is about to begin. */
 export class NewChat {
   readonly record: ChatRecord;
   /** Null for the member's Private folder. */
@@ -30,13 +38,25 @@ export class NewChat {
   readonly #relay: Relay;
   readonly #directory: ChatDirectory;
   readonly #outboxOf: (sessionId: HarnessSessionId) => Outbox;
+  readonly #item: NewChatPlace['item'];
+  #note: PromptNote | null = null;
   #created: Promise<Result<HarnessSession>> | null = null;
 
-  constructor(relay: Relay, directory: ChatDirectory, outboxOf: (sessionId: HarnessSessionId) => Outbox) {
+  constructor(
+    relay: Relay,
+    directory: ChatDirectory,
+    outboxOf: (sessionId: HarnessSessionId) => Outbox,
+    place: NewChatPlace = { draftId: DRAFT_ID },
+  ) {
     this.#relay = relay;
     this.#directory = directory;
     this.#outboxOf = outboxOf;
-    this.record = createChatRecord(relay, DRAFT_ID);
+    this.#item = place.item;
+    this.record = createChatRecord(relay, place.draftId as HarnessSessionId);
+  }
+
+  attachNote(note: PromptNote): void {
+    this.#note = note;
   }
 
   placeIn(
@@ -66,6 +86,8 @@ export class NewChat {
     this.#created = null;
     const outbox = this.#outboxOf(created.value.id);
     await outbox.record.load();
+    outbox.attachNote(this.#note);
+    this.#note = null;
     void outbox.submit(prompt);
     // What was typed while the chat was being created goes along into its message box.
     const typed = this.record.get().draft.text.trimStart();
@@ -97,7 +119,8 @@ export class NewChat {
     const earlier = await this.#created;
     // The member may have found that chat in the list and used or deleted it.
     const unused = earlier?.ok && this.#directory.get(earlier.value.id);
-    if (unused && isEmptyChat(unused)) return { ok: true, value: unused };
+    if (unused && (this.#item ? unused.hasMessages === false : isEmptyChat(unused)))
+      return { ok: true, value: unused };
 
     const workspaceHandleId = this.workspace.get();
     const projectId =
@@ -123,10 +146,11 @@ export class NewChat {
         workspaceHandleId,
         ...(projectId && { projectId }),
         title: PLACEHOLDER_TITLE,
+        ...this.#item,
       });
     const start = Date.now();
     let created = await create();
-    if (!created.ok && created.code === 'runtime-rotated') {
+    if (!created.ok && created.code === 'runtime-rotated' && !this.#item) {
       await this.#directory.reload();
       const made = [...this.#directory.state.get().sessions.values()].find(
         (session) => Date.parse(session.createdAt) >= start && isEmptyChat(session),

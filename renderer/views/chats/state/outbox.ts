@@ -1,10 +1,9 @@
+import type { PromptNote } from '../../../../main/contracts/chat/prompt-note.ts';
 import type { HarnessEvent } from '../../../../main/contracts/harness/events.ts';
 import type { HarnessMessageId, HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
 import type { HarnessMessage } from '../../../../main/contracts/harness/messages.ts';
-import {
-  QUOTA_RECOVERY_TEXT,
-  type SendHarnessPromptRequest,
-} from '../../../../main/contracts/harness/prompts.ts';
+import { QUOTA_RECOVERY_TEXT } from '../../../../main/contracts/harness/prompt-text.ts';
+import type { SendHarnessPromptRequest } from '../../../../main/contracts/harness/prompts.ts';
 import type {
   HarnessQueuedPrompt,
   HarnessSessionUiEntry,
@@ -60,6 +59,7 @@ export class Outbox {
   readonly #options: OutboxOptions;
   /** A prompt that the engine did not have when asked. It may still store it, so a second try keeps the id. */
   #lastRefused: { readonly text: string; readonly messageId: HarnessMessageId } | null = null;
+  #note: PromptNote | null = null;
   #finishedRuns = 0;
   /** The end of the run that a steering prompt cuts short is no stop by the member. */
   #steering = false;
@@ -75,12 +75,18 @@ export class Outbox {
     return !this.#isFree() || (followUps.length > 0 && !queuePaused);
   }
 
+  /** Goes to the agent with the next prompt, unseen by the member. */
+  attachNote(note: PromptNote | null): void {
+    this.#note = note;
+  }
+
   /** Sends what the message box holds, or queues it behind the work in hand. */
   async submit(prompt: ReadyPrompt): Promise<void> {
     if (this.wouldQueue && this.record.get().followUps.length >= MAX_FOLLOW_UPS) return;
     this.record.change((entry) => ({
       ...entry,
-      draft: cleared(prompt),
+      // A model that only stood in for the draft's own, which was not on offer, is not kept.
+      draft: cleared(entry.draft.selectedModelId === null ? prompt : entry.draft),
       history: recall(entry.history, prompt),
     }));
     await this.sendOrQueue(prompt);
@@ -219,17 +225,20 @@ export class Outbox {
     this.sending.set({ active: true, failure: null });
     await this.record.flush();
     const finishedRuns = this.#finishedRuns;
+    const note = this.#note;
     const request = {
       schemaVersion: 1,
       sessionId,
       messageId,
       ...prompt,
       selectedModelId,
+      ...(note && { note }),
       ...options,
     } as const;
     const sent = await relay.call('messages.send', request);
     if (sent.ok) {
       onAdmitted(sent.value);
+      if (this.#note === note) this.#note = null;
       // No event says that a run has begun, and a quick one may be over already.
       const session = directory.get(sessionId);
       if (session && !isBusy(session) && finishedRuns === this.#finishedRuns) {

@@ -1,4 +1,5 @@
-import { NEW_WORKSPACE_LOOK, type HarnessWorkspace } from '../../../../main/contracts/harness/workspaces.ts';
+import { NEW_WORKSPACE_LOOK } from '../../../../main/contracts/harness/workspace-look.ts';
+import type { HarnessWorkspace } from '../../../../main/contracts/harness/workspaces.ts';
 import { Cell } from '../../../data/cell.ts';
 import { resultOf, type Relay, type Result } from './relay.ts';
 

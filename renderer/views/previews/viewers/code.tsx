@@ -4,12 +4,13 @@ import type { ArtifactPreviewContent } from '../../../../main/contracts/ipc/arti
 import { useTexts } from '../../../i18n/context.tsx';
 import { revealBidi } from '../../../parts/markdown/inline.tsx';
 import { Empty } from '../../../parts/states.tsx';
+import { visualColumnWidth } from '../../../rules/files.ts';
 import { Notice, Scroller } from '../parts.tsx';
 import css from './code.module.css';
 
 /** Beyond these the grammars take seconds, and the text is shown without colours. */
 const MAX_HIGHLIGHTED_CHARS = 100_000;
-const MAX_HIGHLIGHTED_LINE_CHARS = 1000;
+const MAX_HIGHLIGHTED_COLUMNS = 1000;
 
 const highlighter = createLowlight(common);
 type Highlighted = ReturnType<typeof highlighter.highlight>['children'];
@@ -28,7 +29,7 @@ export default function CodeViewer({ name, content: { language, text, truncated 
     const isHighlighted =
       highlighter.registered(grammar) &&
       source.length <= MAX_HIGHLIGHTED_CHARS &&
-      lines.every(({ length }) => length <= MAX_HIGHLIGHTED_LINE_CHARS);
+      lines.every((line) => visualColumnWidth(line) <= MAX_HIGHLIGHTED_COLUMNS);
     return {
       numbers: lines.map((_, index) => index + 1).join('\n'),
       code: isHighlighted ? render(highlighter.highlight(grammar, source, { prefix: '' }).children) : source,

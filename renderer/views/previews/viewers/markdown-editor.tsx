@@ -1,4 +1,4 @@
-import { useState, type KeyboardEvent } from 'react';
+import { useMemo, useState, type KeyboardEvent } from 'react';
 import { MAX_ARTIFACT_PREVIEW_TEXT_CHARS } from '../../../../main/contracts/ipc/limits.ts';
 import { useRuntime } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
@@ -7,20 +7,16 @@ import { Confirmation } from '../../../parts/dialog.tsx';
 import { FaultLine } from '../../../parts/fault-line.tsx';
 import { useToast } from '../../../parts/toasts.tsx';
 import { resultOf } from '../../chats/state/relay.ts';
+import { checksum, type Draft } from '../draft.ts';
 import css from '../previews.module.css';
 import type { OpenFile } from '../use-file.ts';
-
-export interface Draft {
-  readonly text: string;
-  /** What the file held when the member began. */
-  readonly base: string;
-}
 
 interface EditorProps {
   readonly file: OpenFile;
   /** The file at the last look. */
   readonly stored: { readonly text: string; readonly revision?: string | undefined };
-  readonly draft: Draft;
+  /** Null until the member types. */
+  readonly draft: Draft | null;
   readonly onChange: (draft: Draft) => void;
   /** The file is not as it was at the last look. */
   readonly onStale: () => void;
@@ -32,8 +28,10 @@ export function MarkdownEditor({ file, stored, draft, onChange, onStale, onDone 
   const { artifacts } = useRuntime().desktop;
   const toast = useToast();
   const [state, setState] = useState<'editing' | 'saving' | 'failed' | 'discarding'>('editing');
-  const hasConflict = stored.text !== draft.base;
-  const isTooLong = draft.text.length > MAX_ARTIFACT_PREVIEW_TEXT_CHARS;
+  const storedChecksum = useMemo(() => checksum(stored.text), [stored.text]);
+  const { text, base } = draft ?? { text: stored.text, base: storedChecksum };
+  const hasConflict = base !== storedChecksum;
+  const isTooLong = text.length > MAX_ARTIFACT_PREVIEW_TEXT_CHARS;
 
   const save = async () => {
     if (stored.revision === undefined) return setState('failed');
@@ -41,7 +39,7 @@ export function MarkdownEditor({ file, stored, draft, onChange, onStale, onDone 
     const request = {
       previewHandleId: file.previewHandleId,
       expectedRevision: stored.revision,
-      text: draft.text,
+      text,
     };
     const saved = await resultOf(artifacts.saveText(request));
     if (saved.ok) {
@@ -51,7 +49,7 @@ export function MarkdownEditor({ file, stored, draft, onChange, onStale, onDone 
     setState('failed');
     if (saved.code === 'conflict') onStale();
   };
-  const cancel = () => (draft.text === draft.base ? onDone() : setState('discarding'));
+  const cancel = () => (checksum(text) === base ? onDone() : setState('discarding'));
   const onKeyDown = (event: KeyboardEvent) => {
     const isSave = event.key === 's' && (event.ctrlKey || event.metaKey);
     if (state === 'saving' || (!isSave && event.key !== 'Escape')) return;
@@ -86,9 +84,9 @@ export function MarkdownEditor({ file, stored, draft, onChange, onStale, onDone 
         autoFocus
         aria-label={t('previews.edit.text')}
         className={css.editor}
-        value={draft.text}
+        value={text}
         readOnly={state === 'saving'}
-        onChange={({ target }) => onChange({ ...draft, text: target.value })}
+        onChange={({ target }) => onChange({ base, text: target.value })}
         onKeyDown={onKeyDown}
       />
       {state === 'discarding' && (

@@ -1,25 +1,30 @@
 import { Pencil } from 'lucide-react';
-import { useMemo, useRef } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import type { ArtifactPreviewContent } from '../../../../main/contracts/ipc/artifact-preview.ts';
 import {
   EMBEDDED_MEDIA_SCHEME,
   type EmbeddedMarkdownMedia,
 } from '../../../../main/contracts/ipc/markdown-media.ts';
+import { useDraft } from '../../../app/drafts.tsx';
 import { useRuntime } from '../../../data/context.tsx';
-import { useKeptState } from '../../../data/kept.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { focusSoon } from '../../../parts/focus.ts';
+import { revealBidi } from '../../../parts/markdown/inline.tsx';
 import { MarkdownTargetsContext, type MarkdownTargets } from '../../../parts/markdown/links.tsx';
 import { Markdown } from '../../../parts/markdown/markdown.tsx';
 import { useChats } from '../../chats/state/context.tsx';
+import { DraftSchema } from '../draft.ts';
 import { loadMarkdownImage, readImage } from '../images.ts';
 import { Notice, Scroller } from '../parts.tsx';
 import css from '../previews.module.css';
 import { linkedSource, type FileSource } from '../source.ts';
 import type { OpenFile } from '../use-file.ts';
 import { useWebOpener } from '../web-opener.ts';
-import { MarkdownEditor, type Draft } from './markdown-editor.tsx';
+import { MarkdownEditor } from './markdown-editor.tsx';
+
+/** Read as Markdown, it would be a rule and a large heading. */
+const FRONT_MATTER = /^---\r?\n([\w-]+:[^]*?)\r?\n---(?:\r?\n|$)/;
 
 interface MarkdownProps {
   readonly file: OpenFile;
@@ -31,34 +36,41 @@ interface MarkdownProps {
 
 export default function MarkdownViewer(props: MarkdownProps) {
   const { t } = useTexts();
-  const { file, content, reload } = props;
+  const { file, content, source, reload } = props;
   const { text, revision, truncated } = content;
   const targets = useDocumentTargets(props);
-  // A draft waits for its file while the panel is closed.
-  const [draft, setDraft] = useKeptState<Draft | null>(`markdown:${file.attachmentHandleId}`, () => null);
+  // Keyed by where the file was met, since its handle does not outlive a restart.
+  const key = `markdown:${JSON.stringify(source)}`;
+  const { draft, setDraft, clearDraft, draftWarning } = useDraft(key, DraftSchema.nullable(), () => null);
+  const [isEditing, setEditing] = useState(false);
   const editButton = useRef<HTMLButtonElement>(null);
-  if (draft) {
+  if (isEditing || draft) {
     const finish = () => {
-      setDraft(null);
+      clearDraft();
+      setEditing(false);
       reload();
       focusSoon(() => editButton.current);
     };
     return (
-      <MarkdownEditor
-        file={file}
-        stored={content}
-        draft={draft}
-        onChange={setDraft}
-        onStale={reload}
-        onDone={finish}
-      />
+      <>
+        <MarkdownEditor
+          file={file}
+          stored={content}
+          draft={draft}
+          onChange={setDraft}
+          onStale={reload}
+          onDone={finish}
+        />
+        {draftWarning && <div className={css.fault}>{draftWarning}</div>}
+      </>
     );
   }
+  const [head = '', frontMatter] = FRONT_MATTER.exec(text) ?? [];
   return (
     <>
       {revision !== undefined && (
         <div className={css.tools}>
-          <Button ref={editButton} small look="quiet" onClick={() => setDraft({ text, base: text })}>
+          <Button ref={editButton} small look="quiet" onClick={() => setEditing(true)}>
             <Pencil size={14} strokeWidth={1.75} aria-hidden="true" />
             {t('previews.edit.start')}
           </Button>
@@ -67,8 +79,9 @@ export default function MarkdownViewer(props: MarkdownProps) {
       {truncated && <Notice>{t('previews.truncated')}</Notice>}
       <Scroller className={css.desk}>
         <div className={css.paper}>
+          {frontMatter && <pre className={css.frontMatter}>{revealBidi(frontMatter)}</pre>}
           <MarkdownTargetsContext value={targets}>
-            <Markdown text={text.trim() === '' ? t('previews.empty') : text} />
+            <Markdown text={text.trim() === '' ? t('previews.empty') : text.slice(head.length)} />
           </MarkdownTargetsContext>
         </div>
       </Scroller>

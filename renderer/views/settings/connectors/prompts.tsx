@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import type { connectorAuthApi, localConnectorCredentialApi } from '../../../../bridge/connector-prompts.ts';
 import type {
   ConnectorAuthResponse,
@@ -12,7 +12,8 @@ import { Dialog, DialogActions, DialogText, Refusal } from '../../../parts/dialo
 import { useToast } from '../../../parts/toasts.tsx';
 import css from './connectors.module.css';
 import { ConnectorIcon } from './icon.tsx';
-import { LoginDialog } from './login-dialog.tsx';
+
+const LoginDialog = lazy(async () => ({ default: (await import('./login-dialog.tsx')).LoginDialog }));
 
 declare global {
   const ostrelConnectorAuthentication: ReturnType<typeof connectorAuthApi>;
@@ -117,23 +118,26 @@ function CredentialDialog({ prompt: { id, name, kind, reason } }: { readonly pro
   const { t } = useTexts();
   const { readings } = useRuntime();
   return (
-    <LoginDialog
-      title={t('connectors.login.title', { name })}
-      text={`${t(`connectors.login.${reason}`, { name })} ${t('connectors.login.local')}`}
-      kind={kind}
-      onSave={async (login) => {
-        try {
-          await ostrelLocalConnectorCredentials.respond({ id, choice: 'save', ...login });
-        } catch {
-          return t('connectors.login.notSaved');
+    <Suspense>
+      {' '}
+      <LoginDialog
+        title={t('connectors.login.title', { name })}
+        text={`${t(`connectors.login.${reason}`, { name })} ${t('connectors.login.local')}`}
+        kind={kind}
+        onSave={async (login) => {
+          try {
+            await ostrelLocalConnectorCredentials.respond({ id, choice: 'save', ...login });
+          } catch {
+            return t('connectors.login.notSaved');
+          }
+          void readings.reloadAll('integrations.list');
+          return null;
+        }}
+        onCancel={() =>
+          void ostrelLocalConnectorCredentials.respond({ id, choice: 'cancel' }).catch(() => undefined)
         }
-        void readings.reloadAll('integrations.list');
-        return null;
-      }}
-      onCancel={() =>
-        void ostrelLocalConnectorCredentials.respond({ id, choice: 'cancel' }).catch(() => undefined)
-      }
-    />
+      />
+    </Suspense>
   );
 }
 

@@ -1,0 +1,13 @@
+import { useEffect, useMemo } from 'react';
+import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
+import { useReading, useRuntime } from './context.tsx';
+import { settle } from './outcome.ts';
+
+/** Each search has its own id, since the runtime refuses one that is still running. One that is overtaken is cancelled. */
+export function usePeopleSearch(query: ProductPayload<'people.search'>['query']) {
+  const { product } = useRuntime().desktop;
+  const key = JSON.stringify(query);
+  const { requestId } = useMemo(() => ({ key, requestId: crypto.randomUUID() }), [key]);
+  useEffect(() => () => void settle(product['people.cancel']({ requestId })), [product, requestId]);
+  return useReading('people.search', { requestId, query }).value?.items;
+}

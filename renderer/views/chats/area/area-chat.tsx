@@ -1,0 +1,233 @@
+import {
+  ChevronDown,
+  ChevronUp,
+  Maximize2,
+  MessagesSquare,
+  Minimize2,
+  Plus,
+  type LucideIcon,
+} from 'lucide-react';
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
+import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
+import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
+import type { ProjectView } from '../../../../main/contracts/product-api/projects/views.ts';
+import { useNavigation } from '../../../app/route.tsx';
+import { Cell, useCell, useCellValue } from '../../../data/cell.ts';
+import { useKept } from '../../../data/kept.tsx';
+import { useTexts } from '../../../i18n/context.tsx';
+import { Button, IconButton } from '../../../parts/button.tsx';
+import { classes } from '../../../parts/classes.ts';
+import { reducedMotionQuery } from '../../../rules/motion.ts';
+import chatsCss from '../chats.module.css';
+import { Composer } from '../composer/composer.tsx';
+import { returnFocusToBox } from '../focus.ts';
+import { OpenChat } from '../open-chat.tsx';
+import { useChats, useOpenChat, useWaitsByChat } from '../state/context.tsx';
+import { failureKey } from '../state/failures.ts';
+import { NewChat } from '../state/new-chat.ts';
+import type { ReadyPrompt } from '../state/prompts.ts';
+import { chatTitle } from '../titles.ts';
+import css from './area-chat.module.css';
+import { resizeAreaChat, useAreaChatHeight, type AreaChatHeight } from './height.ts';
+import { viewNote, type Resource } from './resources.ts';
+
+const SLIDE = { duration: 220, easing: 'cubic-bezier(.2,.8,.2,1)' };
+
+interface AreaChatProps {
+  readonly resources: readonly Resource[];
+  /** Without one, the chat works in the member's Private folder. */
+  readonly project?: ProjectView;
+  /** The open item, which has a chat of its own. */
+  readonly item?: Required<Pick<HarnessSession, 'title' | 'workflowRunId'>>;
+}
+
+/** A line at the lower edge of a view that opens into a chat about what the view shows. */
+export function AreaChat(props: AreaChatProps) {
+  const { view } = useNavigation().route;
+  const place = ['new-chat', props.item?.workflowRunId ?? [view, props.project?.id ?? []]].flat(2).join('-');
+  return <ChatOfPlace key={place} place={place} {...props} />;
+}
+
+function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { readonly place: string }) {
+  const { t } = useTexts();
+  const { view } = useNavigation().route;
+  const chats = useChats();
+  const openChat = useOpenChat();
+  const heights = useAreaChatHeight();
+  const newChat = useKept(
+    place,
+    () =>
+      new NewChat(chats.relay, chats.directory, (id) => chats.outbox(id), {
+        draftId: place,
+        ...(item && { item }),
+      }),
+  );
+  const begun = useKept(`${place}:session`, () => new Cell<HarnessSessionId | null>(null));
+  const begunId = useCell(begun);
+  const session = useCellValue(
+    chats.directory.state,
+    ({ sessions }) =>
+      sessions.get(begunId ?? '') ??
+      (item &&
+        [...sessions.values()].find(
+          (chat) =>
+            chat.workflowRunId === item.workflowRunId &&
+            chat.lifecycle === 'active' &&
+            chat.hasMessages &&
+            !chat.isSubagent,
+        )),
+  );
+  const isWaiting = useWaitsByChat().has(session?.id as HarnessSessionId);
+  const wanted = useCell(heights);
+  const height = session ? wanted : 'line';
+  const panel = useSlide(height);
+  const input = useRef<HTMLTextAreaElement>(null);
+  const [creating, setCreating] = useState(false);
+  const [failure, setFailure] = useState<{ code: IpcErrorCode; prompt: ReadyPrompt } | null>(null);
+
+  useEffect(() => {
+    void newChat.record.load();
+    return () => heights.set('line');
+  }, [newChat, heights]);
+  const { label, text } = viewNote(view, resources);
+  const sessionId = session?.id;
+  useEffect(
+    () => (sessionId ? chats.outbox(sessionId) : newChat).attachNote({ label, text }),
+    [chats, newChat, sessionId, label, text],
+  );
+
+  const resize = (next: AreaChatHeight) => resizeAreaChat(heights, next);
+  const inProject = () => newChat.placeIn(null, project?.kind === 'shared' ? project : null);
+  const send = async (prompt: ReadyPrompt, isPrivate = false) => {
+    if (session) {
+      heights.set('half');
+      return chats.outbox(session.id).submit(prompt);
+    }
+    setCreating(true);
+    if (isPrivate) newChat.placeIn(null);
+    else inProject();
+    const created = await newChat.begin(prompt);
+    setCreating(false);
+    setFailure(created.ok ? null : { code: created.code, prompt });
+    if (!created.ok) return;
+    begun.set(created.value.id);
+    heights.set('half');
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return;
+    event.preventDefault();
+    resize('line');
+  };
+  const record = session ? chats.outbox(session.id).record : newChat.record;
+  const labels = resources.map((resource) => resource.label);
+
+  return (
+    <section
+      ref={panel}
+      aria-label={t('chats.area.label')}
+      className={css[height]}
+      data-area-chat
+      data-region
+      tabIndex={-1}
+    >
+      {session && height !== 'line' ? (
+        <>
+          <header className={css.head} onKeyDown={onKeyDown}>
+            <h2>{chatTitle(session, t)}</h2>
+            {!item && (
+              <Tool
+                icon={Plus}
+                label={t('chats.newChat')}
+                onClick={() => {
+                  begun.set(null);
+                  resize('line');
+                }}
+              />
+            )}
+            <Tool icon={MessagesSquare} label={t('chats.area.open')} onClick={() => openChat(session.id)} />
+            <Tool
+              icon={height === 'half' ? Maximize2 : Minimize2}
+              label={t(height === 'half' ? 'chats.area.enlarge' : 'chats.area.shrink')}
+              onClick={() => heights.set(height === 'half' ? 'full' : 'half')}
+            />
+            <Tool icon={ChevronDown} label={t('common.close')} onClick={() => resize('line')} />
+          </header>
+          <div className={classes(chatsCss.chat, css.chat)} onFocus={returnFocusToBox} onKeyDown={onKeyDown}>
+            <OpenChat key={session.id} session={session} resources={labels} />
+          </div>
+        </>
+      ) : (
+        <div className={classes(css.box, isWaiting && css.waiting)} data-dock>
+          <Composer
+            line
+            record={record}
+            input={input}
+            autoFocus={false}
+            placeholder={
+              isWaiting
+                ? t('chats.waitingForYou')
+                : item
+                  ? t('chats.resources.about', { title: item.title })
+                  : t('chats.area.ask')
+            }
+            failure={failure && t(failureKey(failure.code))}
+            held={creating}
+            resources={labels}
+            resolveWorkspace={() => {
+              inProject();
+              return session ? Promise.resolve(session.workspaceHandleId) : newChat.resolveWorkspace();
+            }}
+            onSend={(prompt) => void send(prompt)}
+            trailing={
+              session && <Tool icon={ChevronUp} label={t('chats.area.show')} onClick={() => resize('half')} />
+            }
+          >
+            {failure?.code === 'project-folder-missing' && (
+              // Questions about a board need none of the project's files.
+              <Button
+                small
+                working={creating}
+                onClick={() =>
+                  void send(
+                    { ...failure.prompt, text: record.get().draft.text.trim() || failure.prompt.text },
+                    true,
+                  )
+                }
+              >
+                {t('chats.area.inPrivate')}
+              </Button>
+            )}
+          </Composer>
+        </div>
+      )}
+    </section>
+  );
+}
+
+interface ToolProps {
+  readonly icon: LucideIcon;
+  readonly label: string;
+  readonly onClick: () => void;
+}
+
+function Tool({ icon: Icon, label, onClick }: ToolProps) {
+  return (
+    <IconButton small label={label} onClick={onClick}>
+      <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
+    </IconButton>
+  );
+}
+
+/** The line's height comes from its content, from which no transition can start. */
+function useSlide(height: AreaChatHeight) {
+  const panel = useRef<HTMLElement>(null);
+  const before = useRef<number | null>(null);
+  useLayoutEffect(() => {
+    const [from, to] = [before.current, panel.current?.offsetHeight ?? null];
+    before.current = to;
+    if (from === null || height === 'line' || reducedMotionQuery().matches) return;
+    panel.current?.animate({ height: [`${from}px`, `${to}px`] }, SLIDE);
+  }, [height]);
+  return panel;
+}
