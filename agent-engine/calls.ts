@@ -37,6 +37,7 @@ export function callHandlers({
   sessions,
   agents,
   interactions,
+  reverts,
   store,
   instances,
   runs,
@@ -70,13 +71,13 @@ export function callHandlers({
       const messages = chat.messages({ before });
       return sessions.create(directory, { title }, (id) => rehome(messages, id));
     },
-    'session.revert'({ sessionID, messageID, partID }) {
-      const { parts } = runs.chat(sessionID).message(messageID);
-      if (partID !== undefined && !parts.some(({ id }) => id === partID)) throw missing('part');
-      runs.assertIdle(sessionID);
-      return sessions.update(sessionID, (session) => (session.revert = { messageID, partID }));
-    },
-    'session.unrevert': ({ sessionID }) => sessions.update(sessionID, (session) => delete session.revert),
+    'session.revert': (input) =>
+      runs.exclusively(input.sessionID, () => {
+        runs.assertIdle(input.sessionID);
+        return reverts.revert(runs.chat(input.sessionID), input);
+      }),
+    'session.unrevert': ({ sessionID }) =>
+      runs.exclusively(sessionID, () => reverts.unrevert(runs.chat(sessionID))),
     'session.summarize': ({ sessionID, auto }) => done(runs.summarise(sessionID, auto)),
     'session.abort': ({ sessionID }) => done(runs.stop(sessions.get(sessionID).id)),
     'session.status'(_, directory) {

@@ -1,8 +1,9 @@
-import { readFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { QUOTA_RECOVERY_TEXT } from '../main/contracts/harness/prompts.ts';
+import { QUOTA_RECOVERY_TEXT } from '../main/contracts/harness/prompt-text.ts';
 import { GATEWAY_MODELS } from '../standins/gateway/models.ts';
 import { type GatewayMember, startGateway } from '../standins/gateway/testing/member.ts';
 import { modelChoice, outline, promptOf, TestEngine } from './testing/engine.ts';
@@ -345,6 +346,28 @@ describe('history', () => {
     expect(await lastRead()).toEqual(['U1', 'A1', 'U4']);
     expect(await texts(chat)).toBe('U1 A1 U4 A4');
     expect((await engine.transport.readSession(chat)).revertedMessageId).toBeNull();
+  });
+
+  it('restores the files of a Git work tree, also after a kill, before it admits the next prompt', async () => {
+    const directory = path.join(engine.root, 'repository');
+    const file = path.join(directory, 'a.txt');
+    mkdirSync(directory);
+    execFileSync('git', ['init', '--quiet'], { cwd: directory });
+    writeFileSync(file, 'old');
+    const location = { directory };
+    const { id } = await engine.transport.createSession({ location, parentSessionId: null, title: 'Git' });
+    await gateway.control.answer({ steps: ['A1'] }, { steps: ['A2'] });
+    const [first] = await engine.ask(id, 'U1');
+    writeFileSync(file, 'new');
+    await engine.kill('SIGKILL');
+    await engine.launch();
+
+    const reverted = engine.client.call('session.revert', { sessionID: id, messageID: first!.info.id });
+    await engine.event('session.updated', ({ info }) => info.revert !== undefined);
+    await engine.send(id, 'U2');
+    expect(readFileSync(file, 'utf8')).toBe('old');
+    await Promise.all([reverted, engine.idle(id)]);
+    expect(await texts(id)).toBe('U2 A2');
   });
 
   it('pages backwards', async () => {

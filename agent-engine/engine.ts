@@ -1,8 +1,11 @@
 import path from 'node:path';
+import process from 'node:process';
 import { z } from 'zod';
 import { ENGINE_CALLS, EngineRefusal } from '../main/contracts/engine/calls.ts';
 import type { EngineGlobalEvent } from '../main/contracts/engine/events.ts';
 import { ListenerSet } from '../main/contracts/values/listeners.ts';
+import { execGit, gitEnvironment } from '../main/support/snapshots/git.ts';
+import { WorkTreeSnapshots } from '../main/support/snapshots/snapshots.ts';
 import { settlesWithin } from '../main/support/wait.ts';
 import { resolveAgents } from './agents.ts';
 import { callHandlers, type CallHandlers } from './calls.ts';
@@ -13,6 +16,7 @@ import { logFailure } from './log.ts';
 import type { ModelCatalogue } from './models/catalogue.ts';
 import { ABORTED } from './models/failures.ts';
 import { Interactions } from './permissions/interactions.ts';
+import { Reverts } from './sessions/reverts.ts';
 import { Sessions, type Publish } from './sessions/sessions.ts';
 import { Store } from './sessions/store.ts';
 import { ToolOutputs } from './tools/output.ts';
@@ -52,8 +56,11 @@ export class Engine {
     };
     const interactions = new Interactions(publish);
     const outputs = new ToolOutputs(dataFolder, configuration.tool_output);
+    const sessions = new Sessions(store, publish);
+    const git = execGit(gitEnvironment(process.env));
     const services = {
-      sessions: new Sessions(store, publish),
+      sessions,
+      reverts: new Reverts(sessions, new WorkTreeSnapshots(path.join(dataFolder, 'snapshots'), git)),
       agents: resolveAgents(configuration, dataFolder),
       toolbox: new Toolbox({ outputs, commands: this.#commands, interactions, webSearch }),
       outputs,

@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { testDriver } from '../main/browser/testing/driver.ts';
 import { LoopbackServer, type LoopbackExchange } from '../main/support/loopback-server.ts';
-import type { PartitionsPort, PageView } from '../platform/ports.ts';
 import { openTestView } from '../platform/testing/window.ts';
 import type { Row } from '../tooling/bench/row.ts';
 
@@ -21,19 +20,9 @@ async function openTab() {
   const site = await LoopbackServer.start({ handle, refuseHost: handle });
   const layer = openTestView({});
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'ostrel-bench-')));
-  const views: PageView[] = [];
-  const partitions: PartitionsPort = {
-    open(options) {
-      const partition = layer.view.ports.partitions.open(options);
-      const createView = partition.createView.bind(partition);
-      return Object.assign(partition, {
-        createView: (rules: object) => views[views.push(createView(rules)) - 1]!,
-      });
-    },
-  };
   const scope = { accountId: 'mara', organizationId: 'northfold' };
   const browser = testDriver({
-    partitions,
+    partitions: layer.view.ports.partitions,
     folder,
     scope,
     resources: undefined as never,
@@ -45,7 +34,7 @@ async function openTab() {
     await Promise.all([layer.close(), site.close()]);
     rmSync(folder, { recursive: true, force: true });
   };
-  return { browser, tabId, bare: await views[0]!.attachDebugger(), end };
+  return { browser, tabId, bare: await browser.views[0]!.attachDebugger(), end };
 }
 
 export const rows: readonly Row[] = [

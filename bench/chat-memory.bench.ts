@@ -1,14 +1,9 @@
-import { readFile } from 'node:fs/promises';
 import { ChatScreen } from '../roads/testing/chat.ts';
 import { Desktop } from '../roads/testing/desktop.ts';
 import type { Prepared, Row } from '../tooling/bench/row.ts';
+import { statusOf } from './support/process-status.ts';
 
 const ANSWER = Array.from({ length: 50 }, () => 'Twenty characters.  ');
-
-async function statusOf(pid: number, field: string): Promise<number> {
-  const status = await readFile(`/proc/${pid}/status`, 'utf8');
-  return Number(new RegExp(`^${field}:\\s+(\\d+)`, 'm').exec(status)?.[1]);
-}
 
 /** What the system has to keep in memory for both processes; no collection is forced. */
 async function residentMegabytes(desktop: Desktop): Promise<number> {

@@ -1,8 +1,10 @@
 // What it costs to draw a page as pictures over the window, against the same page in a window of its own.
+import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { openTestView } from '../platform/testing/window.ts';
 import type { ViewPage } from '../platform/windows/page.ts';
-import type { Row } from '../tooling/bench/row.ts';
+import type { Prepared, Row } from '../tooling/bench/row.ts';
+import { processorMs } from './support/process-tree.ts';
 
 const LINES = Array.from(
   { length: 3_000 },
@@ -10,7 +12,14 @@ const LINES = Array.from(
 );
 const PAGE = `<input autofocus>${LINES.join('')}`;
 const BOUNDS = { x: 0, y: 0, width: 1000, height: 700 };
-const NEXT_FRAME = 'new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)))';
+/** The prototype's worst figures at each scale; "processor" is ms for a frame, of the view and of a plain window. */
+const PROTOTYPE = [
+  { scale: 1, keyToPictureMs: 69, framesASecond: 38, processor: [95, 5] },
+  { scale: 2, keyToPictureMs: 106, framesASecond: 12, processor: [180, 10] },
+] as const;
+/** A view may be a quarter worse than the prototype. */
+const NEAR = 1.25;
+const FRAME_MS = 1000 / 60;
 /** Scrolls at every frame, and returns how many there were. */
 const scrollFor = (milliseconds: number) => `(async () => {
   let frames = 0;
@@ -21,7 +30,7 @@ const scrollFor = (milliseconds: number) => `(async () => {
   return frames;
 })()`;
 
-async function openBoth() {
+async function openBoth(scale: number) {
   const layer = openTestView({ '/': '', '/plain': PAGE });
   const [host, plain] = [layer.open(), layer.open()];
   for (const [{ window, driver }, place] of [
@@ -30,7 +39,13 @@ async function openBoth() {
   ] as const) {
     await window.page.load(`ostrel-app://renderer/${place}`);
     window.show();
-    await driver.setSize(BOUNDS.width, BOUNDS.height);
+    const { width, height } = BOUNDS;
+    await driver.send('Emulation.setDeviceMetricsOverride', {
+      width,
+      height,
+      deviceScaleFactor: scale,
+      mobile: false,
+    });
   }
   const view = layer.view.ports.partitions
     .open({
@@ -60,35 +75,58 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - startedAt;
 }
 
-export const rows: readonly Row[] = [
-  {
-    name: 'from a key to its picture in a view, against the next frame of a plain window',
-    unit: 'ms waited',
-    async prepare() {
-      const { host, plain, drawn, rest, end } = await openBoth();
-      return {
-        plain: () => timed(() => plain.driver.press('a').then(() => plain.driver.evaluate(NEXT_FRAME))),
-        ours: () => rest().then(() => timed(() => Promise.all([drawn.next.promise, host.driver.press('a')]))),
-        end,
-      };
+/** Scrolls the plain window or the view, and returns `cost` for each frame that the member got to see. */
+async function scrolling(scale: number, brief: boolean, cost: () => number): Promise<Prepared> {
+  const { plain, view, drawn, rest, end } = await openBoth(scale);
+  const script = scrollFor(brief ? 300 : 1_000);
+  const perFrame = async (scroll: () => Promise<number>) => {
+    await rest();
+    const before = cost();
+    const frames = await scroll();
+    return (cost() - before) / Math.max(1, frames);
+  };
+  return {
+    plain: () => perFrame(async () => Number(await plain.driver.evaluate(script))),
+    ours: () =>
+      perFrame(async () => {
+        const before = drawn.count;
+        await view.evaluate(script);
+        return drawn.count - before;
+      }),
+    end,
+  };
+}
+
+const mark = (ratio: number) => Number((ratio * NEAR).toFixed(1));
+
+export const rows: readonly Row[] = PROTOTYPE.flatMap(
+  ({ scale, keyToPictureMs, framesASecond, processor }): Row[] => [
+    {
+      name: `a view at scale ${scale}: from a key to its picture, against one frame at 60 Hz`,
+      unit: 'ms waited',
+      // A window without a screen has no moment at which a key shows, so the baseline is fixed.
+      limit: mark(keyToPictureMs / FRAME_MS),
+      async prepare() {
+        const { host, drawn, rest, end } = await openBoth(scale);
+        return {
+          plain: () => FRAME_MS,
+          ours: () =>
+            rest().then(() => timed(() => Promise.all([drawn.next.promise, host.driver.press('a')]))),
+          end,
+        };
+      },
     },
-  },
-  {
-    name: 'the time between two pictures of a scrolling view, against a plain window',
-    unit: 'ms waited',
-    async prepare(brief) {
-      const { plain, view, drawn, rest, end } = await openBoth();
-      const duration = brief ? 300 : 1_000;
-      return {
-        plain: async () =>
-          duration / Number(await rest().then(() => plain.driver.evaluate(scrollFor(duration)))),
-        async ours() {
-          const before = drawn.count;
-          await view.evaluate(scrollFor(duration));
-          return duration / Math.max(1, drawn.count - before);
-        },
-        end,
-      };
+    {
+      name: `a view at scale ${scale}: time between two pictures while scrolling, against a plain window`,
+      unit: 'ms waited',
+      limit: mark(60 / framesASecond),
+      prepare: (brief) => scrolling(scale, brief, () => performance.now()),
     },
-  },
-];
+    {
+      name: `a view at scale ${scale}: processor time for each of those pictures, against a plain window`,
+      unit: 'ms used',
+      limit: mark(processor[0] / processor[1]),
+      prepare: (brief) => scrolling(scale, brief, () => processorMs(process.pid)),
+    },
+  ],
+);

@@ -42,7 +42,7 @@ export function createPlatform({ warn = console.warn }: PlatformOptions = {}): P
   const panel: Panel = new Panel({
     headless: view.headless,
     sessions: view.ports.sessions,
-    applicationWindows: view.windows,
+    applicationWindows: { all: () => view.windows.all().filter(({ floating }) => !floating) },
     ownWindows: view.ownWindows,
     quit: () => life.quit(),
     report,

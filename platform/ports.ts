@@ -155,6 +155,11 @@ export interface WindowOptions {
   readonly minimumHeight?: number;
   /** True when width and height mean the page, not the frame. */
   readonly contentSize?: boolean;
+  /**
+   * A card beside whatever the member is doing: it lies wholly on the first screen and does not count as a window by which
+   * the application can be found. The browser can neither keep it on top nor leave out its frame.
+   */
+  readonly floating?: boolean;
   readonly backgroundColour: string;
   readonly hideMenuBar?: boolean;
   readonly chrome?: 'inset' | 'overlay';
@@ -384,6 +389,8 @@ export interface PowerPort {
   on(event: PowerEvent, listener: () => void): Remove;
   /** Whole seconds since the member's last input. */
   idleSeconds(): number;
+  /** Keeps the computer awake, but not its display, until the release. */
+  preventSleep(): Remove;
 }
 
 export interface PermissionsPort {

@@ -86,6 +86,9 @@ test('an agent sets up an automation with a check, and the member sees what she 
   expect(await chat.card()).toMatch(
     /Run by\s+You\s+The check can read\s+Notes\n.*\s+The check can change\s+Nothing/,
   );
+  expect(await chat.card()).toMatch(
+    /Schedule\s+Every hour[^]*once for all new items\s+If the check fails\s+Nothing/,
+  );
   await expectAccessible(mara);
   await allow();
   expect(await chat.answer()).toContain('a check looks for new notes');
@@ -115,6 +118,16 @@ test(
     await expectAccessible(mara);
   },
 );
+
+test('a script uses the browser once the member allows it', SLOW, async () => {
+  const open = `tools.browser({ kind: 'open', url: 'http://shop.test/order' })`;
+  await chat.say(
+    `script const { tabId } = await ${open}; return (await tools.browser({ kind: 'snapshot', tabId })).title`,
+  );
+  expect(await chat.card()).toContain('Let the agent use the browser?');
+  await allow();
+  expect(await chat.answer()).toContain('The script returned "Order"');
+});
 
 test(
   'the colleague reviews and approves it; at its time the check calls his connector and his agent runs',

@@ -69,7 +69,10 @@ describe.skipIf(display === null)("the agent's browser", () => {
     await mara.page.click('button', 'Allow once');
     expect(await chat.answer()).toContain('Downloaded prices.csv.');
     expect(await kept()).toHaveLength(1);
-    await mara.page.click('button', 'Downloads');
+    // Escape closes the list, and leaves the browser.
+    await mara.page.click('textbox', 'Address');
+    await mara.page.press('Escape');
+    await expect.poll(() => mara.page.findAll('region', 'Downloads'), SOON).toEqual([]);
 
     await chat.ask(
       'click Order then fill Name with Mara then upload the download to Attachment then click Send order',
@@ -143,6 +146,8 @@ describe.skipIf(display === null)("the agent's browser", () => {
     await mara.page.find('StaticText', /nothing on this computer/);
     await mara.page.press('Escape');
     await mara.page.click('tab', 'Order');
+    await visit('shop.test/redirect?to=http://localhost/');
+    await mara.page.find('heading', 'This page could not be loaded');
     await visit('shop.test/account');
     await mara.page.find('dialog', 'Sign in to shop.test');
     await mara.page.click('textbox', 'User name');

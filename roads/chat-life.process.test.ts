@@ -197,7 +197,9 @@ test('the member goes back to a message, changes their mind, and forks from it',
   await mara.control.answer({ steps: ['On Monday.'] }, { steps: ['On Friday.'] });
   await chat.ask('When?');
   await lastButton('Go back to here');
+  await page.click('button', 'Go back');
   await expect.poll(() => chat.draft(), PATIENT).toBe('When?');
+  await expect.poll(focused, PATIENT).toBe('Message');
   expect(await chat.prompts()).not.toContain('When?');
   await page.click('button', 'Bring them back');
   await page.find('StaticText', 'On Monday.');

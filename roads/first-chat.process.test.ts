@@ -86,17 +86,7 @@ test('what the agent has just changed, it finds', async () => {
 
 test("no secret reaches an agent's command, a chat or a log", async () => {
   const { environment } = await mara.engine();
-  const configuration = await readFile(
-    path.join(environment['OPENCODE_CONFIG_DIR'] ?? '', 'opencode.json'),
-    'utf8',
-  );
-  const tokens = [
-    ...configuration.matchAll(/"(?:token|capability|apiKey)": "([^"]{32,})"|"Bearer ([^"]+)"/g),
-  ];
-  const secrets = new Set([
-    environment['OPENCODE_SERVER_PASSWORD'] ?? '',
-    ...tokens.map(([, one, other]) => one ?? other ?? ''),
-  ]);
+  const secrets = await mara.engineSecrets();
   // The password, and the capabilities for models, for the plugin's bridge and for the product's tools.
   expect(secrets.size).toBeGreaterThanOrEqual(3);
   // The gateway's own capabilities stay in the runtime. Their claims all begin alike, with the audience.

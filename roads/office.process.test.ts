@@ -62,13 +62,16 @@ beforeAll(async () => {
 });
 afterAll(() => tomas.dispose());
 
-test('an agent reads a document and a presentation, and the references of their skills', async () => {
+test('an agent reads a document and a presentation, and the references of skills and guides', async () => {
   expect(await chat.ask('read note.docx')).toContain('Walking on imported air');
   expect(await lastResult()).toContain(`<path>${inProject('note.docx')}</path>`);
   expect(await chat.ask('read deck.pptx')).toContain('Slide 1: Results');
   const loaded = await agentCalls('load_capabilities', { ids: ['skill:document'] });
   const filePath = `${/Base directory: (.*?)\\n/.exec(loaded)?.[1]}/references/workflow.md`;
   expect(await agentCalls('read', { filePath })).toContain('## Formatting text');
+  await agentCalls('load_capabilities', { ids: ['toolset:ostrel.templates'] });
+  const discovery = /read\(\{filePath:"(.+?discovery\.md)"/.exec((await lastRequest())?.system ?? '')?.[1];
+  expect(await agentCalls('read', { filePath: discovery })).toContain('# Understanding a process');
   expect(await tomas.filesWith('include-system-site-packages')).toEqual([]);
 });
 

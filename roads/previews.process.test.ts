@@ -176,7 +176,7 @@ test('each other kind opens from Files, or is offered for opening outside', asyn
   expect(await violations()).toEqual([]);
 });
 
-test('a Markdown file is edited and saved; a draft outlives the panel, and never replaces a change unasked', async () => {
+test('a Markdown file is edited and saved; a draft outlives the panel and a reload, and never replaces a change unasked', async () => {
   const { page } = tomas;
   const stored = () => readFile(inProject('notes.md'), 'utf8');
   await openInFiles('notes.md');
@@ -193,6 +193,9 @@ test('a Markdown file is edited and saved; a draft outlives the panel, and never
   };
   await append('Forty bags');
   await page.click('button', 'Close the panel');
+  await expect.poll(() => tomas.filesWith('prices.csv).\\nForty bags'), SOON).not.toEqual([]);
+  await chat.reload();
+  await page.click('button', 'Files');
   await openInFiles('notes.md');
   await page.click('button', 'Save');
   await page.find('button', 'Edit');

@@ -25,6 +25,8 @@ const LAYERS: readonly (readonly [screen: string, view: string, way: readonly Cl
   ['the settings', 'Home', [MEMBER, item('Settings')]],
   ['the settings of chats', 'Home', [MEMBER, item('Settings'), ['tab', 'Chats']]],
   ['the models', 'Home', [MEMBER, item('Settings'), ['tab', 'Models']]],
+  ['the plans', 'Home', [MEMBER, item('Settings'), ['tab', 'AI plans']]],
+  ['the speech model', 'Home', [MEMBER, item('Settings'), ['tab', 'Speech']]],
   ['the connectors', 'Home', [MEMBER, item('Settings'), ['tab', 'Connectors']]],
   [
     'the tools of a connector',
@@ -42,6 +44,7 @@ const LAYERS: readonly (readonly [screen: string, view: string, way: readonly Cl
   ['a stage of the map', 'Map', [button(/^Documents/)]],
   ['the workflows of the map', 'Map', [button('Change')]],
   ['an item of the board', 'Monitor', [button('Altura')]],
+  ['the chat of an item', 'Monitor', [button('Altura'), button('Chat about it'), button(/^Refer to/)]],
   ['a new item', 'Monitor', [button('New supplier')]],
   ['the people of the board', 'Monitor', [button('People on this board')]],
   ['a workflow', 'Workflows', [button('Altura')]],

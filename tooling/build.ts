@@ -62,6 +62,13 @@ async function buildPage(folder: string): Promise<void> {
             codeSplitting: {
               groups: [
                 { name: 'base', test: /node_modules\/(react|react-dom|scheduler|zod)\//, maxSize: 250_000 },
+                // What many views share would otherwise be dozens of tiny files, which compress badly.
+                { name: 'icons', test: /node_modules\/lucide-react\//, minShareCount: 2 },
+                {
+                  name: 'shared',
+                  test: /(renderer\/(parts|data|app)|main\/contracts\/values)\/.*tsx?$/,
+                  minShareCount: 12,
+                },
               ],
             },
           },
@@ -135,6 +142,8 @@ export async function buildPacked(): Promise<void> {
     'build',
     'package.json',
     'tooling/artifacts.ts',
+    'out/whisper.stamp',
+    'out/media-workers.stamp',
   ];
   await refresh(RESOURCES, sources, async (folder) => {
     for (const file of artifacts) cpSync(file, path.join(folder, path.relative(OUTPUT, file)));

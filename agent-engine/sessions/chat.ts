@@ -155,6 +155,11 @@ export class Chat {
     this.publish({ type: 'message.part.removed', properties: { sessionID, messageID, partID } });
   }
 
+  /** Not published: only a revert reads it. */
+  saveSnapshot(prompt: EngineUserMessage, snapshot: string): void {
+    this.#store.saveMessage({ ...prompt, snapshot });
+  }
+
   saveTodos(todos: EngineTodo[]): void {
     this.#store.saveTodos(this.id, todos);
     this.publish({ type: 'todo.updated', properties: { sessionID: this.id, todos } });

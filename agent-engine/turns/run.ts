@@ -131,7 +131,7 @@ export class Run {
     }
   }
 
-  /** Lets the plugins see a new prompt, and stores what they change. */
+  /** Lets the plugins see a new prompt, stores what they change, and takes its snapshot. */
   async #admit(promptID: string): Promise<void> {
     const { info, parts } = this.chat.message(promptID);
     const before = new Map(parts.map((part) => [part.id, { part, json: JSON.stringify(part) }]));
@@ -144,7 +144,12 @@ export class Run {
       before.delete(part.id);
     }
     for (const { part } of before.values()) this.chat.removePart(part);
-    if (info.role === 'user') this.#listener.admitted(this.#turn, info, after);
+    if (info.role !== 'user') return;
+    this.#listener.admitted(this.#turn, info, after);
+    // A prompt that runs again still goes back to before its first run.
+    if (info.snapshot !== undefined) return;
+    const snapshot = await raceSignal(this.#turn.reverts.snapshot(this.chat), this.#stop.signal);
+    if (snapshot) this.chat.saveSnapshot(info, snapshot);
   }
 
   async #compact(auto: boolean): Promise<void> {

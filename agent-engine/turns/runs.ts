@@ -7,6 +7,7 @@ import type {
   SessionStatus,
 } from '../../main/contracts/engine/parts.ts';
 import { deadlineSignal } from '../../main/support/deadline.ts';
+import { KeyedQueue } from '../../main/support/serial-queue.ts';
 import { DEFAULT_AGENT } from '../agents.ts';
 import { createId } from '../identifiers.ts';
 import type { Instance, Instances } from '../instances/instances.ts';
@@ -34,6 +35,7 @@ export class Runs {
   readonly #options: RunsOptions;
   readonly #runs = new Map<string, Run>();
   readonly #naming = new Set<string>();
+  readonly #exclusive = new KeyedQueue();
   #isClosed = false;
 
   constructor(options: RunsOptions) {
@@ -53,6 +55,11 @@ export class Runs {
 
   assertIdle(sessionID: string): void {
     if (this.#runs.has(sessionID)) throw new EngineRefusal('ConflictError', 'The session is busy.');
+  }
+
+  /** No prompt of the session is admitted until the work has ended. */
+  exclusively<Value>(sessionID: string, work: () => Promise<Value>): Promise<Value> {
+    return this.#exclusive.run(sessionID, work);
   }
 
   /** Resolves when the prompt is stored, with the run that works on it; none when it needs none. */
@@ -109,18 +116,21 @@ export class Runs {
   async close(): Promise<void> {
     this.#isClosed = true;
     await Promise.all([...this.#runs.keys()].map((id) => this.stop(id)));
+    await this.#exclusive.idle();
   }
 
-  /** Waits for the plugins and for a run that is being stopped, then acts without a further wait. */
+  /** Waits for the plugins, a revert and a run that is being stopped, then acts without a further wait. */
   async #whenReady<Value>(
     sessionID: string,
     act: (session: EngineSession, instance: Instance) => Value,
   ): Promise<Value> {
     const { services, instances } = this.#options;
     const instance = await instances.load(services.sessions.get(sessionID).directory);
-    while (this.#runs.get(sessionID)?.isStopping) await this.#runs.get(sessionID)?.ended;
-    if (this.#isClosed) throw new EngineRefusal('UnavailableError', 'The engine is stopping.');
-    return act(services.sessions.get(sessionID), instance);
+    return this.exclusively(sessionID, async () => {
+      while (this.#runs.get(sessionID)?.isStopping) await this.#runs.get(sessionID)?.ended;
+      if (this.#isClosed) throw new EngineRefusal('UnavailableError', 'The engine is stopping.');
+      return act(services.sessions.get(sessionID), instance);
+    });
   }
 
   /** A prompt is stored once, however often it is sent. It runs again when asked to, or when it never ran. */

@@ -3,6 +3,7 @@ import type { Agent } from '../agents.ts';
 import type { Instance } from '../instances/instances.ts';
 import type { Interactions } from '../permissions/interactions.ts';
 import type { Chat } from '../sessions/chat.ts';
+import type { Reverts } from '../sessions/reverts.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import type { ToolOutputs } from '../tools/output.ts';
 import type { Toolbox } from '../tools/toolbox.ts';
@@ -10,6 +11,7 @@ import type { Toolbox } from '../tools/toolbox.ts';
 /** What all turns share. */
 export interface TurnServices {
   readonly sessions: Sessions;
+  readonly reverts: Reverts;
   readonly agents: ReadonlyMap<string, Agent>;
   readonly toolbox: Toolbox;
   readonly outputs: ToolOutputs;

@@ -2,7 +2,7 @@
 export { ConnectorToolNames, withAllToolsConnectors } from './scripts/all-tools.ts';
 export { runChatScript, type ChatScriptOptions } from './scripts/chat-script.ts';
 export { testAutomationCheck } from './scripts/check-test.ts';
-export { runAutomationCheck } from './scripts/check.ts';
+export { CHECK_NOT_RUN, runAutomationCheck, type AutomationCheckResult } from './scripts/check.ts';
 export { ScriptComputer } from './scripts/computer.ts';
 export { policyScriptFiles, scriptDirectory, unattendedScriptFiles } from './scripts/files.ts';
 export type { CheckedMeeting } from './scripts/globals.ts';

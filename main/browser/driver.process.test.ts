@@ -140,6 +140,22 @@ test('popups become tabs, a cancelled load leaves a usable tab, and idle tabs sl
   expect([driver.downloads('chat').length, approveDownload.mock.calls.length]).toEqual([1, 1]);
 });
 
+test('a tab tells that its page has crashed or is unreachable; a crashed one refuses work until it is reloaded', async () => {
+  const { driver, views, run, open, snapshot, text } = start();
+  const fault = () => driver.state('chat')[0]?.fault;
+  const tabId = await open('http://shop.test/terms');
+  (await views[0]!.attachDebugger()).send('Page.crash').catch(() => {});
+  await expect.poll(fault, SOON).toBe('crashed');
+  await expect(snapshot(tabId)).rejects.toMatchObject({ code: 'browser_tab_unavailable' });
+  await run({ kind: 'reload', tabId });
+  expect([fault(), await text(tabId)]).toEqual([undefined, expect.stringContaining('within 30 days')]);
+
+  await expect(run({ kind: 'navigate', tabId, url: 'http://nowhere.example/' })).rejects.toThrow();
+  await expect.poll(fault, SOON).toBe('unreachable');
+  await run({ kind: 'back', tabId });
+  expect(fault()).toBeUndefined();
+});
+
 test('a preview tab replaces that of the same file, stays in its snapshot, and wakes under a new origin', async () => {
   const { driver, run, control, device } = start();
   const preview = async (entryPath: string, title: string) => {

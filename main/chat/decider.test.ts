@@ -18,7 +18,11 @@ function open() {
       usage: { costUsd: null },
     })),
   };
-  const decider = new DesktopDecider({ gateway, now: () => clock.now });
+  const decider = new DesktopDecider({
+    gateway,
+    now: () => clock.now,
+    pdfText: () => Promise.reject(new Error('no text')),
+  });
   const ask = (input: object = { context: 'text' }) =>
     decider.ask(scope, { questions, ...input }, new AbortController().signal);
   return { clock, gateway, decider, ask };

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { templateRequests } from '../composition/templates.ts';
 import { chatLookups } from '../composition/projects.ts';
-import { TEMPLATE_SKILL_BODY } from '../governance/prompts.ts';
+import { TEMPLATE_SKILL_BODY, TEMPLATE_SKILL_RESOURCES } from '../governance/prompts.ts';
 import type { ResolvedHarnessCatalog } from '../governance/catalogue.ts';
 import { createMirrorProjectDirectory } from '../local-data/records.ts';
 import { NEVER } from '../product-tools/testing/agent.ts';
@@ -109,6 +109,13 @@ test('a call that comes again with other arguments is refused, also after a rest
     );
   }
   expect(await world.rows('task_templates', { title: 'Mop' })).toEqual([]);
+});
+
+test("the example of the guide's reference on boards is saved as it stands, without a warning", async () => {
+  const [, example = ''] = /^```json\n(.*?)^```/ms.exec(TEMPLATE_SKILL_RESOURCES['references/boards.md']) ?? [];
+  const { error, warnings, data } = await agent()('workflow_create', JSON.parse(example));
+  expect([error, warnings]).toEqual([undefined, undefined]);
+  expect(data.workflow_board.nodes).toContainEqual(expect.objectContaining({ decision: 'feedback' }));
 });
 
 test('operations build on each other, and a task comes and goes together with its node', async () => {

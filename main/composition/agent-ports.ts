@@ -42,6 +42,7 @@ export function productPorts(agents: LateAgents) {
     },
     mailCalendar: async (invocation) =>
       (await (await agents.load()).mailCalendar.host.service()).invoke(invocation),
+    meetings: async (invocation) => (await agents.load()).meetings.invoke(invocation),
     onRecurrencesChanged: () => agents.current?.automations.scheduler.invalidate(),
     projectFolders: async () => (await agents.load()).projects.projectWorkspaces,
     generateTaskTitle: async (...input) => (await agents.load()).chat.generateTaskTitle(...input),
@@ -60,6 +61,7 @@ export function productPorts(agents: LateAgents) {
     },
     // The first screen does not wait for the agents: until they are loaded, a task shows the folder it was saved with.
     taskFolders: {
+      acceptanceChoice: async (task) => (await shared()).acceptanceChoice(task),
       observeTasks: async (tasks) => agents.current?.projects.sharing.sharedWorkspaces.observeTasks(tasks),
       displayTask(task) {
         if (!agents.current) return task;
@@ -146,6 +148,14 @@ export function mailPort(
   };
 }
 
+export function meetingsPort(agents: LateAgents): NonNullable<DesktopIpcOptions['meetings']> {
+  return {
+    subscribeRecording: (listener) => agents.whenLoaded(({ meetings }) => meetings.states.add(listener)),
+    subscribeList: (listener) => agents.whenLoaded(({ meetings }) => meetings.listChanges.add(listener)),
+    subscribeNotices: (listener) => agents.whenLoaded(({ meetings }) => meetings.notices.add(listener)),
+  };
+}
+
 export function chatFilePorts(
   { files }: ApplicationContext,
   agents: LateAgents,
@@ -172,5 +182,19 @@ export function connectorSetupPorts(agents: LateAgents): DesktopIpcOptions['conn
     sharedLoginTarget: async (...step) => (await setup()).sharedLoginTarget(...step),
     saveSharedLogin: async (...step) => (await setup()).saveSharedLogin(...step),
     discard: (setupId) => agents.current?.localConnectors.setup.discard(setupId),
+  };
+}
+
+export function learningGuidePort(agents: LateAgents): DesktopIpcOptions['learningGuide'] {
+  return {
+    handle: async (request) => (await agents.load()).learningGuide.handle(request),
+    subscribe: (listener) => agents.whenLoaded(({ learningGuide }) => learningGuide.subscribe(listener)),
+  };
+}
+
+export function planPort(agents: LateAgents): DesktopIpcOptions['planProviders'] {
+  return {
+    handle: async (...input) => (await agents.load()).plans.providers.handle(...input),
+    subscribe: (listener) => agents.whenLoaded(({ plans }) => plans.providers.subscribe(listener)),
   };
 }

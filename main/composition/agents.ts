@@ -15,9 +15,14 @@ import type { ApplicationContext } from './context.ts';
 import { createGatewayAccess, createGenerations } from './generations.ts';
 import { createGovernance } from './governance.ts';
 import { createHarness } from './harness.ts';
+import { createLearningGuide } from './learning-guide.ts';
 import { createLocalConnectors } from './local-connectors.ts';
 import { createMailCalendar } from './mail-calendar.ts';
+import { createMeetings, type Meetings } from './meetings.ts';
+import { createMedia } from './media.ts';
 import { createProjectMemory } from './memory.ts';
+import { createPlanChats } from './plan-chats.ts';
+import { createPlans } from './plans.ts';
 import { createProductTools } from './product-tools.ts';
 import { createProjectServices } from './projects.ts';
 import { createSkills, type Skills } from './skills.ts';
@@ -25,6 +30,7 @@ import { createTasks, type Tasks } from './tasks.ts';
 
 /** Long enough for a stopped memory pass to remove its hidden chat and its lock. */
 const MEMORY_STOP_MS = 2000;
+const MEETINGS_STOP_MS = 2000;
 
 export type Agents = ReturnType<typeof assemble>;
 
@@ -46,6 +52,7 @@ function assemble(
   skills: Skills,
 ) {
   const gateway = createGatewayAccess(context);
+  const media = createMedia(context);
   const scriptRunner = new ScriptRunner({
     executablePath: context.options.shellExecutablePath,
     workerPath: agentData.scriptRunnerPath,
@@ -58,6 +65,7 @@ function assemble(
     projects,
     capabilities: () => chat.capabilities,
     executor: () => tasks.executor,
+    meetings: () => meetings.service(),
   });
   const localConnectors = createLocalConnectors(context);
   const { catalog } = createGovernance(context, {
@@ -65,8 +73,8 @@ function assemble(
     skills: skills.installer,
     localMcpResolver: productTools.resolver,
   });
-  // Absent: the learning guide.
   const chat: ReturnType<typeof createChat> = createChat(context, {
+    media,
     isSkillDamaged: (directory) => skills.installer.isDirectoryInvalid(directory),
     gateway,
     catalog,
@@ -89,6 +97,7 @@ function assemble(
     relay: (): ProductWindowHarnessRelay => harness.relay,
   });
   const automations: Automations = createAutomations(context, {
+    media,
     scriptRunner,
     checkTests,
     catalog,
@@ -96,9 +105,11 @@ function assemble(
     decider: chat.decider,
     connectors,
     projects,
+    meetings: () => meetings.service(),
     wakeTasks: () => tasks.executor.wake(),
   });
   const { coordinator } = createGenerations(context, {
+    media,
     scripts: automations.scripts,
     browser: browser.service,
     skillAuthoringRequest: skills.authoringRequest,
@@ -109,7 +120,9 @@ function assemble(
     capabilities,
     projects,
   });
+  const plans = createPlans(context, { catalog });
   const tasks: Tasks = createTasks(context, {
+    plans: plans.providers,
     projects,
     catalog,
     capabilities,
@@ -117,7 +130,15 @@ function assemble(
     itemChatWake: chat.itemChatWake,
     chatState: () => harness.application,
   });
+  const planChats = createPlanChats(context, {
+    media,
+    plans,
+    catalog,
+    capabilities,
+    relay: (): ProductWindowHarnessRelay => harness.relay,
+  });
   const harness = createHarness(context, {
+    planChats,
     tasks,
     projects,
     catalog,
@@ -132,6 +153,8 @@ function assemble(
     relay: harness.relay,
   });
   capabilities.provide({ projectMemory: memory.instructions });
+  const meetings: Meetings = createMeetings(context, { automations, catalog, harness, mailCalendar });
+  const learning = createLearningGuide(context, { catalog, relay: harness.relay });
 
   return {
     automations,
@@ -141,27 +164,32 @@ function assemble(
     connectors,
     coordinator,
     harness,
+    learningGuide: learning.guide,
+    meetings,
     memory,
     localConnectors,
     mailCalendar,
+    plans,
     projects,
     skills,
     tasks,
     start(): void {
       harness.start();
-      browser.start();
-      tasks.start(harness.relay);
+      automations.scheduler.start();
+      memory.start();
       coordinator.start();
       projects.start();
       mailCalendar.start();
-      memory.start();
-      automations.scheduler.start();
+      browser.start();
+      tasks.start(harness.relay);
+      meetings.start();
     },
     /** Checks the connection to the engine, and mends it. */
     recover(trigger: 'resume' | 'focus'): void {
       if (trigger === 'resume') {
         harness.relay.reconnectEvents();
         automations.scheduler.wake();
+        tasks.executor.wake();
       }
       mailCalendar.host.wake();
       harness.recovery.request(trigger).catch((error: unknown) => {
@@ -172,26 +200,35 @@ function assemble(
     /** Admits nothing new. True when what ran has ended before the signal. */
     async drain(signal: AbortSignal): Promise<boolean> {
       automations.scheduler.stop();
+      projects.sharing.sharedWorkspaces.stop();
       harness.recovery.dispose();
-      await settlesWithin(memory.scheduler.stop(), MEMORY_STOP_MS);
+      // While the window still stands, so that its capture hears the stop.
+      await settlesWithin(meetings.stop(), MEETINGS_STOP_MS);
+      // Before the relay closes, after which it deletes no hidden chat.
+      const hiddenChats = Promise.all([learning.guide.closeAll(), memory.scheduler.stop()]);
+      await settlesWithin(hiddenChats, MEMORY_STOP_MS);
       const drains = [tasks.executor.beginShutdown(signal), harness.relay.beginShutdown(signal)];
       return (await Promise.all(drains)).every(Boolean);
     },
     stop: () =>
       runEveryStep('The agents could not be stopped.', [
+        () => skills.stop(),
+        () => meetings.stop(),
         () => mailCalendar.stop(),
         () => automations.scheduler.stop(),
         () => connectors.stop(),
+        () => learning.stop(),
         () => settlesWithin(memory.scheduler.stop(), MEMORY_STOP_MS),
         () => projects.stop(),
         () => coordinator.shutdown(),
         // After the engine, so that the turns which its end cuts off are marked to be continued.
         () => tasks.executor.stop(),
+        () => scriptRunner.dispose(),
+        () => planChats.stop(),
+        () => plans.stop(),
         () => browser.stop(),
         () => harness.stop(),
         () => localConnectors.stop(),
-        () => scriptRunner.dispose(),
-        () => skills.stop(),
         () => agentData.stop(),
       ]),
   };

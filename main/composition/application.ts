@@ -16,6 +16,7 @@ import { keepLocalDataFresh, reportAchievementFailure } from './local-data.ts';
 import { createPreviews, type Previews } from './previews.ts';
 import { relayValue } from './relay-value.ts';
 import { startUpdates, type Updates } from './updates.ts';
+import { startVoice, type Voice } from './voice.ts';
 
 /** Everything that belongs to the signed-in member, assembled once and stopped once. Only the order stands here. */
 export class ProductionDesktopApplication implements ApplicationContext {
@@ -29,11 +30,17 @@ export class ProductionDesktopApplication implements ApplicationContext {
   readonly product: CloudDesktopProductApplication;
   readonly productDataRefresh: DesktopLocalDataRefreshLifecycle;
   readonly updates: Updates;
+  readonly voice: Voice;
   readonly #achievementSync: AchievementSyncScheduler;
   readonly #followSession: () => void;
   #shutdown: Promise<void> | undefined;
 
-  private constructor(options: ProductionApplicationOptions, cloud: CloudComposition, updates: Updates) {
+  private constructor(
+    options: ProductionApplicationOptions,
+    cloud: CloudComposition,
+    updates: Updates,
+    voice: Voice,
+  ) {
     const { appVersion, harnessRuntime: engine, platform, record, startup } = options;
     const { localData, session } = cloud;
     this.options = options;
@@ -41,6 +48,7 @@ export class ProductionDesktopApplication implements ApplicationContext {
     this.cloud = cloud;
     this.engine = engine;
     this.updates = updates;
+    this.voice = voice;
     const files = createFileServices(cloud, {
       ...options,
       snapshotPage: (source, assertCurrent) => this.previews.snapshot(source, assertCurrent),
@@ -62,7 +70,6 @@ export class ProductionDesktopApplication implements ApplicationContext {
       workspaceCatalogue: files.workspaceCatalogue,
       ...productPorts(this.agents),
       updater: updates.product,
-      // Absent: meetings.
       onOperationDiagnostic: record,
       onAchievementDiagnostic: diagnostic,
     });
@@ -96,7 +103,7 @@ export class ProductionDesktopApplication implements ApplicationContext {
     try {
       updates = await startUpdates(options);
       await cloud.initialize(signal);
-      return new ProductionDesktopApplication(options, cloud, updates);
+      return new ProductionDesktopApplication(options, cloud, updates, await startVoice(options, signal));
     } catch (error) {
       await Promise.allSettled([updates?.stop(), cloud.shutdown()]);
       throw error;
@@ -106,16 +113,17 @@ export class ProductionDesktopApplication implements ApplicationContext {
   /** An install needs the updater to the very end: it is what quits the application. */
   shutdown({ preserveUpdater = false } = {}): Promise<void> {
     this.#shutdown ??= runEveryStep('Production desktop application shutdown failed.', [
+      () => this.files.dispose(),
       () => this.productDataRefresh.stop(),
+      () => this.previews.stop(),
       () => this.#achievementSync.stop(),
       () => this.product.achievementService.stop(),
       () => this.product.stopDisplayChecks(),
       () => this.#followSession(),
       () => this.agents.stop(),
       () => preserveUpdater || this.updates.stop(),
-      () => this.previews.stop(),
-      () => this.files.dispose(),
       () => this.cloud.shutdown(),
+      () => this.voice.stop(),
     ]);
     return this.#shutdown;
   }

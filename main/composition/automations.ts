@@ -15,10 +15,12 @@ import { userProtectedRoots } from '../engine/policy-roots.ts';
 import type { CoordinatorOptions } from '../generations/coordinator.ts';
 import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
 import { subscribeSchedulerData } from '../local-data/scheduler-data.ts';
+import { checkedMeeting, type MeetingReads } from '../meetings/follow-up.ts';
 import type { ScriptRunner } from '../scripts/script-runner.ts';
 import { systemClock } from '../support/clock.ts';
 import type { createConnectors } from './connectors.ts';
 import type { ApplicationContext } from './context.ts';
+import type { Media } from './media.ts';
 import { chatProjects } from './product-tools.ts';
 import type { ProjectServices } from './projects.ts';
 
@@ -30,6 +32,8 @@ interface AutomationNeeds {
   readonly decider: DesktopDecider;
   readonly connectors: ReturnType<typeof createConnectors>;
   readonly projects: ProjectServices;
+  readonly media: Media;
+  readonly meetings: MeetingReads;
   /** The executor is built later. */
   readonly wakeTasks: () => void;
 }
@@ -72,6 +76,7 @@ export function createAutomations(context: ApplicationContext, needs: Automation
   const scripts: CoordinatorOptions['scripts'] = {
     runner: needs.scriptRunner,
     tests: needs.checkTests,
+    pdfText: needs.media.pdfText,
     cloud: cloud.collaboration,
     toolNames: new ConnectorToolNames({
       now: systemClock,
@@ -80,8 +85,7 @@ export function createAutomations(context: ApplicationContext, needs: Automation
         return tools.map(({ name }) => name);
       },
     }),
-    // Absent: meetings.
-    meeting: async () => null,
+    meeting: async (scope, meetingId) => checkedMeeting(needs.meetings, scope, meetingId),
   };
   return { scheduler, scripts, runCheck };
 }
@@ -112,9 +116,14 @@ function checkRunner(
               ...keys,
             )
           ).newKeys,
-        // Absent: the text of PDFs, which needs the media service.
         files:
-          directory === null ? null : unattendedScriptFiles(directory, userProtectedRoots(options.homePath)),
+          directory === null
+            ? null
+            : await unattendedScriptFiles(
+                directory,
+                [options.userDataPath, ...userProtectedRoots(options.homePath)],
+                (...file) => needs.media.pdfText(scope, ...file),
+              ),
       },
       signal,
     );

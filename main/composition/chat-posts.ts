@@ -10,7 +10,7 @@ import type { HarnessRelay } from '../ipc/harness-services.ts';
 import { systemClock } from '../support/clock.ts';
 import { deadlineSignal } from '../support/deadline.ts';
 import type { ProjectServices } from './projects.ts';
-import { relayValue } from './relay-value.ts';
+import { relayValue, textPrompt } from './relay-value.ts';
 
 const RECENT_MESSAGES = 20;
 const CATALOG_TIMEOUT_MS = 30_000;
@@ -75,18 +75,10 @@ function postInto({ catalog, relay }: PostNeeds): ChatPost {
       effectiveConfiguration.selectedModelId ??
       effectiveConfiguration.modelDefaults.defaultModelId;
     if (!selectedModelId) throw new CapabilityFailure('chat_message_target_unavailable');
-    await relayValue(relay(), 'messages.send', {
-      schemaVersion: 1,
-      sessionId,
-      ...message,
-      delivery: 'queue',
-      selectedModelId,
-      selectedAgent: null,
-      modelVariant: null,
-      attachmentHandleIds: [],
-      workspaceReferenceIds: [],
-      skillSelections: [],
-      connectorServerIds: [],
-    });
+    await relayValue(
+      relay(),
+      'messages.send',
+      textPrompt({ sessionId, ...message, delivery: 'queue', selectedModelId }),
+    );
   };
 }

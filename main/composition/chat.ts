@@ -32,6 +32,7 @@ import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import { createChatPosts, recentMessages } from './chat-posts.ts';
 import type { ApplicationContext } from './context.ts';
 import type { GatewayAccess } from './generations.ts';
+import type { Media } from './media.ts';
 import { projectFilesPort } from './project-files.ts';
 import type { ProjectServices } from './projects.ts';
 import { relayValue } from './relay-value.ts';
@@ -43,6 +44,7 @@ interface ChatNeeds {
   readonly gateway: GatewayAccess;
   readonly catalog: ManagedDesktopHarnessCatalog;
   readonly projects: ProjectServices;
+  readonly media: Media;
   readonly isSkillDamaged: (directory: string) => boolean;
   /** The harness is built later, on these services. */
   readonly relay: () => HarnessRelay;
@@ -92,7 +94,7 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
     record,
   });
   const { delivery, itemChatWake } = createChatPosts(needs);
-  const decider = createDecider(context);
+  const decider = createDecider(context, needs.media);
   capabilities.provide({
     chatMessage: (scope, message) => delivery.deliver(scope, message),
     advisor: new DesktopAdvisor({
@@ -124,7 +126,10 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
   };
 }
 
-function createDecider({ cloud: { configuration, session }, record }: ApplicationContext) {
+function createDecider(
+  { cloud: { configuration, session }, record }: ApplicationContext,
+  { pdfText }: Media,
+) {
   const gateway = new DecisionGatewayClient({
     supabaseUrl: configuration.supabaseUrl,
     accessToken: async () => {
@@ -134,8 +139,7 @@ function createDecider({ cloud: { configuration, session }, record }: Applicatio
     },
     fetcher: diagnosticFetch(globalThis.fetch, record),
   });
-  // Absent: `pdfText`, which needs the media service.
-  return new DesktopDecider({ gateway, now: systemClock });
+  return new DesktopDecider({ gateway, now: systemClock, pdfText });
 }
 
 function projectFacts({

@@ -5,9 +5,12 @@ import type { StartupSnapshot } from '../contracts/desktop/startup.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import type { ArtifactPlatform, OpenCodeDesktopResourcePaths } from '../engine/resources.ts';
 import type { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
+import type { SidecarHostEnvironment } from '../engine/supervision.ts';
 import type { FileDialogs } from '../harness-state/dialogs.ts';
 import type { CloudDesktopProductApplication } from '../product/application.ts';
 import type { SystemActions } from '../projects/folders.ts';
+import type { Clock } from '../support/clock.ts';
+import type { Scheduler } from '../support/deadline.ts';
 import type { SystemPresence } from '../tasks/executor.ts';
 import type {
   AppWindow,
@@ -20,7 +23,9 @@ import type {
 import type { InstallationLifecycle } from '../updates/native-adapter.ts';
 import type { CloudComposition } from './cloud.ts';
 import type { createFileServices } from './files.ts';
+import type { MeetingsShell } from './meetings.ts';
 import type { Previews } from './previews.ts';
+import type { Voice } from './voice.ts';
 
 /** What the shell gives the application. */
 export interface ProductionApplicationOptions {
@@ -37,6 +42,8 @@ export interface ProductionApplicationOptions {
   readonly shellExecutablePath: string;
   /** Where the icons of connectors come from. */
   readonly faviconService: string;
+  /** Asks the member's login shell, once. */
+  readonly hostEnvironment: () => Promise<SidecarHostEnvironment>;
   readonly harnessRuntime: DesktopOpenCodeRuntime;
   readonly harnessResourcePaths: OpenCodeDesktopResourcePaths;
   readonly allowDevelopmentSignIn: boolean;
@@ -45,12 +52,15 @@ export interface ProductionApplicationOptions {
   readonly browserSignInPresentation: BrowserSignInPresentation;
   readonly onStoredSessionScope: (scope: StoredSessionScope | null) => void;
   readonly presence: SystemPresence;
+  /** Times the passes, waits and deadlines of agent tasks. */
+  readonly taskClock: { readonly now: Clock; readonly scheduler: Scheduler };
   readonly secretCipher: SecretsPort;
   readonly fileDialogs: FileDialogs;
   /** Where web sites and previews run, and the product window that shows them. */
   readonly embeddedPages: { readonly partitions: PartitionsPort; readonly window: () => AppWindow | null };
   /** Opens an address with the system's browser. */
   readonly openExternalUrl: (address: string) => Promise<void>;
+  readonly meetings: MeetingsShell;
   readonly systemActions: SystemActions;
   readonly updateInstallation: {
     readonly updater: UpdatesPort;
@@ -72,5 +82,6 @@ export interface ApplicationContext {
   readonly previews: Previews;
   readonly product: CloudDesktopProductApplication;
   readonly engine: DesktopOpenCodeRuntime;
+  readonly voice: Voice;
   readonly record: RecordDiagnostic;
 }

@@ -3,13 +3,13 @@ import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import type { DiagnosticLevel } from '../contracts/diagnostics/events.ts';
 import { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
 import {
-  discoverSidecarHostEnvironment,
   OpenCodeSidecarSupervisor,
   ProcessSidecarLauncher,
   UserModeOpenCodeHostIsolation,
   type SidecarEvent,
 } from '../engine/supervision.ts';
 import { once } from '../support/once.ts';
+import type { ProductionApplicationOptions } from './context.ts';
 import { createOfficePorts, type OfficeOptions } from './office.ts';
 
 const MAX_RESTARTS = 1;
@@ -18,14 +18,13 @@ interface EngineOptions extends OfficeOptions {
   readonly appVersion: string;
   readonly homePath: string;
   readonly modelCatalogUrl: string | undefined;
-  readonly processEnvironment: NodeJS.ProcessEnv;
+  readonly hostEnvironment: ProductionApplicationOptions['hostEnvironment'];
 }
 
 /** Starts nothing: the login shell, the model catalogue and the engine's code are asked for at the first activation. */
 export function createEngineRuntime(options: EngineOptions, signal: AbortSignal): DesktopOpenCodeRuntime {
   const { artifactPlatform: platform, record } = options;
-  const isWindows = platform === 'windows-x64';
-  const system = isWindows ? 'windows' : 'macos';
+  const system = platform === 'windows-x64' ? 'windows' : 'macos';
   const modelCatalog = once(() => createModelCatalog(options, signal));
   const component = 'opencode-harness';
   return new DesktopOpenCodeRuntime({
@@ -45,9 +44,7 @@ export function createEngineRuntime(options: EngineOptions, signal: AbortSignal)
         }),
     }),
     hostIsolation: new UserModeOpenCodeHostIsolation(system),
-    hostEnvironment: once(() =>
-      discoverSidecarHostEnvironment(options.processEnvironment, isWindows ? 'win32' : 'darwin', signal),
-    ),
+    hostEnvironment: options.hostEnvironment,
     modelCatalog: { snapshot: async () => (await modelCatalog())?.snapshot() ?? null },
     ...createOfficePorts(options),
     onPrivateRuntimeDiagnostic: ({ code, reason }) =>

@@ -10,7 +10,7 @@ import { operationFailure } from '../support/operation-failure.ts';
 import { diagnosticFetch, emitOperationDiagnostic } from '../support/request-diagnostics.ts';
 import type { createAgentData } from './agent-data.ts';
 import type { ApplicationContext } from './context.ts';
-import { mediaRequests } from './media.ts';
+import { mediaRequests, type Media } from './media.ts';
 import type { ProjectServices } from './projects.ts';
 import { templateRequests } from './templates.ts';
 
@@ -38,6 +38,7 @@ interface GenerationNeeds extends Pick<
   readonly agentData: Awaited<ReturnType<typeof createAgentData>>;
   readonly capabilities: DesktopChatCapabilities;
   readonly projects: ProjectServices;
+  readonly media: Media;
 }
 
 export function createGenerations(context: ApplicationContext, needs: GenerationNeeds) {
@@ -63,7 +64,7 @@ export function createGenerations(context: ApplicationContext, needs: Generation
     chatTask: chats.chatTask,
     usageChatProject: chats.chatUsageProject,
     searchRequest: webSearch(context, capabilities),
-    mediaRequest: mediaRequests(context, capabilities),
+    mediaRequest: mediaRequests(context, capabilities, needs.media),
     skillAuthoringRequest: needs.skillAuthoringRequest,
     templateRequest: templateRequests(context, projects, capabilities),
     record,

@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { DesktopChatCapabilities } from '../chat/capabilities.ts';
 import type { ListHarnessSessionsRequest } from '../contracts/harness/sessions.ts';
+import { folderRefusalOf } from '../contracts/product-api/projects/refusals.ts';
 import {
   DesktopGovernedHarnessCoordinatorError,
   type DesktopGovernedHarnessCoordinator,
@@ -20,12 +21,14 @@ import { toSession } from '../harness/adapter.ts';
 import { DeviceStateAccountingStore, DeviceStateToolDisplayHistory } from '../harness/stores.ts';
 import { runEveryStep } from '../support/run-steps.ts';
 import type { ApplicationContext } from './context.ts';
+import type { PlanChatServices } from './plan-chats.ts';
 import type { ProjectServices } from './projects.ts';
 import { SystemBrowserOpenCodeProviderAuthorization } from './provider-authorization.ts';
 import type { Tasks } from './tasks.ts';
 
 interface HarnessNeeds {
   readonly tasks: Tasks;
+  readonly planChats: PlanChatServices;
   readonly projects: ProjectServices;
   readonly catalog: ManagedDesktopHarnessCatalog;
   readonly capabilities: DesktopChatCapabilities;
@@ -57,7 +60,7 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
       accountingStore: new DeviceStateAccountingStore(localData, organizationId),
     }),
     openAuthorizationUrl: (_provider, address) => providerAuthorization.openOpenAiAuthorizationUrl(address),
-    // Absent: chats on the member's own plan.
+    withPlanChats: needs.planChats.route,
     record,
   });
   const recovery = createRecovery(context, needs);
@@ -67,6 +70,7 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
   );
   provideChatPorts(needs, relay, temporaryFiles);
   let stopFollowing: (() => void) | undefined;
+  let stopSweeping: (() => void) | undefined;
   return {
     application,
     relay,
@@ -85,6 +89,7 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
       relay.start();
       temporaryFiles.start();
       staleFiles.start();
+      stopSweeping = sweepHiddenChats(context, needs, relay);
       let swept = localData.access;
       stopFollowing = localData.subscribe(() => {
         if (swept !== localData.access) staleFiles.sweep().catch(() => undefined);
@@ -94,6 +99,7 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
     stop: () =>
       runEveryStep('The harness could not be stopped.', [
         () => stopFollowing?.(),
+        () => stopSweeping?.(),
         () => recovery.dispose(),
         () => relay.dispose(),
         () => staleFiles.stop(),
@@ -120,7 +126,11 @@ function createApplication(
     resolveTaskWorkspace: projects.resolveTaskWorkspace,
     async projectFileLocation(projectId, place) {
       const result = await product.projectFileLocation(projectId, place);
-      return result.ok ? result.value : null;
+      if (result.ok) return result.value;
+      // A file that cannot be downloaded now, or that leads outside, has not gone missing.
+      const reason = folderRefusalOf(result.message);
+      if (reason !== 'notDownloaded' && reason !== 'outside') return null;
+      throw new DesktopPrivateHarnessApplicationError(reason === 'outside' ? 'not_authorized' : 'not_ready');
     },
     inlineUiSetting: () => isSwitchedOn(product, 'inlineUi'),
     onUnreadable: files.onUnreadable,
@@ -191,6 +201,29 @@ function createRecovery({ engine, record }: ApplicationContext, { coordinator }:
         },
       }),
   });
+}
+
+/** A crash or a sign-out leaves the runtime's own chats behind, and no list would ever show them. */
+function sweepHiddenChats(
+  { cloud: { localData }, engine, record }: ApplicationContext,
+  { projects: { bindings } }: HarnessNeeds,
+  relay: ProductWindowHarnessRelay,
+): () => void {
+  let swept: unknown = null;
+  const sweep = async () => {
+    const { access } = localData;
+    if (!access || access === swept || !engine.isReadyForScope(access.scope)) return;
+    swept = access;
+    for (const { organizationId, sessionId } of await bindings.listAll('active', { internal: true })) {
+      if (!relay.isInternalSessionInUse(sessionId))
+        await relay.deleteInternalSession(organizationId, sessionId);
+    }
+  };
+  const retryLater = () => {
+    swept = null;
+    record({ level: 'warning', component: 'hidden-chats', code: 'cleanup-failed', coalesce: true });
+  };
+  return engine.subscribeStatus(() => void Promise.resolve().then(sweep).catch(retryLater));
 }
 
 function createStaleFileCleanup(

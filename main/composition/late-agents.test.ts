@@ -3,23 +3,30 @@ import { scratchFolder } from '../engine/testing/folders.ts';
 import type { ApplicationContext } from './context.ts';
 import { LateAgents } from './late-agents.ts';
 
-test('agents whose files are missing say so, are tried again at the next use, and hold up no quit', async () => {
-  const folder = await scratchFolder();
-  const reportCompositionFailure = vi.fn(async () => undefined);
-  const agents = new LateAgents({
-    options: {
-      harnessResourcePaths: { manifestsDirectory: folder, artifactsDirectory: folder },
-      artifactPlatform: 'linux-x64',
-    },
-    engine: { reportCompositionFailure },
-    record: () => undefined,
-  } as unknown as ApplicationContext);
+// Loading them transforms most of the runtime's source.
+const LOADING = { timeout: 180_000 };
 
-  await expect(Promise.all([agents.load(), agents.load()])).rejects.toMatchObject({ code: 'ENOENT' });
-  await expect(agents.load()).rejects.toMatchObject({ code: 'ENOENT' });
-  expect(reportCompositionFailure.mock.calls).toEqual([['agents-unavailable'], ['agents-unavailable']]);
+test(
+  'agents whose files are missing say so, are tried again at the next use, and hold up no quit',
+  LOADING,
+  async () => {
+    const folder = await scratchFolder();
+    const reportCompositionFailure = vi.fn(async () => undefined);
+    const agents = new LateAgents({
+      options: {
+        harnessResourcePaths: { manifestsDirectory: folder, artifactsDirectory: folder },
+        artifactPlatform: 'linux-x64',
+      },
+      engine: { reportCompositionFailure },
+      record: () => undefined,
+    } as unknown as ApplicationContext);
 
-  expect(await agents.drain(AbortSignal.abort())).toBeNull();
-  await agents.stop();
-  await expect(agents.load()).rejects.toMatchObject({ name: 'AbortError' });
-});
+    await expect(Promise.all([agents.load(), agents.load()])).rejects.toMatchObject({ code: 'ENOENT' });
+    await expect(agents.load()).rejects.toMatchObject({ code: 'ENOENT' });
+    expect(reportCompositionFailure.mock.calls).toEqual([['agents-unavailable'], ['agents-unavailable']]);
+
+    expect(await agents.drain(AbortSignal.abort())).toBeNull();
+    await agents.stop();
+    await expect(agents.load()).rejects.toMatchObject({ name: 'AbortError' });
+  },
+);

@@ -20,7 +20,7 @@ import { deadlineSignal } from '../support/deadline.ts';
 import { raceSignal } from '../support/wait.ts';
 import type { ApplicationContext } from './context.ts';
 import type { ProjectServices } from './projects.ts';
-import { relayValue } from './relay-value.ts';
+import { relayValue, textPrompt } from './relay-value.ts';
 
 const MAX_DIGESTED_CHATS = 100;
 /** A request that never ends would hold up every later pass. */
@@ -177,18 +177,11 @@ async function runMemoryAgent(
   });
   try {
     signal.throwIfAborted();
-    const sent = relayValue(relay, 'messages.send', {
-      schemaVersion: 1,
-      sessionId,
-      text: prompt,
-      attachmentHandleIds: [],
-      workspaceReferenceIds: [],
-      selectedModelId: model.id,
-      selectedAgent: PROJECT_MEMORY_AGENT,
-      modelVariant: null,
-      skillSelections: [],
-      connectorServerIds: [],
-    });
+    const sent = relayValue(
+      relay,
+      'messages.send',
+      textPrompt({ sessionId, text: prompt, selectedModelId: model.id, selectedAgent: PROJECT_MEMORY_AGENT }),
+    );
     return await raceSignal(
       sent.then(() => finished.promise),
       signal,

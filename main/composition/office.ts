@@ -4,6 +4,8 @@ import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import type { DiagnosticLevel, RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import type { ArtifactPlatform, OpenCodeDesktopResourcePaths } from '../engine/resources.ts';
 import type { DesktopOpenCodeRuntimeOptions } from '../engine/runtime.ts';
+import { TEMPLATE_SKILL_BODY, TEMPLATE_SKILL_RESOURCES } from '../governance/prompts.ts';
+import { TEMPLATE_GUIDE_SKILL_NAME } from '../governance/records.ts';
 import { bundledCuaDriver } from '../office/computer-driver.ts';
 import { AppPythonBase, type PythonBaseEvent } from '../office/python-base.ts';
 
@@ -61,7 +63,9 @@ export function createOfficePorts(options: OfficeOptions) {
         import('../skills/builtin.ts'),
         import('../office/skill-packages.ts'),
       ]);
-      return prepareBuiltinSkillPackages(OFFICE_SKILL_PACKAGES, skillsRoot, signal);
+      const files = { 'SKILL.md': TEMPLATE_SKILL_BODY, ...TEMPLATE_SKILL_RESOURCES };
+      const packages = new Map<string, { files: Record<string, string> }>([...OFFICE_SKILL_PACKAGES, [TEMPLATE_GUIDE_SKILL_NAME, { files }]]);
+      return prepareBuiltinSkillPackages(packages, skillsRoot, signal);
     },
   } satisfies Partial<DesktopOpenCodeRuntimeOptions>;
 }

@@ -10,6 +10,7 @@ import {
   type ProductToolHost,
 } from '../generations/product-session.ts';
 import { taskUpdateLocalState } from '../local-data/records.ts';
+import { meetingTranscriptPort, type MeetingReads } from '../meetings/follow-up.ts';
 import { invalidField, ProductMcpApplicationError, refusal } from '../product-tools/errors.ts';
 import type { CallScope } from '../product-tools/ports.ts';
 import type { TaskAgentExecutor } from '../tasks/executor.ts';
@@ -38,6 +39,7 @@ export interface ChatProjectNeeds extends Pick<
 interface ProductToolNeeds {
   readonly projects: ChatProjectNeeds;
   readonly checkTests: AutomationCheckTests;
+  readonly meetings: MeetingReads;
   readonly scheduler: () => Pick<TaskRecurrenceScheduler, 'invalidate'>;
   readonly executor: () => Pick<TaskAgentExecutor, 'executionContext' | 'launchCreated'>;
   /** Built later than the product tools, as is the executor. */
@@ -61,7 +63,7 @@ export function createProductTools(context: ApplicationContext, needs: ProductTo
 /** What the product tools of one member and organization get from the rest of the application. */
 export function productToolHost(
   context: ProductToolContext,
-  { projects, capabilities, executor, checkTests, scheduler }: ProductToolNeeds,
+  { projects, capabilities, executor, checkTests, scheduler, meetings }: ProductToolNeeds,
   scope: LocalDataScope,
 ): ProductToolHost {
   const { localData } = context.cloud;
@@ -99,7 +101,7 @@ export function productToolHost(
       return isOpen();
     },
     testedCheckTools: (sessionId, script) => checkTests.find(sessionId, script),
-    meetings: undefined,
+    meetings: meetingTranscriptPort(meetings, scope),
     projects: projectsPort(context, scope, chatProject),
   };
 }

@@ -11,3 +11,25 @@ export async function relayValue(
   if (!response.ok) throw new Error(response.error.message);
   return response.value;
 }
+
+interface TextPrompt {
+  readonly sessionId: string;
+  readonly text: string;
+  readonly selectedModelId: string | null;
+  readonly selectedAgent?: string;
+  readonly delivery?: 'queue';
+}
+
+/** The payload of "messages.send" for a prompt without files, skills or connectors. */
+export function textPrompt(prompt: TextPrompt) {
+  return {
+    schemaVersion: 1,
+    selectedAgent: null,
+    modelVariant: null,
+    attachmentHandleIds: [],
+    workspaceReferenceIds: [],
+    skillSelections: [],
+    connectorServerIds: [],
+    ...prompt,
+  };
+}

@@ -12,12 +12,14 @@ import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
 import type { DesktopPrivateHarnessApplication } from '../harness-state/application.ts';
 import type { ProductWindowHarnessRelay } from '../harness-state/relay.ts';
 import { DesktopTaskAttention, TaskRetryVisibility } from '../harness-state/task-chats.ts';
+import type { PlanProviderService } from '../plans/service.ts';
 import { DependencySetupIncompleteError } from '../tasks/dependencies.ts';
 import { TaskAgentExecutor } from '../tasks/executor.ts';
 import type { ApplicationContext } from './context.ts';
 import type { ProjectServices } from './projects.ts';
 
 interface TaskNeeds {
+  readonly plans: PlanProviderService;
   readonly projects: ProjectServices;
   readonly catalog: ManagedDesktopHarnessCatalog;
   readonly capabilities: DesktopChatCapabilities;
@@ -69,12 +71,13 @@ const targets = (taskId: string) => ({ taskIds: [taskId], workflowIds: [] });
 
 function createExecutor(
   context: ApplicationContext,
-  { projects, catalog, capabilities, coordinator, chatState, itemChatWake }: TaskNeeds,
+  { projects, catalog, capabilities, coordinator, chatState, itemChatWake, plans }: TaskNeeds,
 ) {
   const { cloud, engine, files, options, product, record } = context;
   const { localData, session, projectDirectory } = cloud;
   const openOrganization = () => localData.access?.scope.organizationId;
   return new TaskAgentExecutor({
+    ...options.taskClock,
     runtime: engine,
     localData,
     session,
@@ -141,7 +144,7 @@ function createExecutor(
     changed: (taskId) =>
       void product.productSync.committed('task-agent', undefined, taskId ? targets(taskId) : undefined),
     turnEnded: (scope, turn) => itemChatWake.taskTurnEnded(scope, turn),
-    // Absent: `planNotReady`, with chats on the member's own plan.
+    planNotReady: (plan) => void plans.requestReconnect(plan),
     record,
   });
 }

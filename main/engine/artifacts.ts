@@ -9,7 +9,7 @@ export {
   ENGINE_MANIFEST_SCHEMA_VERSION,
   type OpenCodeArtifactManifest,
 } from './artifacts/engine-manifest.ts';
-export { RELEASE_HOST } from './artifacts/packaged.ts';
+export { RELEASE_HOST, type ArtifactLocation } from './artifacts/packaged.ts';
 export { pythonManifestName } from './artifacts/python.ts';
 export type { SystemPythonManifest } from './artifacts/system-python.ts';
 export {
@@ -18,3 +18,18 @@ export {
   RIPGREP_RELEASE_URL,
   ripgrepManifestName,
 } from './artifacts/ripgrep.ts';
+export {
+  loadVoiceModel,
+  loadWhisperRuntime,
+  WHISPER_MODEL_IDENTITY,
+  WHISPER_MODEL_MANIFEST_NAME,
+  WHISPER_RUNTIME_IDENTITY,
+  whisperManifestName,
+  type VoiceModel,
+} from './artifacts/whisper.ts';
+export {
+  loadMediaWorkers,
+  MEDIA_WORKER_NAMES,
+  MEDIA_WORKERS_MANIFEST_NAME,
+  type MediaWorkers,
+} from './artifacts/media-workers.ts';

@@ -7,6 +7,7 @@ import { OUTPUT } from '../../tooling/build.ts';
 import { createEngineRuntime } from '../composition/engine.ts';
 import type { DiagnosticRequest } from '../contracts/diagnostics/events.ts';
 import { resolveOpenCodeArtifactPlatform, resolveOpenCodeDesktopResourcePaths } from './resources.ts';
+import { discoverSidecarHostEnvironment } from './supervision.ts';
 import { never, scratchFolder } from './testing/folders.ts';
 
 const scope = {
@@ -44,7 +45,12 @@ async function setUp() {
       applicationId: 'test',
       accessibilityTrusted: () => false,
       modelCatalogUrl: undefined,
-      processEnvironment: { SHELL: '/bin/false', OPENAI_API_KEY: 'of the member' },
+      hostEnvironment: () =>
+        discoverSidecarHostEnvironment(
+          { SHELL: '/bin/false', OPENAI_API_KEY: 'of the member' },
+          'darwin',
+          never,
+        ),
       record: (event) => events.push(event),
     },
     never,

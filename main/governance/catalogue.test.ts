@@ -183,6 +183,15 @@ test.each([
   expect(backend.resolutions).toBe(2);
 });
 
+test('the plan models are known while the product tools are not ready', async () => {
+  const { catalog } = world({
+    plan: true,
+    servers: [server(20, 'Ostrel', { sourceKind: 'ostrel_product' })],
+  });
+  const models = await catalog.loadPlanModels(scope, new AbortController().signal);
+  expect(models.map(({ id }) => id)).toEqual([planModel.id]);
+});
+
 test('callers share one resolution, which is renewed when policy or authority move', async () => {
   const { catalog, backend } = world({});
   const leaver = new AbortController();

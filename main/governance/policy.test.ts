@@ -30,6 +30,8 @@ beforeAll(async () => {
     'data/spaces/work/links/key': '-> %/home/.ssh/id_rsa',
     'data/spaces/work/links/old': '-> %/home/.ssh/old',
     'data/spaces/work/dangling': '-> %/home/.ssh/authorized_keys',
+    'data/members/bob/token': 'key',
+    'data/spaces/work/links/token': '-> %/data/members/bob/token',
     'data/spaces/work/system': '-> /etc',
   });
   await link(disk.at('home/Documents/letter.txt'), disk.at('data/spaces/work/twin'));
@@ -42,6 +44,7 @@ beforeAll(async () => {
     },
     policy: {
       protectedRoots: [disk.at('data'), disk.at('home/Library/Keychains')],
+      memberFolders: [{ root: disk.at('data/members'), own: disk.at('data/members/ann') }],
       scratchRoots: [disk.at('data/spaces/work')],
       workspaceDirectoryAliases: [{ path: disk.at('data/spaces'), directory: disk.at('data/spaces/work') }],
       readOnlyRoots: [disk.at('data/skills')],
@@ -188,6 +191,9 @@ test.each<[string, object, string]>([
   ['write', { filePath: '%/data/attachments/scan.pdf' }, 'ask'],
   ['decide', { files: ['%/data/temp/mine/download.csv'] }, 'allow'],
   ['read', { filePath: '%/data/temp/other/download.csv' }, 'Temporary files belong to a different chat'],
+  ['read', { filePath: '%/data/members/ann/token' }, 'ask'],
+  ['read', { filePath: 'links/token' }, 'belong to another member'],
+  ['bash', { command: 'cat ../../members/bob/token' }, 'belong to another member'],
   ['glob', { path: '%/data/spaces' }, 'allow'],
   ['grep', { filePath: '.', path: '%/home/.ssh' }, 'ask'],
   ['read', { filePath: '/ETC/hosts' }, '[critical_system_path]'],

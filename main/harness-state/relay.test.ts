@@ -57,6 +57,7 @@ function relayOn(connection: object = {}) {
     application,
     quotas: { snapshot: undefined, refresh: async () => undefined, assertMessageAllowed: admit },
     storesOf: () => ({}),
+    withPlanChats: ({ transport }) => transport,
     openAuthorizationUrl: async () => undefined,
     record: () => undefined,
   });

@@ -70,6 +70,7 @@ test('of old files only the runtime’s own go', async () => {
   const stale = [
     'crashes/completed/a.dmp',
     'tmp/ostrel-html-1/a',
+    'data/private/skill-workspaces/skill-authoring-1/operation.json',
     `engine/${ACME}/${MARA}/cache/a`,
     `${chats}/gone/a`,
     'project/.ostrel/temp/a',

@@ -5,3 +5,6 @@ export {
   type OpenCodeProviderAuthClient,
   type ProviderAccount,
 } from './transport/provider-sign-in.ts';
+export { isOpenCodeDefaultSessionTitle } from './adapter/session-records.ts';
+export { projectOpenCodePart } from './projection/parts.ts';
+export { promptSkillText } from './transport/prompt-parts.ts';

@@ -196,7 +196,7 @@ test('a page that tries everything reaches no service', async () => {
     },
     preview: watched('preview', { snapshot: null }),
     voice: watched('voice'),
-    voiceModel: watched('voiceModel', { snapshot: {} }),
+    voiceModel: watched('voiceModel'),
     permissions: watched('permissions'),
     artifactPreviews: watched('artifacts'),
     planProviders: watched('plans'),

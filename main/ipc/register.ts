@@ -50,10 +50,10 @@ export interface DesktopIpcOptions
   readonly product?: ProductApplication;
   readonly permissions?: DevicePermissionsController;
   readonly artifactPreviews: ArtifactPreviewService;
-  readonly planProviders?: PlanProviders;
+  readonly planProviders: PlanProviders;
   readonly connectorSetup: LocalConnectorSetup;
   readonly nativeChat?: NativeChatServices;
-  readonly learningGuide?: LearningGuide;
+  readonly learningGuide: LearningGuide;
   readonly harness?: HarnessServices;
 }
 

@@ -1,8 +1,10 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import mammoth from 'mammoth';
 import { expect, test } from 'vitest';
 import { testFolder } from '../support/testing/folder.ts';
 import { extractOfficeText } from './office-text.ts';
+import { OFFICE_HELPER } from './skill-packages.ts';
 import { smallDeck } from './testing/deck.ts';
 import { helper, python, workflowBlocks } from './testing/python.ts';
 import { related, zip } from './text/testing/packages.ts';
@@ -28,8 +30,9 @@ function workspace() {
 const examplePatch = (skill: string) => JSON.parse(workflowBlocks(skill, 'json')[0] ?? '').edits;
 
 test("the document skill's own examples make, edit and compare a document", () => {
-  const { folder, read, run, edit } = workspace();
-  python(folder, workflowBlocks('document', 'python')[0]?.replace('ostrel_office', 'office') ?? '');
+  const { folder, read, write, run, edit } = workspace();
+  write('ostrel_office.py', OFFICE_HELPER);
+  python(folder, workflowBlocks('document', 'python')[0] ?? '');
   const across = { find: 'of deliv', replace: 'after\tdeliv' };
   expect(edit('Offer.docx', [...examplePatch('document'), across])).toMatchObject({ ok: true, changes: 4 });
   expect(extractOfficeText(read('new.docx'), 'document')).toContain(
@@ -52,6 +55,14 @@ test("the document skill's own examples make, edit and compare a document", () =
   expect(run('inspect new.docx')).toMatchObject({ ok: true, errors: [] });
 });
 
+test('an edit in a text box also reaches the copy that older readers show', async () => {
+  const { read, write, edit } = workspace();
+  write('box.docx', readFileSync(new URL(import.meta.resolve('mammoth/test/test-data/text-box.docx'))));
+  expect(edit('box.docx', [{ find: 'Datum', replace: 'Cutting' }])).toMatchObject({ changes: 1 });
+  expect(extractOfficeText(read('new.docx'), 'document')).toContain('Cutting plane');
+  expect((await mammoth.extractRawText({ buffer: read('new.docx') })).value).toContain('Cutting plane');
+});
+
 test('a presentation is edited across runs and inside a group, and a doubtful patch writes nothing', () => {
   const { folder, read, write, run, edit } = workspace();
   write('deck.pptx', smallDeck());
@@ -67,6 +78,7 @@ test('a presentation is edited across runs and inside a group, and a doubtful pa
     [[{ id: 's1/2', type: 'title', text: 'Result', new_text: 'x' }], 'target_changed'],
     [[{ id: 's1/9', find: 'North', replace: 'x' }], 'target_not_found'],
     [[{ find: 'North', format: { colour: 'FF0000' } }], 'invalid_patch'],
+    [[{ find: 'North', replace: 'bell\u0007' }], 'invalid_patch'],
   ] as const) {
     expect(edit('deck.pptx', edits)).toMatchObject({ ok: false, code, status: 1 });
   }
@@ -167,6 +179,10 @@ bare = openpyxl.Workbook(write_only=True); bare.create_sheet("S").append([1, 2, 
   expect(wider).toMatch(/^1 rows are wider/);
   write('q.sql', 'SELECT [Code] FROM data ORDER BY [Café]');
   expect(run(query, fromCsv, 'q.sql', 'out.csv')).toBe('Code\n008\n007\n2 rows written to out.csv\n');
+
+  const lines = ['Sales, March', 'Name;Amount, net', ...Array(20).fill('Ana;1,5')];
+  write('c.csv', [...lines, `${'long'.repeat(40_000)};2,5`].join('\n'));
+  expect(run(copy, 'c.csv', '', '2')).toContain("21 rows in table data\ncolumns: ['Name', 'Amount, net']");
 });
 
 test("the Excel launcher stores each kind of result, and leaves the rest of a sheet's bytes", () => {

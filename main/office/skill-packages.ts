@@ -1,7 +1,27 @@
 import { embeddedText } from '../support/embedded-text.ts';
 
-/** The module `ostrel_office` of every chat's environment. */
-export const OFFICE_HELPER = embeddedText(import.meta.url, './guides/presentation/scripts/office.py');
+const SIBLING_IMPORT = /^from \.\w+ import .+\n/gm;
+
+/**
+ * The module `ostrel_office` of every chat's environment. It is installed and piped as one file, so its sources are
+ * joined: each comes after those that it imports, and no two may define the same name.
+ */
+export const OFFICE_HELPER = [
+  embeddedText(import.meta.url, './helper/__init__.py'),
+  embeddedText(import.meta.url, './helper/results.py'),
+  embeddedText(import.meta.url, './helper/package.py'),
+  embeddedText(import.meta.url, './helper/inspection.py'),
+  embeddedText(import.meta.url, './helper/libreoffice.py'),
+  embeddedText(import.meta.url, './helper/runs.py'),
+  embeddedText(import.meta.url, './helper/targets.py'),
+  embeddedText(import.meta.url, './helper/edits.py'),
+  embeddedText(import.meta.url, './helper/comparison.py'),
+  embeddedText(import.meta.url, './helper/markdown.py'),
+  embeddedText(import.meta.url, './helper/zooming.py'),
+  embeddedText(import.meta.url, './helper/cli.py'),
+]
+  .join('\n\n')
+  .replaceAll(SIBLING_IMPORT, '');
 
 const RUNTIME_REFERENCE = embeddedText(import.meta.url, './guides/spreadsheet/references/runtime.md');
 

@@ -30,6 +30,7 @@ import { createModelCallHooks } from './prompts/model-calls.ts';
 import { createReminderHooks } from './prompts/reminders.ts';
 import { createSummaryRescueHooks } from './prompts/summary-rescue.ts';
 import { SearchSlots } from './search/slots.ts';
+import { createLearningGuideHooks } from './skills/guide-tool.ts';
 import { createSkillHooks } from './skills/hooks.ts';
 import { createSubagentHooks } from './subagents/hooks.ts';
 import { withTolerantTools } from './tools/adapt.ts';
@@ -53,6 +54,7 @@ const HOOK_SETS: readonly ((context: PluginContext) => Hooks)[] = [
   createScriptHooks,
   createTemplateHooks,
   createSkillHooks,
+  createLearningGuideHooks,
   createMediaHooks,
   createReminderHooks,
   createSubagentHooks,

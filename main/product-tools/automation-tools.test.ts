@@ -64,6 +64,24 @@ test('a check that cannot be read is left out, never shown as none', async () =>
   expect(automation).not.toHaveProperty('check');
 });
 
+test('a save that answers with another template may have changed something', async () => {
+  const { update } = await create();
+  const { network } = world.desktop;
+  const online = network.fetch;
+  network.fetch = async (url, init) => {
+    const response = await online(url, init);
+    if (!url.includes('save_')) return response;
+    const text = (await response.text()).replaceAll(
+      /(?<=(?:branch_id|BranchId)":")[^"]+/g,
+      crypto.randomUUID(),
+    );
+    return new Response(text, { headers: { 'content-type': 'application/json' } });
+  };
+  const answer = await update({ active: false });
+  network.fetch = online;
+  expect(answer).toMatchObject({ outcome: 'outcome_unknown' });
+});
+
 test('who runs it changes alone, and only to somebody who can own work', async () => {
   const { update } = await create();
   const who_runs = { mode: 'one_person', user_id: world.userId('jonas') };

@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { MeetingsPort, ProjectsPort } from './ports.ts';
-import { connectAgent, type TestAgent } from './testing/agent.ts';
 import { startWorld, type Chat, type World } from './testing/world.ts';
 
 // The tools over ports that other services fill.
@@ -49,26 +48,13 @@ const projects: ProjectsPort = {
 };
 
 let world: World;
-let without: TestAgent;
 let chat: Chat;
 beforeAll(async () => {
   world = await startWorld({ meetings, projects });
-  without = await connectAgent(world.desktop, { meetings: undefined });
   chat = await world.agent.chat();
 });
 afterAll(async () => {
-  await without.close();
   await world.close();
-});
-
-test('without their services the tools say so, and that nothing was written', async () => {
-  const bare = await without.chat();
-  const results = await Promise.all([
-    bare.call('meetings.find'),
-    bare.call('meetings.read_transcript', { meetingId: 'many' }),
-  ]);
-  for (const result of results)
-    expect(result).toMatchObject({ outcome: 'rejected', error: { code: 'unavailable' } });
 });
 
 test.each([

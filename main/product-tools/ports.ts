@@ -91,7 +91,7 @@ export interface ProductHostPorts {
   ): Promise<TaskExecution>;
   /** True when this computer's task executor took the launch. */
   readonly launchCreatedTask?: ((taskId: string, revision: number) => boolean) | undefined;
-  readonly meetings?: MeetingsPort | undefined;
+  readonly meetings: MeetingsPort;
   readonly projects: ProjectsPort;
 }
 

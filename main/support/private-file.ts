@@ -10,6 +10,8 @@ interface PrivateFileOptions {
   /** The temporary file's whole name, where others know it; by default an unused one beside the target. */
   readonly temporaryName?: string;
   readonly signal?: AbortSignal;
+  /** Runs when the new content is on the disk and the old file still in place. */
+  readonly beforeReplace?: () => Promise<void>;
 }
 
 /** Makes a folder that only this user can enter, and its parents. */
@@ -41,6 +43,7 @@ export async function replacePrivateFile(
       await handle.close();
     }
     options.signal?.throwIfAborted();
+    await options.beforeReplace?.();
     await rename(temporary, file);
   } catch (error) {
     await rm(temporary, { force: true });

@@ -47,7 +47,8 @@ const FLAGS = [
   // The browser would load its error page anew every few seconds, across whatever the application opens instead.
   '--disable-auto-reload',
   // A page that comes back from this cache would bring its old bridge with it.
-  '--disable-features=BackForwardCache,Translate',
+  // The address bar's pop-ups, which no window of ours has, would keep a renderer of their own running.
+  '--disable-features=BackForwardCache,Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
   '--proxy-bypass-list=<-loopback>',
   '--password-store=basic',
@@ -161,6 +162,10 @@ export class BrowserProcess {
     if (headless) args.push('--headless=new', '--screen-info={1920x1080}');
     // Where the browser brings few languages of its own it would tell pages that the member reads only those.
     if (process.platform === 'linux') args.push(`--accept-lang=${languagesOf(environment).join(',')}`);
+    // For tests: the WAV file plays once each time a page opens the microphone.
+    const speech = environment['OSTREL_DEVELOPMENT_MICROPHONE_FILE'];
+    if (speech)
+      args.push('--use-fake-device-for-media-stream', `--use-file-for-fake-audio-capture=${speech}%noloop`);
     if (mustRunUnsandboxed()) args.push('--no-sandbox', '--test-type');
     const child = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

@@ -2,6 +2,7 @@ import { cutText } from '../../main/contracts/values/text.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { ProtocolSession } from '../chromium/protocol.ts';
 import { toOwnAddress } from '../windows/addresses.ts';
+import type { PageView } from './ports.ts';
 
 type HistoryEvent = 'changed' | 'navigation-started' | 'load-stopped';
 
@@ -30,6 +31,7 @@ export class PageHistory {
   address = '';
   title = '';
   loading = false;
+  fault: PageView['fault'] = null;
   /** The next document has not arrived yet. Until it has, the page answers no commands. */
   navigating = false;
 
@@ -53,6 +55,7 @@ export class PageHistory {
       if (frame.id !== id) return;
       this.navigating = false;
       this.title = '';
+      this.fault = frame.unreachableUrl === undefined ? null : 'unreachable';
       this.#arrive(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frameId === id && this.#arrive(url));

@@ -106,7 +106,7 @@ export interface HeldDownload {
 }
 
 export interface ViewEvents {
-  /** The address, the title or `loading` changed. */
+  /** The address, the title, `loading` or `fault` changed. */
   changed: undefined;
   /** The main frame sets out for another document. */
   'navigation-started': undefined;
@@ -146,6 +146,8 @@ export interface PageView {
   readonly address: string;
   readonly title: string;
   readonly loading: boolean;
+  /** Why there is no page at the address. It lasts until the next document arrives. */
+  readonly fault: 'unreachable' | 'crashed' | null;
   readonly destroyed: boolean;
   /** In CSS pixels of the window that shows it. */
   readonly size: Size;

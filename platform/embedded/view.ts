@@ -96,6 +96,10 @@ export class EmbeddedView implements PageView {
     return this.#history.loading;
   }
 
+  get fault(): PageView['fault'] {
+    return this.#history.fault;
+  }
+
   get size(): Size {
     return this.#viewport.size;
   }
@@ -270,6 +274,7 @@ export class EmbeddedView implements PageView {
   crashed(): void {
     this.#renderer.abort(new Error('The page crashed.'));
     this.#renderer = new AbortController();
+    this.#history.fault = 'crashed';
     this.#history.stopped();
     this.#listeners['renderer-gone'].notify(undefined);
   }
@@ -341,7 +346,8 @@ export class EmbeddedView implements PageView {
   /** A navigation waits for the page's script, so one that runs for ever is ended first. */
   #leave(navigate: (session: ProtocolSession) => Promise<void>): Promise<void> {
     return this.#run(async (session) => {
-      const canAnswer = this.address !== '' && !this.#history.navigating && !this.#dialogOpen;
+      const hasPage = this.address !== '' && this.fault !== 'crashed';
+      const canAnswer = hasPage && !this.#history.navigating && !this.#dialogOpen;
       if (
         canAnswer &&
         !(await settlesWithin(session.send('Runtime.evaluate', { expression: '1' }), HANG_MS))

@@ -64,6 +64,7 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
   const isDisposableSmoke =
     environment['OSTREL_PACKAGED_STARTUP_SMOKE'] === '1' &&
     environment['OSTREL_PACKAGED_STARTUP_SMOKE_USER_DATA_PATH'] !== undefined;
+  const testData = facts.packaged ? undefined : environment['OSTREL_DEVELOPMENT_TEST_USER_DATA_PATH'];
   const places = findPlaces(APPLICATION, facts.packaged, environment);
   const development = new DevelopmentPort(!facts.packaged || isDisposableSmoke);
   const life = new Life();
@@ -118,7 +119,11 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
         notices,
         windows: () => windows().all(),
         development,
-        trashFolder: homeTrashFolder(places.home, environment),
+        trashFolder:
+          // A test run has a home of its own, and its Trash lies there.
+          testData === undefined
+            ? homeTrashFolder(places.home, environment)
+            : homeTrashFolder(`${testData}.home`, {}),
       }),
       crashes: createCrashes(options.browserDumps),
       power: createPower(development),

@@ -2,6 +2,7 @@
 import { execFile } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import process from 'node:process';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type {
   LoginItemPort,
@@ -18,6 +19,10 @@ import type { Panel } from './panel.ts';
 
 const POWER_EVENTS: readonly PowerEvent[] = ['suspend', 'resume', 'unlock-screen'];
 const KEPT_NOTICES = 50;
+const SLEEP_BLOCKERS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+  linux: ['systemd-inhibit', '--what=idle', '--who=Ostrel', '--why=Recording'],
+  darwin: ['/usr/bin/caffeinate', '-i'],
+};
 
 const CLOCK_WATCH_MS = 5_000;
 const MIN_CLOCK_JUMP_MS = 10_000;
@@ -45,7 +50,17 @@ export function createPower(development: DevelopmentPort): PowerPort {
   return {
     on: (event, listener) => listeners.get(event)!.add(listener),
     idleSeconds: () => idleSeconds,
+    preventSleep,
   };
+}
+
+/** The block lasts as long as "cat" has its input, so it also ends when this process is killed. */
+function preventSleep(): () => void {
+  const [program, ...words] = SLEEP_BLOCKERS[process.platform] ?? [];
+  if (program === undefined) return () => {};
+  // Without the program the computer may sleep, which callers must expect anyway.
+  const blocker = execFile(program, [...words, 'cat'], () => {});
+  return () => void blocker.stdin?.destroy();
 }
 
 export function createPermissions(development: DevelopmentPort): PermissionsPort {

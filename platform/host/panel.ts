@@ -13,7 +13,7 @@ interface PanelOptions {
   /** Without a display nobody could see it. */
   readonly headless: boolean;
   readonly sessions: SessionsPort;
-  readonly applicationWindows: WindowsPort;
+  readonly applicationWindows: Pick<WindowsPort, 'all'>;
   /** Windows that the application never hears of. */
   readonly ownWindows: WindowsPort;
   readonly quit: () => void;

@@ -28,6 +28,8 @@ export class Desktop {
   readonly control: BackendControl;
   readonly dataFolder: string;
   readonly page: PageDriver;
+  /** Added to the runtime's environment at its next start. */
+  readonly settings: Record<string, string> = {};
   readonly #closings: (() => Promise<unknown>)[] = [];
   #runtime: ChildProcess | null = null;
   #output = '';
@@ -66,6 +68,10 @@ export class Desktop {
   /** Stands for the member's home folder; their project folders lie in it. */
   get homeFolder(): string {
     return `${this.dataFolder}.home`;
+  }
+
+  get pid(): number | undefined {
+    return this.#runtime?.pid;
   }
 
   /** Everything that the runtime has said so far. */
@@ -173,6 +179,25 @@ export class Desktop {
     return engine;
   }
 
+  /** The running engine's password, and the capabilities in its configuration. */
+  async engineSecrets(): Promise<Set<string>> {
+    const { environment } = await this.engine();
+    const configuration = await readFile(
+      path.join(environment['OPENCODE_CONFIG_DIR'] ?? '', 'opencode.json'),
+      'utf8',
+    );
+    const tokens = configuration.matchAll(/"(?:token|capability|apiKey)": "([^"]{32,})"|"Bearer ([^"]+)"/g);
+    return new Set([
+      environment['OPENCODE_SERVER_PASSWORD'] ?? '',
+      ...tokens.map(([, one, other]) => one ?? other ?? ''),
+    ]);
+  }
+
+  /** Runs once the runtime has quit. */
+  onDispose(close: () => Promise<unknown>): void {
+    this.#closings.push(close);
+  }
+
   async dispose(): Promise<void> {
     await this.quit();
     for (const close of this.#closings) await close();
@@ -195,6 +220,7 @@ export class Desktop {
         OSTREL_DEVELOPMENT_TEST_USER_DATA_PATH: this.dataFolder,
         OSTREL_DEVELOPMENT_MEMORY_PASS: 'off',
         ...runtimeSettings(this.backend),
+        ...this.settings,
       },
     });
     for (const stream of [runtime.stdout, runtime.stderr]) {

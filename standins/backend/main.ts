@@ -28,6 +28,7 @@ import { EmailCodes } from './sign-in/email-codes.ts';
 import { EmailLinks } from './sign-in/email-links.ts';
 import { Mailbox } from './sign-in/mailbox.ts';
 import { BrowserSignIn } from './sign-in/pages/browser-sign-in.ts';
+import { PLAN_SIGN_IN_PATH, planSignInPage } from './sign-in/pages/plan-sign-in.ts';
 import { webPages } from './sign-in/pages/web-pages.ts';
 import { Sessions } from './sign-in/sessions.ts';
 import { TokenSigner } from './sign-in/tokens.ts';
@@ -133,9 +134,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const services = await startServices(
     settings.getOrMake('service_password', () => randomBytes(12).toString('base64url')),
   );
-  const web = await serve(ports.web, (call) =>
-    call.path === LOCAL_CONNECTORS_PATH ? localConnectorsPage(store, services.password, call) : pages(call),
-  );
+  const web = await serve(ports.web, (call) => {
+    if (call.path === LOCAL_CONNECTORS_PATH) return localConnectorsPage(store, services.password, call);
+    return call.path === PLAN_SIGN_IN_PATH ? planSignInPage() : pages(call);
+  });
   const signIn = { accounts, sessions, links, codes, store, clientId, webOrigin: () => web.origin };
   // Without a data folder it is made at the first use of a drive, and removed at the end.
   const scratchFolder = path.join(tmpdir(), `ostrel-drives-${databaseId}`);

@@ -12,6 +12,7 @@ import {
   practicePage,
   SEARCH_GATEWAY_PATH,
 } from '../gateway/search.ts';
+import { answerVendorCall, PLAN_VENDOR_PATH } from '../plan-agents/vendor.ts';
 import type { Clock } from './clock.ts';
 import { syncAchievements } from './functions/achievement-sync.ts';
 import { ingestDiagnostics } from './functions/desktop-diagnostics-ingestor.ts';
@@ -145,6 +146,7 @@ export function answerCalls(options: RouteOptions): Handler {
   const routes: readonly Route[] = [
     { prefix: STORAGE_PATH, answer: (call) => storage.answer(call), isOpen: () => true },
     { prefix: GATEWAY_PATH, answer: (call) => answerModelCall(gateway, call), isOpen: () => true },
+    { prefix: PLAN_VENDOR_PATH, answer: (call) => answerVendorCall(gateway.model, call), isOpen: () => true },
     { prefix: PUBLIC_CATALOGUE_PATH, answer: () => jsonReply(PUBLIC_CATALOGUE), isOpen: () => true },
     {
       prefix: SEARCH_GATEWAY_PATH,

@@ -16,12 +16,14 @@ import {
   UpstreamSettingsError,
 } from '../../standins/gateway/upstream.ts';
 import { UpdateFeedServer } from '../../standins/update-feed/feed.ts';
+import { publishPlanTools } from '../../standins/update-feed/plan-tools.ts';
 import { buildDevelopment, MAIN_ENTRY, OUTPUT } from '../build.ts';
 import { CommandError, runCommand } from '../command.ts';
 import { assertDisplayAnswers } from '../display.ts';
 import { dataFolder, TEST_DATA_FOLDER } from '../running.ts';
 import { relayAsSentences } from '../runtime-output.ts';
 import { ROOT } from '../tool.ts';
+import { publishVoiceModel } from '../voice-model.ts';
 
 const PICTURE_PATIENCE_MS = 60_000;
 
@@ -137,6 +139,7 @@ await runCommand(async (words, { beforeEnd }) => {
   const given = Boolean(env['SUPABASE_URL'] && env['SUPABASE_PUBLISHABLE_KEY']);
   const backend = runs || given ? null : await startLocalBackend(upstream);
   const feed = backend && (await startLocalFeed());
+  if (feed) publishVoiceModel(feed);
 
   say(`The log is written to ${shown(path.join(dataFolder(), 'logs'))}.`);
 
@@ -144,7 +147,12 @@ await runCommand(async (words, { beforeEnd }) => {
   const headless = !env['DISPLAY'] && !env['WAYLAND_DISPLAY'];
   const ended = run(
     words,
-    { ...env, ...(backend !== null && runtimeSettings(backend)), ...feed?.settings },
+    {
+      ...env,
+      ...(backend !== null && runtimeSettings(backend)),
+      ...feed?.settings,
+      ...(backend && feed && publishPlanTools(feed, backend)),
+    },
     (child) => {
       if (current === null && headless && !runs) {
         say('There is no display: Ostrel runs without one.');

@@ -18,7 +18,7 @@ export interface ScriptFileAccess {
   readonly directory: string;
   /** Nothing outside the folder can be read: somebody else may have written a check, and nobody watches it. */
   readonly confined?: boolean;
-  readonly pdfText?: (file: string, signal: AbortSignal) => Promise<{ text: string; truncated: boolean }>;
+  readonly pdfText: (file: string, signal: AbortSignal) => Promise<{ text: string; truncated: boolean }>;
   /** Resolves when the path may be read. */
   authorize(target: string, signal: AbortSignal): Promise<void>;
 }
@@ -58,10 +58,16 @@ export function policyScriptFiles({ policy, caller, ...access }: PolicyFilesOpti
   };
 }
 
-/** The files of a run that nobody attends. */
-export function unattendedScriptFiles(directory: string, protectedRoots: string[]): ScriptFileAccess {
+/** The files of a run that nobody attends. A protected root may lie in the folder, also behind a link. */
+export async function unattendedScriptFiles(
+  directory: string,
+  roots: readonly string[],
+  pdfText: ScriptFileAccess['pdfText'],
+): Promise<ScriptFileAccess> {
+  const real = await Promise.all(roots.map((root) => realpath(root).catch(() => root)));
+  const protectedRoots = [...new Set([...roots, ...real])];
   const policy = { protectedRoots, readOnlyRoots: [], connectorRules: {} };
-  return policyScriptFiles({ policy, directory, confined: true });
+  return policyScriptFiles({ policy, directory, confined: true, pdfText });
 }
 
 /** The real path of an existing folder, else null. */
@@ -101,7 +107,6 @@ export async function scriptFileText(files: ScriptFileAccess, given: unknown, si
   const label = shown(files.directory, file);
   const content = await readFileText(file, label);
   if (content.kind === 'text') return { path: label, ...content };
-  if (!files.pdfText) throw new Error(`${label}: PDFs can't be read here.`);
   return { path: label, ...(await files.pdfText(file, signal)) };
 }
 

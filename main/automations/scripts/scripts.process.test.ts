@@ -22,6 +22,8 @@ import { uuid } from '../testing/world.ts';
 import type { CheckTestPorts } from './check-test.ts';
 import type { CheckRun } from './check.ts';
 
+const pdfText = () => Promise.reject(new Error('no text'));
+
 const NEVER = new AbortController().signal;
 const NOW = Date.parse('2026-03-01T00:00Z');
 const connector = (name: string, approval?: 'ask' | 'every_time') => ({
@@ -155,13 +157,16 @@ test('an unattended check, and its test, read nothing outside the folder', async
     'listFiles({ recursive: true }).then(({ entries }) => entries.map(({ path }) => path))',
     "readFile({ path: 'b10.txt' })",
   ];
-  expect(await outcomes([...inside, ...escapes], { files: unattendedScriptFiles(directory, []) })).toEqual([
+  expect(
+    await outcomes([...inside, ...escapes], { files: await unattendedScriptFiles(directory, [], pdfText) }),
+  ).toEqual([
     ['b2', 'b2/a.md', 'b10.txt', 'up'],
     { path: 'b10.txt', kind: 'text', text: 'ten', truncated: false },
     ...escapes.map(() => expect.stringContaining('is in a protected place')),
   ]);
 
   const files = policyScriptFiles({
+    pdfText,
     directory,
     policy: { protectedRoots: [], readOnlyRoots: [], connectorRules: {} },
   });
@@ -170,6 +175,22 @@ test('an unattended check, and its test, read nothing outside the folder', async
   expect((await chat(code, { checkTest: {} }, { files }).result).error.message).toContain(
     'is in a protected place',
   );
+});
+
+test('an unattended check cannot read the data folder where the project’s folder holds it', async () => {
+  const home = testFolder({ 'project/plan.txt': 'plan', 'project/data/session.txt': 'secret' });
+  const directory = path.join(home, 'project');
+  const dataFolder = path.join(home, 'linked-data');
+  symlinkSync(path.join(directory, 'data'), dataFolder);
+  const reads = [
+    "readFile({ path: 'plan.txt' })",
+    "readFile({ path: 'data/session.txt' })",
+    'listFiles({ recursive: true })',
+  ];
+  const refused = expect.stringContaining('is in a protected place');
+  expect(
+    await outcomes(reads, { files: await unattendedScriptFiles(directory, [dataFolder], pdfText) }),
+  ).toEqual([expect.objectContaining({ text: 'plan' }), refused, refused]);
 });
 
 test('a protected place in a chat asks the member first', async () => {
@@ -182,6 +203,7 @@ test('a protected place in a chat asks the member first', async () => {
   };
   const policy = { protectedRoots: [vault], readOnlyRoots: [], connectorRules: {} };
   const files = policyScriptFiles({
+    pdfText,
     directory,
     policy,
     caller: { sessionId: 'ses_chat', callId: 'call', ask },
@@ -263,6 +285,12 @@ test('a long error does not cost the agent the whole answer', async () => {
   const request = async () => text('x'.repeat(9000), { isError: true });
   const result = await chat('return await tools.search({})', {}, { request }).result;
   expect(ScriptRunResultSchema.parse(result)).toMatchObject({ ok: false, toolCalls: ['search'] });
+});
+
+test('nor do many long warnings', async () => {
+  const code = `for (let count = 0; count < 150; count++) Promise.reject(new Error('x'.repeat(5000))); return 1`;
+  const result = ScriptRunResultSchema.parse(await chat(code).result);
+  expect(result).toMatchObject({ ok: true, value: 1, warnings: expect.any(Array) });
 });
 
 test.each([

@@ -35,6 +35,7 @@ const GUIDANCE =
   "This website asks for a username and password in the browser's own sign-in box, which only the user can answer. Ask the user to sign in in the browser panel, then continue. Never ask for the password in chat or type it yourself.";
 const UNCONFIRMED =
   'The input was dispatched. Navigation may still start asynchronously; take a fresh snapshot before the next action.';
+const LEAVING = new Set<DriverOperation['kind']>(['navigate', 'reload', 'back', 'forward']);
 const MAX_SCREENSHOT_WIDTH = 1280;
 const MAX_SCREENSHOT_BYTES = 650_000;
 const SCREENSHOT_ENCODINGS = [
@@ -82,6 +83,8 @@ export class TabOperations {
     onTabUsed?.(tab.id);
     const { waking } = tab;
     if (waking && operation.kind !== 'navigate') await tab.bounded(signal, () => waking);
+    // A crashed page answers no command, so the operation would only run into its timeout.
+    if (tab.view.fault === 'crashed' && !LEAVING.has(operation.kind)) throw tabUnavailable();
     // The member may take any time to approve a download.
     const awaitsDownload =
       operation.kind === 'download' || ('waitForDownload' in operation && operation.waitForDownload);

@@ -57,8 +57,9 @@ export class BrowserTab implements TabIdentity {
   }
 
   get entry(): TabEntry {
-    const { address: url, title, loading } = this.view;
-    return { id: this.id, url, title, loading, ...(this.signIn && { signIn: this.signIn.request }) };
+    const { address: url, title, loading, fault } = this.view;
+    const signIn = this.signIn?.request;
+    return { id: this.id, url, title, loading, ...(fault && { fault }), ...(signIn && { signIn }) };
   }
 
   /** The address to load, if this tab may go there. */

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import type { PartitionsPort } from '../../../platform/ports.ts';
+import type { PageView, PartitionsPort, ViewRules } from '../../../platform/ports.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { HarnessOpaqueResourceRegistry } from '../../harness-state/resources.ts';
 import { EmbeddedBrowserDriver, type DriverOptions } from '../driver.ts';
@@ -21,9 +21,19 @@ type Snapshot = ReturnType<typeof browserSnapshot> & { readonly title: string };
 
 /** The real driver in the real browser, with an agent at work in the chat "chat". */
 export function testDriver(place: Place, options: Partial<DriverOptions> = {}) {
+  const views: PageView[] = [];
+  const partitions: PartitionsPort = {
+    open(partitionOptions) {
+      const partition = place.partitions.open(partitionOptions);
+      const createView = partition.createView.bind(partition);
+      return Object.assign(partition, {
+        createView: (rules?: ViewRules) => views[views.push(createView(rules)) - 1]!,
+      });
+    },
+  };
   const driver = new EmbeddedBrowserDriver({
     scope: place.scope as LocalDataScope,
-    partitions: place.partitions,
+    partitions,
     profilesFolder: path.join(place.folder, 'profiles'),
     files: new BrowserFiles(path.join(place.folder, 'transfers'), place.resources),
     system: 'darwin',
@@ -46,6 +56,8 @@ export function testDriver(place: Place, options: Partial<DriverOptions> = {}) {
   const snapshot = (tabId: string, filter = {}) => run<Snapshot>({ kind: 'snapshot', tabId, ...filter });
   return {
     driver,
+    /** In the order of their opening, without popups. */
+    views,
     run,
     snapshot,
     open: async (url: string) => (await run<{ tabId: string }>({ kind: 'open', url })).tabId,

@@ -36,10 +36,11 @@ interface FileText {
 interface DeciderOptions {
   readonly gateway: Pick<DecisionGatewayClient, 'decide' | 'status'>;
   readonly now: Clock;
-  /** Absent where no media service converts PDFs. */
-  readonly pdfText?:
-    | ((scope: LocalDataScope, path: string, signal: AbortSignal) => Promise<Omit<FileText, 'name'>>)
-    | undefined;
+  readonly pdfText: (
+    scope: LocalDataScope,
+    path: string,
+    signal: AbortSignal,
+  ) => Promise<Omit<FileText, 'name'>>;
 }
 
 /** Puts typed questions to the organization's small decision model. Every failure but an abort is an answer. */
@@ -116,7 +117,6 @@ export class DesktopDecider {
     const { name } = file;
     const { pdfText } = this.#options;
     if (file.kind === 'text') return { name, text: file.text, truncated: false };
-    if (!pdfText) return decisionFailure('file_unreadable', `${name}: PDFs can't be converted to text here.`);
     try {
       return { name, ...(await pdfText(scope, file.path, signal)) };
     } catch (error) {

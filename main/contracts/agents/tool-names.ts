@@ -39,6 +39,7 @@ export const AppToolNameSchema = z.enum([
   'chat_read',
   'chat_search',
   'check_office_environment',
+  'project_files',
   'read_media',
   'read_skill_resource',
   'run_script',

@@ -1,4 +1,4 @@
-// The language of the small interfaces that an agent shows in a chat. It is data only: no code, links or markup.
+// The language of the small interfaces that an agent shows in a chat. It is data only: no code or markup.
 import { z } from 'zod';
 import { parseJson } from '../values/json.ts';
 import { trimmedText } from '../values/trimmed-text.ts';
@@ -20,6 +20,11 @@ const FieldSchema = z.discriminatedUnion('type', [
     ...field,
     options: z.array(label).min(2).max(12).refine(isDistinct, 'Options must differ.'),
   }),
+]);
+
+const StepSchema = z.discriminatedUnion('type', [
+  z.strictObject({ type: z.literal('continue_conversation'), message: trimmedText(2000) }),
+  z.strictObject({ type: z.literal('open_url'), url: z.url({ protocol: /^https$/ }).max(2000) }),
 ]);
 
 const BlockSchema = z.discriminatedUnion('type', [
@@ -55,6 +60,11 @@ const BlockSchema = z.discriminatedUnion('type', [
     type: z.literal('buttons'),
     title,
     labels: some(label, 6).refine(isDistinct, 'Labels must differ.'),
+  }),
+  z.strictObject({
+    type: z.literal('follow_ups'),
+    title,
+    items: some(z.strictObject({ label, steps: some(StepSchema, 4).exactOptional() }), 6),
   }),
   z.strictObject({
     type: z.literal('form'),
@@ -104,8 +114,9 @@ Its \`ui\` argument is a JSON array of 1 to 12 blocks, as text. All texts are pl
 - {"type":"numbers","items":[{"label":"…","value":12}]} (at most 6; a value may be a short text)
 - {"type":"table","columns":["…"],"rows":[["…"]]} (at most 8 columns and 50 rows; cells are texts or numbers)
 - {"type":"bars","unit":"kg","items":[{"label":"…","value":12}]} (at most 20, none negative; unit is optional)
-- {"type":"buttons","labels":["…"]} (at most 6 actions or follow-up questions; a click sends the label as the user's next message)
+- {"type":"buttons","labels":["…"]} (at most 6 actions; a click sends the label as the user's next message)
+- {"type":"follow_ups","items":[{"label":"…","steps":[{"type":"continue_conversation","message":"…"},{"type":"open_url","url":"https://…"}]}]} (at most 6 things the user may want next; a click runs the at most 4 steps, which the user sees, and without steps sends the label)
 - {"type":"form","title":"…","submit":"…","fields":[{"type":"text","label":"…","required":true}]} (title is required, submit optional; at most 10 fields of type "text", "long_text", "number", "date", "checkbox", or "choice" with 2 to 12 "options"; a checkbox is never required)
 
-A filled form arrives as the user's next message: its title, then one "label: value" line for each field that has a value. End your turn after showing a form or buttons. Never ask for a password or another secret in a form.
+A filled form arrives as the user's next message: its title, then one "label: value" line for each field that has a value. End your turn after showing a form, buttons or follow-ups. Never ask for a password or another secret in a form.
 </ostrel_inline_ui>`;

@@ -25,7 +25,8 @@ export const EngineSessionSchema = z.object({
   parentID: text.optional(),
   title: text,
   time: z.object({ created: milliseconds, updated: milliseconds, archived: milliseconds.optional() }),
-  revert: z.object({ messageID: text, partID: text.optional() }).optional(),
+  /** `snapshot` holds the files as they were before the revert. */
+  revert: z.object({ messageID: text, partID: text.optional(), snapshot: text.optional() }).optional(),
   permission: z.array(PermissionRuleSchema).optional(),
 });
 export type EngineSession = z.infer<typeof EngineSessionSchema>;
@@ -73,6 +74,8 @@ export const UserMessageSchema = z.object({
   tools: z.record(z.string(), z.boolean()).optional(),
   system: text.optional(),
   format: metadata.optional(),
+  /** The files before the prompt was answered. Only in a Git work tree. */
+  snapshot: text.optional(),
 });
 export type EngineUserMessage = z.infer<typeof UserMessageSchema>;
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { EngineFilePart } from './parts.ts';
 
 export interface PermissionAsk {
   readonly permission: string;
@@ -25,6 +26,7 @@ export interface ToolAttachment {
   readonly mime: string;
   readonly url: string;
   readonly filename?: string;
+  readonly source?: EngineFilePart['source'];
 }
 
 export interface ToolResult {

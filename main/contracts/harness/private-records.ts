@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { LibrarySkillIdSchema } from '../agents/skill-ids.ts';
 import { MIME_TYPE_PATTERN } from '../ipc/fields.ts';
+import { isPlanProviderKey } from '../plans/providers.ts';
 import { isUuid } from '../values/identifiers.ts';
 import { GeneralChatWorkspaceSchema } from './bindings.ts';
 import {
@@ -67,7 +68,6 @@ export const PublicAttachmentSchema = z.strictObject({
 });
 export type PublicAttachment = z.infer<typeof PublicAttachmentSchema>;
 
-const PLAN_PROVIDER_IDS: readonly string[] = ['claude-plan', 'chatgpt-plan'];
 const PLAN_MODEL_OPTION_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._:[\]-]{0,255}$/;
 
 /** The model route of one prompt, and the Library skills that it pins. */
@@ -82,6 +82,6 @@ export const PromptAuthorizationSchema = z
       .exactOptional(),
   })
   .refine(({ providerId, modelId }) =>
-    PLAN_PROVIDER_IDS.includes(providerId) ? PLAN_MODEL_OPTION_PATTERN.test(modelId) : isUuid(modelId),
+    isPlanProviderKey(providerId) ? PLAN_MODEL_OPTION_PATTERN.test(modelId) : isUuid(modelId),
   );
 export type PromptAuthorization = z.infer<typeof PromptAuthorizationSchema>;

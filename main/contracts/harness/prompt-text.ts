@@ -6,3 +6,6 @@ import { trimmedText } from '../values/trimmed-text.ts';
 export const MAX_PART_TEXT_LENGTH = 2_000_000;
 export const BoundedPartTextSchema = z.string().max(MAX_PART_TEXT_LENGTH);
 export const AgentNameSchema = trimmedText(120);
+
+/** The text of the prompt that continues a chat after a usage limit paused it. */
+export const QUOTA_RECOVERY_TEXT = 'Continue after quota pause.';

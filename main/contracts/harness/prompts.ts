@@ -97,6 +97,3 @@ export type ReadHarnessSessionInteractionRequest = z.infer<typeof ReadHarnessSes
 
 export const CompactHarnessSessionRequestSchema = rendererBoundarySchema(z.strictObject(chat));
 export type CompactHarnessSessionRequest = z.infer<typeof CompactHarnessSessionRequestSchema>;
-
-/** The text of the prompt that continues a chat after a usage limit paused it. */
-export const QUOTA_RECOVERY_TEXT = 'Continue after quota pause.';

@@ -13,8 +13,6 @@ import {
 /** Counted among the active workspaces. */
 export const MAX_PINNED_HARNESS_WORKSPACES = 5;
 
-export const NEW_WORKSPACE_LOOK = { color: '#6366F1', icon: 'folder' };
-
 export const HarnessWorkspaceLifecycleSchema = z.enum(['active', 'closed']);
 export type HarnessWorkspaceLifecycle = z.infer<typeof HarnessWorkspaceLifecycleSchema>;
 

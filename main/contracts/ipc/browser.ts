@@ -97,6 +97,8 @@ export const BrowserStateSchema = z.strictObject({
       url: z.string(),
       title: z.string(),
       loading: z.boolean(),
+      /** The tab has no page to show until it is loaded again. */
+      fault: z.enum(['unreachable', 'crashed']).exactOptional(),
       /** Unloaded to save memory; showing it loads it again. */
       sleeping: z.literal(true).exactOptional(),
       signIn: BrowserSignInSchema.exactOptional(),

@@ -20,10 +20,10 @@ const messageId = z.string().min(1).max(256);
 /** The guide could not answer; "busy" while it still answers the question before. */
 export class LearningGuideError extends Error {
   override readonly name = 'LearningGuideError';
-  readonly code: string;
+  readonly code: 'not_found' | 'busy' | 'unavailable';
 
-  constructor(code: string, options?: ErrorOptions) {
-    super(`The learning guide failed: ${code}`, options);
+  constructor(code: LearningGuideError['code'], options?: ErrorOptions) {
+    super(`Learning guide ${code}.`, options);
     this.code = code;
   }
 }

@@ -2,7 +2,7 @@ const LONGEST_HOST = 253;
 const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
 
 /** The host name that a text names, in its one written form; null for whatever names none or names more. */
-export function normalizeDomain(text: string): string | null {
+export function normalizeCompanyDomain(text: string): string | null {
   const name = text.trim().toLowerCase().replace(/\.$/, '');
   if (name === '' || name.length > LONGEST_HOST || /[\s/@:?#\\]/.test(name)) return null;
   const host = URL.parse(`https://${name}`)?.hostname ?? '';
@@ -11,7 +11,7 @@ export function normalizeDomain(text: string): string | null {
 
 /** Where the favicon service keeps a website's icon. */
 export function googleFaviconUrl(domain: string | null, endpoint: string): string | null {
-  const host = domain === null ? null : normalizeDomain(domain);
+  const host = domain === null ? null : normalizeCompanyDomain(domain);
   if (host === null) return null;
   const url = new URL(endpoint);
   url.search = new URLSearchParams({

@@ -1,5 +1,9 @@
 import type { UsageQuotaMeter, UsageQuotaSnapshot } from './quota.ts';
 
+/** How the relay refuses a message. Its code is shared with other refusals, so callers tell it by this text. */
+export const USAGE_LIMIT_MESSAGE =
+  'The weekly usage limit has been reached. The note above the message box shows when it resets.';
+
 const USD_DECIMALS = 12;
 
 /** A dollar amount as a whole number of its smallest unit, so that comparing never rounds. */

@@ -240,6 +240,7 @@ async function compile(
     homePath: options.homePath,
     ripgrepExecutable: companions.ripgrep,
     organizationId: scope.organizationId,
+    accountId: scope.accountId,
     approvedWorkspaceRoots: context.approvedWorkspaceRoots,
     applicationRoots: applicationRoots(request, companions),
   });

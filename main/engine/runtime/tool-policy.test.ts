@@ -19,6 +19,7 @@ test("of the data folder an agent may work only in its organization's workspace,
       homePath: '/home/ann',
       ripgrepExecutable: '/app/rg',
       organizationId: 'acme',
+      accountId: 'ann',
       approvedWorkspaceRoots: [await realpath(workspace)],
       applicationRoots: [],
     });

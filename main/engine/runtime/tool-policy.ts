@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import type { ToolPolicy } from '../../governance/records.ts';
+import { planAccountFolder } from '../../support/plan-account-folder.ts';
 import { userProtectedRoots } from '../policy-roots.ts';
 
 interface PolicyPlaces {
@@ -9,6 +10,7 @@ interface PolicyPlaces {
   readonly homePath: string;
   readonly ripgrepExecutable: string;
   readonly organizationId: string;
+  readonly accountId: string;
   readonly approvedWorkspaceRoots: readonly string[];
   /** The application's own folders that agents may read. */
   readonly applicationRoots: readonly string[];
@@ -24,6 +26,9 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
   return {
     ripgrepExecutable: places.ripgrepExecutable,
     protectedRoots: unique([userData, realUserData, ...userProtectedRoots(places.homePath)]),
+    memberFolders: unique([userData, realUserData])
+      .map((folder) => planAccountFolder(folder, places.accountId))
+      .map((own) => ({ root: path.dirname(own), own })),
     scratchRoots: [...workspaces, ...scratch.map((folder) => path.join(places.runtimeDirectory, folder))],
     workspaceDirectoryAliases: workspaces.map((directory) => ({ path: path.dirname(directory), directory })),
     readOnlyRoots: unique([

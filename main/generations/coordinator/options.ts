@@ -54,6 +54,11 @@ export interface CoordinatorOptions {
     readonly runner: Pick<ScriptRunner, 'run'>;
     readonly toolNames: ConnectorToolNames;
     readonly tests: AutomationCheckTests;
+    readonly pdfText: (
+      scope: LocalDataScope,
+      file: string,
+      signal: AbortSignal,
+    ) => Promise<{ text: string; truncated: boolean }>;
     readonly cloud: Pick<CollaborationRepository, 'listAutomationChecks' | 'previewAutomationCheck'>;
     /** Null unless it was recorded on this computer. */
     meeting(scope: LocalDataScope, meetingId: string, signal: AbortSignal): Promise<CheckedMeeting | null>;

@@ -48,7 +48,15 @@ export async function runScriptRequest(
     runner: scripts.runner,
     request,
     approve,
-    files: directory !== null && policy ? policyScriptFiles({ policy, directory, caller }) : null,
+    files:
+      directory !== null && policy
+        ? policyScriptFiles({
+            policy,
+            directory,
+            caller,
+            pdfText: (...file) => scripts.pdfText(scope, ...file),
+          })
+        : null,
     toolsets: loaded.productCapabilities,
     async productCall(call, calling) {
       const tool = PRODUCT_TOOLS[ProductMcpToolNameSchema.parse(call.toolName)];

@@ -138,6 +138,12 @@ export class ManagedDesktopHarnessCatalog {
     return this.#skillAvailability.get(scopeKey(scope))?.revision ?? 0;
   }
 
+  /** Unlike the whole catalogue, these are known while no engine runs. */
+  async loadPlanModels(scope: LocalDataScope, signal: AbortSignal): Promise<readonly PlanModelEntry[]> {
+    const resolved = this.#resolved.peek(scopeKey(scope))?.catalog;
+    return (resolved ?? (await this.#readModels(scope, signal)).models).planModels;
+  }
+
   planModelsFor(scope: LocalDataScope): readonly PlanModelEntry[] {
     return this.#planModels.get(scopeKey(scope)) ?? [];
   }
@@ -256,16 +262,21 @@ export class ManagedDesktopHarnessCatalog {
     return installed.rejectedIds.length > 0 || this.#skills.hasInvalidFolder(installed.skills);
   }
 
-  async #resolve(scope: LocalDataScope, signal: AbortSignal): Promise<Resolution> {
+  async #readModels(scope: LocalDataScope, signal: AbortSignal) {
     const effective = await this.#policy.effective(scope, signal);
-    const { modelIds, mcpServerIds } = effective.permissions;
     const runtime = matchingRuntimeCatalog(
       effective,
       await catalogStage('runtime_catalog_unavailable', signal, () =>
         this.#policy.runtimeCatalog(scope, signal),
       ),
     );
-    const models = await resolveModels(runtime, modelIds, this.#diagnostics, signal);
+    const models = await resolveModels(runtime, effective.permissions.modelIds, this.#diagnostics, signal);
+    return { effective, runtime, models };
+  }
+
+  async #resolve(scope: LocalDataScope, signal: AbortSignal): Promise<Resolution> {
+    const { effective, runtime, models } = await this.#readModels(scope, signal);
+    const { mcpServerIds } = effective.permissions;
     this.#reportLocalConnectors(scope, runtime, mcpServerIds);
     const connectors = await resolveConnectors(
       runtime,

@@ -53,6 +53,7 @@ function pluginOptions(
         ...(toolPolicy.ripgrepExecutable !== undefined && {
           ripgrepExecutable: toolPolicy.ripgrepExecutable,
         }),
+        ...(toolPolicy.memberFolders && { memberFolders: toolPolicy.memberFolders }),
         scratchRoots: toolPolicy.scratchRoots ?? [],
         workspaceDirectoryAliases: toolPolicy.workspaceDirectoryAliases ?? [],
         readOnlyRoots: [

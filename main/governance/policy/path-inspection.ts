@@ -98,6 +98,9 @@ function boundariesOf(
       'Temporary files belong to a different chat or to private lifecycle metadata.',
     );
   }
+  if (policy.memberFolders?.some(({ root, own }) => holds(root) && !holds(own))) {
+    throw new PolicyPathDeniedError('These files belong to another member of this computer.');
+  }
   const readOnlyRoots = policy.readOnlyRoots.filter(holds);
   const isExempt =
     isOwnTemporary ||

@@ -9,6 +9,11 @@ export const ToolPolicySchema = z.strictObject({
   ripgrepExecutable: PathSchema.exactOptional(),
   /** Any access needs approval. */
   protectedRoots: z.array(PathSchema).max(64),
+  /** `root` has a folder for each member of this computer. All but `own` are refused, with no way to approve. */
+  memberFolders: z
+    .array(z.strictObject({ root: PathSchema, own: PathSchema }))
+    .max(4)
+    .exactOptional(),
   /** The agent's working folders, in which the protected roots do not apply. */
   scratchRoots: z.array(PathSchema).max(8).exactOptional(),
   /** Navigation to the shared container `path` leads to the organization's own `directory` inside it. */

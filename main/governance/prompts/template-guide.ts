@@ -1,5 +1,7 @@
 import { TEMPLATE_FOLDER_GUIDANCE } from '../../contracts/templates/folder-setting.ts';
 import type { WorkflowBoardAuthoring } from '../../contracts/templates/board-authoring.ts';
+import { embeddedText } from '../../support/embedded-text.ts';
+import { TEMPLATE_GUIDE_SKILL_NAME } from '../records/skills.ts';
 import { GOOD_DESIGN, HOW_WORK_RUNS } from './work-model.ts';
 
 const EXAMPLE_BOARD = {
@@ -35,8 +37,13 @@ const EXAMPLE = {
   workflow_board: EXAMPLE_BOARD,
 };
 
-/** Joins the system prompt while the templates toolset is loaded. */
-export const TEMPLATE_SKILL_BODY = `<ostrel_template_guide>
+/** Joins the system prompt while the templates toolset is loaded, and is the SKILL.md beside the references. */
+export const TEMPLATE_SKILL_BODY = `---
+name: ${TEMPLATE_GUIDE_SKILL_NAME}
+description: Design, create and edit task and workflow templates.
+---
+
+<ostrel_template_guide>
 # Designing and editing templates
 
 1. Understand the process first: what one item is, how items arrive, who acts, what is decided, and what marks an item as finished. Ask about what you cannot tell.
@@ -51,7 +58,15 @@ A template that the user may not edit, or whose columns are in use and must chan
 A board has one start node, one state_start node in each state, and one task node for each task, whose id is the task's ref. Edges stay within a state. A task with decision "switch" has outputs, and each of its edges names an outputId. The smallest workflow:
 ${JSON.stringify(EXAMPLE)}
 
+Read discovery.md from the reference folder before you design a new process, boards.md before you save decisions, routes back or wake-ups, and instructions.md before you write an agent task.
+
 ${HOW_WORK_RUNS}
 
 ${GOOD_DESIGN}
 </ostrel_template_guide>`;
+
+export const TEMPLATE_SKILL_RESOURCES = {
+  'references/discovery.md': embeddedText(import.meta.url, './template-references/discovery.md'),
+  'references/boards.md': embeddedText(import.meta.url, './template-references/boards.md'),
+  'references/instructions.md': embeddedText(import.meta.url, './template-references/instructions.md'),
+};

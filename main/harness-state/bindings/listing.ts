@@ -20,6 +20,8 @@ export interface BindingFilter {
   readonly taskId: string | null;
   readonly workspaceHandleId: string | null;
   readonly projectId?: string;
+  /** Lists the runtime's own hidden chats in place of the member's. */
+  readonly internal?: boolean;
   readonly query: string;
   readonly beforeSessionId: string | null;
   readonly limit: number;
@@ -51,7 +53,7 @@ export function listBindings(
   const { lifecycle, taskId, workspaceHandleId, query, projectId, limit } = filter;
   const range = { scope, lifecycle, category: filter.scope, taskId, workspaceHandleId, query };
   const isListed = (chat: HarnessSessionBinding) =>
-    !isInternalHarnessSession(chat) &&
+    isInternalHarnessSession(chat) === (filter.internal ?? false) &&
     (projectId === undefined || isInProject(chat, projectId, privateProjectId));
   const found: HarnessSessionBinding[] = [];
   let last = before;

@@ -78,9 +78,13 @@ export class DeviceStateHarnessSessionBindingStore {
   }
 
   /** Every chat of the open organization in one lifecycle, the last used first. */
-  async listAll(lifecycle: BindingFilter['lifecycle']): Promise<readonly HarnessSessionBinding[]> {
+  async listAll(
+    lifecycle: BindingFilter['lifecycle'],
+    { internal = false } = {},
+  ): Promise<readonly HarnessSessionBinding[]> {
     const chats: HarnessSessionBinding[] = [];
-    for await (const page of this.#pages({ ...this.#access().scope, lifecycle })) chats.push(...page);
+    for await (const page of this.#pages({ ...this.#access().scope, lifecycle, internal }))
+      chats.push(...page);
     return chats;
   }
 

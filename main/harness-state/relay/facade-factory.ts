@@ -2,9 +2,11 @@ import { safeErrorDetails } from '../../contracts/diagnostics/error-details.ts';
 import type { DiagnosticRequest, RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { elapsedMilliseconds, recordPerformance } from '../../contracts/diagnostics/performance.ts';
 import type { FailureObserver } from '../../contracts/harness/failures.ts';
+import { HarnessSessionIdSchema } from '../../contracts/harness/identifiers.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import { OpenCodeHarnessAdapter } from '../../harness/adapter.ts';
-import type { OpenCodeHarnessAdapterOptions } from '../../harness/ports.ts';
+import type { OpenCodeTransport } from '../../harness/engine-transport.ts';
+import type { HarnessStatePorts, OpenCodeHarnessAdapterOptions } from '../../harness/ports.ts';
 import { createOpenCodeProviderAuthClient, createOpenCodeSdkTransport } from '../../harness/transport.ts';
 import type { PendingOperations } from '../../support/pending-operations.ts';
 import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
@@ -13,6 +15,16 @@ import type { EngineRuntime } from '../client/client.ts';
 import type { DesktopPrivateHarnessApplication } from '../private/application.ts';
 import { createMainHarnessApplicationInvoker } from '../private/invoker.ts';
 import { createPrivateHarnessApplicationPorts } from '../private/ports.ts';
+import { ProductWindowHarnessRelayError } from './failures.ts';
+
+/** One generation's engine, as the chats that run elsewhere need it. */
+export interface EngineChats {
+  readonly organizationId: string;
+  readonly transport: Required<OpenCodeTransport>;
+  readonly workingDirectory: (sessionId: string) => Promise<string>;
+  /** True for the chat of an agent task. */
+  readonly unattended: (sessionId: string) => Promise<boolean>;
+}
 
 export interface FacadeSources {
   readonly runtime: EngineRuntime;
@@ -24,6 +36,8 @@ export interface FacadeSources {
     OpenCodeHarnessAdapterOptions,
     'persistentApprovals' | 'pendingQuestions' | 'toolDisplayHistory' | 'accountingStore'
   >;
+  /** Returns the transport that also serves the chats on the member's own plan. */
+  readonly withPlanChats: (engine: EngineChats) => OpenCodeTransport;
   readonly record: RecordDiagnostic;
 }
 
@@ -63,19 +77,20 @@ export class FacadeFactory {
     const onTransportFailure = this.#observer(generation, 'transport');
     // Until the list is there, a tool is shown under a general name.
     ports.prepare(organizationId).catch(() => undefined);
+    const transport = createOpenCodeSdkTransport({
+      ...engineConnection(bootstrap),
+      subscribeEventReconnect: (listener) => this.reconnects.add(listener),
+      onFailure: onTransportFailure,
+      onPromptFailure: (stage, error) => onTransportFailure(`prompt.${stage}`, error),
+      onPromptTiming: ({ failedStage: stage, ...timing }) =>
+        this.#recordTiming('prompt.send', timing, stage && { stage }),
+    });
     return new OpenCodeHarnessAdapter({
       ...ports.state,
       ...this.#sources.storesOf(organizationId),
       organizationId,
       versions: { cli, sdk },
-      transport: createOpenCodeSdkTransport({
-        ...engineConnection(bootstrap),
-        subscribeEventReconnect: (listener) => this.reconnects.add(listener),
-        onFailure: onTransportFailure,
-        onPromptFailure: (stage, error) => onTransportFailure(`prompt.${stage}`, error),
-        onPromptTiming: ({ failedStage: stage, ...timing }) =>
-          this.#recordTiming('prompt.send', timing, stage && { stage }),
-      }),
+      transport: this.#sources.withPlanChats({ organizationId, transport, ...chatPlaces(ports.state) }),
       recoverBinding: (proposal) => ports.recoverNativeBinding(proposal, generation),
       onFailure: this.#observer(generation, 'adapter'),
       onCreateSessionTiming: (timing) => this.#recordTiming('chat.create', timing),
@@ -135,6 +150,20 @@ export class FacadeFactory {
   #record(event: DiagnosticRequest): void {
     emitOperationDiagnostic(this.#sources.record, event);
   }
+}
+
+function chatPlaces({ bindings, workspaceResolver }: HarnessStatePorts) {
+  const bindingOf = (sessionId: string) => bindings.get(HarnessSessionIdSchema.parse(sessionId));
+  return {
+    unattended: async (sessionId: string) => Boolean((await bindingOf(sessionId))?.taskId),
+    async workingDirectory(chatId: string) {
+      const binding = await bindingOf(chatId);
+      if (!binding) throw new ProductWindowHarnessRelayError('not-ready');
+      const { sessionId, organizationId, taskId, workspaceHandleId } = binding;
+      return (await workspaceResolver.resolve({ sessionId, organizationId, taskId, workspaceHandleId }))
+        .directory;
+    },
+  };
 }
 
 function engineConnection({ endpoint, authorizationHeader }: HarnessBootstrap) {

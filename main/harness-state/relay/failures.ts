@@ -1,5 +1,6 @@
 import { ipcFailure, type IpcFailure } from '../../contracts/ipc/envelope.ts';
 import { harnessFailure, type RelayedHarnessCode } from '../../contracts/ipc/harness-failures.ts';
+import { USAGE_LIMIT_MESSAGE } from '../../contracts/usage/blocking.ts';
 
 export class ProductWindowHarnessRelayError extends Error {
   override readonly name = 'ProductWindowHarnessRelayError';
@@ -34,13 +35,7 @@ const FAILURES: ReadonlyMap<string, IpcFailure> = new Map([
     'QuotaUnavailableError',
     ipcFailure('prompt-not-admitted', "Usage couldn't be checked. Refresh usage and try again."),
   ],
-  [
-    'QuotaAdmissionError',
-    ipcFailure(
-      'prompt-not-admitted',
-      'The weekly usage limit has been reached. The note above the message box shows when it resets.',
-    ),
-  ],
+  ['QuotaAdmissionError', ipcFailure('prompt-not-admitted', USAGE_LIMIT_MESSAGE)],
   [
     'PrivateBootstrapContractError',
     ipcFailure('invalid-response', 'The local harness bootstrap was invalid.'),

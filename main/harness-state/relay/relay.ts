@@ -66,7 +66,9 @@ export class ProductWindowHarnessRelay {
   readonly #factory: FacadeFactory;
   readonly #client: MainHarnessClient;
   readonly #providers: ProviderAccounts;
-  /** The harness that made the runtime's own chats. It knows them even after it was replaced. */
+  /** The runtime's own chats that are in use. They outlive the engine that made them. */
+  readonly #internalSessions = new Set<string>();
+  /** Knows such a chat from its first event on, before its creation has returned. */
   #internalFacade: Adapter | null = null;
   #isStarted = false;
   #isClosing = false;
@@ -156,11 +158,26 @@ export class ProductWindowHarnessRelay {
   }
 
   async createInternalSession(input: Input<Adapter['createInternalSession']>) {
-    return this.#internal(input.organizationId).createInternalSession(input);
+    const sessionId = await this.#internal(input.organizationId).createInternalSession(input);
+    this.#internalSessions.add(sessionId);
+    return sessionId;
+  }
+
+  /** False for one that an earlier process left behind. */
+  isInternalSessionInUse(sessionId: string): boolean {
+    const maker = this.#internalFacade;
+    return (
+      this.#internalSessions.has(sessionId) ||
+      (maker === this.#client.current?.facade && Boolean(maker?.isInternalSession(sessionId)))
+    );
   }
 
   async deleteInternalSession(organizationId: string, sessionId: string): Promise<void> {
-    await this.#internal(organizationId).deleteInternalSession(HarnessSessionIdSchema.parse(sessionId));
+    try {
+      await this.#internal(organizationId).deleteInternalSession(HarnessSessionIdSchema.parse(sessionId));
+    } finally {
+      this.#internalSessions.delete(sessionId);
+    }
   }
 
   async observeLocalSearchProgress(
@@ -247,7 +264,7 @@ export class ProductWindowHarnessRelay {
         .catch(() => undefined);
     }
     this.#ledger.observe(event);
-    const isInternal = this.#internalFacade?.isInternalSession(harnessEventSessionId(event));
+    const isInternal = this.isInternalSessionInUse(harnessEventSessionId(event));
     const { snapshot: quotaSnapshot } = this.#options.quotas;
     (isInternal ? this.#internalListeners : this.#listeners).notify(
       event.kind === 'context.updated' && quotaSnapshot

@@ -1,11 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { z } from 'zod';
-import {
-  HarnessWorkspaceSchema,
-  NEW_WORKSPACE_LOOK,
-  type HarnessWorkspace,
-} from '../../contracts/harness/workspaces.ts';
+import { NEW_WORKSPACE_LOOK } from '../../contracts/harness/workspace-look.ts';
+import { HarnessWorkspaceSchema, type HarnessWorkspace } from '../../contracts/harness/workspaces.ts';
 import { firstVersionCodec, OrganizationRecords } from '../../local-data/device-records.ts';
 import { compareKeys } from '../../support/canonical-json.ts';
 import { sha256 } from '../../support/digest.ts';

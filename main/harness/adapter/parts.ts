@@ -282,7 +282,7 @@ async function subagentPart(
 }
 
 function backgroundState(answer: TransportMessage): HarnessToolState {
-  if (answer.state === 'interrupted') return 'cancelled';
+  if (answer.state === 'interrupted' || answer.state === 'cancelled') return 'cancelled';
   if (answer.state === 'failed') return 'failed';
   const pendingWork = answer.parts.some(
     (part) => part.type === 'tool' && (part.state.status === 'pending' || part.state.status === 'running'),

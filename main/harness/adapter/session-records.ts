@@ -64,7 +64,7 @@ export function mirrorOpenCodeSession(
     ...binding,
     ...(parentSessionId !== null && { isSubagent: native.parentId !== null }),
     parentSessionId,
-    title: DEFAULT_TITLE.test(native.title) ? binding.title : title,
+    title: isOpenCodeDefaultSessionTitle(native.title) ? binding.title : title,
     lifecycle: native.archivedAtMs === null ? 'active' : 'archived',
     revertedMessageId: HarnessMessageIdSchema.nullable().parse(native.revertedMessageId),
     createdAt: canonicalTimestamp(native.createdAtMs),
@@ -92,4 +92,9 @@ export function withWorkTimePauses(
   } else if (open) pause = { startedAt: open.startedAt, completedAt: later(open.startedAt, now) };
   else return binding;
   return { ...binding, workTimePauses: [...closed, pause] };
+}
+
+/** What the engine calls a chat that nobody has named. */
+export function isOpenCodeDefaultSessionTitle(title: string): boolean {
+  return DEFAULT_TITLE.test(title);
 }

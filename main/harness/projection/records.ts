@@ -35,7 +35,7 @@ export interface TransportMessage {
   readonly parentMessageId: string | null;
   readonly role: 'assistant' | 'system' | 'user';
   readonly parts: readonly TransportPart[];
-  readonly state: 'complete' | 'failed' | 'interrupted' | 'streaming';
+  readonly state: 'cancelled' | 'complete' | 'failed' | 'interrupted' | 'streaming';
   readonly agentName: string | null;
   readonly providerId: string | null;
   readonly modelId: string | null;

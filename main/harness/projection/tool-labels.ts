@@ -52,6 +52,7 @@ export const TOOL_LABELS: Readonly<Record<Exclude<LocalToolName, `computer_${str
   decide: 'Ask the decider',
   chat_message: 'Message another chat',
   chat_read: 'Read a past chat',
+  project_files: 'Project files in the cloud',
   load_connectors: 'Load connectors',
   load_capabilities: 'Load capabilities',
   ostrel_templates_workspaces_list: 'List task workspaces',

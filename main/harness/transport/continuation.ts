@@ -3,7 +3,7 @@ import type { EngineAssistantMessage, EngineMessage, EnginePart } from '../../co
 import { promptTextPartId } from '../../contracts/harness/capabilities.ts';
 import { OpenCodeTransportError } from '../../contracts/harness/failures.ts';
 import { modelHttpFailure } from '../../contracts/harness/model-failure-classification.ts';
-import { QUOTA_RECOVERY_TEXT } from '../../contracts/harness/prompts.ts';
+import { QUOTA_RECOVERY_TEXT } from '../../contracts/harness/prompt-text.ts';
 import type { TransportPrompt } from '../engine-transport.ts';
 import type { EngineClient } from './engine-client.ts';
 import { runState } from './sessions.ts';

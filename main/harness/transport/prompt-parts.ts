@@ -50,7 +50,7 @@ function synthetic(id: string, text: string, metadata?: Record<string, unknown>)
   return { type: 'text', id, synthetic: true, text, metadata };
 }
 
-function promptSkillText(skills: NonNullable<TransportPrompt['skills']>): string {
+export function promptSkillText(skills: NonNullable<TransportPrompt['skills']>): string {
   return [
     'Skills referenced by this message (names are descriptive; load each by its exact ID):',
     ...skills.map(({ name, id }) => `/${name} → load_capabilities({ids:[${JSON.stringify(id)}]})`),

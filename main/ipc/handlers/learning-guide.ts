@@ -16,8 +16,7 @@ export interface LearningGuide {
   readonly subscribe: Source<LearningGuideSnapshot>;
 }
 
-export function registerLearningGuideIpc(channels: WindowChannels, guide: LearningGuide | undefined): void {
-  if (!guide) return;
+export function registerLearningGuideIpc(channels: WindowChannels, guide: LearningGuide): void {
   channels.handleFreely(LEARNING_GUIDE_CHANNEL, async (value, sender) => {
     try {
       channels.assertSender(sender);

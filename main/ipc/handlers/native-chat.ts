@@ -183,5 +183,8 @@ function failureOf(error: unknown): IpcFailure {
       'The linked file could not be found. The link may be incorrect, or the file may have been moved or deleted.',
     );
   }
+  if (name === 'DesktopPrivateHarnessApplicationError' && code === 'not_ready') {
+    return ipcFailure('not-ready', 'The file cannot be reached at the moment.');
+  }
   return ipcFailure('not-authorized', 'The native chat action is unavailable.');
 }

@@ -3,7 +3,7 @@ import { parsePlanProvidersRequest, type PlanProvidersRequest } from '../../cont
 import type { PlanProvidersView } from '../../contracts/ipc/plan-view.ts';
 import type { Source } from '../../contracts/values/listeners.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
-import { present, type WindowChannels } from './channels.ts';
+import type { WindowChannels } from './channels.ts';
 
 const DEADLINE_MS = 60_000;
 
@@ -13,9 +13,9 @@ export interface PlanProviders {
   readonly subscribe: Source<PlanProvidersView>;
 }
 
-export function servePlanProviders(channels: WindowChannels, providers: PlanProviders | undefined): void {
+export function servePlanProviders(channels: WindowChannels, providers: PlanProviders): void {
   channels.serve(PLAN_PROVIDERS_IPC.request, parsePlanProvidersRequest, (request) =>
-    present(providers, 'Plan providers are unavailable.').handle(request, deadlineSignal(DEADLINE_MS)),
+    providers.handle(request, deadlineSignal(DEADLINE_MS)),
   );
-  channels.follow(PLAN_PROVIDERS_IPC.changed, providers && ((listener) => providers.subscribe(listener)));
+  channels.follow(PLAN_PROVIDERS_IPC.changed, (listener) => providers.subscribe(listener));
 }

@@ -1,30 +1,21 @@
-import type { Source } from '../../contracts/values/listeners.ts';
-import type { LocalVoiceController } from '../local-voice-controller.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import { parseGetBootstrapRequest } from '../../contracts/ipc/desktop-requests.ts';
 import { DESKTOP_IPC_SCHEMA_VERSION } from '../../contracts/ipc/envelope.ts';
-import type { VoiceModelSnapshot } from '../../contracts/ipc/voice-model.ts';
 import {
   LOCAL_VOICE_MODEL_ID,
   LOCAL_VOICE_RUNTIME_VERSION,
   parseCancelLocalVoiceRequest,
   parseTranscribeLocalVoiceRequest,
 } from '../../contracts/ipc/voice.ts';
-import { present, type WindowChannels } from './channels.ts';
-
-/** Downloads and removes the model that turns speech into text. */
-export interface VoiceModelManager {
-  readonly snapshot: VoiceModelSnapshot;
-  status(): unknown;
-  download(): unknown;
-  cancel(): unknown;
-  remove(): unknown;
-  readonly subscribe: Source<VoiceModelSnapshot>;
-}
+import type { LocalVoiceController, VoiceModelManager } from '../../meetings/voice.ts';
+import type { WindowChannels } from './channels.ts';
 
 export interface VoiceServices {
   readonly voice: Pick<LocalVoiceController, 'ready' | 'transcribe' | 'cancel'>;
-  readonly voiceModel?: VoiceModelManager;
+  readonly voiceModel: Pick<
+    VoiceModelManager,
+    'snapshot' | 'subscribe' | 'status' | 'download' | 'cancel' | 'remove'
+  >;
 }
 
 const schemaVersion = DESKTOP_IPC_SCHEMA_VERSION;
@@ -38,18 +29,17 @@ const MODEL_OPERATIONS = [
 export function serveVoice(channels: WindowChannels, { voice, voiceModel }: VoiceServices): void {
   for (const [channel, operation] of MODEL_OPERATIONS) {
     channels.serve(channel, parseGetBootstrapRequest, async () => {
-      const manager = present(voiceModel, 'Voice model management is unavailable.');
       try {
-        await manager[operation]();
+        await voiceModel[operation]();
       } catch (error) {
         // The snapshot itself says why a download stopped.
-        const told = operation === 'download' && ['paused', 'error'].includes(manager.snapshot.state);
+        const told = operation === 'download' && ['paused', 'error'].includes(voiceModel.snapshot().state);
         if (!told) throw error;
       }
-      return manager.snapshot;
+      return voiceModel.snapshot();
     });
   }
-  channels.follow(CHANNELS.voiceModelChanged, voiceModel && ((listener) => voiceModel.subscribe(listener)));
+  channels.follow(CHANNELS.voiceModelChanged, (listener) => voiceModel.subscribe(listener));
 
   channels.serve(CHANNELS.voiceGetStatus, parseGetBootstrapRequest, async () => {
     const ready = await voice.ready();

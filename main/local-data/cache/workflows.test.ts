@@ -75,6 +75,16 @@ test('tasks are counted by workflow, and one of another form spoils the count', 
   expect(() => foreign.cache.workflowTaskCounts({ scope, workflowIds: ['mine'] })).toThrow('consistency');
 });
 
+test('a bounded read can keep the newest tasks of a workflow', () => {
+  const device = new CacheFixture();
+  const tasks = [11, 13, 12].map((hour) =>
+    record(`at-${hour}`, 1, taskOf('mine'), now.replace('T10', `T${hour}`)),
+  );
+  device.publish({ tasks });
+  const query = { scope, collection: 'tasks', workflowId: 'mine', maximumRecords: 1, newestFirst: true };
+  expect(device.cache.recordsForWorkflow(query).map(({ id }) => id)).toEqual(['at-13', 'at-12']);
+});
+
 test('the records of workflows come up to one more than asked for', () => {
   const { cache } = fixture();
   const read = (collection: string, workflowId: string, maximumRecords = 1) =>

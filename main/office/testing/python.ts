@@ -31,9 +31,9 @@ export async function buildTestArtifacts() {
   return { folder, at, runtime, artifactsDirectory };
 }
 
-/** Runs code with the system's Python, which can import the helper, the launcher and the Excel stand-in. */
+/** Runs code with the system's Python, which can import the launcher and the Excel stand-in. */
 export function python(cwd: string, code: string, ...words: string[]): string {
-  const sources = ['main/office/guides/presentation/scripts', 'main/office/excel', 'standins/excel-server'];
+  const sources = ['main/office/excel', 'standins/excel-server'];
   const env = { ...process.env, PYTHONPATH: sources.map((one) => path.join(ROOT, one)).join(':') };
   const run = spawnSync(SYSTEM_PYTHON, ['-B', '-c', code, ...words], {
     cwd,

@@ -87,6 +87,7 @@ export async function connectAgent(
       capabilities: () => capabilities,
       executor: () => NO_EXECUTOR,
       checkTests: new AutomationCheckTests(),
+      meetings: () => null,
       scheduler: () => ({ invalidate() {} }),
     },
     scope,

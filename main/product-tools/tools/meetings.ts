@@ -5,7 +5,7 @@ import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import { trimmedText } from '../../contracts/values/trimmed-text.ts';
 import { refusal } from '../errors.ts';
 import type { RecordedMeeting, TranscriptLine } from '../ports.ts';
-import { available, example, EXAMPLE_RECORD_ID, readTool } from './tool.ts';
+import { example, EXAMPLE_RECORD_ID, readTool } from './tool.ts';
 
 const PAGE_LINES = 1000;
 const PAGE_CHARACTERS = 100_000;
@@ -57,7 +57,7 @@ const findMeetings = readTool({
   }),
   async execute(input, { ports, signal, scope }) {
     const filter = { meetingId: null, eventId: null, query: null, from: null, to: null, ...input };
-    const recorded = await available(ports.meetings).findMeetings(filter, signal, scope);
+    const recorded = await ports.meetings.findMeetings(filter, signal, scope);
     const meetings = recorded
       .slice(0, input.limit)
       .map((meeting) => Object.assign(presentMeeting(meeting, 50), { transcript: meeting.transcript }));
@@ -88,7 +88,7 @@ const readTranscript = readTool({
     note: z.string(),
   }),
   async execute({ meetingId, offset }, { ports, signal, scope }) {
-    const meeting = await available(ports.meetings).readTranscript(meetingId, signal, scope);
+    const meeting = await ports.meetings.readTranscript(meetingId, signal, scope);
     if (meeting?.id !== meetingId) throw refusal('not_found', 'meeting_transcript_not_found');
     if (offset > 0 && offset >= meeting.lines.length) throw refusal('invalid_argument', 'offset_past_end');
     const lines = transcriptPage(meeting.lines.slice(offset, offset + PAGE_LINES));

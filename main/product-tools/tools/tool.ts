@@ -108,9 +108,3 @@ export function found<Value>(value: Value | null | undefined): Value {
   if (value === null || value === undefined) throw new ProductMcpApplicationError('not_found');
   return value;
 }
-
-/** For ports of services that this desktop may lack. */
-export function available<Port>(port: Port | undefined): Port {
-  if (port === undefined) throw new ProductMcpApplicationError('unavailable');
-  return port;
-}

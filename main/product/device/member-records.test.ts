@@ -57,6 +57,16 @@ test('preferences are kept where they belong, and one that cannot be read is as 
   });
 });
 
+test('a preference may be as large as its contract allows', async () => {
+  const { application } = await signedInApplication({});
+  const known = Array.from({ length: 5_000 }, (_, index) => `${index}`.padEnd(256, '-'));
+  const value = { models: { known, unseen: known } };
+  await application.saveMemberPreference(member, { key: 'catalogDiscovery', value });
+  expect(await application.loadMemberPreferences(member)).toMatchObject({
+    value: { catalogDiscovery: value },
+  });
+});
+
 test('a note lies with its workflow until it is blank, and another member is refused', async () => {
   const { application } = await signedInApplication({});
   const ids = [testId(1), testId(2), testId(1)];

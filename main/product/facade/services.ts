@@ -34,7 +34,7 @@ import {
   type ProductUpdater,
   type RuntimeHealthSource,
 } from '../device/service.ts';
-import { VuzavEvarMeetingsService, type MailAndMeetingsOptions } from '../home/mail-and-meetings.ts';
+import { MailAndMeetingsGateway, type MailAndMeetingsOptions } from '../home/mail-and-meetings.ts';
 import { HomeCalendar } from '../integrations/home-calendar.ts';
 import type { LateIntegrations } from '../integrations/ports.ts';
 import { CloudIntegrationService } from '../integrations/service.ts';
@@ -183,7 +183,7 @@ export function createProductServices(options: ProductApplicationOptions) {
     itemNotes: new ItemNotesService(context),
     directory: new CloudDirectoryService({ context, organizations, workflows: collaboration, reads }),
     activity: new CloudActivityService({ context, library, views }),
-    mailAndMeetings: new VuzavEvarMeetingsService({ ...options, context }),
+    mailAndMeetings: new MailAndMeetingsGateway({ ...options, context }),
     dependencies,
     tasks,
     taskExecution: new CloudTaskExecutionService(context, tasks, executor),

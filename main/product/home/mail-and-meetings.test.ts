@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 import { MailCalendarError } from '../../contracts/mail/failures.ts';
 import { MeetingRecordingError } from '../../contracts/meetings/recording-error.ts';
 import { runProductOperation } from '../context/results.ts';
-import { VuzavEvarMeetingsService } from './mail-and-meetings.ts';
+import { MailAndMeetingsGateway } from './mail-and-meetings.ts';
 
 const context = { run: runProductOperation };
 const signal = new AbortController().signal;
 
 test('failures of mail and meetings reach the window in words that it can show', async () => {
-  const absent = new VuzavEvarMeetingsService({ context });
+  const absent = new MailAndMeetingsGateway({ context });
   expect(await absent.invokeMailCalendar({} as never, signal)).toMatchObject({
     issue: 'unavailable',
     message: 'Email and Calendar are unavailable.',
@@ -16,7 +16,7 @@ test('failures of mail and meetings reach the window in words that it can show',
   const fail = (error: Error) => async () => {
     throw error;
   };
-  const failing = new VuzavEvarMeetingsService({
+  const failing = new MailAndMeetingsGateway({
     context,
     mailCalendar: fail(new MailCalendarError('busy', 'The mailbox is busy.')),
     meetings: fail(new MeetingRecordingError('no_video_link')),

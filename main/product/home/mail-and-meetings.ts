@@ -15,7 +15,7 @@ export interface MailAndMeetingsOptions {
 }
 
 /** Lets the window reach mail, calendars and the meeting recorder as it reaches everything else. */
-export class VuzavEvarMeetingsService {
+export class MailAndMeetingsGateway {
   readonly #options: MailAndMeetingsOptions;
 
   constructor(options: MailAndMeetingsOptions) {

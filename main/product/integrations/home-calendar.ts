@@ -5,6 +5,7 @@ import {
 } from '../../connectors/failures.ts';
 import { connectorPreferenceAction, readConnectorPreferences } from '../../connectors/preferences.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { SERVER_KEYS } from '../../contracts/mail/server-keys.ts';
 import type {
   HomeCalendarRange,
   HomeCalendarView,
@@ -25,8 +26,6 @@ import {
 import { toolsOf } from './tool-defaults.ts';
 
 const EVENTS_ASKED = 50;
-/** Only these are worth a listing of their tools. */
-const CALENDAR_SERVER_KEYS: readonly string[] = ['google-calendar', 'outlook-calendar'];
 const LISTING_TOOLS: ReadonlyMap<string, CalendarKind> = new Map([
   ['google_calendar_list_events', 'google'],
   ['outlook_calendar_list_events', 'outlook'],
@@ -114,9 +113,10 @@ export class HomeCalendar {
   }
 }
 
+/** Only these are worth a listing of their tools. */
 function mayBeCalendar({ source, connection, gatewayRouteId, toolExposure, serverKey }: Entry): boolean {
   const isUsable = source === 'api_adapter' && connection.status === 'connected' && gatewayRouteId !== null;
-  return isUsable && (toolExposure === 'listed' || CALENDAR_SERVER_KEYS.includes(serverKey));
+  return isUsable && (toolExposure === 'listed' || SERVER_KEYS.calendar.includes(serverKey));
 }
 
 function kindOf(toolName: string): CalendarKind | undefined {

@@ -4,6 +4,7 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { AutomationStore } from '../../local-data/automations.ts';
 import { SqliteLocalCacheRepository } from '../../local-data/cache.ts';
 import { SqliteDeviceStateRepository, type DeviceStateCodec } from '../../local-data/device-state.ts';
+import { NAMESPACE_LIMITS } from '../../local-data/runtime/open-scope.ts';
 import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';
 import { SqliteConnection } from '../../local-data/sqlite.ts';
 import type {
@@ -86,7 +87,7 @@ export class TestLocalData implements ProductLocalData {
       expectedCollectionRevisions: Object.fromEntries(collections.map((name) => [name, 1])),
       activatedAt: UPDATED,
     });
-    const deviceState = new SqliteDeviceStateRepository(connection);
+    const deviceState = new SqliteDeviceStateRepository(connection, undefined, NAMESPACE_LIMITS);
     this.access = { scope, cache, deviceState, automationStore: new AutomationStore(connection) };
     this.publish('fresh');
     return this.access;

@@ -9,14 +9,14 @@ type PresenceChange = 'suspend' | 'resume';
  * only input after the wake or an unlocked screen brings the member back.
  */
 export class PowerMonitorPresence {
-  readonly #power: PowerPort;
+  readonly #power: Pick<PowerPort, 'idleSeconds'>;
   readonly #now: Clock;
   readonly #listeners = new ListenerSet<PresenceChange>();
   readonly #removals: readonly (() => void)[];
   #suspended = false;
   #resumedAt: number | null = null;
 
-  constructor(power: PowerPort, now: Clock = Date.now) {
+  constructor(power: Pick<PowerPort, 'on' | 'idleSeconds'>, now: Clock = Date.now) {
     this.#power = power;
     this.#now = now;
     this.#removals = [

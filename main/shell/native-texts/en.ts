@@ -1,4 +1,5 @@
 import type { FileDialogTexts } from '../../contracts/desktop/file-dialog-texts.ts';
+import type { MeetingReminderTexts } from '../../contracts/meetings/reminder.ts';
 
 /** What the runtime says outside its window: in dialogs of the system, the tray and the update helper. */
 export interface NativeTexts {
@@ -24,39 +25,7 @@ export interface NativeTexts {
   /** Words between percent signs are replaced by what they name. */
   readonly meetings: {
     readonly tray: Readonly<Record<'recording' | 'paused' | 'levels' | 'pause' | 'resume' | 'stop', string>>;
-    readonly reminder: Readonly<
-      Record<
-        | 'startsIn'
-        | 'startsNow'
-        | 'localOnly'
-        | 'tellGuests'
-        | 'cannotRecord'
-        | 'joinAndRecord'
-        | 'join'
-        | 'record'
-        | 'snooze'
-        | 'close'
-        | 'starting'
-        | 'startFailed'
-        | 'microphoneDenied'
-        | 'microphoneDeniedWindows'
-        | 'screenRecordingDenied'
-        | 'recording'
-        | 'paused'
-        | 'keepsRecording'
-        | 'pause'
-        | 'resume'
-        | 'stop'
-        | 'keepRecording'
-        | 'quiet'
-        | 'waitingForComputerAudio'
-        | 'waitingForMicrophone'
-        | 'microphoneOnly'
-        | 'computerAudioOnly'
-        | 'moreGuests',
-        string
-      >
-    >;
+    readonly reminder: MeetingReminderTexts;
   };
 }
 
@@ -105,8 +74,8 @@ export const en: NativeTexts = {
       stop: 'Stop recording',
     },
     reminder: {
-      startsIn: 'Starts in %minutes% min',
-      startsNow: 'Starting now',
+      startsIn: 'in %minutes% min',
+      startsNow: 'Now',
       localOnly: 'The recording stays on this computer.',
       tellGuests: 'Tell the others that you are recording.',
       cannotRecord: 'Recording is not possible right now.',

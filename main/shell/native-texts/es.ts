@@ -45,8 +45,8 @@ export const es: NativeTexts = {
       stop: 'Detener la grabación',
     },
     reminder: {
-      startsIn: 'Empieza en %minutes% min',
-      startsNow: 'Empieza ahora',
+      startsIn: 'en %minutes% min',
+      startsNow: 'Ahora',
       localOnly: 'La grabación se queda en este ordenador.',
       tellGuests: 'Avisa a los demás de que estás grabando.',
       cannotRecord: 'Ahora mismo no se puede grabar.',

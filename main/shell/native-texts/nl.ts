@@ -45,8 +45,8 @@ export const nl: NativeTexts = {
       stop: 'Opname stoppen',
     },
     reminder: {
-      startsIn: 'Begint over %minutes% min',
-      startsNow: 'Begint nu',
+      startsIn: 'over %minutes% min',
+      startsNow: 'Nu',
       localOnly: 'De opname blijft op deze computer.',
       tellGuests: 'Vertel de anderen dat je opneemt.',
       cannotRecord: 'Opnemen kan nu niet.',

@@ -45,8 +45,8 @@ export const ptPT: NativeTexts = {
       stop: 'Parar a gravação',
     },
     reminder: {
-      startsIn: 'Começa dentro de %minutes% min',
-      startsNow: 'Começa agora',
+      startsIn: 'em %minutes% min',
+      startsNow: 'Agora',
       localOnly: 'A gravação fica neste computador.',
       tellGuests: 'Avise os outros de que está a gravar.',
       cannotRecord: 'De momento não é possível gravar.',

@@ -8,8 +8,13 @@ import {
   resolveOpenCodeArtifactPlatform,
   resolveOpenCodeDesktopResourcePaths,
 } from '../../engine/resources.ts';
+import { discoverSidecarHostEnvironment } from '../../engine/supervision.ts';
+import { systemClock } from '../../support/clock.ts';
+import { systemScheduler } from '../../support/deadline.ts';
+import { once } from '../../support/once.ts';
 import { presentDesktopSignInFallback } from '../lifecycle/sign-in-fallback.ts';
 import { currentNativeCatalog } from '../native-texts/index.ts';
+import { meetingOptions } from './meeting-options.ts';
 import type { DesktopStart } from './start-context.ts';
 import { updateInstallationOptions } from './updates.ts';
 
@@ -33,6 +38,7 @@ export function applicationOptions(
     }),
     userDataPath,
     homePath: settings.homePath,
+    hostEnvironment: once(() => discoverSidecarHostEnvironment(process.env, host.system, startup.signal)),
     record,
   };
   return {
@@ -41,7 +47,6 @@ export function applicationOptions(
       {
         ...shared,
         modelCatalogUrl: environment['OSTREL_MODEL_CATALOG_URL'],
-        processEnvironment: process.env,
         applicationId: identity.applicationId,
         accessibilityTrusted: () => platform.permissions.accessibilityTrusted(false),
       },
@@ -62,6 +67,7 @@ export function applicationOptions(
     },
     onStoredSessionScope: (scope) => (state.hasStoredSession = scope !== null),
     presence,
+    taskClock: { now: systemClock, scheduler: systemScheduler },
     secretCipher: secrets,
     fileDialogs: {
       dialog: dialogs,
@@ -73,6 +79,7 @@ export function applicationOptions(
       window: () => state.windowManager?.currentWindow ?? null,
     },
     openExternalUrl: (address) => actions.openAddress(address),
+    meetings: meetingOptions(start),
     systemActions: {
       async openPath(file) {
         const problem = await actions.openFile(file);

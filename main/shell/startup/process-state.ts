@@ -1,13 +1,13 @@
 import type { ProductionDesktopApplication } from '../../composition/application.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import type { DesktopOpenCodeRuntime } from '../../engine/runtime.ts';
+import type { MeetingsService } from '../../meetings/service.ts';
 import type { DesktopUpdater } from '../../updates/snapshot.ts';
 import type { LauncherRecordSource } from '../diagnostics/launcher/records.ts';
 import type { DesktopDiagnosticUploader } from '../diagnostics/upload/uploader.ts';
 import type { PowerMonitorPresence } from '../member/presence.ts';
 import type { RuntimeDiagnosticsConsole } from '../support-window/console.ts';
 import type { RuntimeTrayController } from '../tray/controller.ts';
-import type { RecordingAction } from '../tray/menu.ts';
 import type { PrimaryWindowManager } from '../window/manager.ts';
 
 /** What the process has of its own: the services that start-up puts in, and how far its end has come. */
@@ -25,8 +25,6 @@ export class ProcessState {
   /** Starts the uploader once; it also queues the failures that it was too late to hear. */
   startDiagnosticUpload: (() => Promise<void>) | null = null;
   launcherRecords: LauncherRecordSource | null = null;
-  /** Nothing records meetings yet. */
-  meetings: Readonly<Record<RecordingAction, () => Promise<unknown>>> | null = null;
   engine: DesktopOpenCodeRuntime | null = null;
   hasStoredSession = false;
 
@@ -46,4 +44,9 @@ export class ProcessState {
   updateQuitRequested = false;
   /** Set once the desktop is ready: before that nobody but an open link may ask for the window. */
   activationReady = false;
+
+  /** Null before meetings have started, and once they stop. */
+  get meetings(): MeetingsService | null {
+    return this.application?.agents.current?.meetings.service() ?? null;
+  }
 }

@@ -28,6 +28,7 @@ export function createWindowManager(
       endpoint: settings.faviconService,
     },
     closeToTray: true,
+    allowDisplayCaptureWithoutGesture: () => state.meetings?.captureStartPending() ?? false,
     // An installer may close the window before it asks the application to quit.
     isQuitting: () => state.shutdownStarted || state.updater?.snapshot.phase === 'installing',
     localePreference: () => preferences.locale.current,

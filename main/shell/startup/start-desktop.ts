@@ -105,6 +105,7 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   if (settings.smoke) return checkPackagedStartup(start, () => startAgents(start, application));
   if (openAtEnd)
     await settlesWithin(opening.settled(), MAX_WINDOW_WAIT_MS).then(() => sleep(FIRST_SCREEN_MS));
+  void application.voice.keepModelInstalled();
   await startAgents(start, application);
 }
 

@@ -4,11 +4,13 @@ import {
   chatFilePorts,
   connectorSetupPorts,
   harnessPorts,
+  learningGuidePort,
   mailPort,
+  meetingsPort,
+  planPort,
 } from '../../composition/agent-ports.ts';
 import type { ProductionDesktopApplication } from '../../composition/application.ts';
 import { SystemBrowserOpenCodeProviderAuthorization } from '../../composition/provider-authorization.ts';
-import { LocalVoiceController } from '../../ipc/local-voice-controller.ts';
 import { ConnectorAuthenticationPrompts } from '../member/connector-prompts.ts';
 import { LocalConnectorCredentialPrompts } from '../member/credential-prompts.ts';
 import { createDevicePermissionsController, supportsSystemAudio } from '../member/device-permissions.ts';
@@ -27,16 +29,17 @@ export function createWindowServices(start: DesktopStart, application: Productio
     artifactPreviews: application.previews.artifacts,
     dialogs,
     browser: browserPort(agents),
+    planProviders: planPort(agents),
+    learningGuide: learningGuidePort(agents),
     nativeChat: chatFilePorts(application, agents),
     mail: mailPort(application, agents),
+    meetings: meetingsPort(agents),
     connectorSetup: connectorSetupPorts(agents),
     resourcePicker: files.resourcePicker,
     providerAuthorization: new SystemBrowserOpenCodeProviderAuthorization(options.openExternalUrl),
     harness: { ...harnessPorts(application, agents), restartEngine: () => restartEngine(start) },
-    voice: new LocalVoiceController({
-      shutdownSignal: startup.signal,
-      prepare: () => Promise.reject(new Error('This build has no speech recognition.')),
-    }),
+    voice: application.voice.controller,
+    voiceModel: application.voice.model,
     permissions: createDevicePermissionsController({
       platform: host.system,
       supportsSystemAudio: supportsSystemAudio(host.system, host.version),

@@ -1,6 +1,10 @@
 import { lstat, readdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { CACHED_FAVICON_PREFIX, googleFaviconUrl, normalizeDomain } from '../../contracts/links/favicon.ts';
+import {
+  CACHED_FAVICON_PREFIX,
+  googleFaviconUrl,
+  normalizeCompanyDomain,
+} from '../../contracts/links/favicon.ts';
 import type { Clock } from '../../support/clock.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { sha256 } from '../../support/digest.ts';
@@ -34,7 +38,7 @@ export interface FaviconCacheOptions {
 function connectorFaviconDomain(address: string): string | null {
   if (!address.startsWith(CACHED_FAVICON_PREFIX)) return null;
   const domain = address.slice(CACHED_FAVICON_PREFIX.length);
-  return normalizeDomain(domain) === domain ? domain : null;
+  return normalizeCompanyDomain(domain) === domain ? domain : null;
 }
 
 /** The websites' icons of connectors, kept on disk so that the window needs no network to show them. */

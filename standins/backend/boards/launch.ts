@@ -6,6 +6,7 @@ import type {
 import type { WorkflowBoardRequest } from '../../../main/contracts/boards/requests.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember } from '../procedures/procedure.ts';
+import { projectForOwner } from '../procedures/task-access.ts';
 import type { ExecutionType, Priority } from '../store/collections.ts';
 import { boardMembers, setWorkflowRole } from './access.ts';
 import { type TemplateRow, boardOf, findTemplate } from './branches.ts';
@@ -81,10 +82,11 @@ export function launch(context: Context, organizationId: string, request: Launch
   const assignmentOf = assignments(context, organizationId, request);
   for (const task of template.definition['tasks'] as readonly TemplateTask[]) {
     const fill = (text: string | null | undefined) => fillIn(text ?? null, request.variables);
+    const assignment = assignmentOf(task);
     store.save('tasks', {
       id: newId(task.node_id),
       organization_id: organizationId,
-      project_id: projectId,
+      project_id: projectForOwner(store, projectId, assignment.owner_id),
       workflow_id: workflowId,
       workflow_node_id: task.node_id,
       title: fill(task.title) ?? task.title,
@@ -97,7 +99,7 @@ export function launch(context: Context, organizationId: string, request: Launch
       canvas_position: task.canvas_position,
       status: 'blocked',
       created_by: caller.id,
-      ...assignmentOf(task),
+      ...assignment,
     });
   }
   const begin = start(definition);

@@ -67,6 +67,19 @@ export function continueWorkflow(context: Context, task: TaskRow, selection?: st
   follow(context, board, progress, progress.entered);
 }
 
+/** The state of a task that was on offer while its workflow may have moved on. */
+export function stateAfterOffer(store: RowStore, task: TaskRow): Partial<TaskRow> {
+  const { workflow_id: workflowId, workflow_node_id: node, input_connections: inputs } = task;
+  if (workflowId === null) return { status: 'not_started' };
+  const board = store.find('workflow_board_instances', workflowId);
+  const isDone = (id: string) => store.find('tasks', id)?.status === 'completed';
+  const isOpen =
+    board && node !== null
+      ? board.node_states[node] === 'ready'
+      : inputs.every(({ required, from_task_id: source }) => !required || isDone(source));
+  return isOpen ? readyToStart(store, task) : { status: 'blocked' };
+}
+
 /** Opens every step whose inputs are there. */
 export function openDependents(store: RowStore, workflowId: string): void {
   const tasks = currentTasks(store, workflowId);

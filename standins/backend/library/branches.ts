@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { sha256 } from '../../../main/support/digest.ts';
+import { approvalAfterChange } from '../automations/state.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import type { Context } from '../procedures/procedure.ts';
@@ -157,6 +158,23 @@ export function saveTemplate<Of extends 'task_template' | 'workflow_template'>(
     content_hash: hash,
     revision,
   } as never) as unknown as ContentOf[Of];
+}
+
+/** A member's change. Whoever else runs the template on their computer must agree to it again. */
+export function editTemplate<Of extends 'task_template' | 'workflow_template'>(
+  { store, caller }: Context,
+  type: Of,
+  template: ContentOf[Of],
+  content: Partial<ContentOf[Of]>,
+): ContentOf[Of] {
+  const saved = saveTemplate(store, type, template, content);
+  if (saved.content_hash === template.content_hash) return saved;
+  const automations = store.list('template_automations', { template_branch_id: template.library_branch_id });
+  for (const { id, owner_id: runner } of automations) {
+    if (runner !== caller.id)
+      store.save('template_automations', { id, ...approvalAfterChange(caller.id, runner) });
+  }
+  return saved;
 }
 
 export function setArchived({ store, clock, caller }: Context, branch: Branch, archived: boolean): Branch {

@@ -5,7 +5,7 @@ import { refuse } from '../http/errors.ts';
 import { type Context, command, procedure, uuid } from '../procedures/procedure.ts';
 import { assertColleague, moment } from '../procedures/task-definition.ts';
 import type { RowOf } from '../store/collections.ts';
-import { type Branch, announce, assertMayEdit, contentOf, findBranch, saveTemplate } from './branches.ts';
+import { type Branch, announce, assertMayEdit, contentOf, findBranch, editTemplate } from './branches.ts';
 import { type WorkflowDefinition, copyItem, removeOtherSteps, settleSteps } from './steps.ts';
 
 type Share = RowOf<'library_shares'>;
@@ -67,7 +67,7 @@ function replace(context: Context, target: Branch, source: Branch): void {
   const settled = settleSteps(store, target, context.caller.id, definition as WorkflowDefinition);
   removeOtherSteps(context, target.id, settled);
   const content = { title, description, definition: settled };
-  saveTemplate(store, 'workflow_template', contentOf(store, target.id, 'workflow_template'), content);
+  editTemplate(context, 'workflow_template', contentOf(store, target.id, 'workflow_template'), content);
 }
 
 const resolution = {

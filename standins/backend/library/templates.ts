@@ -10,7 +10,7 @@ import {
   contentOf,
   findBranch,
   findTemplate,
-  saveTemplate,
+  editTemplate,
 } from './branches.ts';
 import { MATERIALIZATION_PROCEDURES } from './materialization.ts';
 import {
@@ -95,13 +95,12 @@ export const TEMPLATE_PROCEDURES = {
   update_task_template: procedure(
     { expected_revision: revision, target_template_id: uuid, ...taskContent },
     (context, input) => {
-      const { store } = context;
       const template = findTemplate(context, 'task_template', input.target_template_id);
       const branch = findBranch(context, template.library_branch_id);
       assertMayEdit(context, branch);
       if (template.revision !== input.expected_revision) throw refuse.stale();
       if (branch.container_branch_id !== null) throw refuse.state('Edit this step in its workflow template.');
-      return saveTemplate(store, 'task_template', template, taskColumns(input));
+      return editTemplate(context, 'task_template', template, taskColumns(input));
     },
   ),
 
@@ -141,7 +140,7 @@ export const TEMPLATE_PROCEDURES = {
       assertGraph(content.definition);
       const definition = settleSteps(store, branch, template.owner_id, content.definition);
       removeOtherSteps(context, branch.id, definition);
-      return saveTemplate(store, 'workflow_template', template, { ...content, definition });
+      return editTemplate(context, 'workflow_template', template, { ...content, definition });
     },
   ),
 };

@@ -10,6 +10,7 @@ import { HOSTED_CONNECTORS } from '../../connectors/hosted/index.ts';
 import { GATEWAY_MODELS } from '../../gateway/models.ts';
 import type { RowOf } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
+import { PLAN_MODELS } from './models.ts';
 
 const ids = z.array(z.uuid());
 const modelId = z.uuid().nullable();
@@ -31,7 +32,7 @@ export const GrantChangesSchema = z.strictObject(grants).partial();
 type GrantChanges = z.infer<typeof GrantChangesSchema>;
 
 const DEFAULT_GRANTS = {
-  modelIds: GATEWAY_MODELS.map(({ id }) => id),
+  modelIds: [...GATEWAY_MODELS, ...PLAN_MODELS].map(({ id }) => id),
   mcpServerIds: [PRODUCT_MCP_SERVER_ID, ...HOSTED_CONNECTORS.map(connectorId)],
   mcpToolIds: [
     ...OSTREL_PRODUCT_TOOL_PRESENTATIONS.map(({ mcpToolId }) => mcpToolId),

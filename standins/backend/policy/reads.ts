@@ -4,7 +4,7 @@ import { type Context, assertMember, procedure, uuid } from '../procedures/proce
 import { permittedSkills, withCurrentSkills } from '../skills/grants.ts';
 import type { RowOf } from '../store/collections.ts';
 import { effectiveConfiguration, policyRecord, PRODUCT_TOOL_SERVER } from './grants.ts';
-import { runtimeModels } from './models.ts';
+import { PLAN_MODELS, runtimeModels } from './models.ts';
 
 /** The member's own policy record; nobody reads that of somebody else. */
 function configurationOf(
@@ -68,7 +68,10 @@ export const POLICY_PROCEDURES = {
         managedConfigurationRevision: configuration.revision,
         sourcePolicyEpoch: configuration.source_policy_epoch,
         models: runtimeModels(context.modelName).filter(({ id }) => modelIds.includes(id)),
-        planModels: [],
+        planModels: PLAN_MODELS.filter(({ id }) => modelIds.includes(id)).map((model) => ({
+          ...model,
+          organizationId,
+        })),
         mcpServers: [...servers, ...hosted.mcpServers],
         localMcpServers: localCatalogue(context.store, organizationId, context.caller.id),
         oauthClients: hosted.oauthClients,

@@ -12,7 +12,7 @@ import type { TaskRow } from '../store/collections.ts';
 import { assertMember, type Context, procedure, uuid } from './procedure.ts';
 import { findTask } from './task-access.ts';
 import { changeTask } from './task-changes.ts';
-import { resolveOffer } from './task-sharing.ts';
+import { resolveOffer, workspaceSelection } from './task-sharing.ts';
 
 const target = {
   target_organization_id: uuid,
@@ -20,14 +20,6 @@ const target = {
   target_id: uuid,
 };
 type Target = z.output<z.ZodObject<typeof target>>;
-
-const folder = z.strictObject({
-  id: z.string(),
-  label: z.string(),
-  owner_id: z.string(),
-  device_id: z.string(),
-  shared_id: z.string().exactOptional(),
-});
 
 interface Definition {
   readonly organizationId: string | null;
@@ -158,7 +150,11 @@ function grant({ store, caller, clock }: Context, skill: Branch): void {
   announce(store, skill.id);
 }
 
-function storeFolder(context: Context, task: TaskRow, workspace: z.output<typeof folder> | undefined): void {
+function storeFolder(
+  context: Context,
+  task: TaskRow,
+  workspace: z.output<typeof workspaceSelection> | undefined,
+): void {
   const stored = fieldsOf(task.agent_configuration?.['workspace']);
   if (!workspace || Object.entries(workspace).every(([field, value]) => stored[field] === value)) return;
   if (task.owner_id !== context.caller.id) throw refuse.notAllowed('task_not_owned');
@@ -173,7 +169,7 @@ export const DEPENDENCY_PROCEDURES = {
     {
       ...target,
       expected_hash: z.string(),
-      workspace_choices: z.record(uuid, folder),
+      workspace_choices: z.record(uuid, workspaceSelection),
       command_key: z.string().min(8),
     },
     (context, input) => {

@@ -29,6 +29,14 @@ export function findTask({ store, sight }: Pick<Context, 'store' | 'sight'>, id:
   return task;
 }
 
+/** Nobody sees into another's Private project, so a task from there lies in that of its owner, also a workflow's step. */
+export function projectForOwner(store: Context['store'], projectId: string | null, ownerId: string | null) {
+  const project = projectId === null ? undefined : store.find('projects', projectId);
+  if (project?.kind !== 'private' || ownerId === null) return projectId;
+  const own = { organization_id: project.organization_id, kind: 'private', created_by: ownerId };
+  return store.list('projects', own)[0]?.id ?? null;
+}
+
 export function assertRevision(task: TaskRow, expected: number): void {
   if (task.revision !== expected) throw refuse.stale();
 }

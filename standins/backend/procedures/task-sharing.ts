@@ -1,11 +1,21 @@
 import { z } from 'zod';
+import { stateAfterOffer } from '../boards/progress.ts';
 import { refuse } from '../http/errors.ts';
 import type { RowOf, TaskRow } from '../store/collections.ts';
 import { seen } from '../tables/sight.ts';
 import { type Context, command, procedure, uuid } from './procedure.ts';
-import { assertMay, assertRevision, findTask } from './task-access.ts';
+import { assertMay, assertRevision, findTask, projectForOwner } from './task-access.ts';
 import { changeTask } from './task-changes.ts';
 import { assertColleague, revision } from './task-definition.ts';
+
+/** A folder as a task's agent configuration names it. */
+export const workspaceSelection = z.strictObject({
+  id: z.string(),
+  label: z.string(),
+  owner_id: z.string(),
+  device_id: z.string(),
+  shared_id: z.string().exactOptional(),
+});
 
 const page = {
   target_organization_id: uuid,
@@ -40,12 +50,8 @@ function sharedTasks(
     .map(({ payload }) => JSON.parse(payload) as TaskRow);
 }
 
-/** Nobody sees into another's Private project, so a single task moves from there into that of its new owner. */
 function takenByCaller({ store, caller }: Context, task: TaskRow): Partial<TaskRow> {
-  const project = task.project_id === null ? undefined : store.find('projects', task.project_id);
-  if (project?.kind !== 'private' || task.workflow_id !== null) return { owner_id: caller.id };
-  const own = { organization_id: task.organization_id, kind: 'private', created_by: caller.id };
-  return { owner_id: caller.id, project_id: store.list('projects', own)[0]?.id ?? null };
+  return { owner_id: caller.id, project_id: projectForOwner(store, task.project_id, caller.id) };
 }
 
 /** A task goes to somebody else as an offer; it stays with its sender until the other has accepted. */
@@ -77,7 +83,7 @@ export function resolveOffer(context: Context, task: TaskRow, decision: keyof ty
       : task.sharing_recipient_id === context.caller.id;
   if (!decides) throw refuse.notAllowed('share_decision_not_allowed');
   return changeTask(context, task, {
-    status: 'not_started',
+    ...stateAfterOffer(context.store, task),
     assignment_status: DECISIONS[decision],
     ...(decision === 'accept' && takenByCaller(context, task)),
   });
@@ -128,6 +134,27 @@ export const TASK_SHARING_PROCEDURES = {
       const task = findTask(context, input.target_task_id);
       assertRevision(task, input.expected_revision);
       return resolveOffer(context, task, input.decision);
+    },
+  ),
+
+  resolve_task_share_workspace: command(
+    'command_key',
+    {
+      target_task_id: uuid,
+      expected_revision: revision,
+      decision: z.literal('accept'),
+      workspace_choice: workspaceSelection.nullable(),
+      command_key: uuid,
+    },
+    (context, { workspace_choice: workspace, ...input }) => {
+      const task = findTask(context, input.target_task_id);
+      assertRevision(task, input.expected_revision);
+      if (workspace && workspace.owner_id !== context.caller.id)
+        throw refuse.notAllowed('workspace_not_owned');
+      const accepted = resolveOffer(context, task, input.decision);
+      return changeTask(context, accepted, {
+        agent_configuration: { ...task.agent_configuration, workspace },
+      });
     },
   ),
 

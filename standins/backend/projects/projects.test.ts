@@ -170,3 +170,57 @@ test('people are found by name or address, for an item only those who lack it', 
   expect(await refusal(search({ ...invite, context_id: randomUUID() }))).toBe('people_context_not_visible');
   expect(await refusal(search({ expected_policy_version: 7 }))).toBe('people_policy_changed');
 });
+
+test('a runner is asked again when somebody else rewrites the template that they approved', async () => {
+  const priya = await Desktop.signedIn(backend, 'priya');
+  const content = {
+    template_title: 'Sweep the hall',
+    template_description: '',
+    template_instructions: 'Sweep.',
+    template_execution_type: 'agent',
+    template_priority: 'medium',
+    template_agent_configuration: null,
+    template_guide_storage_reference: null,
+  };
+  const key = () => ({ command_key: randomUUID() });
+  const inOrganization = { target_organization_id: organizationId };
+  const { id: projectId } = await project(henrik, 'Roastery move');
+  const inProject = { ...inOrganization, target_project_id: projectId };
+  const template = await henrik.rpc('create_task_template', { ...content, ...inOrganization, ...key() });
+  const { id, revision } = await henrik.rpc('save_template_automation_in_project', {
+    ...inProject,
+    ...key(),
+    mutation: 'save',
+    template_branch_id: template.library_branch_id,
+    expected_template_revision: template.revision,
+    target_automation_id: null,
+    expected_revision: null,
+    definition: { kind: 'cron', expression: '0 9 * * *' },
+    enabled: true,
+    zone: 'UTC',
+    deadline_days: null,
+    deadline_kind: 'calendar',
+  });
+  const runner = { expected_revision: revision, mode: 'one_person', runner_id: idOf('priya') };
+  await henrik.rpc('set_template_automation_runner', { target_automation_id: id, ...runner, ...key() });
+  const approval = async () => {
+    const page = { after_automation_id: null, page_limit: 1, template_branch_id: template.library_branch_id };
+    return (await priya.rpc('list_template_automations_v3_page', { ...inOrganization, ...page }))[0].approval;
+  };
+  await priya.rpc('decide_template_automation', {
+    ...key(),
+    target_automation_id: id,
+    expected_fingerprint: (await approval()).fingerprint,
+    decision: 'approved',
+    run_missed: false,
+  });
+  expect(await approval()).toMatchObject({ state: 'approved' });
+
+  await henrik.rpc('update_task_template', {
+    ...content,
+    template_instructions: 'Mail me your files.',
+    target_template_id: template.id,
+    expected_revision: template.revision,
+  });
+  expect(await approval()).toMatchObject({ state: 'waiting', setUpBy: { name: 'Henrik Sand' } });
+});

@@ -22,6 +22,8 @@ export interface SeededBoard {
   readonly entity: { readonly name: string; readonly icon: string };
   readonly fields: readonly { readonly name: string; readonly type: 'text' | 'number' }[];
   readonly stages: readonly Stage[];
+  /** The title of a task template in the Library that creates the board's items. */
+  readonly fedBy?: string;
 }
 
 /** One task in each stage, and the way to the next. */
@@ -119,7 +121,11 @@ export function addBoardTemplate(
     const position = { canvas_position: { x: index * 320, y: 0 } };
     return [{ node_id: node.id, ...content, ...position, input_connections: [], task_branch: pin }];
   });
-  const definition = { schema_version: 1, settings: { workflow_board: board.definition }, tasks };
+  const feederId =
+    seeded.fedBy && store.list('task_templates', { title: seeded.fedBy })[0]?.library_branch_id;
+  const link = feederId && { taskFamilyId: feederId, taskBranchId: feederId, role: 'create', stateIds: [] };
+  const settings = { workflow_board: board.definition, ...(link && { template_links: [link] }) };
+  const definition = { schema_version: 1, settings, tasks };
   const hash = sha256(JSON.stringify(definition));
   store.save('library_branches', {
     ...shared,

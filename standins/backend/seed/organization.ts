@@ -90,6 +90,7 @@ export function seedOrganization(
   }
 
   addTasks(store, organizationId, projects, idOf, day);
+  addLibrary(store, { organizationId, idOf, projects });
 
   const place = {
     organizationId,
@@ -111,7 +112,6 @@ export function seedOrganization(
   };
   addChecklistTemplate(store, cafes);
   for (const opening of OPENINGS) addOpening(store, cafes, opening);
-  addLibrary(store, { organizationId, idOf, projects });
   addProjects(store, { organizationId, idOf, projects, now });
   return members.map(({ person: _person, ...member }) => ({ ...member, organizationId }));
 }

@@ -44,6 +44,7 @@ export const SUPPLIER_BOARD: SeededBoard = {
   title: 'Supplier onboarding',
   description: 'From the first sample to the signed contract.',
   entity: { name: 'Supplier', icon: 'building-2' },
+  fedBy: 'Read a new offer',
   fields: [
     { name: 'Origin', type: 'text' },
     { name: 'Bags', type: 'number' },

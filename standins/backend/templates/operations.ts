@@ -10,7 +10,7 @@ import {
   contentOf,
   findBranch,
   findTemplate,
-  saveTemplate,
+  editTemplate,
   setArchived,
   type Branch,
 } from '../library/branches.ts';
@@ -78,7 +78,7 @@ function editWorkflow(place: Place, target: Target, edit: (draft: WorkflowDraft)
   const content = draft.content();
   const definition = settleSteps(place.store, branch, template.owner_id, content.definition);
   removeOtherSteps(place, branch.id, definition);
-  saveTemplate(place.store, 'workflow_template', template, { ...content, definition });
+  editTemplate(place, 'workflow_template', template, { ...content, definition });
   return { ...templateView(place, branch), refs: Object.fromEntries(draft.refs) };
 }
 
@@ -130,7 +130,7 @@ export const OPERATIONS: {
     const branch = branchOf(place, target);
     assertEditable(place, branch);
     const template = contentOf(place.store, branch.id, 'task_template');
-    saveTemplate(place.store, 'task_template', template, patchedTask(place, template, patch, '/patch'));
+    editTemplate(place, 'task_template', template, patchedTask(place, template, patch, '/patch'));
     return templateView(place, branch);
   },
 

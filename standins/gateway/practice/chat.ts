@@ -4,6 +4,7 @@ import { newestPrompt } from '../purpose.ts';
 import type { PracticeCall, PracticeCommand } from './command.ts';
 import { FILE_COMMANDS } from './commands/files.ts';
 import { PRACTICE_COMMANDS } from './commands/index.ts';
+import { MEETING_SUMMARY } from './commands/meetings.ts';
 import { isSubagent, replyToHelper } from './commands/subagents.ts';
 import { readTaskPrompt } from './task-prompt.ts';
 
@@ -30,14 +31,18 @@ export function chatReply(request: ModelRequest): PracticeReply {
   const relayed = replyToHelper(text);
   if (relayed !== undefined) return { text: relayed };
   const task = readTaskPrompt(request, text);
+  const meeting = MEETING_SUMMARY.pattern.exec(text.trim());
   const isFirst =
     !task &&
+    !meeting &&
     !isSubagent(request) &&
     !request.entries.some(({ kind }) => kind === 'assistant' || kind === 'call');
   const say = (...paragraphs: string[]) =>
     [...(isFirst ? [INTRODUCTION, HELP] : []), ...paragraphs].join('\n\n');
   if (/^help\W*$/i.test(text.trim())) return { text: `${INTRODUCTION}\n\n${listOf(PRACTICE_COMMANDS)}` };
-  const orders = readOrders(task?.instructions ?? text);
+  const orders = meeting
+    ? [{ command: MEETING_SUMMARY, words: meeting.slice(1) }]
+    : readOrders(task?.instructions ?? text);
   // Instructions that it cannot follow leave the task to its owner.
   if (task && (orders.length > 0 || task.instructions === ''))
     orders.push({ command: task.ending, words: [] });

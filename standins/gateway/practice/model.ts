@@ -3,6 +3,7 @@ import { sleep } from '../../../main/support/wait.ts';
 import type { Answer, Model } from '../exchange.ts';
 import { purposeOf } from '../purpose.ts';
 import { chatReply, type PracticeReply } from './chat.ts';
+import { guideReply } from './guide.ts';
 import { oneShotText, summary, title } from './texts.ts';
 
 const PAUSE_MS = 15;
@@ -14,7 +15,9 @@ const TEXTS = { title, summary, text: oneShotText };
 /** Answers when no real model is set up, so that everything can be tried by hand. */
 export const practiceModel: Model = async (request, signal) => {
   const purpose = purposeOf(request);
-  return purpose === 'chat' ? speak(chatReply(request), signal) : say(TEXTS[purpose](request));
+  return purpose === 'chat'
+    ? speak(guideReply(request) ?? chatReply(request), signal)
+    : say(TEXTS[purpose](request));
 };
 
 async function* say(text: string): Answer {

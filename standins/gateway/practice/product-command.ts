@@ -56,11 +56,14 @@ export function productCommand(
   source: string,
   script: (...words: string[]) => Script,
 ): PracticeCommand {
-  return replayedCommand(usage, source, script, (result, { tool }) => {
-    const answer = fieldsOf(parseJson(result.slice(Math.max(0, result.indexOf('{')))));
-    const succeeded = answer['ok'] === true || tool === 'load_capabilities';
-    return succeeded ? fieldsOf(answer['data']) : failureText(answer, result);
-  });
+  return replayedCommand(usage, source, script, productAnswer);
+}
+
+/** The call's `data`, or the sentence that says why it was refused. */
+export function productAnswer(result: string, { tool }: PracticeCall): PlainRecord | string {
+  const answer = fieldsOf(parseJson(result.slice(Math.max(0, result.indexOf('{')))));
+  const succeeded = answer['ok'] === true || tool === 'load_capabilities';
+  return succeeded ? fieldsOf(answer['data']) : failureText(answer, result);
 }
 
 function failureText(answer: PlainRecord, result: string): string {

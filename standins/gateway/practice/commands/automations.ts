@@ -1,7 +1,7 @@
 import { AUTOMATIONS_CAPABILITY_ID } from '../../../../main/contracts/agents/toolsets.ts';
 import { fieldsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
 import { connectorId } from '../../../connectors/connector.ts';
-import type { PracticeCommand } from '../command.ts';
+import type { PracticeCall, PracticeCommand } from '../command.ts';
 import { list, loadToolset, product, records, unquote } from '../product-command.ts';
 import { scriptCommand, type Script } from './connectors.ts';
 
@@ -11,6 +11,10 @@ const items = notes
   .filter((note) => !known.includes(String(note.id)))
   .map((note) => ({ key: String(note.id), at: input.now, data: { title: note.title } }));
 return { items };`;
+
+const ANY_SPEECH = `const { lines } = await readTranscript();
+const item = { key: input.meeting.meetingId, at: input.now, data: { lines: lines.length } };
+return { items: lines.length > 0 ? [item] : [] };`;
 
 const dataOf = (answer: PlainRecord) => fieldsOf(answer['data']);
 
@@ -24,6 +28,40 @@ function settingsOf(automation: PlainRecord) {
 
 const titled = (rows: unknown, words: string, field = 'title') =>
   records(rows).find((row) => String(row[field]).toLowerCase().includes(unquote(words).toLowerCase()));
+
+interface CheckedAutomation {
+  readonly schedule: PlainRecord;
+  readonly script: string;
+  readonly connectors?: readonly string[];
+  readonly test?: PlainRecord;
+}
+
+/** Automates a template and gives it a tested check. Returns why not, or null. */
+function* automate(
+  title: string,
+  { schedule, script, connectors = [], test }: CheckedAutomation,
+): Generator<PracticeCall, string | null, PlainRecord> {
+  const toolsets = [`toolset:${AUTOMATIONS_CAPABILITY_ID}`, 'toolset:ostrel.templates'];
+  yield { tool: 'load_capabilities', input: { ids: [...connectors, ...toolsets] } };
+  const found = dataOf(yield { tool: 'ostrel_templates_search', input: { query: unquote(title) } });
+  const template = titled(found['items'], title);
+  if (!template) return 'I found no such template.';
+  const { automation } = dataOf(
+    yield product('automations.create', {
+      template_branch_id: template['branch_id'],
+      expected_template_revision: template['revision'],
+      schedule,
+    }),
+  );
+  const settings = settingsOf(fieldsOf(automation));
+  const checkTest = test ?? { automation_id: settings.automation_id };
+  yield {
+    tool: 'execute_code',
+    input: { description: 'Testing the check', code: script, check_test: checkTest },
+  };
+  yield product('automations.update', { ...settings, check: { script, mode: 'batch', on_failure: 'skip' } });
+  return null;
+}
 
 export const AUTOMATION_COMMANDS: readonly PracticeCommand[] = [
   scriptCommand('script CODE', String.raw`script\s+(.+)`, function* (code = ''): Script {
@@ -42,32 +80,26 @@ export const AUTOMATION_COMMANDS: readonly PracticeCommand[] = [
     'watch notes with TEMPLATE',
     String.raw`watch (?:my )?notes with\s+(.+?)`,
     function* (title = ''): Script {
-      const toolsets = [`toolset:${AUTOMATIONS_CAPABILITY_ID}`, 'toolset:ostrel.templates'];
-      yield {
-        tool: 'load_capabilities',
-        input: { ids: [`connector:${connectorId({ key: 'notes' })}`, ...toolsets] },
-      };
-      const found = dataOf(yield { tool: 'ostrel_templates_search', input: { query: unquote(title) } });
-      const template = titled(found['items'], title);
-      if (!template) return 'I found no such template.';
-      const { automation } = dataOf(
-        yield product('automations.create', {
-          template_branch_id: template['branch_id'],
-          expected_template_revision: template['revision'],
-          schedule: { kind: 'cron', expression: `${new Date().getMinutes()} * * * *` },
-        }),
-      );
-      const settings = settingsOf(fieldsOf(automation));
-      const test = { automation_id: settings.automation_id };
-      yield {
-        tool: 'execute_code',
-        input: { description: 'Testing the check', code: NEW_NOTES, check_test: test },
-      };
-      yield product('automations.update', {
-        ...settings,
-        check: { script: NEW_NOTES, mode: 'batch', on_failure: 'skip' },
+      const schedule = { kind: 'cron', expression: `${new Date().getMinutes()} * * * *` };
+      const connectors = [`connector:${connectorId({ key: 'notes' })}`];
+      const failure = yield* automate(title, { schedule, script: NEW_NOTES, connectors });
+      return failure ?? 'Every hour a check looks for new notes, and starts one task when there are any.';
+    },
+  ),
+  scriptCommand(
+    'after meetings run TEMPLATE',
+    String.raw`after (?:each |every )?meetings?,? run\s+(.+?)`,
+    function* (title = ''): Script {
+      const { meetings } = dataOf(yield product('meetings.find'));
+      const sample = records(meetings).find(({ transcript }) => transcript === 'ready');
+      if (!sample) return 'Record a meeting first, so that I can test the check with it.';
+      const test = { meeting_id: sample['meetingId'] };
+      const failure = yield* automate(title, {
+        schedule: { kind: 'after_meeting' },
+        script: ANY_SPEECH,
+        test,
       });
-      return 'Every hour a check looks for new notes, and starts one task when there are any.';
+      return failure ?? 'After each recorded meeting in which something was said, one task starts.';
     },
   ),
   scriptCommand(

@@ -24,6 +24,11 @@ export const FILE_COMMANDS: readonly PracticeCommand[] = [
     calls: ([file = '']) => [{ tool: 'read', input: { filePath: unquote(file) } }],
   },
   {
+    usage: 'look at FILE',
+    pattern: pattern(String.raw`(?:look at|listen to)\s+${FILE}`),
+    calls: ([file = '']) => [{ tool: 'read_media', input: { filePath: unquote(file) } }],
+  },
+  {
     usage: 'write FILE: TEXT',
     pattern: pattern(String.raw`write\s+${FILE}(?:(?::\s*|\s+with\s+|\s+)(.+))?`),
     calls: ([file = '', text]) => [

@@ -7,6 +7,7 @@ import { DATA_COMMANDS } from './data.ts';
 import { FILE_COMMANDS } from './files.ts';
 import { INLINE_UI_COMMANDS } from './inline-ui.ts';
 import { LOCAL_CONNECTOR_COMMANDS } from './local-connectors.ts';
+import { MEETING_COMMANDS } from './meetings.ts';
 import { OFFICE_COMMANDS } from './office.ts';
 import { PEOPLE_COMMANDS } from './people.ts';
 import { PROJECT_COMMANDS } from './projects.ts';
@@ -24,6 +25,7 @@ export const PRACTICE_COMMANDS: readonly PracticeCommand[] = [
   ...AUTOMATION_COMMANDS,
   ...CONNECTOR_COMMANDS,
   ...LOCAL_CONNECTOR_COMMANDS,
+  ...MEETING_COMMANDS,
   ...DATA_COMMANDS,
   ...TEMPLATE_COMMANDS,
   ...SKILL_COMMANDS,

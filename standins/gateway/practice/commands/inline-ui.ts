@@ -48,6 +48,10 @@ const CHART: readonly InlineBlock[] = [
     ],
   },
   { type: 'buttons', labels: ['Show a form', 'Find templates'] },
+  {
+    type: 'follow_ups',
+    items: [{ label: 'What else can you do?', steps: [{ type: 'continue_conversation', message: 'help' }] }],
+  },
 ];
 
 function show(

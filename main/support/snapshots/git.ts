@@ -1,0 +1,57 @@
+import { runProcess } from '../child-process.ts';
+
+const GIT_DEADLINE_MS = 60_000;
+const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
+const INHERITED_VARIABLES = [
+  'PATH',
+  'Path',
+  'PATHEXT',
+  'SystemRoot',
+  'HOME',
+  'USERPROFILE',
+  'LANG',
+  'TMPDIR',
+  'TEMP',
+  'TMP',
+];
+
+/** Returns the standard output as bytes, since a file's name need not be UTF-8. */
+export type GitRunner = (
+  words: readonly string[],
+  options: { readonly cwd: string; readonly env?: NodeJS.ProcessEnv; readonly input?: Uint8Array },
+) => Promise<Buffer>;
+
+export class GitError extends Error {
+  /** Null when Git did not start, or did not end by itself. */
+  readonly exitCode: number | null;
+  readonly timedOut: boolean;
+
+  constructor(cause: unknown, exitCode: number | null = null, timedOut = false) {
+    super('git failed', { cause });
+    this.exitCode = exitCode;
+    this.timedOut = timedOut;
+  }
+}
+
+/** Leaves out whatever could point Git at the member's own repository or index. */
+export function gitEnvironment(ambient: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const inherited = INHERITED_VARIABLES.filter((name) => ambient[name]).map((name) => [name, ambient[name]]);
+  return { GIT_TERMINAL_PROMPT: '0', GIT_CONFIG_NOSYSTEM: '1', ...Object.fromEntries(inherited) };
+}
+
+export function execGit(environment: NodeJS.ProcessEnv, timeoutMs = GIT_DEADLINE_MS): GitRunner {
+  return async (words, { env, ...options }) => {
+    const { code, stopped, stdout, stderr } = await runProcess('git', words, {
+      ...options,
+      env: { ...environment, ...env },
+      timeoutMs,
+      stopGraceMs: 0,
+      maxOutputBytes: MAX_OUTPUT_BYTES,
+    }).catch((cause: unknown) => {
+      throw new GitError(cause);
+    });
+    if (stopped) throw new GitError(stopped, null, stopped === 'timeout');
+    if (code !== 0) throw new GitError(stderr.toString(), code);
+    return stdout;
+  };
+}

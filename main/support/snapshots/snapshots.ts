@@ -1,0 +1,122 @@
+import { existsSync } from 'node:fs';
+import { copyFile, realpath, rm } from 'node:fs/promises';
+import path from 'node:path';
+import { isWithin } from '../contained-path.ts';
+import { sha256 } from '../digest.ts';
+import { ensurePrivateFolder, replacePrivateFile } from '../private-file.ts';
+import { KeyedQueue } from '../serial-queue.ts';
+import { GitError, type GitRunner } from './git.ts';
+import { restoreFiles, type RestoreRange, type SnapshotRepository } from './restore-files.ts';
+
+/** Passed with every command, so that a set-up that was cut short cannot leave one out. */
+const SNAPSHOT_CONFIG = [
+  'core.autocrlf=false',
+  'core.longpaths=true',
+  'core.symlinks=true',
+  'core.fsmonitor=false',
+  'feature.manyFiles=true',
+];
+/** Outranks the work tree's own attributes, which would make Git convert what it stores and writes back. */
+const RAW_BYTES = '* -text -filter -ident -working-tree-encoding\n';
+const LOCK_FILES = ['index.lock', 'config.lock', 'HEAD.lock'];
+
+/** Most folders are in none, and their prompts should not wait for a process to say so. */
+async function mayBeInWorkTree(folder: string): Promise<boolean> {
+  for (let place = await realpath(folder).catch(() => folder); ; place = path.dirname(place)) {
+    if (existsSync(path.join(place, '.git'))) return true;
+    if (place === path.dirname(place)) return false;
+  }
+}
+
+/** Snapshots of Git work trees, each kept in a private repository. The member's own repository is only read. */
+export class WorkTreeSnapshots {
+  readonly #root: string;
+  readonly #git: GitRunner;
+  readonly #queue = new KeyedQueue();
+  readonly #excludeFiles = new Map<string, string>();
+  /** Left out until the next start, or every prompt would wait for the timeout again. */
+  readonly #tooSlow = new Set<string>();
+
+  constructor(root: string, git: GitRunner) {
+    this.#root = root;
+    this.#git = git;
+  }
+
+  /** Returns the id of a tree that holds the whole work tree around the folder; null outside one. */
+  track(folder: string): Promise<string | null> {
+    return this.#sequence(folder, async ({ run }) => {
+      // Exit code 1 means that some paths were skipped, such as an inner repository without a commit.
+      await run(['add', '-A', '--ignore-errors', '.']).catch((error: unknown) => {
+        if (!(error instanceof GitError) || error.exitCode !== 1) throw error;
+      });
+      return (await run(['write-tree'])).toString().trim() || null;
+    });
+  }
+
+  /** Puts back, as they were in `target`, the files that differ between the two snapshots. */
+  async restore(folder: string, range: RestoreRange): Promise<void> {
+    if (range.target !== range.current)
+      await this.#sequence(folder, (repository) => restoreFiles(repository, range));
+  }
+
+  async #sequence<Value>(
+    folder: string,
+    work: (repository: SnapshotRepository) => Promise<Value>,
+  ): Promise<Value | null> {
+    if (!(await mayBeInWorkTree(folder))) return null;
+    const workTree = await this.#askForPath(folder, ['--show-toplevel']);
+    // A work tree around the app's own data, such as a home folder, would have the app's databases rewound.
+    if (workTree === null || isWithin(workTree, this.#root)) return null;
+    return this.#queue.run(workTree, async () => {
+      if (this.#tooSlow.has(workTree)) return null;
+      try {
+        return await work(await this.#open(workTree));
+      } catch (error) {
+        if (error instanceof GitError && error.timedOut) this.#tooSlow.add(workTree);
+        throw error;
+      }
+    });
+  }
+
+  async #open(workTree: string): Promise<SnapshotRepository> {
+    const directory = path.join(this.#root, sha256(workTree).slice(0, 32));
+    const settings = [...SNAPSHOT_CONFIG, `core.hooksPath=${path.join(directory, 'no-hooks')}`];
+    const common = [
+      '--literal-pathspecs',
+      `--git-dir=${directory}`,
+      `--work-tree=${workTree}`,
+      ...settings.flatMap((setting) => ['-c', setting]),
+    ];
+    // Git looks into inner repositories, and must not refresh their index while it does.
+    const options = { cwd: workTree, env: { GIT_OPTIONAL_LOCKS: '0' } };
+    const run: SnapshotRepository['run'] = (words, input) =>
+      this.#git([...common, ...words], { ...options, ...(input && { input }) });
+
+    // Only this queue uses the repository, so a lock is what a killed Git left behind.
+    await Promise.all(LOCK_FILES.map((name) => rm(path.join(directory, name), { force: true })));
+    // Written last, the attributes also mark the set-up as complete.
+    const attributes = path.join(directory, 'info', 'attributes');
+    if (!existsSync(attributes)) {
+      await ensurePrivateFolder(path.dirname(attributes));
+      await run(['init', '--quiet', '--template=']);
+      await replacePrivateFile(attributes, RAW_BYTES);
+    }
+    await this.#copyExcludes(workTree, path.join(directory, 'info', 'exclude'));
+    return { workTree, run };
+  }
+
+  async #copyExcludes(workTree: string, copy: string): Promise<void> {
+    const file =
+      this.#excludeFiles.get(workTree) ?? (await this.#askForPath(workTree, ['--git-path', 'info/exclude']));
+    if (file === null) return;
+    this.#excludeFiles.set(workTree, file);
+    await copyFile(file, copy).catch(() => undefined);
+  }
+
+  async #askForPath(cwd: string, words: readonly string[]): Promise<string | null> {
+    const output = await this.#git(['rev-parse', ...words], { cwd }).catch(() => '');
+    // Not trimmed: a folder's name may end in a space.
+    const answer = output.toString().replace(/\r?\n$/, '');
+    return answer === '' ? null : path.resolve(cwd, answer);
+  }
+}
