@@ -1,17 +1,14 @@
 import { ChatScreen } from '../roads/testing/chat.ts';
 import { Desktop } from '../roads/testing/desktop.ts';
+import { statusOf } from '../roads/testing/process-tree.ts';
 import type { Prepared, Row } from '../tooling/bench/row.ts';
-import { statusOf } from './support/process-status.ts';
 
 const ANSWER = Array.from({ length: 50 }, () => 'Twenty characters.  ');
 
 /** What the system has to keep in memory for both processes; no collection is forced. */
 async function residentMegabytes(desktop: Desktop): Promise<number> {
   const { pid } = await desktop.engine();
-  const [engine, runtime] = [
-    await statusOf(pid, 'VmRSS'),
-    await statusOf(await statusOf(pid, 'PPid'), 'VmRSS'),
-  ];
+  const [engine, runtime] = [statusOf(pid, 'VmRSS'), statusOf(desktop.pid!, 'VmRSS')];
   return (engine + runtime) / 1024;
 }
 

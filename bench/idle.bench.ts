@@ -3,7 +3,7 @@ import { once } from '../main/support/once.ts';
 import { ChatScreen } from '../roads/testing/chat.ts';
 import { Desktop } from '../roads/testing/desktop.ts';
 import type { Row } from '../tooling/bench/row.ts';
-import { megabytes, parentOf, processorMs } from './support/process-tree.ts';
+import { megabytes, parentOf, processorMs } from '../roads/testing/process-tree.ts';
 
 const MINUTE_MS = 60_000;
 /** What a closed window leaves to clean up is not idling yet. */

@@ -5,9 +5,9 @@ import { SPEECH_SAMPLE_RATE } from '../main/contracts/media/wav.ts';
 import { SqliteConnection } from '../main/local-data/sqlite.ts';
 import { finishedBatches } from '../main/meetings/transcription/batches.ts';
 import { Desktop } from '../roads/testing/desktop.ts';
+import { commandOf, processTree, statusOf } from '../roads/testing/process-tree.ts';
 import { serveVoiceModel, speak } from '../roads/testing/voice.ts';
 import type { Prepared, Row } from '../tooling/bench/row.ts';
-import { renderersBelow, statusOf } from './support/process-status.ts';
 
 const CHUNK_SAMPLES = 4000;
 const CHUNKS_PER_MINUTE = (60 * SPEECH_SAMPLE_RATE) / CHUNK_SAMPLES;
@@ -22,8 +22,9 @@ async function until(what: string, condition: () => Promise<unknown>): Promise<v
 }
 
 /** The runtime and its pages; no collection is forced. */
-async function residentMegabytes(pid: number): Promise<number> {
-  const sizes = await Promise.all([pid, ...(await renderersBelow(pid))].map((one) => statusOf(one, 'VmRSS')));
+function residentMegabytes(pid: number): number {
+  const pages = processTree(pid).filter((one) => commandOf(one).includes('--type=renderer'));
+  const sizes = [pid, ...pages].map((one) => statusOf(one, 'VmRSS'));
   return sizes.reduce((sum, size) => sum + size) / 1024;
 }
 

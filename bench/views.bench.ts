@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { openTestView } from '../platform/testing/window.ts';
 import type { ViewPage } from '../platform/windows/page.ts';
 import type { Prepared, Row } from '../tooling/bench/row.ts';
-import { processorMs } from './support/process-tree.ts';
+import { processorMs } from '../roads/testing/process-tree.ts';
 
 const LINES = Array.from(
   { length: 3_000 },
@@ -61,7 +61,7 @@ async function openBoth(scale: number) {
     Object.assign(drawn, { count: drawn.count + 1, at: performance.now(), next: Promise.withResolvers() });
   });
   const rest = async () => {
-    while (performance.now() - drawn.at < 600) await wait(50);
+    while (performance.now() - drawn.at < 600 * scale) await wait(50);
   };
   view.show(host.window, BOUNDS);
   view.focus();

@@ -5,6 +5,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
+import { BACKGROUND_ARGUMENT } from '../../main/shell/lifecycle/single-instance.ts';
 import { removeSealedTree } from '../../main/support/remove-tree.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
 import { driveInstance, driveOutsidePage, type PageDriver } from '../../platform/testing/driver.ts';
@@ -96,7 +97,12 @@ export class Desktop {
     await this.page.setSize(1280, 800);
   }
 
-  /** A member starts the runtime although it runs. Answers how the second one ended. */
+  /** As at login: no window opens. */
+  startInBackground(): void {
+    this.#runtime = this.#spawn(BACKGROUND_ARGUMENT);
+  }
+
+  /** A member starts the runtime although it runs. Returns how the second one ended. */
   async startAgain(): Promise<number | null> {
     const second = this.#spawn();
     await once(second, 'exit');
@@ -129,6 +135,31 @@ export class Desktop {
     await askInstance(this.dataFolder, { command: 'choose-files', paths });
   }
 
+  /** Makes a project of a folder on this computer, named after it. */
+  async createProject(folder: string): Promise<void> {
+    await this.page.click('button', 'Projects');
+    await this.page.click('button', 'New project');
+    await this.chooseInDialog(folder);
+    await this.page.click('button', 'Choose a folder');
+    await this.page.find('button', 'Choose another');
+    await this.page.click('button', 'Create project');
+  }
+
+  async showsWindow(): Promise<boolean> {
+    const windows = (await askInstance(this.dataFolder, { command: 'windows' })) as { visible: boolean }[];
+    return windows.some(({ visible }) => visible);
+  }
+
+  /** The latest request that a chat's agent made of its model. */
+  async lastChatRequest() {
+    return (await this.control.modelRequests()).findLast(({ purpose }) => purpose === 'chat');
+  }
+
+  /** What the agent was last told by a tool; empty before the first result. */
+  async lastToolResult(): Promise<string> {
+    return (await this.lastChatRequest())?.entries.findLast((entry) => entry.kind === 'result')?.text ?? '';
+  }
+
   /** The pages of the member's own browser, in which a sign-in goes on. */
   get outsidePage(): PageDriver {
     return driveOutsidePage(this.dataFolder);
@@ -141,18 +172,8 @@ export class Desktop {
     await this.page.find('navigation', 'Navigation');
   }
 
-  /** The files below the data folder that hold the text, in whatever encoding of it a search would find. */
-  async filesWith(...texts: readonly string[]): Promise<readonly string[]> {
-    const entries = await readdir(this.dataFolder, { recursive: true, withFileTypes: true });
-    const found: string[] = [];
-    for (const entry of entries.filter((candidate) => candidate.isFile())) {
-      const file = path.join(entry.parentPath, entry.name);
-      const content = await readFile(file).catch(() => Buffer.alloc(0));
-      if (texts.some((text) => content.includes(text) || content.includes(Buffer.from(text, 'utf16le')))) {
-        found.push(path.relative(this.dataFolder, file));
-      }
-    }
-    return found;
+  filesWith(...texts: readonly string[]): Promise<readonly string[]> {
+    return filesWith(this.dataFolder, texts);
   }
 
   /** The runtime and all that it has started, however far down: each has the data folder in its environment. */
@@ -211,8 +232,8 @@ export class Desktop {
     return member.email;
   }
 
-  #spawn(): ChildProcess {
-    const runtime = spawn(process.execPath, [path.join(ROOT, MAIN_ENTRY)], {
+  #spawn(...args: string[]): ChildProcess {
+    const runtime = spawn(process.execPath, [path.join(ROOT, MAIN_ENTRY), ...args], {
       cwd: ROOT,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
@@ -231,8 +252,7 @@ export class Desktop {
 
   async #hasWindow(): Promise<boolean> {
     try {
-      const windows = (await askInstance(this.dataFolder, { command: 'windows' })) as { visible: boolean }[];
-      return windows.some(({ visible }) => visible) && (await this.page.findAll('main')).length > 0;
+      return (await this.showsWindow()) && (await this.page.findAll('main')).length > 0;
     } catch {
       return false;
     }
@@ -245,4 +265,18 @@ export class Desktop {
     runtime.kill(signal);
     await once(runtime, 'exit');
   }
+}
+
+/** The files below a folder that hold one of the texts, in whatever encoding of it a search would find. */
+export async function filesWith(folder: string, texts: readonly string[]): Promise<readonly string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const found: string[] = [];
+  for (const entry of entries.filter((candidate) => candidate.isFile())) {
+    const file = path.join(entry.parentPath, entry.name);
+    const content = await readFile(file).catch(() => Buffer.alloc(0));
+    if (texts.some((text) => content.includes(text) || content.includes(Buffer.from(text, 'utf16le')))) {
+      found.push(path.relative(folder, file));
+    }
+  }
+  return found;
 }

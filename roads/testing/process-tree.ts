@@ -16,7 +16,8 @@ const statOf = (pid: number) => procFile(pid, 'stat').split(') ').at(-1)!.split(
 
 export const parentOf = (pid: number) => statOf(pid)[1]!;
 
-function processTree(root: number): number[] {
+/** A process and all that descend from it, whatever their environment. */
+export function processTree(root: number): number[] {
   const parents = readdirSync('/proc')
     .map(Number)
     .filter(Boolean)
@@ -35,3 +36,10 @@ export const processorMs = (root: number) =>
 export const megabytes = (root: number) =>
   sum(processTree(root).map((pid) => Number(/^Pss:\s+(\d+)/m.exec(procFile(pid, 'smaps_rollup'))?.[1]))) /
   1024;
+
+/** Empty for a process that has ended. */
+export const commandOf = (pid: number) => procFile(pid, 'cmdline').replaceAll('\0', ' ').trim();
+
+/** A number from the kernel's status of a process, such as "VmRSS" in kilobytes. */
+export const statusOf = (pid: number, field: string) =>
+  Number(new RegExp(`^${field}:\\s+(\\d+)`, 'm').exec(procFile(pid, 'status'))?.[1]);
