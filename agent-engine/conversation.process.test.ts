@@ -356,18 +356,19 @@ describe('history', () => {
     writeFileSync(file, 'old');
     const location = { directory };
     const { id } = await engine.transport.createSession({ location, parentSessionId: null, title: 'Git' });
-    await gateway.control.answer({ steps: ['A1'] }, { steps: ['A2'] });
+    await gateway.control.answer({ steps: ['A1'] }, { steps: ['A2'] }, { steps: ['A3'] });
     const [first] = await engine.ask(id, 'U1');
     writeFileSync(file, 'new');
     await engine.kill('SIGKILL');
     await engine.launch();
+    await engine.ask(id, 'U2');
 
     const reverted = engine.client.call('session.revert', { sessionID: id, messageID: first!.info.id });
     await engine.event('session.updated', ({ info }) => info.revert !== undefined);
-    await engine.send(id, 'U2');
+    await engine.client.call('session.promptAsync', { sessionID: id, parts: [{ type: 'text', text: 'U3' }] });
     expect(readFileSync(file, 'utf8')).toBe('old');
     await Promise.all([reverted, engine.idle(id)]);
-    expect(await texts(id)).toBe('U2 A2');
+    expect(await texts(id)).toBe('U3 A3');
   });
 
   it('pages backwards', async () => {

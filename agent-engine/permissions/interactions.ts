@@ -14,7 +14,7 @@ import { decide } from './rules.ts';
 type Caller = Pick<ToolContext, 'directory' | 'sessionID' | 'messageID' | 'callID' | 'abort'>;
 
 /** Requests that wait for the member, each within its folder. */
-export class WaitingRequests<Request extends { readonly id: string }, Answer> {
+class WaitingRequests<Request extends { readonly id: string }, Answer> {
   readonly #waiting = new Map<
     string,
     { readonly directory: string; readonly request: Request; readonly settle: (answer: Answer) => void }

@@ -46,5 +46,6 @@ export async function requireReach(file: string, context: ToolContext, alsoOpen?
 }
 
 export function shortPath(file: string, { directory }: ToolContext): string {
+  if (file === directory) return path.basename(file);
   return isInside(directory, file) ? path.relative(directory, file) : file;
 }

@@ -1,6 +1,6 @@
 // What `edit` and `apply_patch` do to a text. A file keeps its line endings.
 
-export interface Hunk {
+interface Hunk {
   /** A line above the place, to tell equal places apart. */
   readonly anchor: string;
   readonly lines: { readonly mark: ' ' | '-' | '+'; readonly text: string }[];

@@ -16,7 +16,7 @@ import { COMPACTION_AGENT, summarise } from './compaction.ts';
 import { runStep } from './step.ts';
 import type { Turn, TurnServices } from './turn.ts';
 
-export interface RunListener {
+interface RunListener {
   /** The plugins have seen the prompt. */
   admitted(turn: Turn, prompt: EngineUserMessage, parts: EngineMessage['parts']): void;
   /** Called just before "idle" is published. */

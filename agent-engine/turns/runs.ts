@@ -22,7 +22,7 @@ import type { Turn, TurnServices } from './turn.ts';
 
 const TITLE_TIMEOUT_MS = 60_000;
 
-export interface RunsOptions {
+interface RunsOptions {
   readonly services: TurnServices;
   readonly instances: Instances;
   readonly store: Store;

@@ -26,7 +26,7 @@ const BILLING = {
   none: 'other',
 } as const;
 
-export interface PlanChatsOptions
+interface PlanChatsOptions
   extends PreparerOptions, Pick<PlanTransportOptions, 'runners' | 'toolVersion' | 'scheduler'> {
   readonly account: () => PlanAccount | null;
   readonly signInMethod: (cli: PlanCliId) => PlanAuthSnapshot['method'];

@@ -51,7 +51,7 @@ export interface PlanProviderServiceOptions {
   readonly scheduler?: Scheduler;
 }
 
-export interface ReconnectRequest {
+interface ReconnectRequest {
   readonly providerKey: string;
   readonly sessionId?: string | undefined;
   readonly taskId?: string | undefined;

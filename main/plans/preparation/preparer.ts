@@ -15,7 +15,7 @@ import type { PlanToolSession } from '../tool-host/types.ts';
 import type { PlanChat, PreparedCall, PreparedTurn } from '../transport/options.ts';
 import { planFilesystem } from './filesystem.ts';
 
-export interface LeasableTool {
+interface LeasableTool {
   /** Refuses unless the tool is ready, and keeps it from being removed while `work` runs. */
   use(signal: AbortSignal, work: (binary: string) => Promise<void>): Promise<void>;
 }

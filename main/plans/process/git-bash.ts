@@ -13,7 +13,7 @@ export async function findGitBash(ambient: Environment, isFile = isPlainFile): P
   return undefined;
 }
 
-export function isGitBashPath(file: string): boolean {
+function isGitBashPath(file: string): boolean {
   const parts = file.toLowerCase().split(/[\\/]+/);
   return (
     win32.isAbsolute(file) &&

@@ -12,7 +12,7 @@ const PLAN_SHELL_MAX_OUTPUT = 30_000;
 const POWERSHELL_UTF8 =
   'try { [Console]::OutputEncoding = [System.Text.UTF8Encoding]::new($false) } catch { }; ';
 
-export interface PlanShell {
+interface PlanShell {
   readonly path: string;
   readonly kind: 'posix' | 'powershell';
 }
@@ -29,7 +29,7 @@ export interface PlanShellRun {
   readonly onOutput: (output: string) => void;
 }
 
-export interface PlanShellResult {
+interface PlanShellResult {
   readonly output: string;
   /** Null when a signal ended the shell. */
   readonly exitCode: number | null;

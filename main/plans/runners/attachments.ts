@@ -11,7 +11,7 @@ import type { PlanDocument, PlanImage } from './runner.ts';
 /** Characters of data URL that the page images of one message may take. */
 const PAGE_IMAGE_BUDGET = 25_165_824;
 
-export interface PlanAttachedFile {
+interface PlanAttachedFile {
   readonly uri: string;
   readonly mimeType: string;
   readonly displayName: string;
@@ -23,14 +23,14 @@ export type PlanMediaConversion = (
   signal: AbortSignal,
 ) => Promise<MediaResult>;
 
-export interface PlanAttachmentInput {
+interface PlanAttachmentInput {
   readonly cli: PlanCliId;
   readonly sessionId: string;
   readonly files: readonly PlanAttachedFile[];
   readonly convert?: PlanMediaConversion | undefined;
 }
 
-export interface PlanAttachmentContent {
+interface PlanAttachmentContent {
   readonly images: PlanImage[];
   readonly documents: PlanDocument[];
   readonly notes: string[];

@@ -3,7 +3,7 @@ import type { PlanSubagentSink, PlanToolUpdate, PlanTurnSink } from './runner.ts
 
 export const PLAN_STALL_TIMEOUT_MS = 600_000;
 
-export interface PlanStallOptions {
+interface PlanStallOptions {
   readonly scheduler: Scheduler;
   /** 0 never trips. */
   readonly timeoutMs: number;

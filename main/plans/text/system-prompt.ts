@@ -27,7 +27,7 @@ const WITH_PRODUCT_TOOLS =
 const WITHOUT_PRODUCT_TOOLS =
   "Ostrel's tasks, workflows, templates and connectors are not available in this chat. If the user asks for them, say they need a chat on one of their organization's models.";
 
-export interface PlanSystemPromptInput {
+interface PlanSystemPromptInput {
   readonly cli: PlanCliId;
   readonly userName?: string | null | undefined;
   readonly productTools: boolean;

@@ -10,7 +10,7 @@ interface ClientSources {
   readonly generation: PlanToolGeneration;
   readonly directory: string;
   readonly registry: NativeMcpRegistry;
-  readonly planHistory: PlanHistorySource | undefined;
+  readonly planHistory: PlanHistorySource;
 }
 
 const answer = <Data>(data: Data) => ({ data, response: { status: 200 } });
@@ -40,7 +40,7 @@ export function planEngineClient({
   return {
     session: {
       async messages(request) {
-        const own = await planHistory?.(request.path.id);
+        const own = await planHistory(request.path.id);
         const messages =
           own?.slice(-(request.query?.limit ?? 0)) ?? (await engineMessages(request.path.id, request));
         return answer(messages as EngineMessage[]);

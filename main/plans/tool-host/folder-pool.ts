@@ -17,10 +17,10 @@ interface Entry {
 
 /** One plugin instance for each chat folder and engine generation, shared by the chats in that folder. */
 export class FolderPool {
-  readonly #planHistory: PlanHistorySource | undefined;
+  readonly #planHistory: PlanHistorySource;
   readonly #entries = new Map<string, Entry>();
 
-  constructor(planHistory: PlanHistorySource | undefined) {
+  constructor(planHistory: PlanHistorySource) {
     this.#planHistory = planHistory;
   }
 

@@ -60,7 +60,7 @@ export class PlanPluginFolder {
   static async open(
     generation: PlanToolGeneration,
     directory: string,
-    planHistory: PlanHistorySource | undefined,
+    planHistory: PlanHistorySource,
   ): Promise<PlanPluginFolder> {
     const { server } = await import('../../plugin/server.ts');
     const folder = new PlanPluginFolder(generation, directory);

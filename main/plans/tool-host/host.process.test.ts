@@ -41,6 +41,7 @@ async function startHost(options: Partial<PlanToolHostOptions> = {}) {
   };
   const refusals: PlanToolRefusal[] = [];
   const host = new LoopbackPlanToolHost({
+    planHistory: async () => null,
     generation: () => engine.generation,
     onRefusal: (refusal) => refusals.push(refusal),
     ...options,

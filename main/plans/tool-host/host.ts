@@ -23,7 +23,7 @@ const UNAUTHORIZED = { jsonrpc: '2.0', error: { code: -32_001, message: 'Unautho
 export interface PlanToolHostOptions {
   /** Null while no governed engine is ready. */
   readonly generation: () => PlanToolGeneration | null;
-  readonly planHistory?: PlanHistorySource;
+  readonly planHistory: PlanHistorySource;
   readonly onRefusal?: (refusal: PlanToolRefusal) => void;
   readonly startServer?: (options: LoopbackServerOptions) => Promise<LoopbackServer>;
 }

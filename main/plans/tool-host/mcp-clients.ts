@@ -15,7 +15,7 @@ const MAX_BODY_BYTES = 32 * 1024 * 1024;
 /** Where the agents put their own id of a call, which ties its card to the host's events. */
 const CALL_ID_FIELDS = ['claudecode/toolUseId', 'toolUseId', 'callId', 'codex/callId'];
 
-export interface ServedTools {
+interface ServedTools {
   list(signal: AbortSignal): Promise<ListedTool[]>;
   /** Returns an MCP result, also for a failure. */
   call(callId: string, tool: string, args: PlainRecord, signal: AbortSignal): Promise<PlainRecord>;

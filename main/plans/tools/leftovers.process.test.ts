@@ -12,7 +12,9 @@ test('on Linux a leftover tool is killed with its group, and a neighbour is not'
   const start = async (folder: string) => {
     const argv0 = path.join(base, folder, 'tool');
     const tool = spawn('sh', ['-c', 'sleep 600 & echo $!; wait'], { argv0, detached: true });
-    onTestFinished(() => void (isProcessAlive(tool.pid!) && process.kill(-tool.pid!, 'SIGKILL')));
+    onTestFinished(() => {
+      if (isProcessAlive(tool.pid!)) process.kill(-tool.pid!, 'SIGKILL');
+    });
     return [tool.pid!, Number(await once(tool.stdout, 'data'))];
   };
   const [leftover, neighbour] = [await start('plan tools'), await start('plan tools-old')];

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
@@ -31,7 +32,7 @@ interface LeftoverPorts {
 export async function stopLeftoverPlanTools(
   folder: string,
   system: HostSystem,
-  ports = process.platform === 'linux'
+  ports = existsSync('/proc/self/cmdline')
     ? { list: listLinuxProcesses, stop: killGroups }
     : systemLeftoverPorts(system),
 ): Promise<number> {
@@ -77,7 +78,7 @@ export function systemLeftoverPorts(system: HostSystem, run = runCommand): Lefto
   };
 }
 
-/** Linux's ps cuts a program's name and gives no path. */
+/** Linux passes as macOS here, but its ps cuts a program's name and gives no path. */
 async function listLinuxProcesses(): Promise<ProcessEntry[]> {
   const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
   return Promise.all(

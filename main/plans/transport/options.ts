@@ -39,7 +39,7 @@ export interface PreparedTurn extends PreparedCall {
   prepareMessage(messageId: string, text: string, signal: AbortSignal): Promise<void>;
 }
 
-export interface PlanModel {
+interface PlanModel {
   readonly id: string;
   readonly providerKey: string;
   readonly upstreamModelId: string;

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { copyFile, realpath, rm } from 'node:fs/promises';
+import { copyFile, lstat, realpath, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { isWithin } from '../contained-path.ts';
 import { sha256 } from '../digest.ts';
@@ -23,7 +23,7 @@ const LOCK_FILES = ['index.lock', 'config.lock', 'HEAD.lock'];
 /** Most folders are in none, and their prompts should not wait for a process to say so. */
 async function mayBeInWorkTree(folder: string): Promise<boolean> {
   for (let place = await realpath(folder).catch(() => folder); ; place = path.dirname(place)) {
-    if (existsSync(path.join(place, '.git'))) return true;
+    if (await lstat(path.join(place, '.git')).catch(() => null)) return true;
     if (place === path.dirname(place)) return false;
   }
 }
@@ -33,6 +33,7 @@ export class WorkTreeSnapshots {
   readonly #root: string;
   readonly #git: GitRunner;
   readonly #queue = new KeyedQueue();
+  readonly #gitFolders = new Set<string>();
   readonly #excludeFiles = new Map<string, string>();
   /** Left out until the next start, or every prompt would wait for the timeout again. */
   readonly #tooSlow = new Set<string>();
@@ -63,7 +64,8 @@ export class WorkTreeSnapshots {
     folder: string,
     work: (repository: SnapshotRepository) => Promise<Value>,
   ): Promise<Value | null> {
-    if (!(await mayBeInWorkTree(folder))) return null;
+    if (!this.#gitFolders.has(folder) && !(await mayBeInWorkTree(folder))) return null;
+    this.#gitFolders.add(folder);
     const workTree = await this.#askForPath(folder, ['--show-toplevel']);
     // A work tree around the app's own data, such as a home folder, would have the app's databases rewound.
     if (workTree === null || isWithin(workTree, this.#root)) return null;

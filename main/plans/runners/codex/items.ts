@@ -114,7 +114,7 @@ function commandUpdate(item: PlainRecord, state: ItemState): PlanToolUpdate {
   return { ...call, status: 'completed', output, metadata: { exit: exitCodeOf(item, state), output } };
 }
 
-export function codexChangedFiles(changes: unknown) {
+function codexChangedFiles(changes: unknown) {
   return recordsOf(changes).map(
     ({ path: file, kind }): { filePath: string; type: string; movePath?: string } => {
       const filePath = scalar(file);

@@ -18,7 +18,7 @@ import { PlanTransport } from '../transport.ts';
 
 export const CHAT = 'ses_chat';
 
-export interface ScriptedRun extends PlanTurnInput {
+interface ScriptedRun extends PlanTurnInput {
   /** Returns the runner's result, and resolves when the transport has done all that follows. */
   end(result?: Partial<PlanTurnResult>): Promise<void>;
 }
