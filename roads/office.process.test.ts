@@ -3,6 +3,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { smallDeck } from '../main/office/testing/deck.ts';
 import { askInstance } from '../platform/host/local-socket.ts';
+import { expectAccessible } from './testing/accessibility.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -21,23 +22,10 @@ const script = (tool: string) => ({
   description: 'Ask the driver',
   code: `return await tools.computer_${tool}({})`,
 });
-const lastRequest = async () =>
-  (await tomas.control.modelRequests()).findLast(({ purpose }) => purpose === 'chat');
-/** What the agent was last told by a tool. */
-async function lastResult(): Promise<string> {
-  const last = (await lastRequest())?.entries.findLast((entry) => entry.kind === 'result');
-  return last?.kind === 'result' ? last.text : '';
-}
 async function agentCalls(call: string, input: Record<string, unknown>): Promise<string> {
   await tomas.control.answer({ steps: [{ call, input }] }, { steps: ['Done.'] });
   await chat.ask('Go on');
-  return lastResult();
-}
-async function violations() {
-  await tomas.page.evaluate(await readFile(path.join(MODULES, 'axe-core/axe.min.js'), 'utf8'));
-  const finite = `document.getAnimations().filter((one) => one.effect.getTiming().iterations !== Infinity)`;
-  return tomas.page.evaluate(`Promise.allSettled(${finite}.map((one) => one.finished))
-    .then(() => axe.run()).then(({ violations }) => violations.map(({ id, nodes }) => id + nodes[0].html))`);
+  return tomas.lastToolResult();
 }
 
 beforeAll(async () => {
@@ -50,12 +38,7 @@ beforeAll(async () => {
     inProject('note.docx'),
     await readFile(path.join(MODULES, 'mammoth/test/test-data/single-paragraph.docx')),
   );
-  await page.click('button', 'Projects');
-  await page.click('button', 'New project');
-  await tomas.chooseInDialog(inProject(''));
-  await page.click('button', 'Choose a folder');
-  await page.find('button', 'Choose another');
-  await page.click('button', 'Create project');
+  await tomas.createProject(inProject(''));
   await page.click('button', 'Files');
   await page.click('button', 'New chat');
   await page.find('combobox', 'Model');
@@ -64,13 +47,15 @@ afterAll(() => tomas.dispose());
 
 test('an agent reads a document and a presentation, and the references of skills and guides', async () => {
   expect(await chat.ask('read note.docx')).toContain('Walking on imported air');
-  expect(await lastResult()).toContain(`<path>${inProject('note.docx')}</path>`);
+  expect(await tomas.lastToolResult()).toContain(`<path>${inProject('note.docx')}</path>`);
   expect(await chat.ask('read deck.pptx')).toContain('Slide 1: Results');
   const loaded = await agentCalls('load_capabilities', { ids: ['skill:document'] });
   const filePath = `${/Base directory: (.*?)\\n/.exec(loaded)?.[1]}/references/workflow.md`;
   expect(await agentCalls('read', { filePath })).toContain('## Formatting text');
   await agentCalls('load_capabilities', { ids: ['toolset:ostrel.templates'] });
-  const discovery = /read\(\{filePath:"(.+?discovery\.md)"/.exec((await lastRequest())?.system ?? '')?.[1];
+  const discovery = /read\(\{filePath:"(.+?discovery\.md)"/.exec(
+    (await tomas.lastChatRequest())?.system ?? '',
+  )?.[1];
   expect(await agentCalls('read', { filePath: discovery })).toContain('# Understanding a process');
   expect(await tomas.filesWith('include-system-site-packages')).toEqual([]);
 });
@@ -81,13 +66,13 @@ test(
   async () => {
     const { page } = tomas;
     await chat.say('workbook script.xlsx with python');
-    await expect.poll(lastResult, BUILT).toContain('[Command outcome');
+    await expect.poll(() => tomas.lastToolResult(), BUILT).toContain('[Command outcome');
     expect(await chat.answer()).toContain('Made script.xlsx');
     expect(
       await agentCalls('bash', { command: 'python -I -B -m ostrel_office inspect script.xlsx' }),
     ).toContain('"Sheet!B4"');
     expect(await chat.ask('workbook tools.xlsx')).toContain('Made tools.xlsx');
-    expect((await lastRequest())?.system.match(/# Ostrel Excel/g)).toHaveLength(1);
+    expect((await tomas.lastChatRequest())?.system.match(/# Ostrel Excel/g)).toHaveLength(1);
     await page.click('link', 'tools.xlsx');
     await page.find('cell', '65');
     await page.click('link', 'script.xlsx');
@@ -101,10 +86,10 @@ test("computer use asks once in a run, and the agent reads the driver's refusal"
   const { page } = tomas;
   await chat.say('launch Calculator');
   expect(await chat.card()).toMatch(/use the apps on this computer\?\s+The agent can see/);
-  expect(await violations()).toEqual([]);
+  await expectAccessible(tomas.page);
   await page.click('button', 'Allow for this answer');
   expect(await chat.answer()).toMatch(/Refused: nothing was sent\..*operates no applications/s);
-  expect((await lastRequest())?.system).toContain('# Ostrel computer use');
+  expect((await tomas.lastChatRequest())?.system).toContain('# Ostrel computer use');
 
   await chat.say('launch Notes');
   await page.click('button', 'Refuse');
@@ -117,7 +102,7 @@ test("computer use asks once in a run, and the agent reads the driver's refusal"
   await chat.say('Ask from a script');
   await page.click('button', 'Allow in this chat');
   await chat.answer();
-  expect(await lastResult()).toContain('can_operate_apps');
+  expect(await tomas.lastToolResult()).toContain('can_operate_apps');
 });
 
 test('without Accessibility the agent sends the member to the settings, which lead on to the system', async () => {
@@ -130,11 +115,25 @@ test('without Accessibility the agent sends the member to the settings, which le
   await page.click('menuitem', 'Settings');
   await page.click('tab', 'Permissions');
   await page.find('StaticText', 'Not allowed');
-  expect(await violations()).toEqual([]);
+  await expectAccessible(tomas.page);
   await page.click('button', 'Open settings: Accessibility');
   const notices = async () => JSON.stringify(await askInstance(tomas.dataFolder, { command: 'notices' }));
   await expect.poll(notices, SOON).toContain('Privacy_Accessibility');
   await setAccessibility('granted');
   await page.evaluate(`dispatchEvent(new Event('focus'))`);
   await expect.poll(() => page.findAll('StaticText', 'Not allowed'), SOON).toEqual([]);
+});
+
+test('permissions that cannot be read are tried again, and the keyboard goes on from the first', async () => {
+  const { page } = tomas;
+  const setMicrophone = (state: string) =>
+    askInstance(tomas.dataFolder, { command: 'permission', name: 'microphone', state });
+  await setMicrophone('garbled');
+  await page.evaluate(`dispatchEvent(new Event('focus'))`);
+  await page.find('heading', 'The system’s permissions could not be read');
+  await setMicrophone('granted');
+  await page.click('button', 'Try again');
+  await expect
+    .poll(() => page.evaluate('document.activeElement.ariaLabel'), SOON)
+    .toBe('Open settings: Accessibility');
 });

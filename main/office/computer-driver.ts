@@ -70,7 +70,7 @@ export function bundledCuaDriver(options: DriverOptions): CuaDriverRuntime | und
 }
 
 /** Runs the daemon. The main process does that, since macOS grants its permissions to whoever started it. */
-export class CuaDriverRuntime {
+class CuaDriverRuntime {
   readonly #options: DriverOptions;
   readonly #executable: string;
   readonly #isWindows: boolean;

@@ -3,13 +3,14 @@ import copy
 import json
 import re
 
-from .package import A, Package
+from .package import A, CHOICE, FALLBACK, Package, W
 from .results import Failure, existing_file
 from .runs import FORMAT_RULES
 from .targets import presentation_targets
 
 EDIT_FIELDS = {"id": str, "type": str, "text": str, "new_text": str, "find": str, "replace": str, "format": dict}
 EDIT_FIELDS["occurrence"] = (int, str)
+NOT_IN_XML = re.compile(r"[\x00-\x08\x0b\x0c\x0e-\x1f\ud800-\udfff\ufffe\uffff]")
 
 
 def read_patch(name):
@@ -22,7 +23,7 @@ def read_patch(name):
     return patch
 
 
-def check_edit(edit, targets, takes_whole_texts):
+def check_edit(edit, targets, is_presentation):
     """Returns the targets that the edit may touch."""
     if not isinstance(edit, dict):
         raise Failure("invalid_patch", "An edit must be an object.")
@@ -30,8 +31,12 @@ def check_edit(edit, targets, takes_whole_texts):
     wrong = wrong or [name for name, value in edit.get("format", {}).items() if not FORMAT_RULES.get(name, lambda _: 0)(value)]
     if wrong:
         raise Failure("invalid_patch", f"Unknown, or of the wrong form: {', '.join(wrong)}.")
+    written = edit.get("new_text", edit.get("replace", ""))
+    # In a presentation, a vertical tab stands for a line break.
+    if found := NOT_IN_XML.search(written.replace("\v", "") if is_presentation else written):
+        raise Failure("invalid_patch", f"The new text has U+{ord(found[0]):04X}, which an Office file cannot hold.")
     if "new_text" in edit:
-        if not takes_whole_texts or set(edit) != {"id", "type", "text", "new_text"}:
+        if not is_presentation or set(edit) != {"id", "type", "text", "new_text"}:
             raise Failure("invalid_patch", "new_text is for presentations, and goes with exactly id, type and text.")
     elif not edit.get("find") or not ("replace" in edit or edit.get("format")):
         raise Failure("invalid_patch", "An edit needs find, and replace or format.")
@@ -97,6 +102,17 @@ def replace_whole_text(target, text):
     return [target]
 
 
+def update_fallback(paragraph):
+    """Word stores a text box twice. Without this, older readers and previews would still show the old text."""
+    for box in paragraph.iterancestors(W + "txbxContent"):
+        choice = next(box.iterancestors(CHOICE), None)
+        fallback = None if choice is None else choice.getparent().find(FALLBACK)
+        if fallback is not None:
+            boxes, twins = (list(side.iter(box.tag)) for side in (choice, fallback))
+            if len(boxes) == len(twins):
+                twins[boxes.index(box)][:] = [copy.deepcopy(child) for child in box]
+
+
 def edit_file(find_targets, file, patch, output):
     package, patch = Package(file), read_patch(patch)
     targets, is_presentation = find_targets(package), find_targets is presentation_targets
@@ -112,6 +128,8 @@ def edit_file(find_targets, file, patch, output):
     except Failure as failure:
         failure.result["edit"] = number
         raise
+    for target in changed:
+        update_fallback(target.paragraphs[0])
     package.changed.update(target.part for target in changed)
     ids = list(dict.fromkeys(target.about["id"] for target in changed))
     return {"ok": True, "output": package.save_as(output), "changes": len(changed), "changed_targets": ids[:50]}

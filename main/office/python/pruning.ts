@@ -12,7 +12,7 @@ const ASIDE_PREFIX = '.ostrel-delete-';
 const ASIDE = /^\.ostrel-delete-[0-9a-f]{16}$/;
 const IN_USE_CODES = new Set(['EBUSY', 'EPERM', 'EACCES', 'ENOTEMPTY']);
 
-export interface CleanupRequest {
+interface CleanupRequest {
   readonly runtime: PackagedPython;
   readonly system: PythonSystem;
   /** The application's current base; its other bases lie beside it. */
@@ -32,7 +32,7 @@ interface CleanupEntry {
   readonly bytes: number;
 }
 
-export interface CleanupReport {
+interface CleanupReport {
   accounts: number;
   failedAccounts: number;
   readonly entries: CleanupEntry[];

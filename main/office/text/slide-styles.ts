@@ -11,7 +11,7 @@ const MASTER_TYPES = new Map([
 ]);
 
 /** One layer for each list level; empty for a list style that is not there. */
-export type ListStyle = readonly Format[];
+type ListStyle = readonly Format[];
 
 /** What the shapes of a slide inherit, the weakest first. */
 export type Inheritance = (shape: XmlElement) => readonly (ListStyle | undefined)[];

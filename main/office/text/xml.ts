@@ -7,7 +7,7 @@ const MAX_NODES = 2_000_000;
 const MAX_DEPTH = 256;
 const MAX_ATTRIBUTES = 1_024;
 
-export type Attributes = Readonly<Record<string, string>>;
+type Attributes = Readonly<Record<string, string>>;
 
 export interface XmlElement {
   /** Without its prefix. */
