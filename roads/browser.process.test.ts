@@ -1,9 +1,8 @@
-import { readFile } from 'node:fs/promises';
-import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { Desk } from '../platform/testing/desk.ts';
 import { startDisplay } from '../platform/testing/display.ts';
 import { SITE_LOGIN } from '../standins/site/site.ts';
+import { expectAccessible } from './testing/accessibility.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -14,22 +13,8 @@ let mara: Desktop;
 let chat: ChatScreen;
 
 const browse = (operation: object) => ({ call: 'browser', input: { operation } });
-/** What the agent was last told by a tool. */
-const lastResult = async () => {
-  const requests = (await mara.control.modelRequests()).filter(({ purpose }) => purpose === 'chat');
-  const last = requests.at(-1)?.entries.findLast((entry) => entry.kind === 'result');
-  return last?.kind === 'result' ? last.text.split('\n')[0]! : '';
-};
+const lastResult = async () => (await mara.lastToolResult()).split('\n')[0]!;
 const tabs = async () => (await mara.page.findAll('tab')).map(({ name }) => name);
-
-async function violations() {
-  await mara.page.evaluate(
-    await readFile(path.join(import.meta.dirname, '../node_modules/axe-core/axe.min.js'), 'utf8'),
-  );
-  return mara.page
-    .evaluate(`Promise.allSettled(document.querySelector('aside').getAnimations().map((one) => one.finished))
-    .then(() => axe.run()).then(({ violations }) => violations.map(({ id, nodes }) => id + nodes[0].html))`);
-}
 
 /** With the real mouse, at a point of the web page. */
 async function clickInPage(x: number, y: number): Promise<void> {
@@ -62,7 +47,7 @@ describe.skipIf(display === null)("the agent's browser", () => {
     expect(await chat.card()).toContain('prices.csv');
     await mara.page.click('button', 'Downloads');
     await mara.page.find('StaticText', /Waits for your permission/);
-    expect(await violations()).toEqual([]);
+    await expectAccessible(mara.page);
     const kept = async () =>
       (await mara.filesWith('Sidama,465')).filter((file) => file.includes('chat-attachments'));
     expect(await kept()).toEqual([]);
@@ -146,7 +131,7 @@ describe.skipIf(display === null)("the agent's browser", () => {
     await mara.page.find('StaticText', /nothing on this computer/);
     await mara.page.press('Escape');
     await mara.page.click('tab', 'Order');
-    await visit('shop.test/redirect?to=http://localhost/');
+    await visit('nowhere.invalid');
     await mara.page.find('heading', 'This page could not be loaded');
     await visit('shop.test/account');
     await mara.page.find('dialog', 'Sign in to shop.test');
@@ -168,7 +153,7 @@ describe.skipIf(display === null)("the agent's browser", () => {
     await expect.poll(downloads, SOON).toMatch(/^invoice\.csv\s+Saved in this chat · 22 bytes/);
     await mara.page.evaluate(`document.documentElement.dataset.theme = 'dark'`);
     await mara.page.setSize(680, 700);
-    expect(await violations()).toEqual([]);
+    await expectAccessible(mara.page);
     await mara.quit();
     await expect.poll(() => mara.processes(), SOON).toEqual([]);
   });

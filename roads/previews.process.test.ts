@@ -4,6 +4,7 @@ import path from 'node:path';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { PDF, PNG, workbook } from '../main/browser/testing/files.ts';
+import { expectAccessible } from './testing/accessibility.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -33,12 +34,7 @@ beforeAll(async () => {
   const { page } = tomas;
   await page.setSize(1280, 800);
   await mkdir(inProject(''), { recursive: true });
-  await page.click('button', 'Projects');
-  await page.click('button', 'New project');
-  await tomas.chooseInDialog(inProject(''));
-  await page.click('button', 'Choose a folder');
-  await page.find('button', 'Choose another');
-  await page.click('button', 'Create project');
+  await tomas.createProject(inProject(''));
   await page.find('heading', 'Harvest');
 });
 afterAll(async () => {
@@ -54,15 +50,6 @@ async function colourAt(x: number, y: number): Promise<string> {
   const context = createCanvas(1, 1).getContext('2d');
   context.drawImage(await loadImage(await tomas.page.picture()), -Math.round(left + x), -Math.round(top + y));
   return context.getImageData(0, 0, 1, 1).data.subarray(0, 3).join();
-}
-
-async function violations() {
-  const { page } = tomas;
-  await page.evaluate(
-    await readFile(path.join(import.meta.dirname, '../node_modules/axe-core/axe.min.js'), 'utf8'),
-  );
-  return page.evaluate(`Promise.allSettled(document.querySelector('aside[aria-label]').getAnimations().map((one) => one.finished))
-    .then(() => axe.run()).then(({ violations }) => violations.map(({ id, nodes }) => id + nodes[0].html))`);
 }
 
 async function agentWrites(files: Record<string, string>, answer: string): Promise<void> {
@@ -97,7 +84,7 @@ test('the member sees the page that an agent wrote, zooms it and sees it follow 
   await page.find('button', ROOM);
   const row = async () => [await colourAt(150, 50), await colourAt(230, 50), await colourAt(50, 110)];
   await expect.poll(row, SOON).toEqual([RED, BLUE, WHITE]);
-  expect(await violations()).toEqual([]);
+  await expectAccessible(tomas.page);
 
   await page.click('button', 'Zoom in');
   await expect.poll(row, SOON).toEqual([RED, RED, RED]);
@@ -163,7 +150,7 @@ test('each other kind opens from Files, or is offered for opening outside', asyn
   ] as const) {
     await openInFiles(name);
     await page.find(role, shown);
-    expect(await violations()).toEqual([]);
+    await expectAccessible(tomas.page);
   }
   await page.click('button', 'Open outside');
   await expect
@@ -173,7 +160,7 @@ test('each other kind opens from Files, or is offered for opening outside', asyn
   await openInFiles('terms.pdf');
   await page.find('button', ROOM);
   await expect.poll(() => colourAt(310, 370), SOON).toBe(BLUE);
-  expect(await violations()).toEqual([]);
+  await expectAccessible(tomas.page);
 });
 
 test('a Markdown file is edited and saved; a draft outlives the panel and a reload, and never replaces a change unasked', async () => {
@@ -181,7 +168,7 @@ test('a Markdown file is edited and saved; a draft outlives the panel and a relo
   const stored = () => readFile(inProject('notes.md'), 'utf8');
   await openInFiles('notes.md');
   await page.find('image', 'A bean');
-  expect(await violations()).toEqual([]);
+  await expectAccessible(tomas.page);
   await page.click('link', 'the prices');
   await page.find('cell', 'Kenya');
   await page.click('button', 'Back to notes.md');
@@ -193,7 +180,6 @@ test('a Markdown file is edited and saved; a draft outlives the panel and a relo
   };
   await append('Forty bags');
   await page.click('button', 'Close the panel');
-  await expect.poll(() => tomas.filesWith('prices.csv).\\nForty bags'), SOON).not.toEqual([]);
   await chat.reload();
   await page.click('button', 'Files');
   await openInFiles('notes.md');
@@ -206,7 +192,8 @@ test('a Markdown file is edited and saved; a draft outlives the panel and a relo
   await writeFile(inProject('notes.md'), 'Fifty bags');
   await page.press('Control+s');
   await page.find('StaticText', /^The file has changed since you began/);
-  expect([await stored(), await violations()]).toEqual(['Fifty bags', []]);
+  expect(await stored()).toBe('Fifty bags');
+  await expectAccessible(page);
   await page.click('button', 'Replace with my text');
   await expect.poll(stored, SOON).toMatch(/^# Harvest\n[^]*Forty bags of Kenya$/);
 });

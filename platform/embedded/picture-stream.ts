@@ -6,8 +6,8 @@ interface StreamOptions {
   readonly session: ProtocolSession;
   /** A lossless picture at the screen's density, in base64. */
   readonly captureStill: () => Promise<string>;
-  /** A screenshot resizes a zoomed page for a moment, and the stream shows that. */
-  readonly isZoomed: () => boolean;
+  /** By zoom or by a dense screen. A screenshot resizes such a page for a moment, and the stream shows that. */
+  readonly isScaled: () => boolean;
   readonly send: (base64: string) => void;
 }
 
@@ -15,6 +15,8 @@ const JPEG_QUALITY = 80;
 const MAX_PICTURES_UNDER_WAY = 2;
 const MAX_KNOWN_FRAMES = 8;
 const REST_MS = 150;
+/** Frames wait during a scaled page's screenshot, so none may start between two keys or two slow frames. */
+const SCALED_REST_MS = 400;
 const RETRY_MS = 200;
 
 /** Quick JPEG pictures while the page moves, one sharp PNG when it rests, and nothing while it stands still. */
@@ -24,7 +26,7 @@ export class PictureStream {
   #underWay = 0;
   #waiting: string | null = null;
   #lastFrame = '';
-  /** The newest frame of those that came during a screenshot of a zoomed page. */
+  /** The newest frame of those that came during a screenshot of a scaled page. */
   #held: { frame?: string } | null = null;
   /** The last such screenshot, and the frames that are known to show the same. */
   #sharp: { readonly frames: readonly string[]; readonly still: string } | null = null;
@@ -99,7 +101,7 @@ export class PictureStream {
   #sharpenAtRest(): void {
     const revision = ++this.#revision;
     const sharpen = async () => {
-      const held: { frame?: string } | null = this.#options.isZoomed() ? {} : null;
+      const held: { frame?: string } | null = this.#options.isScaled() ? {} : null;
       this.#held = held;
       // Without it the last quick picture stays.
       const still = await this.#options.captureStill().catch(() => null);
@@ -115,6 +117,7 @@ export class PictureStream {
       if (held.frame !== undefined) this.#show(held.frame);
     };
     clearTimeout(this.#rest);
-    this.#rest = setTimeout(() => void sharpen(), REST_MS).unref();
+    const restMs = this.#options.isScaled() ? SCALED_REST_MS : REST_MS;
+    this.#rest = setTimeout(() => void sharpen(), restMs).unref();
   }
 }

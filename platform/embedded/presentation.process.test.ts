@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startSite } from '../../standins/site/site.ts';
+import type { AppWindow } from '../ports.ts';
 import { Desk } from '../testing/desk.ts';
 import { startDisplay } from '../testing/display.ts';
 import { openTestView } from '../testing/window.ts';
@@ -21,6 +22,11 @@ afterAll(async () => {
   display?.stop();
 });
 
+function watchPictures(window: AppWindow): () => string[] {
+  const { mock } = vi.spyOn(window.page, 'push');
+  return () => mock.calls.flatMap(([, value]) => (value as [number, { base64?: string }])[1].base64 ?? []);
+}
+
 test.skipIf(!display)(
   'the member works in a view with mouse and keys, and the window hears none of it',
   async () => {
@@ -36,9 +42,7 @@ test.skipIf(!display)(
     let escapes = 0;
     const view = partition.createView({ navigate: () => true, escape: () => ++escapes > 0 });
     await view.load('http://shop.test/order');
-    const pushes = vi.spyOn(window.page, 'push');
-    const pictures = () =>
-      pushes.mock.calls.flatMap(([, value]) => (value as [number, { base64?: string }])[1].base64 ?? []);
+    const pictures = watchPictures(window);
     view.show(window, BOUNDS);
 
     const own = await driver.locateOnScreen('textbox', 'Own field');
@@ -86,5 +90,35 @@ test.skipIf(!display)(
       .poll(() => driver.evaluate('document.activeElement.value'), SOON)
       .toBe('Zoë from the window');
     expect(layer.faults).toEqual([]);
+  },
+);
+
+test.each([
+  { scale: 2, zoom: 1 },
+  { scale: 1, zoom: 1.25 },
+])(
+  'a still page turns sharp and sends no more pictures at scale $scale, zoom $zoom',
+  async ({ scale, zoom }) => {
+    const { window, driver } = layer.open();
+    await window.page.load('ostrel-app://renderer/');
+    window.show();
+    const screen = { width: 900, height: 700, deviceScaleFactor: scale, mobile: false };
+    await driver.send('Emulation.setDeviceMetricsOverride', screen);
+    const lines = '<p>Washed, and dried on raised beds'.repeat(200);
+    const partition = layer.view.ports.partitions.open({
+      allowRequest: () => true,
+      answer: async () => new Response(lines, { headers: { 'content-type': 'text/html' } }),
+    });
+    onTestFinished(() => partition.close());
+    const view = partition.createView();
+    await view.load('ostrel-preview://page/');
+    await view.setZoom(zoom);
+    const pictures = watchPictures(window);
+    view.show(window, BOUNDS);
+    await expect.poll(() => view.evaluate('devicePixelRatio'), SOON).toBe(scale * zoom);
+    const isAtRest = async () => pictures().length === (await wait(1_200).then(pictures)).length;
+    await expect
+      .poll(async () => (await isAtRest()) && pictures().at(-1)?.startsWith('iVBOR'), SOON)
+      .toBe(true);
   },
 );

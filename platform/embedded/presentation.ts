@@ -17,6 +17,7 @@ import type { Glow, Size } from './ports.ts';
 
 interface PresentedView {
   readonly zoom: () => number;
+  readonly isScaled: () => boolean;
   readonly size: () => Size;
   readonly setScale: (scale: number) => void;
   readonly captureStill: () => Promise<string>;
@@ -76,7 +77,7 @@ export class Presentation {
     this.#stream ??= new PictureStream({
       session,
       captureStill: this.#view.captureStill,
-      isZoomed: () => this.#view.zoom() !== 1,
+      isScaled: this.#view.isScaled,
       send: (base64) => this.send({ kind: 'picture', base64 }),
     });
     this.#stream.start(this.#view.size());

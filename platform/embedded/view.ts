@@ -164,6 +164,7 @@ export class EmbeddedView implements PageView {
     if (isNew) this.hide();
     this.#presentation ??= new Presentation(window, {
       zoom: () => this.zoom,
+      isScaled: () => this.zoom !== 1 || this.#viewport.scale !== 1,
       size: () => this.size,
       setScale: (scale) => {
         this.#viewport.scale = scale;

@@ -12,7 +12,7 @@ interface SleepOptions {
   readonly changed: (owner: string) => void;
 }
 
-export interface SleepingBrowserTab extends TabIdentity {
+interface SleepingBrowserTab extends TabIdentity {
   readonly used: number;
   readonly entry: TabEntry;
   readonly preview: SuspendedPreview | undefined;

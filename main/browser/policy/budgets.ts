@@ -2,12 +2,12 @@ const MAX_RUN_REQUESTS = 1024;
 const MAX_RUN_RESOURCES = 256;
 const MAX_RUN_BYTES = 512 * 1024 * 1024;
 
-export class PreviewResourcePolicyError extends Error {
+class PreviewResourcePolicyError extends Error {
   override readonly name = 'PreviewResourcePolicyError';
   readonly code = 'preview-resource-denied';
 }
 
-export function requirePolicy(holds: boolean, message: string): void {
+function requirePolicy(holds: boolean, message: string): void {
   if (!holds) throw new PreviewResourcePolicyError(message);
 }
 

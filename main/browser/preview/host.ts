@@ -25,7 +25,7 @@ const CAPTURE_TIMEOUT_MS = 2000;
 const MEASURE_PAUSE_MS = 100;
 
 /** What a refresh carries over to the new page. */
-export interface CarriedState {
+interface CarriedState {
   readonly view: HtmlPreviewView;
   readonly page: PageState;
 }

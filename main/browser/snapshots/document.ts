@@ -24,7 +24,7 @@ export interface PreviewResource {
   readonly body: AsyncIterable<Uint8Array> | null;
 }
 
-export interface ResourceRequest {
+interface ResourceRequest {
   readonly method: string;
   readonly range: string | null;
 }

@@ -43,7 +43,7 @@ export interface QueuedResource {
 }
 
 /** What a page's references may reach. */
-export interface Reach {
+interface Reach {
   /** What a reference that begins with "/" starts from. */
   readonly base: string;
   readonly root: string | undefined;

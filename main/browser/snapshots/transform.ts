@@ -14,7 +14,7 @@ const BYTE_ORDER_MARKS = [
   ['\xfe\xff', 'utf-16be'],
 ] as const;
 
-export type MapReference = (reference: string, isDownload?: boolean) => string;
+type MapReference = (reference: string, isDownload?: boolean) => string;
 type Edit = readonly [start: number, end: number, text: string];
 
 export async function transformDocument(

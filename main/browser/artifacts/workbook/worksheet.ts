@@ -16,7 +16,7 @@ const COST = { sheet: 96, row: 48, cell: 2, emptyCell: 5, merge: 72, columnWidth
 type Row = ArtifactPreviewSheet['rows'][number];
 type Merge = ArtifactPreviewSheet['merges'][number];
 
-export interface WorksheetInput extends WorkbookTables {
+interface WorksheetInput extends WorkbookTables {
   readonly name: string;
   /** Shared by the sheets of a workbook. */
   readonly budget: { remaining: number };
