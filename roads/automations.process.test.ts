@@ -1,10 +1,10 @@
 // An automation from the chat in which it is set up to the colleague's computer that runs it.
 // Each test goes on where the last one ended.
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Desktop as BackendClient } from '../standins/backend/testing/desktop.ts';
-import { ROOT } from '../tooling/tool.ts';
+import { expectAccessible } from './testing/accessibility.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -27,12 +27,6 @@ const ask = ({ page }: Desktop, operation: string, ...input: unknown[]): Promise
   );
 const harvest = async (desktop: Desktop) =>
   (await ask(desktop, 'projects.list', {})).find(({ name }: any) => name === 'Harvest');
-
-async function expectAccessible({ page }: Desktop): Promise<void> {
-  await page.evaluate(await readFile(path.join(ROOT, 'node_modules/axe-core/axe.min.js'), 'utf8'));
-  const violations = `axe.run().then(({ violations }) => violations.map(({ id, nodes }) => id + nodes[0].html))`;
-  await expect.poll(() => page.evaluate(violations), PATIENCE).toEqual([]);
-}
 
 async function allow(): Promise<void> {
   await mara.page.click('button', /^Allow/);
@@ -57,12 +51,7 @@ beforeAll(async () => {
   folder = path.join(mara.homeFolder, 'Harvest');
   await mkdir(folder, { recursive: true });
   await writeFile(path.join(folder, 'plan.txt'), 'Order in May.');
-  await mara.page.click('button', 'Projects');
-  await mara.page.click('button', 'New project');
-  await mara.chooseInDialog(folder);
-  await mara.page.click('button', 'Choose a folder');
-  await mara.page.find('button', 'Choose another');
-  await mara.page.click('button', 'Create project');
+  await mara.createProject(folder);
   await mara.page.find('heading', 'Harvest');
   const { id: projectId, revision: expectedRevision } = await harvest(mara);
   const member = { userId: memberOf('tomas').id, role: 'editor', handover: null };
@@ -89,7 +78,7 @@ test('an agent sets up an automation with a check, and the member sees what she 
   expect(await chat.card()).toMatch(
     /Schedule\s+Every hour[^]*once for all new items\s+If the check fails\s+Nothing/,
   );
-  await expectAccessible(mara);
+  await expectAccessible(mara.page);
   await allow();
   expect(await chat.answer()).toContain('a check looks for new notes');
 
@@ -115,7 +104,7 @@ test(
     expect(await mara.page.findAll('button', /Always/)).toEqual([]);
     await mara.page.click('button', 'Refuse');
     expect(await chat.answer()).toMatch(/Order in May.*Supplier prices.*permission was denied/);
-    await expectAccessible(mara);
+    await expectAccessible(mara.page);
   },
 );
 
@@ -152,16 +141,16 @@ test(
     await mara.page.press('Control+a');
     await mara.page.type(`${new Date(Date.now() + 70_000).getMinutes()} * * * 0-6`);
     await shows(mara, /Next runs/);
-    await expectAccessible(mara);
+    await expectAccessible(mara.page);
     await mara.page.press('Enter');
     await shows(mara, /Custom: /);
 
     await tomas.page.click('button', /^Automations 1/);
     await shows(tomas, /Mara Lindqvist set up an automation that runs on your computer/);
-    await expectAccessible(tomas);
+    await expectAccessible(tomas.page);
     await tomas.page.click('button', `Look at it: ${TITLE}`);
     await shows(tomas, /Custom: [^]*sum up its prices[^]*The check can read\s+Notes/);
-    await expectAccessible(tomas);
+    await expectAccessible(tomas.page);
     // On a slow machine its time has passed by now.
     if ((await tomas.page.findAll('checkbox')).length > 0) await tomas.page.click('checkbox');
     await tomas.page.click('button', 'Approve');
@@ -196,8 +185,11 @@ test(
     await page.click('button', 'New automation');
     await page.click('combobox', 'Template');
     await page.click('option', 'Weekly stock check');
+    // The list that has just closed lay over this button.
+    await page.click('combobox', 'Schedule');
+    await page.click('option', 'On days of the week');
     await page.click('button', 'Fri');
-    await expectAccessible(mara);
+    await expectAccessible(mara.page);
     await page.click('button', 'Save');
     await expect.poll(rowText, PATIENCE).toMatch(/Every Mon and Fri at 9:00[^]*On/);
     await choose('Choose who runs it');

@@ -12,7 +12,7 @@ import { weekdayName } from './schedule.ts';
 const KINDS = ['weekly', 'monthly', 'cron', 'after_meeting'] as const;
 
 /** Holds the fields of every kind, so that looking at another kind loses nothing. */
-export interface ScheduleDraft {
+interface ScheduleDraft {
   readonly kind: TaskRecurrenceSchedule['kind'];
   readonly weekdays: readonly number[];
   readonly dates: readonly number[];

@@ -17,8 +17,8 @@ type Request<Action extends WorkflowBoardRequest['action']> = Extract<
 >;
 type Branch = RowOf<'library_branches'>;
 
-const MOST_ITEMS = 50;
-const MOST_TEMPLATES = 200;
+const MAX_ITEMS = 50;
+const MAX_TEMPLATES = 200;
 const OVER = new Set(['completed', 'cancelled']);
 
 const LIFECYCLES = {
@@ -109,7 +109,7 @@ function unusedTemplates(context: Context, organizationId: string, request: Requ
     .all<{ payload: string }>(
       `SELECT payload FROM records WHERE collection = 'workflow_templates' AND organization_id = :organizationId
        AND ${seen('workflow_templates', 'records')} ORDER BY id LIMIT :most`,
-      { ...sight, organizationId, most: MOST_TEMPLATES },
+      { ...sight, organizationId, most: MAX_TEMPLATES },
     )
     .map(({ payload }) => read<'workflow_templates'>(payload));
   return templates
@@ -241,14 +241,14 @@ export function boardItems(context: Context, organizationId: string, request: Re
   };
   const lifecycle = archived ? ('archived' as const) : ('all' as const);
   const place = { organizationId, branchId, projectId, query, lifecycle, stateId: stateId ?? undefined };
-  return itemPage(context, listCards(context, place, position ?? null, MOST_ITEMS + 1), projectId);
+  return itemPage(context, listCards(context, place, position ?? null, MAX_ITEMS + 1), projectId);
 }
 
 function itemPage(context: Context, cards: readonly CardRow[], projectId: string | undefined) {
-  const page = cards.slice(0, MOST_ITEMS);
+  const page = cards.slice(0, MAX_ITEMS);
   return {
     items: page.flatMap((card) => boardItem(context, card, projectId)),
-    nextCursor: cards.length > MOST_ITEMS ? (page.at(-1)?.workflow_id ?? null) : null,
+    nextCursor: cards.length > MAX_ITEMS ? (page.at(-1)?.workflow_id ?? null) : null,
   };
 }
 

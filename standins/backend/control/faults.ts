@@ -54,7 +54,7 @@ export interface SeenCall {
 }
 
 const KEYS = ['command_key', 'command_idempotency_key', 'comment_key'];
-const MOST_SEEN_CALLS = 10_000;
+const MAX_SEEN_CALLS = 10_000;
 
 function keyOf(call: Call): string | null {
   if (!call.path.startsWith('/rest/v1/rpc/')) return null;
@@ -97,7 +97,7 @@ export class Faults {
   readonly deliver: Delivery = async (call, answer, response) => {
     const { id, tool } = toolCallOf(call) ?? {};
     this.calls.push({ method: call.method, path: call.path, key: keyOf(call), ...(tool && { tool }) });
-    if (this.calls.length > MOST_SEEN_CALLS) this.calls.shift();
+    if (this.calls.length > MAX_SEEN_CALLS) this.calls.shift();
     const action = this.#next(call, tool?.name);
     switch (action?.kind) {
       case undefined:

@@ -163,7 +163,7 @@ const RECEIPT_COLLECTIONS = [
   'workflow_members',
   'workflows',
 ] as const satisfies readonly FeedCollection[];
-const MOST_RECEIPT_RECORDS = 2_000;
+const MAX_RECEIPT_RECORDS = 2_000;
 
 const readReceipt = procedure(
   {
@@ -174,7 +174,7 @@ const readReceipt = procedure(
   (context, input) => {
     const organizationId = input.target_organization_id;
     const scope = scopeOf(context, organizationId);
-    let room = MOST_RECEIPT_RECORDS;
+    let room = MAX_RECEIPT_RECORDS;
     let complete = true;
     const collections = Object.fromEntries(
       RECEIPT_COLLECTIONS.map((collection) => {

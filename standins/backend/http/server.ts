@@ -5,7 +5,7 @@ import type { Call, Handler, Reply } from './calls.ts';
 import { Refusal } from './errors.ts';
 
 /** The largest file that is sent at once, and a little more. */
-const MOST_BODY_BYTES = 51 * 1024 * 1024;
+const MAX_BODY_BYTES = 51 * 1024 * 1024;
 const LOOPBACK_NAMES = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
 /** Decides what becomes of an answer on its way out; the plain server just sends it. */
@@ -113,7 +113,7 @@ async function readBody(request: IncomingMessage): Promise<Buffer | null> {
   let size = 0;
   for await (const piece of request as AsyncIterable<Buffer>) {
     size += piece.length;
-    if (size <= MOST_BODY_BYTES) pieces.push(piece);
+    if (size <= MAX_BODY_BYTES) pieces.push(piece);
   }
-  return size <= MOST_BODY_BYTES ? Buffer.concat(pieces) : null;
+  return size <= MAX_BODY_BYTES ? Buffer.concat(pieces) : null;
 }

@@ -7,7 +7,7 @@ import type { OrganizationRole, RowOf } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
 import { type Context, assertMember, command, procedure, uuid } from './procedure.ts';
 
-const MOST_INVITATIONS = 100;
+const MAX_INVITATIONS = 100;
 
 type Members = Pick<Context, 'store' | 'clock'>;
 
@@ -80,7 +80,7 @@ export function invitationsOf({ store, clock }: Members, email: string): RowOf<'
   return store
     .list('organization_invites', { email, status: 'pending' })
     .filter(({ expires_at: expiresAt }) => expiresAt > now)
-    .slice(0, MOST_INVITATIONS);
+    .slice(0, MAX_INVITATIONS);
 }
 
 /** Accepts an invitation, which only the invited address can do. */

@@ -12,7 +12,7 @@ import { seen } from '../tables/sight.ts';
 import { type Context, command, procedure, uuid } from './procedure.ts';
 import { revision } from './task-definition.ts';
 
-const MOST_ROWS = 500;
+const MAX_ROWS = 500;
 const OVER = new Set(['completed', 'cancelled']);
 
 const LIFECYCLES = {
@@ -127,8 +127,8 @@ export const WORKFLOW_PROCEDURES = {
       const workflow = findWorkflow(context, organizationId, id);
       return workflow
         ? {
-            memberships: store.list('workflow_members', { workflow_id: id }).slice(0, MOST_ROWS),
-            tasks: store.list('tasks', { workflow_id: id }).slice(0, MOST_ROWS),
+            memberships: store.list('workflow_members', { workflow_id: id }).slice(0, MAX_ROWS),
+            tasks: store.list('tasks', { workflow_id: id }).slice(0, MAX_ROWS),
             workflow,
           }
         : null;
@@ -148,7 +148,7 @@ export const WORKFLOW_PROCEDURES = {
         ? {
             organization_id: organizationId,
             workflow_id: id,
-            tasks: currentTasks(context.store, id).slice(0, MOST_ROWS),
+            tasks: currentTasks(context.store, id).slice(0, MAX_ROWS),
           }
         : null;
     },

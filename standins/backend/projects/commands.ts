@@ -53,7 +53,7 @@ interface Answer {
   readonly auditEventId: string;
 }
 
-/** Answers the project as it is for the member now, who may have lost it. */
+/** Returns the project as it is for the member now, who may have lost it. */
 function projectCommand<Shape extends z.core.$ZodLooseShape>(
   shape: Shape,
   run: (context: Context, input: z.output<z.ZodObject<Shape, z.core.$strict>>) => string,

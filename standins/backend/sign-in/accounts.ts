@@ -14,7 +14,7 @@ export interface Account {
 
 const COLUMNS = 'id, email, confirmed_at';
 const SHORTEST_PASSWORD = 8;
-const LONGEST_PASSWORD = 1024;
+const MAX_PASSWORD_LENGTH = 1024;
 
 export const normalEmail = (email: string): string => email.trim().toLowerCase();
 
@@ -76,7 +76,7 @@ export class Accounts {
   }
 
   async hashAccepted(password: string): Promise<string> {
-    if (password.length < SHORTEST_PASSWORD || password.length > LONGEST_PASSWORD) {
+    if (password.length < SHORTEST_PASSWORD || password.length > MAX_PASSWORD_LENGTH) {
       throw refuseSignIn(
         422,
         'weak_password',
@@ -94,7 +94,7 @@ export class Accounts {
     );
     // An unknown address takes as long as a wrong password.
     const [salt = '', hash = ''] = (found?.password ?? `${'0'.repeat(32)}:${'0'.repeat(64)}`).split(':');
-    const given = await derive(password.slice(0, LONGEST_PASSWORD + 1), Buffer.from(salt, 'hex'), 32);
+    const given = await derive(password.slice(0, MAX_PASSWORD_LENGTH + 1), Buffer.from(salt, 'hex'), 32);
     if (!timingSafeEqual(given, Buffer.from(hash, 'hex')) || !found) {
       throw refuseSignIn(400, 'invalid_credentials', 'The e-mail or the password is not right.');
     }

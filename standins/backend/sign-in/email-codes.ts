@@ -6,7 +6,7 @@ import type { Mailbox } from './mailbox.ts';
 
 const LIFETIME = 10 * 60 * 1000;
 const SPACING = 60 * 1000;
-const MOST_TRIES = 5;
+const MAX_TRIES = 5;
 
 interface SentCode {
   readonly code: string;
@@ -29,7 +29,7 @@ export class EmailCodes {
   /** The code last sent to an address while it is good. */
   current(email: string): SentCode | undefined {
     const sent = this.#sent.get(normalEmail(email));
-    return sent && sent.expiresAt > this.#clock.now() && sent.tries < MOST_TRIES ? sent : undefined;
+    return sent && sent.expiresAt > this.#clock.now() && sent.tries < MAX_TRIES ? sent : undefined;
   }
 
   send(email: string): SentCode {

@@ -136,7 +136,7 @@ export class Objects {
     return upload;
   }
 
-  /** Answers how much of the file is here now. */
+  /** Returns how much of the file is here now. */
   append(accountId: string, id: string, position: number, bytes: Uint8Array): number {
     return this.#database.transaction(() => {
       const { bucket, path, offset, byte_size: size } = this.upload(accountId, id);

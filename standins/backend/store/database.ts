@@ -6,7 +6,7 @@ import { SCHEMA, SHAPE } from './schema.ts';
 
 export type Values = Readonly<Record<string, SQLInputValue>>;
 
-const MOST_STATEMENTS = 400;
+const MAX_STATEMENTS = 400;
 
 /** A number that changes with the shape, as SQLite keeps one beside the data. */
 const VERSION = Number.parseInt(sha256(SHAPE).slice(0, 7), 16);
@@ -71,7 +71,7 @@ export class Database {
   #statement(sql: string): StatementSync {
     let statement = this.#statements.get(sql);
     if (!statement) {
-      if (this.#statements.size >= MOST_STATEMENTS) this.#statements.clear();
+      if (this.#statements.size >= MAX_STATEMENTS) this.#statements.clear();
       statement = this.#handle.prepare(sql);
       statement.setAllowUnknownNamedParameters(true);
       this.#statements.set(sql, statement);

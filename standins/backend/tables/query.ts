@@ -3,7 +3,7 @@ import { COLLECTIONS, type Collection } from '../store/collections.ts';
 import { columnOf } from '../store/rows.ts';
 import { refuse } from '../http/errors.ts';
 
-const MOST_ROWS = 200;
+const MAX_ROWS = 200;
 const COMPARISONS: Readonly<Record<string, string>> = {
   eq: '=',
   neq: '<>',
@@ -50,10 +50,10 @@ export function parseTableQuery(table: Collection, parameters: URLSearchParams):
 }
 
 function readLimit(text: string | null): number {
-  if (text === null) return MOST_ROWS;
+  if (text === null) return MAX_ROWS;
   const limit = Number(text);
-  if (!/^\d+$/.test(text) || limit < 1 || limit > MOST_ROWS)
-    throw refuse.badQuery(`"limit" is 1 to ${MOST_ROWS}`);
+  if (!/^\d+$/.test(text) || limit < 1 || limit > MAX_ROWS)
+    throw refuse.badQuery(`"limit" is 1 to ${MAX_ROWS}`);
   return limit;
 }
 
