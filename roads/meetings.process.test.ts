@@ -1,13 +1,13 @@
 // A meeting from the calendar to its summary. Each test goes on where the last one ended.
 import { execFileSync } from 'node:child_process';
-import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { askInstance } from '../platform/host/local-socket.ts';
 import { driveInstance, type PageDriver } from '../platform/testing/driver.ts';
 import { Desktop as BackendClient } from '../standins/backend/testing/desktop.ts';
-import { ROOT } from '../tooling/tool.ts';
+import { expectAccessible } from './testing/accessibility.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 import { Keyboard } from './testing/keyboard.ts';
@@ -34,12 +34,6 @@ const barShows = (text: RegExp) => shows(text, '[aria-label="Current recording"]
 const newestShows = (text: RegExp) => shows(text, 'main section li');
 const audioRoot = () => path.join(mara.dataFolder, 'meetings', 'audio');
 
-async function expectAccessible(): Promise<void> {
-  await page.evaluate(await readFile(path.join(ROOT, 'node_modules/axe-core/axe.min.js'), 'utf8'));
-  const violations = `axe.run().then(({ violations }) => violations.map(({ id, nodes }) => id + nodes[0].html))`;
-  await expect.poll(() => page.evaluate(violations), PATIENCE).toEqual([]);
-}
-
 async function openSettings(): Promise<void> {
   await page.click('button', /^Mara Lindqvist/);
   await page.click('menuitem', 'Settings');
@@ -50,7 +44,7 @@ async function openSettings(): Promise<void> {
 async function cardWith(text: string): Promise<PageDriver> {
   let card = page;
   const read = async () => {
-    const windows = (await askInstance(mara.dataFolder, { command: 'windows' })) as {
+    const windows = (await askInstance(mara.dataFolder, { command: 'windows' }).catch(() => [])) as {
       page: number;
       address: string;
     }[];
@@ -63,6 +57,16 @@ async function cardWith(text: string): Promise<PageDriver> {
   };
   await expect.poll(read, PATIENCE).toContain(text);
   return card;
+}
+
+async function addEventSoon(title: string): Promise<void> {
+  const [start, end] = [9, 39].map((minutes) => new Date(Date.now() + minutes * 60_000).toISOString());
+  const overrides = { hangoutLink: 'https://meet.example/harvest' };
+  await mara.control.calendar('google', MARA, [
+    { title, start: start!, end: end!, guests: ['jonas@northfold.example'], overrides },
+  ]);
+  await page.click('button', 'Calendar');
+  await page.click('button', 'Update the calendar');
 }
 
 async function recordNow(title: string): Promise<void> {
@@ -121,16 +125,10 @@ test('the card records an event, which becomes a summary chat and starts an auto
   await page.click('button', 'Save');
   await shows(/After the next meeting/);
 
-  const [start, end] = [9, 39].map((minutes) => new Date(Date.now() + minutes * 60_000).toISOString());
-  const overrides = { hangoutLink: 'https://meet.example/harvest' };
-  await mara.control.calendar('google', MARA, [
-    { title: TITLE, start: start!, end: end!, guests: ['jonas@northfold.example'], overrides },
-  ]);
-  await page.click('button', 'Calendar');
-  await page.click('button', 'Update the calendar');
+  await addEventSoon(TITLE);
   await openSettings();
   await page.click('radio', /^10 min/);
-  await expectAccessible();
+  await expectAccessible(page);
   await page.click('button', 'Close');
 
   await (await cardWith(TITLE)).click('button', /^(Join and record|Record)$/);
@@ -139,7 +137,7 @@ test('the card records an event, which becomes a summary chat and starts an auto
   await recorded(8);
   await keys.use('Pause');
   await newestShows(/2 guests\s+Paused/);
-  await expectAccessible();
+  await expectAccessible(page);
   await keys.use('Resume');
   await newestShows(/Recording/);
   expect(JSON.stringify(await askInstance(mara.dataFolder, { command: 'tray' }))).toContain(
@@ -227,6 +225,44 @@ trial('trial: a full disk ends the recording, and what reached it is transcribed
   limitFiles('unlimited');
   await page.click('button', 'Try again');
   await expectOneSummaryWithWords('No room');
+});
+
+trial('trial: after a start without a window, the card opens one and records', SLOW, async () => {
+  await addEventSoon('At login');
+  await cardWith('At login');
+  await mara.quit();
+  mara.startInBackground();
+  await (await cardWith('At login')).click('button', 'Join and record');
+  await recorded(8);
+  await askInstance(mara.dataFolder, { command: 'tray', click: 'Stop recording' });
+  await page.click('button', 'Meetings');
+  await expectOneSummaryWithWords('At login');
+});
+
+trial('trial: a recording stays in sight after a sign-out, and is summarized later', SLOW, async () => {
+  await recordNow('Left running');
+  await recorded(8);
+  await page.click('button', /^Mara Lindqvist/);
+  await page.click('menuitem', 'Sign out');
+  await page.find('button', 'Sign in');
+  await keys.use('Stop recording');
+  await barShows(/^gone$/);
+  await keys.fill('Password', mara.backend.password ?? '');
+  await page.press('Enter');
+  await page.click('button', /Northfold/);
+  await page.click('button', 'Meetings');
+  await expectOneSummaryWithWords('Left running');
+});
+
+test('a meeting whose summary chat was deleted says so', SLOW, async () => {
+  await page.click('button', 'Meetings');
+  await page.click('button', 'Open summary');
+  await chat.choose('Delete');
+  await page.click('button', /^Delete/);
+  await page.find('heading', 'Ask, or hand over a piece of work');
+  await page.click('button', 'Meetings');
+  await page.click('button', 'Open summary');
+  await page.find('StaticText', /^The summary chat was not found/);
 });
 
 test('the settings delete all meetings', SLOW, async () => {

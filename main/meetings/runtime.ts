@@ -15,7 +15,7 @@ import type { MeetingsServiceOptions } from './service/options.ts';
 import { followMeetingSettings, type SettingsFollowerOptions } from './service/settings-follower.ts';
 import { DAY_MS, MeetingsStore } from './store/meetings-store.ts';
 import { createVoiceControllerMeetingTranscriber } from './transcription/voice-transcriber.ts';
-import type { LocalVoiceController } from './voice.ts';
+import type { LocalVoiceController } from '../voice/controller.ts';
 import { watchRecording, type MicrophoneUsers } from './watchers.ts';
 
 export { runMeetingInvocation } from './service/invocation.ts';
@@ -29,6 +29,8 @@ export type MeetingsRuntimeOptions = SettingsFollowerOptions &
     readonly userDataPath: string;
     /** The product window's page, which captures the audio. */
     readonly page: () => Page | null;
+    /** Opens the window if there is none, and waits for its page. Never rejects. */
+    readonly openPage: () => Promise<void>;
     readonly voiceController: LocalVoiceController;
     readonly microphoneUsers: MicrophoneUsers | undefined;
     readonly subscribeCalendarChanges: Source<MailCalendarChange>;
@@ -61,7 +63,7 @@ export async function startMeetingsRuntime(options: MeetingsRuntimeOptions): Pro
       const to = timestamp(() => now() + DAY_MS);
       return (await options.upcomingEvents(from, to)).find(({ id }) => id === eventId) ?? null;
     },
-    capture: createWindowMeetingCapturePort(page),
+    capture: createWindowMeetingCapturePort(page, options.openPage),
     transcriber: createVoiceControllerMeetingTranscriber({ controller: options.voiceController, scheduler }),
     showRecording: () => reminders.showRecording(),
     onQuiet: (quiet, stopsAtMs) => reminders.setQuiet(quiet, stopsAtMs),

@@ -31,7 +31,7 @@ import { MAX_STORED_TITLE_LENGTH } from './store/meetings-store.ts';
 
 export { sameMeetingScope, type MeetingScope, type TranscriptLine };
 
-export class MeetingSummaryNotStartedError extends Error {
+class MeetingSummaryNotStartedError extends Error {
   override readonly name = 'MeetingSummaryNotStartedError';
 
   constructor() {

@@ -29,7 +29,7 @@ export type AfterMeetingAdmission = Outcome & { readonly automationId: string };
 
 type TriggerData = ReturnType<typeof afterMeetingTriggerData>;
 
-export interface AdmissionOptions {
+interface AdmissionOptions {
   readonly userId: string;
   readonly organizationId: string;
   readonly automations: readonly TaskRecurrence[];

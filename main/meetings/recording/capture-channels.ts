@@ -10,6 +10,8 @@ import type { ChannelsPort, Page } from '../../../platform/ports.ts';
 import type { MeetingDiagnostics } from '../diagnostics.ts';
 
 export interface MeetingCapturePort {
+  /** Resolves when the page takes commands, or has failed to open. */
+  open(): Promise<void>;
   /** False when there is no page to take the command. Nothing is queued for later. */
   send(command: MeetingCaptureCommand): boolean;
 }
@@ -66,8 +68,12 @@ export function onCaptureLost(page: Page, listener: () => void): () => void {
   };
 }
 
-export function createWindowMeetingCapturePort(page: ProductPage): MeetingCapturePort {
+export function createWindowMeetingCapturePort(
+  page: ProductPage,
+  open: () => Promise<void>,
+): MeetingCapturePort {
   return {
+    open,
     send(command) {
       const target = page();
       if (!target || target.destroyed) return false;

@@ -2,10 +2,10 @@ import type { Clock } from '../../support/clock.ts';
 import type { Scheduler } from '../../support/deadline.ts';
 
 /** Quiet on both sources before the member is asked. */
-export const MEETING_ENDED_QUIET_MS = 60_000;
+const MEETING_ENDED_QUIET_MS = 60_000;
 /** Quiet on the call after which the microphone alone no longer keeps the recording going. */
-export const MEETING_QUIET_EARLY_STOP_MS = 300_000;
-export const MEETING_END_COUNTDOWN_MS = 10_000;
+const MEETING_QUIET_EARLY_STOP_MS = 300_000;
+const MEETING_END_COUNTDOWN_MS = 10_000;
 
 interface EndQuestionOptions {
   readonly now: Clock;

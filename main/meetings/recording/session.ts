@@ -17,11 +17,11 @@ import { EndQuestion } from './end-question.ts';
 
 /** A chunk at least this loud carries sound. */
 const MEETING_SOUND_LEVEL = 0.02;
-export const MEETING_MAX_DURATION_MS = 14_400_000;
+const MEETING_MAX_DURATION_MS = 14_400_000;
 const LEVEL_STEPS = 20;
 const SILENCE = new Uint8Array(MAX_MEETING_CHUNK_SAMPLES * BYTES_PER_SAMPLE);
 
-export type AutoStopReason = 'silence' | 'call_ended' | 'max_duration';
+type AutoStopReason = 'silence' | 'call_ended' | 'max_duration';
 
 interface SessionOptions {
   readonly meeting: Pick<MeetingRecord, 'id' | 'eventId' | 'title' | 'startedAt'>;

@@ -22,7 +22,7 @@ export interface CardWindowOptions {
   readonly diagnostics: MeetingDiagnostics;
 }
 
-export interface CardWindowListener {
+interface CardWindowListener {
   action(reminderId: unknown, action: MeetingReminderAction): Promise<void>;
   /** The member or the system closed the window while it showed this. */
   closed(view: MeetingReminderView): void;

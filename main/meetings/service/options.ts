@@ -13,7 +13,7 @@ export type MeetingPermission = 'microphone_denied' | 'screen_recording_denied';
 export type MeetingEvent = Pick<CalendarEvent, 'id' | 'title' | 'endsAt' | 'allDay' | 'videoUrl'> &
   Pick<MeetingRecord, 'attendees'>;
 
-export interface MeetingAvailability {
+interface MeetingAvailability {
   readonly systemAudioSupported: boolean;
   /** The system's own words; only "denied" and "restricted" block. */
   microphoneStatus(): string;

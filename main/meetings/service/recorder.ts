@@ -160,7 +160,9 @@ export class MeetingRecorder {
   }
 
   async #start(id: string, request: RecordRequest, link: string | null): Promise<MeetingJoinResult> {
-    const { diagnostics, now, onPermissionNeeded, openExternal, store } = this.#options;
+    const { capture, diagnostics, now, onPermissionNeeded, openExternal, store } = this.#options;
+    // Before the link, so that a new window does not cover the call.
+    await capture.open();
     if (link !== null) await openExternal(link);
     const startedAt = timestamp(now);
     const meeting = store.create({ ...request, id, startedAt }, startedAt);

@@ -63,6 +63,7 @@ export async function meetingsHarness(
     },
     openExternal: async (url) => void seen.opened.push(url),
     capture: {
+      open: async () => undefined,
       send(command) {
         seen.commands.push(command);
         if (!world.pageAnswers) return true;

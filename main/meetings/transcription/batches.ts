@@ -9,12 +9,12 @@ import type { MeetingSource } from '../../contracts/meetings/records.ts';
 import type { MeetingAudioSource } from '../recording/audio-files.ts';
 import type { TranscriptionBatch, TranscriptLine } from '../store/meeting.ts';
 import { mergeTranscriptLines } from './lines.ts';
-import { dropRepetition } from './repetition.ts';
-import { hasSound, overSound, soundFrames } from './sound.ts';
+import { dropRepetition } from '../../voice/repetition.ts';
+import { hasSound, overSound, soundFrames } from '../../voice/sound.ts';
 import type { MeetingBatchTranscriber, TranscriptionProgress } from './types.ts';
 
 export const BATCH_SAMPLES = AUDIO_BATCH_SECONDS * SPEECH_SAMPLE_RATE;
-export const OVERLAP_SAMPLES = AUDIO_OVERLAP_SECONDS * SPEECH_SAMPLE_RATE;
+const OVERLAP_SAMPLES = AUDIO_OVERLAP_SECONDS * SPEECH_SAMPLE_RATE;
 const MEETING_BATCH_ATTEMPTS = 3;
 const MEETING_CONSECUTIVE_SKIPS_TO_STALL = 3;
 
@@ -49,7 +49,7 @@ export function finishedBatches(samples: number): number {
 }
 
 /** The batches from index 0 up to the first gap. */
-export function finishedRun(batches: readonly TranscriptionBatch[]): TranscriptionBatch[] {
+function finishedRun(batches: readonly TranscriptionBatch[]): TranscriptionBatch[] {
   return batches.toSorted((a, b) => a.index - b.index).filter(({ index }, place) => index === place);
 }
 

@@ -1,5 +1,5 @@
 import type { TranscriptLine } from '../store/meeting.ts';
-import { words } from './repetition.ts';
+import { words } from '../../voice/repetition.ts';
 
 const ECHO_WINDOW_SECONDS = 1.5;
 const ECHO_SHARED_WORDS = 0.6;

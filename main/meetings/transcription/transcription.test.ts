@@ -7,11 +7,11 @@ import {
 import type { MeetingSource } from '../../contracts/meetings/records.ts';
 import { ManualScheduler } from '../../support/testing/scheduler.ts';
 import type { TranscriptionBatch } from '../store/meeting.ts';
-import { LocalVoiceController } from '../voice/controller.ts';
+import { LocalVoiceController } from '../../voice/controller.ts';
 import { transcribeMeetingSources, type MeetingTranscriptionOptions } from './batches.ts';
 import { dropEchoLines, mergeTranscriptLines } from './lines.ts';
-import { dropRepetition } from './repetition.ts';
-import { hasSound, soundFrames } from './sound.ts';
+import { dropRepetition } from '../../voice/repetition.ts';
+import { hasSound, soundFrames } from '../../voice/sound.ts';
 import {
   BUSY_RETRY_MS,
   createVoiceControllerMeetingTranscriber,

@@ -1,6 +1,6 @@
 import type { MeetingSource } from '../../contracts/meetings/records.ts';
 import type { TranscriptionBatch } from '../store/meeting.ts';
-import type { Transcription } from '../voice/whisper.ts';
+import type { Transcription } from '../../voice/whisper.ts';
 
 export interface MeetingBatchTranscriber {
   transcribe(request: {

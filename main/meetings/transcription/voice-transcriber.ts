@@ -1,6 +1,6 @@
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
 import { sleep } from '../../support/wait.ts';
-import { LocalVoiceControllerError, type LocalVoiceController } from '../voice/controller.ts';
+import { LocalVoiceControllerError, type LocalVoiceController } from '../../voice/controller.ts';
 import type { MeetingBatchTranscriber } from './types.ts';
 
 export const MEETING_BATCH_DEADLINE_MS = 600_000;

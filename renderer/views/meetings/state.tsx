@@ -1,13 +1,12 @@
 import { CircleAlert, CircleCheck, CircleDot, Clock, FileText, Pause, PenLine } from 'lucide-react';
 import { useState, type MouseEvent } from 'react';
-import { HarnessSessionIdSchema } from '../../../main/contracts/harness/identifiers.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Pill } from '../../parts/status.tsx';
 import { useToast } from '../../parts/toasts.tsx';
-import { useOpenChat } from '../chats/state/context.tsx';
+import { useChats, useOpenChat } from '../chats/state/context.tsx';
 import css from './meetings.module.css';
 import type { ListedMeeting } from './use-meetings.ts';
 
@@ -33,6 +32,7 @@ export function MeetingState({ meeting, describedBy }: MeetingStateProps) {
   const { t } = useTexts();
   const { meetings } = useRuntime().desktop;
   const toast = useToast();
+  const { directory } = useChats();
   const openChat = useOpenChat();
   const [working, setWorking] = useState(false);
   const { id: meetingId, isStuck, summarySessionId } = meeting;
@@ -50,14 +50,17 @@ export function MeetingState({ meeting, describedBy }: MeetingStateProps) {
     void run('retryTranscription', t('meetings.actionFailed'));
   };
   const writeSummary = () => void run('writeSummary', t('meetings.summaryFailed'));
+  const openSummary = async (sessionId: string) => {
+    if (!directory.get(sessionId) && (await directory.reload())) await directory.find([sessionId]);
+    const chat = directory.get(sessionId);
+    if (chat) openChat(chat.id);
+    else toast({ tone: 'warning', text: t('meetings.summaryGone') });
+  };
   const nextStep = () => {
     if (isStuck) return { label: t('common.retry'), run: retry };
     if (state === 'transcribed') return { label: t('meetings.writeSummary'), run: writeSummary };
     if (summarySessionId === null) return null;
-    return {
-      label: t('meetings.openSummary'),
-      run: () => openChat(HarnessSessionIdSchema.parse(summarySessionId)),
-    };
+    return { label: t('meetings.openSummary'), run: () => void openSummary(summarySessionId) };
   };
   const step = nextStep();
   return (

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { MAX_MEDIA_BYTES, type MediaMime } from '../../contracts/media/types.ts';
-import { AUDIO_BATCH_SECONDS, pcmToWav, SPEECH_SAMPLE_RATE } from '../../contracts/media/wav.ts';
+import { MAX_MEDIA_BYTES, type MediaMime } from '../contracts/media/types.ts';
+import { AUDIO_BATCH_SECONDS, pcmToWav, SPEECH_SAMPLE_RATE } from '../contracts/media/wav.ts';
 import { TRANSCRIPT_PAGE_LENGTH, transcribeAudioBatches } from './audio-pages.ts';
 import { LocalMediaService } from './media-service.ts';
 

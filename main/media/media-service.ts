@@ -2,25 +2,25 @@ import {
   assertMediaSourceSize,
   mediaFailureResult,
   MediaPreparationError,
-} from '../../contracts/media/failures.ts';
+} from '../contracts/media/failures.ts';
 import {
   LONG_PDF_PAGES,
   mediaTextSize,
   normalizeMediaStartSeconds,
   type MediaRequest,
   type MediaResult,
-} from '../../contracts/media/requests.ts';
+} from '../contracts/media/requests.ts';
 import {
   MAX_MEDIA_BYTES,
   MAX_MEDIA_TEXT,
   MEDIA_MIMES,
   supportsNativeMedia,
   type MediaModel,
-} from '../../contracts/media/types.ts';
-import { BoundedMap } from '../../contracts/values/recent-map.ts';
-import { cutWhole } from '../../contracts/values/text.ts';
-import { sha256 } from '../../support/digest.ts';
-import { Slots } from '../../support/slots.ts';
+} from '../contracts/media/types.ts';
+import { BoundedMap } from '../contracts/values/recent-map.ts';
+import { cutWhole } from '../contracts/values/text.ts';
+import { sha256 } from '../support/digest.ts';
+import { Slots } from '../support/slots.ts';
 import type { MediaConverters } from './converters.ts';
 
 const MAX_ACTIVE_CONVERSIONS = 2;

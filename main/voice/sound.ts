@@ -1,6 +1,6 @@
-import { BYTES_PER_SAMPLE, SPEECH_SAMPLE_RATE } from '../../contracts/media/wav.ts';
-import type { MeetingSource } from '../../contracts/meetings/records.ts';
-import type { TranscriptionSegment } from '../voice/whisper.ts';
+import { BYTES_PER_SAMPLE, SPEECH_SAMPLE_RATE } from '../contracts/media/wav.ts';
+import type { MeetingSource } from '../contracts/meetings/records.ts';
+import type { TranscriptionSegment } from './whisper.ts';
 
 const FRAME_MILLISECONDS = 20;
 const FRAME_SAMPLES = (SPEECH_SAMPLE_RATE * FRAME_MILLISECONDS) / 1000;

@@ -1,15 +1,15 @@
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
-import { MAX_LOCAL_VOICE_AUDIO_BYTES } from '../../contracts/ipc/limits.ts';
-import { BYTES_PER_SAMPLE, pcmToWav, SPEECH_SAMPLE_RATE } from '../../contracts/media/wav.ts';
+import { MAX_LOCAL_VOICE_AUDIO_BYTES } from '../contracts/ipc/limits.ts';
+import { BYTES_PER_SAMPLE, pcmToWav, SPEECH_SAMPLE_RATE } from '../contracts/media/wav.ts';
 import {
   loadVoiceModel,
   loadWhisperRuntime,
   WHISPER_MODEL_IDENTITY,
   type ArtifactLocation,
   type VoiceModel,
-} from '../../engine/artifacts.ts';
-import type { DownloadFetch } from '../../support/managed-download/transfer.ts';
+} from '../engine/artifacts.ts';
+import type { DownloadFetch } from '../support/managed-download/transfer.ts';
 import { LocalVoiceController } from './controller.ts';
 import { createVoiceModelManager } from './model-manager.ts';
 import { LocalWhisperTranscriber } from './whisper.ts';

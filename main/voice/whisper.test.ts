@@ -1,7 +1,7 @@
 import { readdir, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { pcmToWav } from '../../contracts/media/wav.ts';
-import { testFolder } from '../../support/testing/folder.ts';
+import { pcmToWav } from '../contracts/media/wav.ts';
+import { testFolder } from '../support/testing/folder.ts';
 import { LocalWhisperTranscriber, type TranscriptionRequest } from './whisper.ts';
 
 const segment = (text: string, from: number, to: number) => ({ text, offsets: { from, to } });

@@ -1,11 +1,11 @@
 import { chmod, cp, readdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { loadWhisperRuntime } from '../../engine/artifacts.ts';
-import { testFolder } from '../../support/testing/folder.ts';
-import { ManualScheduler } from '../../support/testing/scheduler.ts';
-import { openLocalVoice } from '../testing/local-voice.ts';
-import { speak } from '../testing/speech.ts';
+import { loadWhisperRuntime } from '../engine/artifacts.ts';
+import { testFolder } from '../support/testing/folder.ts';
+import { ManualScheduler } from '../support/testing/scheduler.ts';
+import { openLocalVoice } from './testing/local-voice.ts';
+import { speak } from './testing/speech.ts';
 import { keepVoiceModelInstalled, VOICE_MODEL_RETRY_DELAY_MS, voiceModelOrigin } from './model-manager.ts';
 
 const { signal } = new AbortController();

@@ -1,4 +1,4 @@
-import type { TranscriptionSegment } from '../voice/whisper.ts';
+import type { TranscriptionSegment } from './whisper.ts';
 
 const MIN_LOOP_TOKENS = 12;
 const MAX_LOOP_PHRASE_TOKENS = 8;

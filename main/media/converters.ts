@@ -2,24 +2,24 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
 import { z } from 'zod';
-import { MediaPreparationError, type MediaFailureCode } from '../../contracts/media/failures.ts';
+import { MediaPreparationError, type MediaFailureCode } from '../contracts/media/failures.ts';
 import {
   MAX_MEDIA_WIRE_BYTES,
   MediaExtractionSchema,
   type MediaExtraction,
-} from '../../contracts/media/requests.ts';
-import type { MediaMime } from '../../contracts/media/types.ts';
-import { MAX_AUDIO_BATCH_BYTES } from '../../contracts/media/wav.ts';
+} from '../contracts/media/requests.ts';
+import type { MediaMime } from '../contracts/media/types.ts';
+import { MAX_AUDIO_BATCH_BYTES } from '../contracts/media/wav.ts';
 import {
   loadMediaWorkers,
   loadWhisperRuntime,
   type ArtifactLocation,
   type MediaWorkers,
-} from '../../engine/artifacts.ts';
-import { runProcess } from '../../support/child-process.ts';
-import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
-import { ensurePrivateFolder, PRIVATE_FILE_MODE } from '../../support/private-file.ts';
-import { readSteadyFile } from '../../support/steady-file.ts';
+} from '../engine/artifacts.ts';
+import { runProcess } from '../support/child-process.ts';
+import { systemScheduler, type Scheduler } from '../support/deadline.ts';
+import { ensurePrivateFolder, PRIVATE_FILE_MODE } from '../support/private-file.ts';
+import { readSteadyFile } from '../support/steady-file.ts';
 import { VoiceModelUnavailableError, type VoiceModelManager } from '../voice/model-manager.ts';
 import { LocalWhisperTranscriber } from '../voice/whisper.ts';
 import { transcribeAudioBatches, type AudioPageOptions, type TranscriptPage } from './audio-pages.ts';

@@ -3,7 +3,7 @@ import { UpdateFeedServer } from '../../../standins/update-feed/feed.ts';
 import { buildArtifacts, platform } from '../../../tooling/artifacts.ts';
 import { OUTPUT } from '../../../tooling/build.ts';
 import { publishVoiceModel } from '../../../tooling/voice-model.ts';
-import { createLocalVoice } from '../voice.ts';
+import { createLocalVoice } from '../local-voice.ts';
 
 /** Local voice over the programs in the build folder, with a feed that serves the pinned model. */
 export async function openLocalVoice(userDataPath: string, built = OUTPUT) {

@@ -2,17 +2,17 @@ import { lstat, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import path from 'node:path';
 import { z } from 'zod';
-import { WAV_HEADER_BYTES } from '../../contracts/media/wav.ts';
-import { SupervisedProcess, type ProcessExit } from '../../support/child-process.ts';
-import { ensurePrivateFolder, PRIVATE_FILE_MODE } from '../../support/private-file.ts';
-import { raceSignal } from '../../support/wait.ts';
+import { WAV_HEADER_BYTES } from '../contracts/media/wav.ts';
+import { SupervisedProcess, type ProcessExit } from '../support/child-process.ts';
+import { ensurePrivateFolder, PRIVATE_FILE_MODE } from '../support/private-file.ts';
+import { raceSignal } from '../support/wait.ts';
 
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 const MAX_PROMPT_LENGTH = 2_000;
 const MAX_THREADS = 8;
 const ENVIRONMENT = { LANG: 'C.UTF-8', LC_ALL: 'C.UTF-8', PATH: '' };
 
-export class TranscriptionError extends Error {
+class TranscriptionError extends Error {
   override readonly name = 'TranscriptionError';
   readonly code: 'invalid-configuration' | 'invalid-audio' | 'process-failed' | 'invalid-output';
 
@@ -44,7 +44,7 @@ export interface TranscriptionRequest {
   readonly signal: AbortSignal;
 }
 
-export type WhisperRunner = (request: {
+type WhisperRunner = (request: {
   readonly executablePath: string;
   readonly arguments: readonly string[];
   readonly workingDirectory: string;
@@ -71,7 +71,7 @@ const WhisperOutputSchema = z.object({
 });
 
 /** Leaves one processor to the rest of the computer. */
-export const transcriberThreads = () => Math.min(MAX_THREADS, Math.max(1, availableParallelism() - 1));
+const transcriberThreads = () => Math.min(MAX_THREADS, Math.max(1, availableParallelism() - 1));
 
 const spawnWhisper: WhisperRunner = async ({ executablePath, workingDirectory: cwd, signal, ...request }) => {
   const running = await SupervisedProcess.start(executablePath, request.arguments, { env: ENVIRONMENT, cwd });

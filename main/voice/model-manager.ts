@@ -1,8 +1,8 @@
-import type { VoiceModel } from '../../engine/artifacts.ts';
-import { deadlineSignal, type Scheduler } from '../../support/deadline.ts';
-import { ManagedDownload, type DownloadOutcome } from '../../support/managed-download/manager.ts';
-import type { DownloadFetch } from '../../support/managed-download/transfer.ts';
-import { sleep } from '../../support/wait.ts';
+import type { VoiceModel } from '../engine/artifacts.ts';
+import { deadlineSignal, type Scheduler } from '../support/deadline.ts';
+import { ManagedDownload, type DownloadOutcome } from '../support/managed-download/manager.ts';
+import type { DownloadFetch } from '../support/managed-download/transfer.ts';
+import { sleep } from '../support/wait.ts';
 
 const RUNTIME_CHECK_TIMEOUT_MS = 120_000;
 export const VOICE_MODEL_RETRY_DELAY_MS = 600_000;

@@ -4,9 +4,9 @@ import {
   BYTES_PER_SAMPLE,
   SPEECH_SAMPLE_RATE,
   WAV_HEADER_BYTES,
-} from '../../contracts/media/wav.ts';
-import { dropRepetition } from '../transcription/repetition.ts';
-import { hasSound, soundFrames } from '../transcription/sound.ts';
+} from '../contracts/media/wav.ts';
+import { dropRepetition } from '../voice/repetition.ts';
+import { hasSound, soundFrames } from '../voice/sound.ts';
 import type { Transcription } from '../voice/whisper.ts';
 
 /** About half an hour of speech. A page ends with the batch that passes it. */
