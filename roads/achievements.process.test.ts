@@ -1,17 +1,42 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { globSync } from 'node:fs';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
+const LISTEN = `globalThis.playedToEnd = [];
+  const { play } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.play = function () {
+    this.addEventListener('ended', () => playedToEnd.push(this.src));
+    return play.call(this);
+  };`;
+
+let mara: Desktop;
+beforeAll(async () => void (mara = await Desktop.signedIn('mara')));
+afterAll(() => mara.dispose());
+
+/** Read from the store: the window shows at most one unlock in 20 seconds. */
+function newestRun(): unknown {
+  const [file = ''] = globSync('**/achievements/**/*.sqlite3', { cwd: mara.dataFolder });
+  using database = new DatabaseSync(path.join(mara.dataFolder, file), { readOnly: true });
+  const row = database.prepare('SELECT facts_json FROM achievement_runs ORDER BY started_at DESC').get();
+  return JSON.parse(String(row?.['facts_json']));
+}
+
 test('a first answer is celebrated once, and is still there after a kill', async () => {
-  const mara = await Desktop.signedIn('mara');
-  onTestFinished(() => mara.dispose());
   const shown = () => expect.poll(() => mara.page.evaluate('document.body.innerText'), { timeout: 30_000 });
   const chat = new ChatScreen(mara.page);
   await chat.openNew();
+  await mara.page.evaluate(`{${LISTEN}}`);
   await chat.ask('Hello');
   await shown().toContain('Achievement unlocked: First answer');
   await mara.page.click('button', 'Show');
   await shown().toContain('1 of 42 unlocked, 10 points');
+  // The answer has a sound of its own, which comes at the same moment.
+  await expect
+    .poll(() => mara.page.evaluate('playedToEnd.toSorted().join()'), { timeout: 30_000 })
+    .toMatch(/staplebops-01.+yup-03/);
 
   await mara.kill();
   await mara.start();
@@ -20,4 +45,35 @@ test('a first answer is celebrated once, and is still there after a kill', async
   await mara.page.click('radio', 'Unlocked');
   await shown().toMatch(/First steps\s+First answer/);
   await shown().not.toContain('Achievement unlocked');
+});
+
+test('what a real agent does reaches the rules: a skill, a connector, files, a command and its approval', async () => {
+  const { page } = mara;
+  await page.press('Escape');
+  await page.click('button', /^Mara Lindqvist/);
+  await page.click('menuitem', 'Settings');
+  await page.click('tab', 'Connectors');
+  await page.click('button', 'Connect: Handbook');
+  await page.click('textbox', 'Key or token');
+  await page.type('handbook-key');
+  await page.press('Enter');
+  await page.find('button', 'Disconnect: Handbook');
+  await page.press('Escape');
+
+  const chat = new ChatScreen(page);
+  await chat.openNew();
+  await chat.say(
+    'handbook holidays then write a.txt: hi then read it then run ls then use skill house-style',
+  );
+  await page.click('button', /^Allow/);
+  await expect.poll(newestRun, { timeout: 60_000 }).toMatchObject({
+    status: 'succeeded',
+    connectorUsed: true,
+    permissionResolved: true,
+    fileWrite: true,
+    fileRead: true,
+    shellCommand: true,
+    skillUsed: true,
+    webSearch: false,
+  });
 });

@@ -2,7 +2,7 @@ import { hasOnlyOriginAndPath } from '../contracts/values/loopback-url.ts';
 import type { HostSystem } from '../../platform/ports.ts';
 
 export const DESKTOP_UPDATER_ENABLED_ENVIRONMENT_KEY = 'OSTREL_UPDATER_ENABLED';
-export const DESKTOP_UPDATE_FEED_URL_ENVIRONMENT_KEY = 'OSTREL_UPDATE_FEED_BASE_URL';
+const DESKTOP_UPDATE_FEED_URL_ENVIRONMENT_KEY = 'OSTREL_UPDATE_FEED_BASE_URL';
 
 const MAX_UPDATE_FEED_URL_CHARACTERS = 2048;
 const LOOPBACK_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);
@@ -24,7 +24,7 @@ type ConfigurationProblem =
   | 'invalid_feed_url'
   | 'unsafe_feed_url';
 
-export class DesktopUpdaterConfigurationError extends Error {
+class DesktopUpdaterConfigurationError extends Error {
   override readonly name = 'DesktopUpdaterConfigurationError';
   readonly code: ConfigurationProblem;
 

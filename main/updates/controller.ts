@@ -33,7 +33,7 @@ type Refusal =
   | 'explicit_authorization_required';
 
 /** Thrown at the call. An operation that began never throws: its result holds the codes. */
-export class DesktopUpdaterControllerError extends Error {
+class DesktopUpdaterControllerError extends Error {
   override readonly name = 'DesktopUpdaterControllerError';
   readonly code: Refusal;
 

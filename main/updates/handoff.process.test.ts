@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { rename } from 'node:fs/promises';
+import { readFile, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -85,6 +85,23 @@ test('a prepared update replaces the bundle, the old version yields meanwhile, a
   await inspectInstallHandoff({ ...options, version: '1.1.0' }).complete();
   expect(inSession('phase')).toBe('complete');
   await eventually(() => readdirSync(applications)).toEqual(['Ostrel.app']);
+});
+
+test('a helper whose session is removed does not wait for the new version any longer', async () => {
+  const { options, archive, opened } = installation();
+  const pidFile = `${opened}.pid`;
+  const helper = `${options.helper}-noting-its-pid`;
+  writeFileSync(helper, `#!/bin/sh\necho $$ > '${pidFile}'; exec '${options.helper}' "$@"\n`, {
+    mode: 0o755,
+  });
+  await handOver({ ...options, helper }, ['1.1.0', archive], 'await handoff.installing();');
+  await eventually(() => existsSync(opened)).toBe(true);
+  // An orphan that nobody reaps keeps its entry, but has no command line.
+  const command = `/proc/${readFileSync(pidFile, 'utf8').trim()}/cmdline`;
+  const isRunning = async () => (await readFile(command, 'utf8').catch(() => '')) !== '';
+  expect(await isRunning()).toBe(true);
+  await rm(options.directory, { recursive: true });
+  await eventually(isRunning).toBe(false);
 });
 
 test.for([

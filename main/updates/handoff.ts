@@ -131,7 +131,7 @@ export class InstallHandoff {
   }
 }
 
-export interface HandoffInspection {
+interface HandoffInspection {
   /** The old version was started while its update installs, and must end at once. */
   readonly yield: boolean;
   /** Tells the helper that the new version runs. Never rejects. */

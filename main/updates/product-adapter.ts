@@ -22,7 +22,7 @@ const STATES: Readonly<Record<UpdaterPhase, UpdaterView['state']>> = {
   stopped: 'idle',
 };
 
-export class DesktopUpdaterProductAdapterError extends Error {
+class DesktopUpdaterProductAdapterError extends Error {
   override readonly name = 'DesktopUpdaterProductAdapterError';
   readonly code: UpdaterErrorCode | 'installer_unavailable';
 

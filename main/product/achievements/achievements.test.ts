@@ -162,6 +162,29 @@ test('an answer that overtakes its prompt counts, however many old answers were 
   expect(member.service.busy).toBe(false);
 });
 
+test('a prompt that is accepted after its end, and gets no reply, does not hold up synchronisation', () => {
+  const member = new TestMember();
+  const end = { kind: 'execution.finished', sessionId: 'chat', promptMessageId: 'late', status: 'completed' };
+  member.service.observe(end as never);
+  member.prompt('late');
+  expect([member.service.busy, member.unlocked]).toEqual([false, []]);
+});
+
+test('a replicated unlock with an unreadable time is skipped, and the others are published', () => {
+  const member = new TestMember();
+  const own = { user_id: SCOPE.accountId, organization_id: SCOPE.organizationId };
+  member.replicated.push(
+    { ...own, achievement_key: 'first_run', unlocked_at: 'some day' },
+    { ...own, achievement_key: 'task_created', unlocked_at: '2025-12-01T10:00:00+02:00' },
+    { ...own, user_id: randomUUID(), achievement_key: 'first_tool', unlocked_at: '2025-12-01T10:00:00Z' },
+  );
+  const published: unknown[] = [];
+  member.service.subscribe((list) => published.push(list.filter(({ unlockedAt }) => unlockedAt !== null)));
+  member.service.start();
+  expect(member.failures).toEqual([]);
+  expect(published).toMatchObject([[{ key: 'task_created', unlockedAt: '2025-12-01T08:00:00.000Z' }]]);
+});
+
 const PROMPT = message({ id: 'prompt', role: 'user' });
 
 test.each([

@@ -24,9 +24,10 @@ export function toolFacts({
   nativeTool,
   source,
 }: ToolActivity): Partial<RunFacts> | null {
-  const identity = mcpToolId ?? (nativeTool && `native:${nativeTool}`);
-  if (!identity) return null;
   const connectorServerIds = source === 'external_mcp' && mcpServerId !== null ? [mcpServerId] : [];
+  // The tools of a connector that nobody has reviewed have no ids, and count as one.
+  const identity = mcpToolId ?? (nativeTool && `native:${nativeTool}`) ?? connectorServerIds[0];
+  if (!identity) return null;
   return {
     completedToolIds: [identity],
     connectorServerIds,

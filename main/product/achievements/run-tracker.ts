@@ -114,6 +114,9 @@ export class RunTracker {
       if (parentMessageId === null || !successfulAssistant(event.message)) return;
       return this.#gather(sessionId, runIdOf(sessionId, parentMessageId), { assistantCompleted: true });
     }
+    // The runtime's own approval cards name no prompt.
+    if (event.kind === 'approval.resolved' && event.promptMessageId === undefined)
+      return this.gatherForChat(event.sessionId, { permissionResolved: true });
     if (!('promptMessageId' in event) || event.promptMessageId === undefined) return;
     const { sessionId } = event;
     const runId = runIdOf(sessionId, event.promptMessageId);
@@ -122,6 +125,13 @@ export class RunTracker {
       return this.#gather(sessionId, runId, { permissionResolved: true });
     const facts = event.state === 'completed' && toolFacts(event);
     if (facts) this.#gather(sessionId, runId, facts);
+  }
+
+  /** Evidence that names no prompt belongs to what the chat is working on. */
+  gatherForChat(sessionId: string, facts: Partial<RunFacts>): void {
+    for (const { runId } of this.#runsOf(sessionId)) {
+      if (this.#admitted.has(runId)) this.#gather(sessionId, runId, facts);
+    }
   }
 
   /** Ends the unfinished runs of a chat by what its newest messages prove. */
@@ -185,6 +195,7 @@ export class RunTracker {
       return;
     }
     this.#admitted.delete(runId);
+    this.#busyChats.delete(sessionId);
     const isCompleted = end === 'completed';
     if (isCompleted && !run.assistantCompleted) {
       this.#gather(sessionId, runId, { terminalCompleted: true });
@@ -198,7 +209,6 @@ export class RunTracker {
       terminalCompleted: isCompleted,
       modelChanged: isCompleted && run.selectedModelId !== undefined && run.selectedModelId !== modelBefore,
     });
-    this.#busyChats.delete(sessionId);
     this.#runs.delete(runId);
     onUnlocked(unlocked);
     onActivity();

@@ -27,7 +27,7 @@ interface AchievementOptions {
   readonly diagnostic?: AchievementDiagnostic | undefined;
 }
 
-export interface AwardOptions {
+interface AwardOptions {
   /** With the source and its revision it makes the event id, when none is given. */
   readonly kind?: string;
   readonly eventId?: string | undefined;
@@ -170,6 +170,11 @@ export class LocalAchievementService {
     if (event.kind !== 'message.delta') this.#guarded(() => this.#currentTracker()?.observe(event));
   }
 
+  /** Agents load skills with the tool that loads everything else, so no event tells of it. */
+  skillActivated(sessionId: string): void {
+    this.#guarded(() => this.#currentTracker()?.gatherForChat(sessionId, { skillUsed: true }));
+  }
+
   /** Settles the runs that an earlier process left unfinished from their chats' history, once for each opened store. */
   async recover(read: ReadMessages, signal: AbortSignal): Promise<void> {
     const { access } = this;
@@ -224,7 +229,8 @@ export class LocalAchievementService {
       } = payload;
       const isOwn = userId === scope.accountId && organizationId === scope.organizationId;
       if (!isOwn || typeof key !== 'string' || typeof at !== 'string') return [];
-      return [{ achievementKey: key, unlockedAt: new Date(at).toISOString() }];
+      const time = new Date(at);
+      return Number.isNaN(time.getTime()) ? [] : [{ achievementKey: key, unlockedAt: time.toISOString() }];
     });
   }
 

@@ -114,8 +114,10 @@ class Session {
     return this.read(SESSION_FILES.phase);
   }
 
+  /** Also when the folder is gone: nobody can write another phase then. */
   async isFinished(): Promise<boolean> {
     const written = await this.phase();
+    if (written === null) return !existsSync(this.#folder);
     return FINISHED_PHASES.some((phase) => phase === written);
   }
 

@@ -9,7 +9,7 @@ export type CleanupFileSystem = Pick<
 >;
 export const systemFiles: CleanupFileSystem = fs;
 
-export type KeepReason = 'link' | 'unexpected-entry' | 'in-use' | 'registry-unavailable';
+type KeepReason = 'link' | 'unexpected-entry' | 'in-use' | 'registry-unavailable';
 
 export type CleanupOutcome =
   | { readonly outcome: 'not-applicable' | 'absent' | 'other-update' | 'production-installed' }

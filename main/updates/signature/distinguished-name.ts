@@ -2,7 +2,7 @@ const ATTRIBUTE =
   /\s*([A-Za-z][A-Za-z0-9.-]*)\s*= *(?:"((?:""|\\.|[^"\\])*)" *|(?!["\x20])((?:\\.|[^,+\\])*))(?:[,+]|$)/sy;
 
 /** Attribute types in upper case with their values, or null for a text that is no distinguished name. */
-export function parseDistinguishedName(text: string): ReadonlyMap<string, string> | null {
+function parseDistinguishedName(text: string): ReadonlyMap<string, string> | null {
   const attributes = new Map<string, string>();
   const reader = new RegExp(ATTRIBUTE);
   while (reader.lastIndex < text.length) {

@@ -10,7 +10,7 @@ import { LocalAchievementService } from '../service.ts';
 export const SCOPE = { accountId: randomUUID(), organizationId: randomUUID() };
 
 export interface Turn {
-  /** Native tools by name; "server-…" is a connector. */
+  /** Native tools by name; "skill" loads one; "server-…" is a connector, and "server-2" has no tool ids. */
   readonly tools?: readonly string[];
   readonly approval?: boolean;
   readonly attachment?: boolean;
@@ -35,6 +35,8 @@ export function message(fields: object): HarnessMessage {
 export class TestMember {
   readonly connection: SqliteConnection;
   readonly failures: unknown[] = [];
+  /** The payloads of "user_achievements" in the organization's copy. */
+  readonly replicated: object[] = [];
   readonly session = {
     snapshot: {
       phase: 'authenticated',
@@ -52,8 +54,16 @@ export class TestMember {
     this.connection = connection;
     applyAchievementMigrations(connection);
     const achievementAccess = { scope: SCOPE, repository: new SqliteAchievementRepository(connection) };
+    const listRecords = () => ({ records: this.replicated.map((payload) => ({ payload })) });
     this.service = new LocalAchievementService({
-      localData: { achievementAccess, access: null, subscribe: () => () => undefined },
+      localData: {
+        achievementAccess,
+        access: { scope: SCOPE, cache: { listRecords } } as never,
+        subscribe: (listener) => {
+          listener(undefined as never);
+          return () => undefined;
+        },
+      },
       session: this.session as never,
       definitions: achievementDefinitions(),
       now: () => this.now,
@@ -101,12 +111,22 @@ export class TestMember {
     const tell = (kind: string, fields: object = {}) =>
       this.service.observe({ kind, sessionId: 'chat', promptMessageId, ...fields } as never);
     for (const tool of tools) {
+      if (tool === 'skill') this.service.skillActivated('chat');
       const identity = tool.startsWith('server-')
-        ? { source: 'external_mcp', mcpServerId: tool, mcpToolId: `${tool}-tool` }
-        : { source: 'local', mcpServerId: null, mcpToolId: null, nativeTool: tool };
+        ? {
+            source: 'external_mcp',
+            mcpServerId: tool,
+            mcpToolId: tool === 'server-2' ? null : `${tool}-tool`,
+          }
+        : {
+            source: 'local',
+            mcpServerId: null,
+            mcpToolId: null,
+            nativeTool: tool === 'skill' ? 'load_capabilities' : tool,
+          };
       tell('tool.activity', { state: 'completed', ...identity });
     }
-    if (approval) tell('approval.resolved');
+    if (approval) tell('approval.resolved', { promptMessageId: undefined });
     tell('execution.finished', { status });
     tell('message.upserted', { message: message({ parentMessageId: promptMessageId }) });
   }

@@ -4,7 +4,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { HELPER_NAME } from '../../../updates/helper-protocol.ts';
 
-export const OWN_SIGNER = 'app.ostrel.runtime TEAM123456';
+const OWN_SIGNER = 'app.ostrel.runtime TEAM123456';
 
 interface BundleFacts {
   readonly version: string;
