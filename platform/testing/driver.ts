@@ -48,8 +48,6 @@ const GUARD_CLICK = `function () {
   const element = this.nodeType === Node.ELEMENT_NODE ? this : this.parentElement;
   const guard = new AbortController();
   let missed = false;
-  // A message can be rendered anew between press and release; its button then gets no click.
-  let awaitsClick = element?.matches('article button') === true;
   const check = (event) => {
     if (!event.isTrusted) return;
     if (event.type === 'pointerdown' || (event.type === 'pointerup' && element?.checkVisibility())) {
@@ -58,7 +56,6 @@ const GUARD_CLICK = `function () {
       missed ||= !box || x < box.left - 1 || x > box.right + 1 || y < box.top - 1 || y > box.bottom + 1;
       missed ||= event.target.closest?.('[role=region][aria-live]')?.contains(element) === false;
     }
-    if (event.type === 'click' && element?.contains(event.target)) awaitsClick = false;
     if (!missed) return;
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -66,7 +63,7 @@ const GUARD_CLICK = `function () {
   for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']) {
     addEventListener(type, check, { capture: true, signal: guard.signal });
   }
-  return () => (guard.abort(), missed || awaitsClick);
+  return () => (guard.abort(), missed);
 }`;
 
 export class PageDriver {

@@ -1,4 +1,4 @@
-const MOST_FRAMES = 30;
+const MAX_FRAMES = 30;
 
 let wanted: object | null = null;
 
@@ -21,7 +21,7 @@ export function focusSoon(find: () => HTMLElement | null | undefined): void {
     if (wanted !== wish) return;
     const element = find();
     element?.focus({ preventScroll: true });
-    if ((element && document.activeElement === element) || frame === MOST_FRAMES) return;
+    if ((element && document.activeElement === element) || frame === MAX_FRAMES) return;
     requestAnimationFrame(() => attempt(frame + 1));
   };
   attempt(0);

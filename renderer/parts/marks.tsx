@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react';
 import { useTexts } from '../i18n/context.tsx';
+import { classes } from './classes.ts';
 import css from './marks.module.css';
 
 const SUN = 'M0 0H24V9.6C19.6 7.9 15.8 8.6 12.4 10.9S5 14.7 0 13.1Z';
@@ -73,6 +74,19 @@ export function AgentMark({ size = 18 }: { readonly size?: number }) {
     <span className={css.agent} style={{ '--size': `${size}px` } as CSSProperties} aria-hidden="true">
       <ProductMark size={Math.round(size * 0.62)} plain="var(--accent-text)" />
     </span>
+  );
+}
+
+/** A neutral tile for a model's provider. CSS draws the letters, so they stay out of names and type-ahead. */
+export function ProviderMark({ provider }: { readonly provider: string | undefined }) {
+  if (!provider) return null;
+  return (
+    <span
+      aria-hidden="true"
+      data-letters={provider.slice(0, 2)}
+      className={classes(css.person, css.provider)}
+      style={{ '--person': PERSON_COLOURS[colourIndex(provider)] } as CSSProperties}
+    />
   );
 }
 

@@ -95,14 +95,22 @@ interface SidePanelProps {
 export function SidePanel({ entry, place }: SidePanelProps) {
   const { back } = useSidePanel();
   const element = useRef<HTMLElement>(null);
-  const [opener] = useState(() => document.activeElement as HTMLElement | null);
-  useLayoutEffect(() => element.current?.focus({ preventScroll: true }), [entry.key]);
+  const [firstOpener] = useState(() => document.activeElement as HTMLElement | null);
+  const opener = useRef(firstOpener);
+  useLayoutEffect(() => {
+    // An open panel can be given other content from outside; the focus then returns there.
+    const focused = document.activeElement as HTMLElement | null;
+    if (focused !== document.body && !element.current?.contains(focused)) opener.current = focused;
+    element.current?.focus({ preventScroll: true });
+  }, [entry.key]);
   useLayoutEffect(() => {
     const panel = element.current;
     return () => {
-      if (panel?.contains(document.activeElement)) focusSoon(() => opener);
+      if (!panel?.contains(document.activeElement)) return;
+      // A message that has scrolled out of sight is no longer in the page.
+      focusSoon(() => (opener.current?.isConnected ? opener.current : document.getElementById('content')));
     };
-  }, [opener]);
+  }, []);
   const onKeyDown = (event: KeyboardEvent) => {
     // React also passes on the keys of a dialog or menu that the content has opened.
     const isOwn = element.current?.contains(event.target as Node);

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from 'react';
 
-export interface ViewBounds {
+interface ViewBounds {
   readonly x: number;
   readonly y: number;
   readonly width: number;
