@@ -15,7 +15,7 @@ import {
 import type { Bridge } from '../platform/page/bridge.ts';
 import { parseIpcResult, type Messaging, type Parser } from './ipc.ts';
 
-const MOST_FILES = 20;
+const MAX_FILES = 20;
 const UNKNOWN_TYPE = 'application/octet-stream';
 
 /** What the bridge needs to take files from the page. */
@@ -53,7 +53,7 @@ class Ingestion {
   }
 
   async run(files: readonly File[]): Promise<readonly NativeAttachmentSelection[]> {
-    if (!Array.isArray(files) || files.length === 0 || files.length > MOST_FILES) {
+    if (!Array.isArray(files) || files.length === 0 || files.length > MAX_FILES) {
       throw new TypeError('Expected one to twenty files');
     }
     // Nothing is sent before every file has passed.

@@ -37,7 +37,7 @@ export type HarnessAnswer<Name extends ProductHarnessRelayOperation> = ReturnTyp
 >;
 
 /** A failure that came through the relay. Whoever inspects it finds what the engine itself would have thrown. */
-export class RelayedOpenCodeHarnessError extends Error {
+class RelayedOpenCodeHarnessError extends Error {
   override readonly name = 'OpenCodeHarnessError';
   readonly code: RelayedHarnessCode;
 

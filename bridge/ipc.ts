@@ -4,7 +4,7 @@ import {
   IPC_ERROR_CODES,
   ipcFailure,
   ipcSuccess,
-  LONGEST_IPC_MESSAGE,
+  MAX_IPC_MESSAGE_LENGTH,
   type IpcResult,
 } from '../main/contracts/ipc/envelope.ts';
 import {
@@ -27,7 +27,7 @@ export type Messaging = Pick<Bridge, 'ask' | 'hear' | 'tell'>;
 
 const parseIpcError = desktopRecord({
   code: (value) => parseEnum(value, IPC_ERROR_CODES, 'IPC error code'),
-  message: (value) => parseBoundedString(value, 'IPC error message', LONGEST_IPC_MESSAGE),
+  message: (value) => parseBoundedString(value, 'IPC error message', MAX_IPC_MESSAGE_LENGTH),
 });
 
 /** Sends a request and lets nothing through but an answer of the agreed form. */

@@ -20,7 +20,7 @@ import { ipcFailure, ipcSuccess, type IpcResult } from '../main/contracts/ipc/en
 import { committedRead } from './committed-read.ts';
 import { invokeAndValidate, type Messaging, type Parser } from './ipc.ts';
 
-const MOST_COMMANDS = 1_000;
+const MAX_COMMANDS = 1_000;
 const DIRECTORY_PAGE = 100;
 const SELECTOR_ACCOUNT_CHANGED = 'The active account changed. Reload the selector.';
 
@@ -57,8 +57,8 @@ interface DirectoryItem {
  */
 export class ProductClient {
   readonly #messaging: Messaging;
-  readonly #pending = new RecentMap<string>(MOST_COMMANDS);
-  readonly #committed = new RecentMap<ProductFailure>(MOST_COMMANDS);
+  readonly #pending = new RecentMap<string>(MAX_COMMANDS);
+  readonly #committed = new RecentMap<ProductFailure>(MAX_COMMANDS);
   #generation = 0;
   #lastDeparture: Promise<unknown> = Promise.resolve();
 

@@ -19,7 +19,7 @@ const ACTION_TEXTS: Readonly<Record<RuntimeDiagnosticsAction, readonly [progress
   'copy-support-report': ['Copying the sanitized support report…', 'Sanitized support report copied.'],
 };
 
-const LONGEST_BROKEN_TIME = 19;
+const MAX_BROKEN_TIME_LENGTH = 19;
 
 function element(id: string): HTMLElement {
   const found = document.getElementById(id);
@@ -198,7 +198,7 @@ function cell(text: string): HTMLElement {
 
 function timeOfDay(recordedAt: string): string {
   const time = new Date(recordedAt);
-  if (Number.isNaN(time.getTime())) return recordedAt.slice(0, LONGEST_BROKEN_TIME);
+  if (Number.isNaN(time.getTime())) return recordedAt.slice(0, MAX_BROKEN_TIME_LENGTH);
   return time.toLocaleTimeString('en-GB');
 }
 

@@ -1,7 +1,9 @@
 import { tmpdir } from 'node:os';
-import { mustRunUnsandboxed } from './chromium/browser-process.ts';
-import { createHostPorts } from './host/index.ts';
+import process from 'node:process';
+import { MICROPHONE_FILE_VARIABLE, mustRunUnsandboxed } from './chromium/browser-process.ts';
+import { APPLICATION, createHostPorts } from './host/index.ts';
 import { Panel } from './host/panel.ts';
+import { readApplicationFacts } from './host/system.ts';
 import type { Platform } from './ports.ts';
 import { createView } from './view.ts';
 
@@ -17,6 +19,8 @@ interface PlatformOptions {
 export function createPlatform({ warn = console.warn }: PlatformOptions = {}): Platform {
   const report = (fault: unknown) =>
     warn(fault instanceof Error ? (fault.stack ?? fault.message) : String(fault));
+  // A member's build hears only the real microphone.
+  if (readApplicationFacts(APPLICATION).packaged) delete process.env[MICROPHONE_FILE_VARIABLE];
   const view = createView({
     temporary: tmpdir(),
     report,

@@ -430,7 +430,7 @@ export interface SecretsPort {
 export interface ActionsPort {
   /** Opens the address with the system; rejects when nothing can open it. */
   openAddress(address: string): Promise<void>;
-  /** Answers an error text, empty on success. */
+  /** Returns an error text, empty on success. */
   openFile(path: string): Promise<string>;
   /** Shows the entry in the system's file manager; rejects when there is none. */
   revealFile(path: string): Promise<void>;

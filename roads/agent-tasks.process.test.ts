@@ -67,9 +67,7 @@ test(
   async () => {
     await expect.poll(async () => (await promptsAsked('packers')).length, PATIENCE).toBe(1);
     await mara.page.askToClose();
-    const isShown = async () =>
-      JSON.stringify(await askInstance(mara.dataFolder, { command: 'windows' })).includes('"visible":true');
-    await expect.poll(isShown, PATIENCE).toBe(false);
+    await expect.poll(() => mara.showsWindow(), PATIENCE).toBe(false);
     await mara.control.release();
 
     await reaches('Write the packing note', {

@@ -151,9 +151,7 @@ test('a question is answered, and another one dismissed', async () => {
   await chat.say('ask me Which roast? Light, Dark');
   await mara.page.click('radio', /^Dark/);
   await decide('Answer');
-  expect(
-    (await mara.control.modelRequests()).findLast(({ purpose }) => purpose === 'chat')?.entries.at(-1),
-  ).toMatchObject({
+  expect((await mara.lastChatRequest())?.entries.at(-1)).toMatchObject({
     kind: 'result',
     text: expect.stringContaining('Dark'),
   });

@@ -48,8 +48,7 @@ async function kept(name: string): Promise<string[]> {
 }
 
 async function lastEntries() {
-  const requests = await tomas.control.modelRequests();
-  return requests.findLast(({ purpose }) => purpose === 'chat')?.entries ?? [];
+  return (await tomas.lastChatRequest())?.entries ?? [];
 }
 
 /** Has the agent read a file at the place that its prompt gave, which needs no approval, and returns what it got. */
@@ -58,7 +57,7 @@ async function agentReads(name: string): Promise<string | undefined> {
   const filePath = /workspace: "(.*?)"/.exec(told.slice(told.indexOf(`"${name}"`)))?.[1];
   await tomas.control.answer({ steps: [{ call: 'read', input: { filePath } }] }, { steps: ['Read.'] });
   await chat.ask(`Read ${name}`);
-  return (await lastEntries()).findLast((entry) => entry.kind === 'result')?.text;
+  return tomas.lastToolResult();
 }
 
 test('sent files become the chat’s own, and the page learns names but no places', async () => {

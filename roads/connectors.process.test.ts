@@ -2,7 +2,6 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { askInstance } from '../platform/host/local-socket.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -93,13 +92,9 @@ test('an expired sign-in opens the closed window, is asked for once, and the cal
   await chat.say('write it down');
   await vi.waitFor(async () => expect(await desktop.control.modelRequests()).not.toEqual([]), PATIENCE);
   await page.askToClose();
-  const visible = async () =>
-    ((await askInstance(desktop.dataFolder, { command: 'windows' })) as { visible: boolean }[]).some(
-      (window) => window.visible,
-    );
-  await vi.waitFor(async () => expect(await visible()).toBe(false), PATIENCE);
+  await vi.waitFor(async () => expect(await desktop.showsWindow()).toBe(false), PATIENCE);
   await desktop.control.release();
-  await vi.waitFor(async () => expect(await visible()).toBe(true), PATIENCE);
+  await vi.waitFor(async () => expect(await desktop.showsWindow()).toBe(true), PATIENCE);
 
   await page.find('dialog', 'Sign in to Notes again');
   await page.click('button', 'Sign in');

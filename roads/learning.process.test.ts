@@ -93,6 +93,19 @@ test('the guide answers, also after a stopped question and a lost engine, and le
   expect(await engineChats()).toEqual(['Learning center']);
   await mara.start();
   await eventually(engineChats).toEqual([]);
+
+  await openLearning();
+  await ask('What is a connector?');
+  await guide().toContain('A connector lets agents work');
+  await page.click('button', /^Mara Lindqvist/);
+  await page.click('menuitem', 'Sign out');
+  await page.click('textbox', 'Password');
+  await page.type(mara.backend.password ?? '');
+  await page.press('Enter');
+  await page.click('button', /^Northfold/);
+  await openLearning();
+  await guide().toContain('The guide explains Ostrel');
+  await eventually(engineChats).toEqual([]);
 });
 
 test('a chat inside a view knows what the view shows, and an item has its own', async () => {
@@ -107,6 +120,7 @@ test('a chat inside a view knows what the view shows, and an item has its own', 
   };
   const lastRequest = async () =>
     JSON.stringify((await control.modelRequests()).findLast(({ purpose }) => purpose === 'chat')?.entries);
+  await page.click('button', 'Home');
   await page.find('combobox', 'Model');
   await page.click('button', 'Monitor');
   await page.find('button', 'Altura');
@@ -123,6 +137,19 @@ test('a chat inside a view knows what the view shows, and an item has its own', 
   await eventually(() => page.evaluate('document.activeElement.value')).toBe('the people of this item ');
   await askHere('- who are they?');
   expect(await lastRequest()).not.toContain('How many');
+  expect(await chat.ask('find runs Altura')).toMatch(/Search workflow runs\s+Altura/);
+  // The chat scrolls by itself while an answer grows; a click at that moment must still reach the message.
+  const reachedWhileScrolling = `new Promise((resolve) => {
+    const scroller = document.querySelector('[aria-label=Conversation]');
+    const answer = [...scroller.querySelectorAll('article')].at(-1);
+    const look = () => {
+      const { x, bottom } = answer.getBoundingClientRect();
+      resolve(document.elementsFromPoint(x + 80, bottom - 40).includes(answer));
+    };
+    scroller.addEventListener('scroll', () => requestAnimationFrame(() => requestAnimationFrame(look)), { once: true });
+    scroller.scrollTop -= 2;
+  })`;
+  expect(await page.evaluate(reachedWhileScrolling)).toBe(true);
 
   await page.click('button', 'Open in Chats');
   await page.find('heading', 'Chats');
@@ -131,5 +158,5 @@ test('a chat inside a view knows what the view shows, and an item has its own', 
   await page.click('button', 'Monitor');
   await page.click('button', 'Altura');
   await page.click('button', 'Chat about it');
-  await eventually(() => chat.prompts()).toEqual(['the people of this item - who are they?']);
+  await eventually(() => chat.prompts()).toContain('find runs Altura');
 });

@@ -5,7 +5,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { testFolder } from '../main/support/testing/folder.ts';
-import { ROOT } from '../tooling/tool.ts';
+import { expectAccessible } from './testing/accessibility.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 import { Keyboard } from './testing/keyboard.ts';
@@ -39,12 +39,6 @@ const hasFocus = () => mara.page.evaluate('document.activeElement !== document.b
 const toolInputs = async (name: string) =>
   (await mara.control.calls()).flatMap(({ tool }) => (tool?.name === name ? [tool.input] : []));
 
-async function expectUsable(): Promise<void> {
-  const violations = `Promise.all(document.getAnimations().map(({ effect }) => effect.updateTiming({ duration: 0 })))
-    .then(() => axe.run()).then(({ violations }) => violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => id + ': ' + html)))`;
-  expect(await mara.page.evaluate(violations)).toEqual([]);
-}
-
 /** Opens the conversation by walking down the list. */
 async function open(subject: string): Promise<void> {
   const { page } = mara;
@@ -77,7 +71,6 @@ beforeAll(async () => {
   await mara.start();
   await mara.signInWithPassword('mara');
   await mara.chooseOrganization();
-  await mara.page.evaluate(readFileSync(path.join(ROOT, 'node_modules/axe-core/axe.min.js'), 'utf8'));
   keys = new Keyboard(mara.page);
 });
 afterEach(async () => {
@@ -89,7 +82,7 @@ afterAll(() => mara.dispose());
 test('without a mailbox, the page leads to the connectors and follows the sign-in', async () => {
   await keys.use('Email');
   await mara.page.find('heading', 'Connect a mailbox');
-  await expectUsable();
+  await expectAccessible(mara.page);
   await keys.use('Open connectors');
   await mara.page.click('button', 'Connect: Gmail');
   await mara.outsidePage.click('button', 'Allow');
@@ -149,7 +142,7 @@ describe.each([
 
     await open('Huila lot');
     await page.find('button', /^You Hello Lucía/);
-    await expectUsable();
+    await expectAccessible(mara.page);
     expect(pictureRequests).toEqual([]);
     await keys.use('Show them');
     await expect.poll(() => page.evaluate(width), POLL).toBe(1);
@@ -233,7 +226,7 @@ describe.each([
     await mara.chooseInDialog(file);
     await keys.use('Attach files');
     await page.find('button', 'Remove order.csv');
-    await expectUsable();
+    await expectAccessible(mara.page);
     await keys.use('Send mail');
     await isGone('dialog', 'New mail');
     const arrived = {
@@ -261,7 +254,7 @@ describe.each([
     await page.find('textbox', 'Mail text');
     await page.press('Control+b');
     await page.type(`We take it, says ${name}.`);
-    await expectUsable();
+    await expectAccessible(mara.page);
     await keys.use('Send mail');
     await page.find('button', 'Reply');
     expect((await messages('priya@northfold.example', 'Huila'))[0]?.html).toContain(
@@ -312,7 +305,7 @@ describe.each([
     const answer = async () =>
       (await event('Café Lindholm lease'))?.guests.find(({ address }) => address === MARA)?.response;
     await expect.poll(answer, POLL).toBe(isGmail ? 'tentative' : 'accepted');
-    await expectUsable();
+    await expectAccessible(mara.page);
     await keys.use('Delete event');
     await keys.use('Cancel');
     await expect.poll(() => page.evaluate('document.activeElement.title'), POLL).toBe('Café Lindholm lease');
@@ -328,7 +321,7 @@ describe.each([
     await keys.fill('Guests', JONAS);
     await keys.fill('Description', 'Bring a spoon.');
     await keys.use('Add a video link', 'checkbox');
-    await expectUsable();
+    await expectAccessible(mara.page);
     await keys.use('Save');
     await keys.use(/^Late roast/);
     await page.find('button', 'Join');
@@ -354,7 +347,7 @@ describe.each([
     await shows('Nothing matches');
     expect(await event('Night roast')).toBeUndefined();
     await keys.fill('Search events', '', 'searchbox');
-    await expectUsable();
+    await expectAccessible(mara.page);
     await keys.turn('Month', 'ArrowLeft');
   });
 
@@ -380,7 +373,6 @@ describe.each([
     await expect
       .poll(async () => (await messages('x@odd.example', 'Blank')).length, POLL)
       .toBe(isGmail ? 1 : 2);
-    await page.evaluate(readFileSync(path.join(ROOT, 'node_modules/axe-core/axe.min.js'), 'utf8'));
   });
 });
 

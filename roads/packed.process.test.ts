@@ -1,5 +1,5 @@
 // A packed copy outside the repository, used with real keys and mouse and no switch that members' builds lack.
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { copyFileSync, cpSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect } from 'node:net';
@@ -8,7 +8,7 @@ import process from 'node:process';
 import { pipeline } from 'node:stream';
 import { createServer } from 'node:tls';
 import { expect, onTestFinished, test } from 'vitest';
-import { pdfOf } from '../main/meetings/testing/documents.ts';
+import { pdfOf } from '../main/media/testing/documents.ts';
 import { testFolder } from '../main/support/testing/folder.ts';
 import { startDisplay } from '../platform/testing/display.ts';
 import { BackendControl } from '../standins/backend/control/listener.ts';
@@ -66,6 +66,7 @@ test(
         XDG_CONFIG_HOME: path.join(home, 'data'),
         DISPLAY: display.name,
         NODE_EXTRA_CA_CERTS: certificateFile,
+        OSTREL_DEVELOPMENT_MICROPHONE_FILE: path.join(home, 'planted.wav'),
       },
     });
     const ended = once(runtime, 'exit');
@@ -77,6 +78,9 @@ test(
     });
 
     await screen.find(/^Password$/);
+    const commands = execFileSync('ps', ['-ww', '-o', 'args=', '--ppid', String(runtime.pid)]).toString();
+    expect(commands).toContain('--remote-debugging-pipe');
+    expect(commands).not.toContain('planted.wav');
     await desk.type('tomas@northfold.example\t');
     await desk.type(`${backend.password}\n`);
     await screen.click(/Northfold/);

@@ -4,7 +4,7 @@ import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { THEMES } from '../main/contracts/product-api/settings/device-settings.ts';
 import { OUTPUT } from '../tooling/build.ts';
-import { ROOT } from '../tooling/tool.ts';
+import { loadAxe } from './testing/accessibility.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -69,7 +69,7 @@ beforeAll(async () => {
   await mara.start();
   await mara.signInWithPassword('mara');
   await mara.chooseOrganization();
-  await mara.page.evaluate(readFileSync(path.join(ROOT, 'node_modules/axe-core/axe.min.js'), 'utf8'));
+  await loadAxe(mara.page);
   await mara.page.evaluate(INSPECTION);
 });
 afterAll(() => mara.dispose());

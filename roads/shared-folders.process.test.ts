@@ -1,13 +1,13 @@
 // Two members with a home folder each, and one project folder in the team's SharePoint library.
 import { randomUUID } from 'node:crypto';
-import { cp, mkdir, readFile, rename, rm, symlink } from 'node:fs/promises';
+import { cp, mkdir, rename, rm, symlink } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { filesIn, writeFiles } from '../main/projects/cloud/testing/drive.ts';
 import { Desktop as BareDesktop } from '../standins/backend/testing/desktop.ts';
 import { DRIVE_ROOTS } from '../standins/connectors/drives/drives.ts';
-import { ROOT } from '../tooling/tool.ts';
 import { PLAIN_TASK } from '../main/product/testing/desktop.ts';
+import { expectAccessible } from './testing/accessibility.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -52,25 +52,9 @@ const projectNamed = async (desktop: Desktop, wanted: string) =>
   (await ask(desktop, 'projects.list', {})).find(({ name }: any) => name === wanted);
 
 async function createProject(place: string) {
-  await mara.page.click('button', 'Projects');
-  await mara.page.click('button', 'New project');
-  await mara.chooseInDialog(place);
-  await mara.page.click('button', 'Choose a folder');
-  await mara.page.find('button', 'Choose another');
-  await mara.page.click('button', 'Create project');
+  await mara.createProject(place);
   await expect.poll(() => projectNamed(mara, path.basename(place)), PATIENCE).toBeDefined();
   return projectNamed(mara, path.basename(place));
-}
-
-async function expectAccessible({ page }: Desktop, name: string): Promise<void> {
-  await page.evaluate(await readFile(path.join(ROOT, 'node_modules/axe-core/axe.min.js'), 'utf8'));
-  await page.evaluate(
-    'Promise.allSettled(document.getAnimations().filter((one) => one.effect.getTiming().iterations === 1).map((one) => one.finished))',
-  );
-  const found = await page.evaluate(
-    'axe.run().then(({ violations }) => violations.map(({ id, nodes }) => id + nodes[0].html))',
-  );
-  expect({ [name]: found }).toEqual({ [name]: [] });
 }
 
 beforeAll(async () => {
@@ -114,7 +98,7 @@ test(
     await expect.poll(() => projectNamed(tomas, 'Harvest'), PATIENCE).toBeDefined();
     await openFiles(tomas);
     await shows(tomas, '“Harvest” isn’t on this computer');
-    await expectAccessible(tomas, 'unlinked');
+    await expectAccessible(tomas.page);
 
     await connectSharePoint('tomas');
     await ask(tomas, 'integrations.list', { refresh: true });
@@ -129,7 +113,7 @@ test(
     await openFiles(tomas);
     await tomas.page.click('button', 'Show files');
     await shows(tomas, 'Your versions now have these names.');
-    await expectAccessible(tomas, 'notice');
+    await expectAccessible(tomas.page);
     await tomas.page.press('Escape');
     const all = {
       'plan.txt': 'Order in April.',
@@ -157,7 +141,7 @@ test(
     await tomas.start();
     await openFiles(tomas);
     await shows(tomas, 'Only in the cloud.');
-    await expectAccessible(tomas, 'on demand');
+    await expectAccessible(tomas.page);
     await tomas.page.click('button', 'prices.txt');
     await shows(tomas, '4.20 a kilo');
     expect(filesIn(copyFolder())['offers/cauca.txt']).toBeUndefined();
@@ -189,7 +173,7 @@ test(
     writeFiles(copyFolder(), { 'not-sent-yet.txt': 'Two pallets.' });
     await tomas.page.click('button', 'Use my synced folder');
     await shows(tomas, 'The shared folder was found');
-    await expectAccessible(tomas, 'link');
+    await expectAccessible(tomas.page);
     await tomas.page.press('Enter');
     await shows(tomas, '“Harvest” on this computer');
     await expect.poll(() => filesIn(folder)['not-sent-yet.txt'], PATIENCE).toBe('Two pallets.');
@@ -239,7 +223,7 @@ test('whoever sends a task to somebody without its folder is asked first', SLOW,
   await mara.page.click('combobox', 'Owner');
   await mara.page.click('option', /Jonas/);
   await shows(mara, 'The new owner doesn’t have “Harvest” yet');
-  await expectAccessible(mara, 'send');
+  await expectAccessible(mara.page);
   expect((await task()).sharing_recipient_id).toBeNull();
   await mara.page.click('button', 'Send anyway');
   await expect.poll(async () => (await task()).sharing_recipient_id, PATIENCE).toBe(memberOf('jonas').id);
@@ -266,7 +250,7 @@ test('a folder that no search can find is pointed out by hand', SLOW, async () =
   await tomas.chooseInDialog(tomas.homeFolder);
   await tomas.page.click('button', 'Find the folder');
   await shows(tomas, 'That isn’t this project’s shared folder');
-  await expectAccessible(tomas, 'missing');
+  await expectAccessible(tomas.page);
   await tomas.chooseInDialog(hidden);
   await tomas.page.click('button', 'Find the folder');
   await shows(tomas, 'after-the-rename.txt');
@@ -311,7 +295,7 @@ test('whoever accepts a task whose folder is not here is asked for it first', SL
 test('a task whose folder was never shared is accepted with another one', SLOW, async () => {
   const workspace = { id: 'folder-1', label: 'Lab', owner_id: memberOf('mara').id, device_id: randomUUID() };
   const task = await tryToAccept('Grade the lots', workspace);
-  await expectAccessible(tomas, 'fallback');
+  await expectAccessible(tomas.page);
   await mkdir(path.join(tomas.homeFolder, 'Grading'), { recursive: true });
   await tomas.chooseInDialog(path.join(tomas.homeFolder, 'Grading'));
   await tomas.page.click('button', 'Accept with another folder…');

@@ -1,13 +1,13 @@
 // A skill goes from one member's folder through the Library to a colleague's agent, and an agent writes one itself.
 import { globSync } from 'node:fs';
-import { appendFile, mkdir, readFile, realpath, symlink, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, realpath, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expectAccessible } from './testing/accessibility.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
 const DOCUMENT = '---\nname: brew-guide\ndescription: How we brew.\n---\nFollow references/ratio.md.\n';
-const AXE = path.join(import.meta.dirname, '../node_modules/axe-core/axe.min.js');
 let mara: Desktop;
 let priya: Desktop;
 
@@ -56,13 +56,6 @@ async function publishElsewhere(title: string, file: string, content: string): P
   })(${JSON.stringify({ title, path: file, content })})`);
 }
 
-async function expectUsable({ page }: Desktop): Promise<void> {
-  await page.evaluate(await readFile(AXE, 'utf8'));
-  const violations = `axe.run(document, { rules: { 'color-contrast': { enabled: false } } })
-    .then(({ violations }) => violations.map(({ id, nodes }) => id + ' at ' + nodes[0].target))`;
-  expect(await page.evaluate(violations)).toEqual([]);
-}
-
 test('a member imports a folder, is told what is wrong with an edit, and publishes another', async () => {
   const { page } = mara;
   await page.click('button', 'Library');
@@ -77,7 +70,7 @@ test('a member imports a folder, is told what is wrong with an edit, and publish
   await overwrite('SKILL.md', 'No header');
   await page.click('button', 'Publish this file');
   await page.find('StaticText', /must begin with a valid YAML header/);
-  await expectUsable(mara);
+  await expectAccessible(mara.page);
   await page.click('button', 'references/ratio.md');
   await overwrite('references/ratio.md', '60 g to the litre');
   await page.click('button', 'Publish this file');
@@ -96,7 +89,7 @@ test('an edit that was overtaken is not published unseen, and a change to anothe
   await page.click('button', 'Publish this file');
   await page.find('textbox', 'Newer version');
   expect(await page.evaluate(texts)).toEqual(['65 g to the litre', '70 g']);
-  await expectUsable(mara);
+  await expectAccessible(mara.page);
   await page.click('button', 'Publish this file');
   await page.find('StaticText', /^Published/);
 
@@ -127,7 +120,7 @@ test("a colleague's agent on another computer loads the shared skill and reads i
   await page.click('textbox', 'Message');
   await page.type('/bre');
   await page.find('option', 'brew-guide');
-  await expectUsable(priya);
+  await expectAccessible(priya.page);
   await page.press('Enter');
   await page.find('button', 'Remove brew-guide');
   expect(await chat.ask('references/ratio.md')).toContain('65 g to the litre');
@@ -153,7 +146,7 @@ test('skills of other tools are found and added', async () => {
   await addSkill(/^Find skills/);
   await mara.page.click('button', 'Add');
   await mara.page.find('button', 'Added');
-  await expectUsable(mara);
+  await expectAccessible(mara.page);
   await mara.page.press('Escape');
   await mara.page.find('heading', 'grind');
 });

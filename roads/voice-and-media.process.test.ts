@@ -2,7 +2,7 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { pdfOf, pictureOf } from '../main/meetings/testing/documents.ts';
+import { pdfOf, pictureOf } from '../main/media/testing/documents.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 import { serveVoiceModel, speak } from './testing/voice.ts';
@@ -36,7 +36,7 @@ async function file(name: string, content: Buffer): Promise<string> {
 
 /** All text of the newest request to the chat's model. */
 async function sentToModel(): Promise<string> {
-  const request = (await tomas.control.modelRequests()).findLast(({ purpose }) => purpose === 'chat');
+  const request = await tomas.lastChatRequest();
   return (request?.entries ?? []).map((entry) => ('text' in entry ? entry.text : '')).join('\n');
 }
 

@@ -1,6 +1,6 @@
 // A week of two colleagues, each at a computer of their own. Each day goes on where the last one ended.
 import { randomUUID } from 'node:crypto';
-import { readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { askInstance } from '../platform/host/local-socket.ts';
@@ -83,6 +83,7 @@ beforeAll(async () => {
     organization_website_domain: 'quay.example',
     command_idempotency_key: randomUUID(),
   });
+  await mkdir(jonas.homeFolder, { recursive: true });
   const speech = speak('We will order the coffee next week.', `${mara.dataFolder}.wav`);
   mara.settings['OSTREL_DEVELOPMENT_MICROPHONE_FILE'] = speech;
   mara.onDispose(() => rm(speech));
@@ -115,14 +116,12 @@ describe('Monday', DAY, () => {
 
   test('agent tasks run overnight with the window closed, and one waits for an approval', async () => {
     await mara.page.askToClose();
-    const isShown = async () =>
-      JSON.stringify(await askInstance(mara.dataFolder, { command: 'windows' })).includes('"visible":true');
-    await expect.poll(isShown, PATIENCE).toBe(false);
+    await expect.poll(() => mara.showsWindow(), PATIENCE).toBe(false);
     await schedule('Count the bags', 'write stock.txt: Forty bags');
     await schedule('Set the mode', 'write .env: MODE=winter');
     await statusOf('Count the bags').toEqual(['completed']);
     await statusOf('Set the mode').toEqual(['needs_input']);
-    expect([await privateFile('stock.txt'), await isShown()]).toEqual([
+    expect([await privateFile('stock.txt'), await mara.showsWindow()]).toEqual([
       expect.stringContaining('Forty bags'),
       false,
     ]);

@@ -27,6 +27,7 @@ const SYSTEM_PACKAGES = [
   { programs: ['openbox'], packages: ['openbox'], commands: SCREEN },
   { programs: ['xdotool'], packages: ['xdotool'], commands: ['test', 'trials'] },
   { programs: ['xprop'], packages: ['x11-utils'], commands: ['test', 'trials'] },
+  { programs: ['ps'], packages: ['procps'], commands: ['test', 'trials'] },
   // Judge the ZIP form of skill packages.
   { programs: ['zip'], packages: ['zip'], commands: ['test', 'trials'] },
   { programs: ['unzip'], packages: ['unzip'], commands: ['test', 'trials'] },

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { WHISPER_MODEL_IDENTITY } from '../main/engine/artifacts.ts';
-import { voiceModelPath } from '../main/meetings/voice.ts';
+import { voiceModelPath } from '../main/voice/model-manager.ts';
 import { sha256 } from '../main/support/digest.ts';
 import type { UpdateFeedServer } from '../standins/update-feed/feed.ts';
 import { STAND_IN_MODEL } from '../standins/whisper/model.ts';

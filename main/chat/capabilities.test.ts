@@ -11,6 +11,7 @@ import {
 } from './capabilities.ts';
 import { openDevice, scope, uuid } from './testing/device.ts';
 import { MAIL, testSkill, TestPolicy } from './testing/policy.ts';
+import { connectTestPorts } from './testing/ports.ts';
 
 const CHAT = 'ses_chat';
 const SKILL = testSkill(50, { description: 'Writes invoices' });
@@ -23,6 +24,7 @@ async function chatWorld(skills = [SKILL]) {
   const capabilities = new DesktopChatCapabilities({
     ...device,
     usage: new DesktopLibraryUsageActivationRecorder({
+      onActivation: () => undefined,
       writer: { enqueueUsageFacts: async (recorded) => facts.push(...recorded) },
       chatProject: () => Promise.reject(new Error('Unreadable')),
       record: () => undefined,
@@ -42,6 +44,7 @@ async function chatWorld(skills = [SKILL]) {
     policy,
     facts,
     capabilities,
+    provide: connectTestPorts(capabilities),
     catalog: await policy.resolve(skills),
     ask,
     context,
@@ -89,8 +92,6 @@ test.each<[string, object, string]>([
   ['load_connectors', { ids: [MAIL, uuid(99)] }, 'connector_not_configured'],
   ['resolve_connectors', { ids: [uuid(99)] }, 'resource_not_found'],
   ['skill', { id: `skill:${uuid(99)}`, callId: 'call_1', phase: 'after' }, 'resource_not_found'],
-  ['advisor.ask', { type: 'general', message: 'Why?' }, 'advisor_unavailable'],
-  ['session.files', {}, 'unavailable'],
 ])('%s with %j is refused and loads nothing', async (action, fields, code) => {
   const { ask, context } = await chatWorld();
   await expect(ask(action, fields)).rejects.toMatchObject({ code });
@@ -103,7 +104,7 @@ test('nothing is answered for another member, or after the member has left', asy
   world.catalog = { ...own, effectiveConfiguration: { ...own.effectiveConfiguration, userId: uuid(8) } };
   await expect(world.context()).rejects.toMatchObject({ code: 'permission_denied' });
   world.catalog = own;
-  world.capabilities.provide({
+  world.provide({
     approval: () => {
       world.localData.access = null;
       return { allowed: true };
@@ -151,9 +152,9 @@ test('a skill counts once for a tool call, however often that is delivered', asy
 });
 
 test('the system message stays the same until a compaction or ten idle minutes', async () => {
-  const { context, capabilities, time, ask } = await chatWorld();
+  const { context, provide, time, ask } = await chatWorld();
   let edits = 0;
-  capabilities.provide({
+  provide({
     projectContext: () => ({ name: 'Project', brief: `Brief ${++edits}` }),
     projectMemory: () => Promise.reject(new Error('Unreadable')),
   });
@@ -171,9 +172,9 @@ test('the system message stays the same until a compaction or ten idle minutes',
 });
 
 test('a card shows no facts that came with the request', async () => {
-  const { ask, capabilities } = await chatWorld();
+  const { ask, provide } = await chatWorld();
   const approval = vi.fn();
-  capabilities.provide({ approval, projectApprovalFacts: () => Promise.reject(new Error('Offline')) });
+  provide({ approval, projectApprovalFacts: () => Promise.reject(new Error('Offline')) });
   const request = {
     action: 'approval.wait',
     sessionId: CHAT,
@@ -188,8 +189,8 @@ test('a card shows no facts that came with the request', async () => {
 });
 
 test('a result is saved under the connector’s own name of the tool, and never for an unlisted one', async () => {
-  const { ask, capabilities } = await chatWorld();
-  capabilities.provide({ materialization: async (_scope, _connector, { toolName }) => toolName });
+  const { ask, provide } = await chatWorld();
+  provide({ materialization: async (_scope, _connector, { toolName }) => toolName });
   await ask('load_connectors', { ids: [MAIL] });
   const save = (toolName: string) =>
     ask('connector.materialize', { connectorId: MAIL, callId: 'c', toolName, result: {} });
@@ -221,7 +222,7 @@ test('a subagent is bound once to its own parent, under a title without secrets'
 });
 
 test('subagent work is taken only from a top-level chat, for its own children, in a possible order', async () => {
-  const { ask, bind, capabilities } = await chatWorld();
+  const { ask, bind, capabilities, provide } = await chatWorld();
   const report = (phase: string, fields: object = {}, sessionId = CHAT) =>
     ask('subagent.work', {
       sessionId,
@@ -238,7 +239,7 @@ test('subagent work is taken only from a top-level chat, for its own children, i
   await expect(report('delivered')).rejects.toThrow('delivered to its parent first');
 
   const subagentWork = vi.fn();
-  capabilities.provide({ subagentWork, taskRetryPrivacy: (_scope, sessionId) => sessionId === 'ses_task' });
+  provide({ subagentWork, taskRetryPrivacy: (_scope, sessionId) => sessionId === 'ses_task' });
   await bind('ses_task', { taskId: uuid(40) });
   await ask('subagent.register', {
     sessionId: 'ses_task',

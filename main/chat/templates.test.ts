@@ -112,7 +112,8 @@ test('a call that comes again with other arguments is refused, also after a rest
 });
 
 test("the example of the guide's reference on boards is saved as it stands, without a warning", async () => {
-  const [, example = ''] = /^```json\n(.*?)^```/ms.exec(TEMPLATE_SKILL_RESOURCES['references/boards.md']) ?? [];
+  const [, example = ''] =
+    /^```json\n(.*?)^```/ms.exec(TEMPLATE_SKILL_RESOURCES['references/boards.md']) ?? [];
   const { error, warnings, data } = await agent()('workflow_create', JSON.parse(example));
   expect([error, warnings]).toEqual([undefined, undefined]);
   expect(data.workflow_board.nodes).toContainEqual(expect.objectContaining({ decision: 'feedback' }));

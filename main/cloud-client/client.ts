@@ -31,7 +31,7 @@ import {
 import { FetchCloudTransport, type FetchCloudTransportOptions } from '../cloud/transport.ts';
 import type { Clock } from '../support/clock.ts';
 
-export interface CloudSupabaseClientOptions extends FetchCloudTransportOptions {
+interface CloudSupabaseClientOptions extends FetchCloudTransportOptions {
   readonly authClock?: Clock | undefined;
   readonly libraryUsageOutbox?: LibraryUsageOutbox | undefined;
   readonly onSearchDiagnostic?: ((event: SearchDiagnosticEvent) => void) | undefined;

@@ -9,7 +9,7 @@ export type DesktopEnvironment = Readonly<Record<string, string | undefined>>;
 export type DesktopMode = 'development' | 'production';
 
 /** What a build may fix. All of it is public: it ships inside the runtime. */
-export const DESKTOP_PUBLIC_BUILD_ENVIRONMENT_KEYS = [
+const DESKTOP_PUBLIC_BUILD_ENVIRONMENT_KEYS = [
   'SUPABASE_URL',
   'SUPABASE_PUBLISHABLE_KEY',
   'OSTREL_DESKTOP_BUILD_FLAVOR',
@@ -62,7 +62,7 @@ export function readDesktopApplicationEnvironment(input: {
   return Object.freeze({ ...embedded } as Record<string, string>);
 }
 
-export type CloudConfigurationProblem =
+type CloudConfigurationProblem =
   | 'privileged_credential_present'
   | 'missing_supabase_url'
   | 'missing_publishable_key'
@@ -72,7 +72,7 @@ export type CloudConfigurationProblem =
   | 'unsafe_supabase_url';
 
 /** Says what is wrong and never repeats the refused value. */
-export class DesktopCloudRuntimeConfigurationError extends Error {
+class DesktopCloudRuntimeConfigurationError extends Error {
   override readonly name = 'DesktopCloudRuntimeConfigurationError';
   readonly code: CloudConfigurationProblem;
 

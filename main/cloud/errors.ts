@@ -13,7 +13,7 @@ export type CloudErrorCode =
   | 'failed_precondition'
   | 'invalid_argument';
 
-export interface CloudErrorOptions {
+interface CloudErrorOptions {
   readonly cause?: unknown;
   readonly details?: unknown;
   readonly status?: number | null;
@@ -80,7 +80,7 @@ const statusCodeMap: ReadonlyMap<number, CloudErrorCode> = new Map([
   [429, 'rate_limited'],
 ]);
 
-export interface ErrorReply {
+interface ErrorReply {
   readonly retryAfter?: string | null;
   readonly correlationId?: string | null;
   readonly now?: Clock;
@@ -117,7 +117,7 @@ export function refusalStatus(httpStatus: number, { statusCode }: Readonly<Recor
 }
 
 /** A backend message as one bounded line. Otherwise it stays as it is, since refusals are told apart by it. */
-export function safeMessage(value: unknown, fallback: string): string {
+function safeMessage(value: unknown, fallback: string): string {
   if (typeof value !== 'string') return fallback;
   const line = value.replace(/[\r\n\t]+/g, ' ').trim();
   return line === '' ? fallback : cutWhole(line, MESSAGE_LIMIT);

@@ -62,7 +62,7 @@ const authRoutes = {
   update_user: ['PUT', '/auth/v1/user'],
 } as const;
 
-export type AuthOperation = keyof typeof authRoutes;
+type AuthOperation = keyof typeof authRoutes;
 
 const REDIRECTING_OPERATIONS: readonly AuthOperation[] = ['recover', 'sign_up', 'verification_email'];
 

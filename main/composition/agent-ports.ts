@@ -1,6 +1,6 @@
 // What stands before the agents are loaded reaches them through these ports. A call loads them; listening does not.
 import { signedInScope } from '../cloud/session.ts';
-import { MOST_PICKED_MAIL_ATTACHMENTS } from '../contracts/ipc/mail-attachments.ts';
+import { MAX_PICKED_MAIL_ATTACHMENTS } from '../contracts/ipc/mail-attachments.ts';
 import type { HarnessServices } from '../ipc/harness-services.ts';
 import type { DesktopIpcOptions } from '../ipc/register.ts';
 import type { ProductApplicationOptions } from '../product/application.ts';
@@ -73,7 +73,7 @@ export function productPorts(agents: LateAgents) {
       subscribe: (listener) =>
         agents.whenLoaded(({ projects }) => projects.sharing.cloudCopies.subscribe(listener)),
     },
-    taskExecutor: () => ({
+    taskExecutor: {
       launch: async (...task) => (await executor()).launch(...task),
       reset: async (...task) => (await executor()).reset(...task),
       relaunchUnstarted: async (...task) => (await executor()).relaunchUnstarted(...task),
@@ -82,11 +82,14 @@ export function productPorts(agents: LateAgents) {
       ownerClosed: (taskId) => agents.current?.tasks.executor.ownerClosed(taskId),
       subscribeLaunchNotices: (listener) =>
         agents.whenLoaded(({ tasks }) => tasks.executor.subscribeLaunchNotices(listener)),
-    }),
+    },
   } satisfies Partial<ProductApplicationOptions>;
 }
 
-export function harnessPorts({ cloud, engine }: ApplicationContext, agents: LateAgents): HarnessServices {
+export function harnessPorts(
+  { cloud, engine }: ApplicationContext,
+  agents: LateAgents,
+): Omit<HarnessServices, 'restartEngine'> {
   const harness = async () => (await agents.load()).harness;
   return {
     runtime: engine,
@@ -115,7 +118,7 @@ export function harnessPorts({ cloud, engine }: ApplicationContext, agents: Late
   };
 }
 
-export function browserPort(agents: LateAgents): NonNullable<DesktopIpcOptions['browser']> {
+export function browserPort(agents: LateAgents): DesktopIpcOptions['browser'] {
   const member = async () => (await agents.load()).browser.member;
   return {
     state: async (sessionId) => (await member()).inspect(sessionId),
@@ -130,16 +133,13 @@ export function browserPort(agents: LateAgents): NonNullable<DesktopIpcOptions['
   };
 }
 
-export function mailPort(
-  { files }: ApplicationContext,
-  agents: LateAgents,
-): NonNullable<DesktopIpcOptions['mail']> {
+export function mailPort({ files }: ApplicationContext, agents: LateAgents): DesktopIpcOptions['mail'] {
   return {
     async pickAttachments() {
       const { filePaths } = await files.nativeDialogs.showOpenDialog({
         properties: ['openFile', 'multiSelections'],
       });
-      return filePaths.slice(0, MOST_PICKED_MAIL_ATTACHMENTS);
+      return filePaths.slice(0, MAX_PICKED_MAIL_ATTACHMENTS);
     },
     subscribeChanges: (listener) =>
       agents.whenLoaded(({ mailCalendar }) => mailCalendar.changes.add(listener)),
@@ -148,7 +148,7 @@ export function mailPort(
   };
 }
 
-export function meetingsPort(agents: LateAgents): NonNullable<DesktopIpcOptions['meetings']> {
+export function meetingsPort(agents: LateAgents): DesktopIpcOptions['meetings'] {
   return {
     subscribeRecording: (listener) => agents.whenLoaded(({ meetings }) => meetings.states.add(listener)),
     subscribeList: (listener) => agents.whenLoaded(({ meetings }) => meetings.listChanges.add(listener)),
@@ -159,7 +159,7 @@ export function meetingsPort(agents: LateAgents): NonNullable<DesktopIpcOptions[
 export function chatFilePorts(
   { files }: ApplicationContext,
   agents: LateAgents,
-): NonNullable<DesktopIpcOptions['nativeChat']> {
+): DesktopIpcOptions['nativeChat'] {
   const application = async () => (await agents.load()).harness.application;
   return {
     ...files.nativeChat,

@@ -152,7 +152,15 @@ function assemble(
     modelText: chat.modelText,
     relay: harness.relay,
   });
-  capabilities.provide({ projectMemory: memory.instructions });
+  capabilities.connect({
+    ...chat.chatPorts,
+    ...connectors.chatPorts,
+    ...automations.chatPorts,
+    ...tasks.chatPorts,
+    ...planChats.chatPorts,
+    ...harness.chatPorts,
+    projectMemory: memory.instructions,
+  });
   const meetings: Meetings = createMeetings(context, { automations, catalog, harness, mailCalendar });
   const learning = createLearningGuide(context, { catalog, relay: harness.relay });
 

@@ -8,7 +8,7 @@ import {
   type AutomationCheckTests,
   type CheckedMeeting,
 } from '../automations/scripts.ts';
-import type { DesktopChatCapabilities } from '../chat/capabilities.ts';
+import type { DesktopChatCapabilities, ChatCapabilityPorts } from '../chat/capabilities.ts';
 import type { DesktopDecider } from '../chat/models.ts';
 import { signedInScope } from '../cloud/session.ts';
 import { userProtectedRoots } from '../engine/policy-roots.ts';
@@ -71,7 +71,6 @@ export function createAutomations(context: ApplicationContext, needs: Automation
     },
     record: context.record,
   });
-  provideApprovalFacts(context, needs);
 
   const scripts: CoordinatorOptions['scripts'] = {
     runner: needs.scriptRunner,
@@ -87,7 +86,7 @@ export function createAutomations(context: ApplicationContext, needs: Automation
     }),
     meeting: async (scope, meetingId) => checkedMeeting(needs.meetings, scope, meetingId),
   };
-  return { scheduler, scripts, runCheck };
+  return { chatPorts: chatPorts(context, needs), scheduler, scripts, runCheck };
 }
 
 function checkRunner(
@@ -130,9 +129,9 @@ function checkRunner(
   };
 }
 
-function provideApprovalFacts(context: ApplicationContext, needs: AutomationNeeds): void {
+function chatPorts(context: ApplicationContext, needs: AutomationNeeds) {
   const { collaboration, organizations, projects } = context.cloud.cloud;
-  needs.capabilities.provide({
+  return {
     automationApprovalFacts(scope, request, signal) {
       const { accountId, organizationId } = scope;
       const { sessionId } = request;
@@ -152,5 +151,5 @@ function provideApprovalFacts(context: ApplicationContext, needs: AutomationNeed
         request,
       );
     },
-  });
+  } satisfies Partial<ChatCapabilityPorts>;
 }

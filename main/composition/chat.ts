@@ -61,6 +61,7 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
       writer: cloud.cloud.library,
       chatProject: chats.chatUsageProject,
       record,
+      onActivation: (sessionId) => context.product.achievementService.skillActivated(sessionId),
     }),
     toolsets: new Map<ProductCapabilityId, { readonly name: string; readonly body: string } | null>([
       ['ostrel.automations', { name: AUTOMATIONS_SKILL_NAME, body: AUTOMATIONS_SKILL_BODY }],
@@ -95,7 +96,7 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
   });
   const { delivery, itemChatWake } = createChatPosts(needs);
   const decider = createDecider(context, needs.media);
-  capabilities.provide({
+  const chatPorts = {
     chatMessage: (scope, message) => delivery.deliver(scope, message),
     advisor: new DesktopAdvisor({
       text: modelText,
@@ -107,8 +108,9 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
     projectApprovalFacts: projectFacts(context),
     taskApprovalFacts: (...call) => taskApprovalFacts(cloud.cloud.productMcp, ...call),
     projectFiles: projectFilesPort(projects),
-  });
+  } satisfies Partial<ChatCapabilityPorts>;
   return {
+    chatPorts,
     capabilities,
     decider,
     modelText,

@@ -1,4 +1,4 @@
-import type { DesktopChatCapabilities } from '../chat/capabilities.ts';
+import type { DesktopChatCapabilities, ChatCapabilityPorts } from '../chat/capabilities.ts';
 import { SupabaseConnectorOutgoingFileTransfer } from '../cloud-client/transfers.ts';
 import { SystemBrowserOAuthAuthorization } from '../connectors/authorization-page.ts';
 import {
@@ -62,14 +62,15 @@ export function createConnectors(context: ApplicationContext, needs: ConnectorNe
     usageProject: needs.projects.chats.chatUsageProject,
     record,
   });
-  capabilities.provide({
+  const chatPorts = {
     authentication: (...input) => calls.authenticate(...input),
     execution: (scope, connector, request, signal, authorize) =>
       calls.execute(connector, { scope, request, signal, authorize }),
     materialization: (...input) => calls.materialize(...input),
-  });
+  } satisfies Partial<ChatCapabilityPorts>;
 
   return {
+    chatPorts,
     authentication,
     localAuthentication,
     /** For checks and scripts. */

@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import type { DesktopChatCapabilities } from '../chat/capabilities.ts';
+import type { DesktopChatCapabilities, ChatCapabilityPorts } from '../chat/capabilities.ts';
 import type { ListHarnessSessionsRequest } from '../contracts/harness/sessions.ts';
 import { folderRefusalOf } from '../contracts/product-api/projects/refusals.ts';
 import {
@@ -60,7 +60,7 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
       accountingStore: new DeviceStateAccountingStore(localData, organizationId),
     }),
     openAuthorizationUrl: (_provider, address) => providerAuthorization.openOpenAiAuthorizationUrl(address),
-    withPlanChats: needs.planChats.route,
+    withPlanChats: (chats) => needs.planChats.route(chats),
     record,
   });
   const recovery = createRecovery(context, needs);
@@ -68,10 +68,10 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
     (admittingPrompt) => relay.hasActiveWork(admittingPrompt),
     (listener) => relay.subscribeIdle(listener),
   );
-  provideChatPorts(needs, relay, temporaryFiles);
   let stopFollowing: (() => void) | undefined;
   let stopSweeping: (() => void) | undefined;
   return {
+    chatPorts: chatPorts(needs, relay, temporaryFiles),
     application,
     relay,
     recovery,
@@ -158,12 +158,12 @@ function runtimePort(coordinator: DesktopGovernedHarnessCoordinator): EngineRunt
   };
 }
 
-function provideChatPorts(
+function chatPorts(
   { capabilities, projects: { chats } }: HarnessNeeds,
   relay: ProductWindowHarnessRelay,
   temporaryFiles: ChatTemporaryFiles,
-): void {
-  capabilities.provide({
+) {
+  return {
     projectContext: chats.projectContext,
     chatSessions: chats.projectChatList,
     approval: ({ organizationId }, request, signal) => relay.askToolApproval(organizationId, request, signal),
@@ -176,7 +176,7 @@ function provideChatPorts(
         signal.throwIfAborted();
         await capabilities.assertBoundSession(scope, sessionId);
       }),
-  });
+  } satisfies Partial<ChatCapabilityPorts>;
 }
 
 function createRecovery({ engine, record }: ApplicationContext, { coordinator }: HarnessNeeds) {
@@ -237,10 +237,7 @@ function createStaleFileCleanup(
     temporaryDirectory: path.resolve(tmpdir()),
     scope: () => localData.access?.scope ?? null,
     isEnabled: () => isSwitchedOn(product, 'autoCleanup'),
-    async chatExists(folderName) {
-      const chats = [...(await bindings.listAll('active')), ...(await bindings.listAll('archived'))];
-      return chats.some(({ generalWorkspace }) => generalWorkspace?.id === folderName);
-    },
+    chatExists: (folderName) => bindings.usesGeneralWorkspace(folderName),
     async projectFolders() {
       const { access } = localData;
       return access ? files.workspaceCatalogue.roots(access.scope.organizationId) : [];

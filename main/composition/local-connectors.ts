@@ -17,8 +17,6 @@ import { LocalConnectorSharedLoginClient } from '../repositories/local-connector
 import { timestamp } from '../support/clock.ts';
 import type { ApplicationContext } from './context.ts';
 
-export type LocalConnectors = ReturnType<typeof createLocalConnectors>;
-
 export function createLocalConnectors({ cloud: composition, options, record }: ApplicationContext) {
   const { cloud, configuration, connectorCredentials, localData, session } = composition;
   const warn = (code: string, error: unknown) =>

@@ -61,7 +61,7 @@ export function createLocalData(
   });
 }
 
-/** Keeps the open organization's copy up to date. Answers the schedule, which runs already. */
+/** Keeps the open organization's copy up to date. Returns the schedule, which runs already. */
 export function keepLocalDataFresh(
   localData: DesktopLocalDataRuntime,
   record: RecordDiagnostic,

@@ -10,7 +10,8 @@ import {
 } from '../contracts/media/requests.ts';
 import { MAX_MEDIA_SOURCE_BYTES } from '../contracts/media/types.ts';
 import type { CoordinatorOptions } from '../generations/coordinator.ts';
-import { LocalMediaService, MediaConverters } from '../meetings/media.ts';
+import { MediaConverters } from '../media/converters.ts';
+import { LocalMediaService } from '../media/media-service.ts';
 import { readSteadyFile } from '../support/steady-file.ts';
 import type { ApplicationContext } from './context.ts';
 
@@ -52,7 +53,7 @@ export function mediaRequests(
   { files }: ApplicationContext,
   capabilities: DesktopChatCapabilities,
   { service }: Media,
-): NonNullable<CoordinatorOptions['mediaRequest']> {
+): CoordinatorOptions['mediaRequest'] {
   return async (scope, catalog, input, signal, onProgress) => {
     const whileBound = async (sessionId: string, work: () => Promise<MediaReply>) => {
       await capabilities.assertBoundSession(scope, sessionId);

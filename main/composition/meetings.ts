@@ -26,7 +26,7 @@ import { createFollowUp } from './meeting-follow-up.ts';
 /** What meetings need of the shell. */
 export interface MeetingsShell extends Pick<
   MeetingsRuntimeOptions,
-  'bridgeScriptPath' | 'text' | 'page' | 'onPermissionNeeded' | 'quitSignal'
+  'bridgeScriptPath' | 'text' | 'page' | 'openPage' | 'onPermissionNeeded' | 'quitSignal'
 > {
   readonly desktop: Platform;
   readonly locale: FollowUpNeeds['locale'];

@@ -64,7 +64,10 @@ export function createOfficePorts(options: OfficeOptions) {
         import('../office/skill-packages.ts'),
       ]);
       const files = { 'SKILL.md': TEMPLATE_SKILL_BODY, ...TEMPLATE_SKILL_RESOURCES };
-      const packages = new Map<string, { files: Record<string, string> }>([...OFFICE_SKILL_PACKAGES, [TEMPLATE_GUIDE_SKILL_NAME, { files }]]);
+      const packages = new Map<string, { files: Record<string, string> }>([
+        ...OFFICE_SKILL_PACKAGES,
+        [TEMPLATE_GUIDE_SKILL_NAME, { files }],
+      ]);
       return prepareBuiltinSkillPackages(packages, skillsRoot, signal);
     },
   } satisfies Partial<DesktopOpenCodeRuntimeOptions>;

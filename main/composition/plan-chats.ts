@@ -1,5 +1,5 @@
 import process from 'node:process';
-import type { DesktopChatCapabilities } from '../chat/capabilities.ts';
+import type { DesktopChatCapabilities, ChatCapabilityPorts } from '../chat/capabilities.ts';
 import { onMemberChange, signedInScope } from '../cloud/session.ts';
 import { ToolApprovalWaitRequestSchema } from '../contracts/agents/approval-requests.ts';
 import type { LocalDataScope } from '../contracts/cloud/local-data.ts';
@@ -65,7 +65,9 @@ export function createPlanChats(context: ApplicationContext, needs: PlanChatNeed
         attributes: { callId, tool, reason },
       }),
   });
-  capabilities.provide({ planChatHistory: (scope, sessionId) => chats.planChatHistory(sessionId, scope) });
+  const chatPorts = {
+    planChatHistory: (scope, sessionId) => chats.planChatHistory(sessionId, scope),
+  } satisfies Partial<ChatCapabilityPorts>;
   const unfollow = onMemberChange(cloud.session, (_, after) => chats.keepOnly(signedInScope(after)));
 
   const portsOf = (scope: LocalDataScope, engine: EngineChats): PlanTransportPorts => ({
@@ -115,6 +117,7 @@ export function createPlanChats(context: ApplicationContext, needs: PlanChatNeed
   });
 
   return {
+    chatPorts,
     route(engine: EngineChats) {
       const accountId = cloud.session.snapshot.user?.id;
       // The engine is about to end with the member's session, and no chat can be read meanwhile.

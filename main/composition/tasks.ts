@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import type { DesktopChatCapabilities } from '../chat/capabilities.ts';
+import type { DesktopChatCapabilities, ChatCapabilityPorts } from '../chat/capabilities.ts';
 import type { ItemChatWake } from '../chat/messages.ts';
 import { taskChatHasQueuedWork } from '../chat/queued-work.ts';
 import { CapabilityFailure } from '../contracts/agents/failures.ts';
@@ -50,11 +50,12 @@ export function createTasks(context: ApplicationContext, needs: TaskNeeds) {
         coalesce: true,
       }),
   });
-  needs.capabilities.provide({
+  const chatPorts = {
     subagentWork: (...report) => executor.observeSubagentWork(...report),
     ...retryPorts(context, needs.projects, executor),
-  });
+  } satisfies Partial<ChatCapabilityPorts>;
   return {
+    chatPorts,
     executor,
     attention,
     start(relay: ProductWindowHarnessRelay): void {

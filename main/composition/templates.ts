@@ -9,7 +9,7 @@ export function templateRequests(
   context: Pick<ProductToolContext, 'cloud' | 'product'>,
   projects: ChatProjectNeeds,
   capabilities: Pick<DesktopChatCapabilities, 'assertToolsetLoaded' | 'retrySettingsPrivate'>,
-): NonNullable<CoordinatorOptions['templateRequest']> {
+): CoordinatorOptions['templateRequest'] {
   const { cloud } = context.cloud;
   const commands = new TemplateCommands({
     capabilities,

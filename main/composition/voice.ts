@@ -1,4 +1,5 @@
-import { createLocalVoice, keepVoiceModelInstalled, voiceModelOrigin } from '../meetings/voice.ts';
+import { createLocalVoice } from '../voice/local-voice.ts';
+import { keepVoiceModelInstalled, voiceModelOrigin } from '../voice/model-manager.ts';
 import type { ProductionApplicationOptions } from './context.ts';
 
 export type Voice = Awaited<ReturnType<typeof startVoice>>;

@@ -14,7 +14,7 @@ export { connectorExecutionFailure } from './gateway/failures.ts';
 
 const FILE_CALL_BASE_TIMEOUT_MS = 60_000;
 
-export interface ConnectorTarget {
+interface ConnectorTarget {
   readonly route: string;
   readonly serverId: string;
 }

@@ -23,7 +23,7 @@ export { OSTREL_PROJECTION_COLLECTIONS } from './sources/documents.ts';
 const MAX_COMMAND_WORDS = 8;
 const MAX_WORD_LENGTH = 4096;
 
-export class DesktopAgentDataRuntimeError extends Error {
+class DesktopAgentDataRuntimeError extends Error {
   override readonly name = 'DesktopAgentDataRuntimeError';
   readonly code: 'already_started' | 'not_started' | 'projection_unavailable';
 

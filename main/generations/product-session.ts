@@ -36,7 +36,7 @@ interface FactoryOptions {
   readonly now?: Clock;
 }
 
-export interface ProductGenerationInput {
+interface ProductGenerationInput {
   readonly scope: LocalDataScope;
   readonly effectiveConfiguration: { readonly permissions: ProductToolPermissions };
   /** The current catalogue, after an authority check. */
@@ -46,7 +46,7 @@ export interface ProductGenerationInput {
 }
 
 /** Lets the catalogue describe the product tool server of whichever generation is being assembled or runs. */
-export class RotatingManagedLocalMcpResolver implements ManagedLocalMcpResolver {
+class RotatingManagedLocalMcpResolver implements ManagedLocalMcpResolver {
   #current: OwnedDesktopProductMcpGeneration | null = null;
 
   /** Returns the previous one. */

@@ -81,6 +81,15 @@ test('records of older versions are read, and one of an unknown version spoils o
   expect(device.unreadable).not.toEqual([]);
 });
 
+test('a folder is in use by its own id, also for an archived chat', async () => {
+  const generalWorkspace = { kind: 'workflow', id: uuid(31) };
+  const { store } = await storeWith(chat('old', { generalWorkspace, lifecycle: 'archived' }));
+  expect(await Promise.all([uuid(31), 'old'].map((id) => store.usesGeneralWorkspace(id)))).toEqual([
+    true,
+    false,
+  ]);
+});
+
 test('a list is full although internal chats and other projects fill whole pages', async () => {
   const generalWorkspace = { kind: 'memory', id: uuid(30) };
   const many = (name: string, fields: object) =>

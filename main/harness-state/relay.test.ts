@@ -5,6 +5,7 @@ import { OpenCodeHarnessError } from '../contracts/harness/failures.ts';
 import { ListenerSet } from '../contracts/values/listeners.ts';
 import { QuotaAdmissionError } from '../generations/quotas.ts';
 import { OpenCodeHarnessAdapter } from '../harness/adapter.ts';
+import { memoryStores } from '../harness/testing/memory-state.ts';
 import type { EngineRuntime } from './client/client.ts';
 import { ProductWindowHarnessRelay } from './relay.ts';
 import { applicationOn, MODEL, SHARED } from './testing/application.ts';
@@ -56,7 +57,7 @@ function relayOn(connection: object = {}) {
     runtime: runtime as unknown as EngineRuntime,
     application,
     quotas: { snapshot: undefined, refresh: async () => undefined, assertMessageAllowed: admit },
-    storesOf: () => ({}),
+    storesOf: () => memoryStores(),
     withPlanChats: ({ transport }) => transport,
     openAuthorizationUrl: async () => undefined,
     record: () => undefined,

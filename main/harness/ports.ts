@@ -158,14 +158,14 @@ export interface OpenCodeHarnessAdapterOptions extends HarnessStatePorts {
   /** Of the running engine and of its client interface. */
   readonly versions: { readonly cli: string; readonly sdk: string };
   /** Binds an engine session that has no binding, or declines with null. */
-  readonly recoverBinding?: (proposal: {
+  readonly recoverBinding: (proposal: {
     readonly binding: HarnessSessionBinding;
     readonly location: SessionLocation;
   }) => Promise<HarnessSessionBinding | null>;
-  readonly pendingQuestions?: PendingQuestionStore;
-  readonly persistentApprovals?: PersistentApprovalStore;
-  readonly toolDisplayHistory?: ToolDisplayHistory;
-  readonly accountingStore?: AccountingStore;
+  readonly pendingQuestions: PendingQuestionStore;
+  readonly persistentApprovals: PersistentApprovalStore;
+  readonly toolDisplayHistory: ToolDisplayHistory;
+  readonly accountingStore: AccountingStore;
   readonly eventScheduler?: EventScheduler;
   readonly monotonic?: () => number;
   readonly onFailure?: FailureObserver;

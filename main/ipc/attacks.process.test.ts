@@ -6,8 +6,8 @@ import { bundlePageScript } from '../../platform/page-scripts.ts';
 import type { AppWindow, ChannelsPort } from '../../platform/ports.ts';
 import { openTestView } from '../../platform/testing/window.ts';
 import * as tables from '../contracts/ipc/channels.ts';
-import { CALLS, ENGINE_STATUS, NEWS } from './testing/traffic.ts';
-import { openTestChannels } from './testing/window.ts';
+import { CALLS, NEWS } from './testing/traffic.ts';
+import { openTestChannels, testHarness } from './testing/window.ts';
 
 const { DESKTOP_IPC_CHANNELS: DESKTOP } = tables;
 const PRODUCT = 'ostrel-app://renderer/index.html';
@@ -97,7 +97,7 @@ test('every channel goes through the bridge to its handler and back', async () =
   const fail = () => {
     throw Object.assign(new Error('x'), { name: 'PreviewUnavailableError' });
   };
-  const absent = async () => fail();
+  const reject = async () => fail();
   const { close } = openTestChannels({
     channels,
     getWindow: () => window,
@@ -108,14 +108,14 @@ test('every channel goes through the bridge to its handler and back', async () =
         sequence: 0,
       },
       subscribe: () => () => undefined,
-      run: absent,
+      run: reject,
       setBounds: fail,
-      setView: absent,
-      capture: absent,
-      close: absent,
+      setView: reject,
+      capture: reject,
+      close: reject,
     },
     nativeChat: {
-      actions: { openExternalUrl: absent },
+      actions: { openExternalUrl: reject },
       staging: {
         begin: async () => ({ uploadId: crypto.randomUUID() }),
         write: async (_page: number, { bytes }: { bytes: Uint8Array }) => void received.push(...bytes),
@@ -203,10 +203,10 @@ test('a page that tries everything reaches no service', async () => {
     connectorSetup: watched('setup'),
     connectorPrompts: watched('prompts'),
     localConnectorPrompts: watched('credentials'),
-    nativeChat: {
+    nativeChat: watched('chat', {
       staging: watched('staging', { cancelSender: async () => undefined }),
       actions: watched('actions'),
-    },
+    }),
     learningGuide: watched('guide'),
     browser: watched('browser', { reset: async () => undefined }),
     resourcePicker: watched('picker'),
@@ -214,13 +214,12 @@ test('a page that tries everything reaches no service', async () => {
     localePreference: watched('locale'),
     authEmailPreference: watched('email'),
     mail: watched('mail'),
-    harness: {
-      runtime: { snapshot: ENGINE_STATUS as never, subscribeStatus: () => () => undefined },
+    harness: testHarness({
       relay: watched('relay'),
       chats: watched('chats', { observeQueuePause: () => () => undefined }),
       recover: async () => void touched.push('recover'),
       restartEngine: async () => void touched.push('restart'),
-    },
+    }),
   });
   const sound = [...requests];
   /** Sends every request as `change`, a function of the page, leaves it. */

@@ -1,7 +1,7 @@
 import { cutText } from '../contracts/values/text.ts';
 import {
   ipcFailure,
-  LONGEST_IPC_MESSAGE,
+  MAX_IPC_MESSAGE_LENGTH,
   type IpcErrorCode,
   type IpcFailure,
 } from '../contracts/ipc/envelope.ts';
@@ -106,7 +106,7 @@ export function mapIpcFailure(error: unknown): IpcFailure {
   if (!(error instanceof Error)) return ipcFailure(...UNKNOWN);
   // The one message that is not fixed: it names the member's own file and its limit.
   if (error.name === 'ChatAttachmentTooLargeError') {
-    return ipcFailure('invalid-request', cutText(error.message, LONGEST_IPC_MESSAGE));
+    return ipcFailure('invalid-request', cutText(error.message, MAX_IPC_MESSAGE_LENGTH));
   }
   const row = FAILURES.get(error.name);
   if (!row) return ipcFailure(...UNKNOWN);

@@ -41,28 +41,15 @@ export interface LocalChats {
   listSessions(request: ReturnType<typeof parseListHarnessSessionsRequest>): Promise<unknown>;
   loadSessionUiState(request: ReturnType<typeof parseLoadHarnessSessionUiStateRequest>): Promise<unknown>;
   saveSessionUiState(request: ReturnType<typeof parseSaveHarnessSessionUiStateRequest>): Promise<unknown>;
-  readonly observeQueuePause?: Source<QueuePauseChange>;
+  readonly observeQueuePause: Source<QueuePauseChange>;
 }
 
 export interface HarnessServices {
   readonly runtime: HarnessRuntime;
-  readonly relay?: HarnessRelay;
-  readonly chats?: LocalChats;
-  readonly isScopeReady?: () => boolean;
-  readonly recover?: () => Promise<unknown>;
-  readonly restartEngine?: () => Promise<unknown>;
-  readonly recovery?: { reportConnectionFailure(): void; readonly subscribeRecovered: Source<void> };
+  readonly relay: HarnessRelay;
+  readonly chats: LocalChats;
+  readonly isScopeReady: () => boolean;
+  readonly recover: () => Promise<unknown>;
+  readonly restartEngine: () => Promise<unknown>;
+  readonly recovery: { reportConnectionFailure(): void; readonly subscribeRecovered: Source<void> };
 }
-
-/** Stands for the engine while the runtime has none. */
-export const ABSENT_HARNESS: HarnessServices = {
-  runtime: {
-    snapshot: Object.freeze({
-      schemaVersion: 1,
-      phase: 'unconfigured',
-      sequence: 0,
-      enteredAt: new Date().toISOString(),
-    }),
-    subscribeStatus: () => () => undefined,
-  },
-};

@@ -24,16 +24,15 @@ import {
 import { ProductHandlers, type SignInRecovery } from './handlers/product.ts';
 import { serveReports } from './handlers/reports.ts';
 import { serveVoice, type VoiceServices } from './handlers/voice.ts';
-import { ABSENT_HARNESS, type HarnessServices } from './harness-services.ts';
+import type { HarnessServices } from './harness-services.ts';
 import type { ScopedRecorder } from './intake/chat-scope.ts';
-import { FailClosedDesktopProductApplication } from '../contracts/product-api/fail-closed.ts';
 import { DESKTOP_IPC_CHANNELS } from '../contracts/ipc/channels.ts';
 import { ipcSuccess } from '../contracts/ipc/envelope.ts';
 import type { TrustedWindow } from './trusted-sender.ts';
 
 export type { SignInRecovery } from './handlers/product.ts';
 
-/** What stands behind the window's channels. Without an optional service its channels answer that it is absent. */
+/** What stands behind the window's channels. */
 export interface DesktopIpcOptions
   extends
     TrustedWindow,
@@ -47,20 +46,19 @@ export interface DesktopIpcOptions
   readonly diagnostics: ScopedRecorder;
   readonly recovery: SignInRecovery;
   readonly preview: InteractivePreviewService;
-  readonly product?: ProductApplication;
-  readonly permissions?: DevicePermissionsController;
+  readonly product: ProductApplication;
+  readonly permissions: DevicePermissionsController;
   readonly artifactPreviews: ArtifactPreviewService;
   readonly planProviders: PlanProviders;
   readonly connectorSetup: LocalConnectorSetup;
-  readonly nativeChat?: NativeChatServices;
+  readonly nativeChat: NativeChatServices;
   readonly learningGuide: LearningGuide;
-  readonly harness?: HarnessServices;
+  readonly harness: HarnessServices;
 }
 
-/** Opens the product window's channels and answers the one function that closes them all. */
+/** Opens the product window's channels and returns the function that closes them all. */
 export function registerDesktopIpc(options: DesktopIpcOptions): () => void {
-  const { recovery, harness = ABSENT_HARNESS } = options;
-  const product: ProductApplication = options.product ?? new FailClosedDesktopProductApplication();
+  const { harness, product, recovery } = options;
   const record: RecordDiagnostic = (request) => void options.diagnostics.record(request);
   const channels = new WindowChannels(options.channels, options, record);
   const achievements = new AbortController();
@@ -81,7 +79,7 @@ export function registerDesktopIpc(options: DesktopIpcOptions): () => void {
   serveMailAndMeetings(channels, options);
   serveHarness(channels, harness, {
     recorder: options.diagnostics,
-    observeEvent: product.observeAchievementHarnessEvent?.bind(product),
+    observeEvent: (event) => product.observeAchievementHarnessEvent(event),
     onChatsRead: achievementRecovery(product, harness.relay, achievements.signal),
   });
   const products = new ProductHandlers({ product, recovery, record });

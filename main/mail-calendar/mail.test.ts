@@ -225,6 +225,13 @@ test('a long conversation shows its newest 100 messages', async () => {
   expect((await ask('readThread', { accountId, threadId })).messages).toHaveLength(100);
 });
 
+test('more scheduled mails than a page holds can still be listed', async () => {
+  const { ask, draft, list, now } = await mailbox(PROVIDERS[0]);
+  const sendAt = new Date(now() + 60 * MINUTE).toISOString();
+  for (let count = 0; count < 101; count += 1) await ask('send', draft({ sendAt }));
+  expect(await list('scheduled')).toHaveLength(100);
+});
+
 test('a mail that went out is not reported as failed because the copy could not be updated', async () => {
   const { ask, draft, arrived, backgroundErrors } = await mailbox(PROVIDERS[0]);
   const diskFull = failOnce(MailLists.prototype, 'changed');

@@ -18,7 +18,7 @@ export interface ProductLoopbackAccess {
 
 type Answer<Request extends LoopbackRequest> = Extract<LoopbackResponse, { operation: Request['operation'] }>;
 
-export function validateProductMcpLoopbackOrigin(text: string): string {
+function validateProductMcpLoopbackOrigin(text: string): string {
   const port = /^http:\/\/127\.0\.0\.1:([1-9]\d{0,4})$/.exec(text)?.[1];
   if (port === undefined || port === '80') {
     throw new TypeError('Product MCP origin must be an uncredentialed IPv4 loopback HTTP origin.');

@@ -90,7 +90,7 @@ export interface ProductHostPorts {
     signal: AbortSignal,
   ): Promise<TaskExecution>;
   /** True when this computer's task executor took the launch. */
-  readonly launchCreatedTask?: ((taskId: string, revision: number) => boolean) | undefined;
+  readonly launchCreatedTask: (taskId: string, revision: number) => boolean;
   readonly meetings: MeetingsPort;
   readonly projects: ProjectsPort;
 }
@@ -256,7 +256,7 @@ export interface ProjectSummary {
   readonly memberCount: number;
 }
 
-export interface ProjectChange {
+interface ProjectChange {
   readonly project: ProjectSummary;
   readonly revision: number;
 }

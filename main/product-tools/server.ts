@@ -29,7 +29,7 @@ const MAX_IN_FLIGHT_REQUESTS = 64;
 /** For clients that do not read their last answer. */
 const CLOSE_GRACE_MS = 2000;
 
-export interface ProductMcpServerOptions extends Omit<DispatcherOptions, 'nowEpochSeconds'> {
+interface ProductMcpServerOptions extends Omit<DispatcherOptions, 'nowEpochSeconds'> {
   readonly now?: Clock | undefined;
   readonly scheduler?: Scheduler | undefined;
 }

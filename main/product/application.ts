@@ -68,7 +68,7 @@ export function createProductApplication(options: ProductApplicationOptions) {
     subscribeWorkspaceRecovery: (listener: Listener<WorkspaceRecoverySnapshot>) =>
       workspaces.subscribeRecovery(listener),
     subscribeProjectCopyNotices: (listener: Listener<ProjectCopyNotice>) =>
-      options.projectCopies?.subscribe((notice) => listener(copyNoticeView(notice))) ?? (() => undefined),
+      options.projectCopies.subscribe((notice) => listener(copyNoticeView(notice))),
     subscribeRuntime: (listener: Listener<RuntimeHealth>) => device.subscribeRuntime(listener),
     subscribeUpdater: (listener: Listener<UpdaterView>) => device.subscribeUpdater(listener),
     subscribeSettings: (listener: Listener<DeviceSettingsView>) => device.subscribeSettings(listener),

@@ -12,6 +12,7 @@ function fixture() {
   const health = new DesktopRuntimeHealthAdapter({
     appVersion: '1.0.0',
     platform: 'linux',
+    engine: { snapshot: { phase: 'unconfigured' }, generation: null, subscribeStatus: () => () => undefined },
     localData,
     session: controller,
     startup: { snapshot: { phase: 'ready' } as never, subscribe: () => () => undefined },

@@ -17,8 +17,7 @@ interface EngineHealthSource {
 interface RuntimeHealthOptions {
   readonly appVersion: string;
   readonly platform: string;
-  /** Absent in a build without agents. */
-  readonly engine?: EngineHealthSource | undefined;
+  readonly engine: EngineHealthSource;
   readonly localData: Pick<ProductLocalData, 'snapshot' | 'access' | 'subscribe'>;
   readonly session: Pick<DesktopSessionController, 'snapshot' | 'subscribe'>;
   readonly startup: {
@@ -40,8 +39,8 @@ export class DesktopRuntimeHealthAdapter {
     const { phase, errorCode } = session.snapshot;
     const { phase: startupPhase, reasonCode: startupReason } = startup.snapshot;
     const local = localData.snapshot;
-    const harness = engine?.snapshot.phase ?? 'unconfigured';
-    const harnessGeneration = engine?.generation ?? null;
+    const harness = engine.snapshot.phase;
+    const harnessGeneration = engine.generation;
     return Object.freeze({
       authentication: phase === 'authenticated' || phase === 'signed_out' ? phase : 'pending',
       appVersion,
@@ -57,7 +56,7 @@ export class DesktopRuntimeHealthAdapter {
       policy: this.#policyHealth(),
       harness: harness === 'stopping' ? 'starting' : harness,
       ...(harnessGeneration === null ? {} : { harnessGeneration }),
-      schemaCompatible: engine?.snapshot.reasonCode !== 'runtime-incompatible',
+      schemaCompatible: engine.snapshot.reasonCode !== 'runtime-incompatible',
     });
   }
 
@@ -69,14 +68,14 @@ export class DesktopRuntimeHealthAdapter {
       if (open) listener(this.load());
     };
     const ends = [
-      engine?.subscribeStatus(notify),
+      engine.subscribeStatus(notify),
       localData.subscribe(notify),
       session.subscribe(notify),
       startup.subscribe(notify),
     ];
     return () => {
       open = false;
-      for (const end of ends.splice(0)) end?.();
+      for (const end of ends.splice(0)) end();
     };
   }
 

@@ -11,7 +11,7 @@ import { invalidArgument } from './shared/replies.ts';
 
 const MAX_RESPONSE_BYTES = 64 * 1024;
 
-export interface DesktopPairingOptions {
+interface DesktopPairingOptions {
   readonly supabaseUrl: string;
   readonly publishableKey: string;
   readonly getAccessToken: AccessTokenSource;
@@ -36,7 +36,7 @@ const DetailsSchema = z.object({
 });
 
 /** Either somewhere to go on, or a request that waits for the member's consent. */
-export type DesktopAuthorization =
+type DesktopAuthorization =
   | { readonly kind: 'redirect'; readonly redirectUrl: string }
   | {
       readonly kind: 'approval';
@@ -52,7 +52,7 @@ export type DesktopAuthorization =
       readonly user: { readonly email: string | null; readonly id: string };
     };
 
-export interface AuthorizationDecision {
+interface AuthorizationDecision {
   readonly redirectUrl: string;
 }
 

@@ -18,7 +18,7 @@ export {
 } from './connections/shared-login.ts';
 
 export const LOCAL_TOOL_CALL_MAX_EVENTS = 100;
-const LONGEST_CALL = 86_400_000;
+const MAX_CALL_MS = 86_400_000;
 
 const StatusRowsSchema = z
   .array(
@@ -33,7 +33,7 @@ const StatusRowsSchema = z
   .max(500);
 export type LocalConnectorStatus = z.infer<typeof StatusRowsSchema>[number]['status'];
 
-export interface DeviceStatus {
+interface DeviceStatus {
   readonly userId: string;
   readonly deviceId: string;
   readonly status: LocalConnectorStatus;
@@ -41,7 +41,7 @@ export interface DeviceStatus {
   readonly reportedAt: string;
 }
 
-export interface StatusReport extends Omit<DeviceStatus, 'userId' | 'reportedAt'> {
+interface StatusReport extends Omit<DeviceStatus, 'userId' | 'reportedAt'> {
   readonly organizationId: string;
   readonly serverId: string;
 }
@@ -55,7 +55,7 @@ const LocalToolCallEventSchema = z
     decision: z.enum(['allowed', 'denied']),
     terminalStatus: z.enum(['cancelled', 'completed', 'failed', 'rejected', 'timeout']),
     reasonCode: backendKey.nullable(),
-    latencyMs: z.int().min(0).max(LONGEST_CALL).nullable(),
+    latencyMs: z.int().min(0).max(MAX_CALL_MS).nullable(),
     managedConfigurationRevision: positiveRevision.nullable(),
     occurredAt: OffsetDateTimeSchema,
     projectId: UuidSchema.exactOptional(),
@@ -117,7 +117,7 @@ export class LocalConnectorsRepository {
     return answered === serverId ? details : invalidRow(invalid);
   }
 
-  /** Answers how many of the calls were new. */
+  /** Returns how many of the calls were new. */
   async recordToolCalls(
     organizationId: string,
     events: readonly LocalToolCallEvent[],

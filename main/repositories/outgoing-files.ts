@@ -10,7 +10,7 @@ import { OffsetDateTimeSchema } from '../contracts/values/times.ts';
 import { checkedReply, invalidArgument } from './shared/replies.ts';
 import type { RepositoryTransport } from './shared/transport.ts';
 
-export const CONNECTOR_OUTGOING_FILES_BUCKET = 'connector-outgoing-files';
+const CONNECTOR_OUTGOING_FILES_BUCKET = 'connector-outgoing-files';
 
 const FileSchema = z.object({
   organizationId: UuidSchema,
@@ -31,7 +31,7 @@ const ReservationSchema = z
   .readonly();
 
 /** A file that a connector is about to send out. */
-export type ConnectorOutgoingFile = z.input<typeof FileSchema>;
+type ConnectorOutgoingFile = z.input<typeof FileSchema>;
 export type ConnectorFileReservation = z.infer<typeof ReservationSchema>;
 
 /** Gives files a place in the cloud, from where hosted connectors send them on. */

@@ -42,14 +42,14 @@ const ReviewSchema = z
     currentManifest: ManifestBindingSchema.extend({ tools: z.array(CurrentToolSchema) }).nullable(),
   })
   .refine(({ mode, reviewedManifest }) => mode !== 'reviewed' || reviewedManifest !== null);
-export type AssignmentReview = z.infer<typeof ReviewSchema>;
+type AssignmentReview = z.infer<typeof ReviewSchema>;
 
 const MutationResultSchema = z.looseObject({
   assignmentId: z.string(),
   revision: wholeNumber,
   mode: z.enum(['unrestricted', 'reviewed']),
 });
-export type ToolAssignmentResult = z.infer<typeof MutationResultSchema>;
+type ToolAssignmentResult = z.infer<typeof MutationResultSchema>;
 
 interface ManifestBinding {
   readonly id: string;
@@ -62,7 +62,7 @@ interface ToolDecision {
   readonly decision: 'allow' | 'block';
 }
 
-export interface ToolReview {
+interface ToolReview {
   readonly assignmentId: string;
   readonly expectedRevision: number;
   readonly manifestId: string;
@@ -70,7 +70,7 @@ export interface ToolReview {
   readonly idempotencyKey: string;
 }
 
-export interface ToolAssignment {
+interface ToolAssignment {
   readonly assignmentId: string;
   readonly expectedAssignmentRevision: number;
   readonly idempotencyKey: string;
@@ -175,7 +175,7 @@ function uniqueSorted(names: readonly string[]): readonly string[] {
   return [...unique].toSorted((left, right) => left.localeCompare(right));
 }
 
-export function assignmentReviewToEditorState(review: AssignmentReview) {
+function assignmentReviewToEditorState(review: AssignmentReview) {
   const { currentManifest: manifest, server } = review;
   if (!manifest) {
     const message = 'No current verified tool manifest is available for this assigned MCP server.';

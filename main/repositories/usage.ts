@@ -8,16 +8,16 @@ import { wholeCount } from './shared/row-schemas.ts';
 import { invalidRow } from './shared/row-values.ts';
 import { edgeCall, type RepositoryTransport } from './shared/transport.ts';
 
-export const LIBRARY_USAGE_INGEST_MAX_EVENTS = 100;
-export const LIBRARY_USAGE_INGEST_MAX_BYTES = 256 * 1024;
-const MOST_PLAN_TURNS = 100;
+const LIBRARY_USAGE_INGEST_MAX_EVENTS = 100;
+const LIBRARY_USAGE_INGEST_MAX_BYTES = 256 * 1024;
+const MAX_PLAN_TURNS = 100;
 
 const LibraryEventsSchema = z.array(LibraryUsageEventSchema);
 
 const ReceiptListSchema = z
   .array(z.strictObject({ runtimeEventId: UuidSchema, status: z.enum(['duplicate', 'inserted']) }))
   .max(LIBRARY_USAGE_INGEST_MAX_EVENTS);
-export type LibraryUsageIngestReceipt = z.infer<typeof ReceiptListSchema>[number];
+type LibraryUsageIngestReceipt = z.infer<typeof ReceiptListSchema>[number];
 
 /** Delivers what members used of the Library, and proves that the backend has all of it. */
 export class LibraryUsageIngestorRepository {
@@ -58,7 +58,7 @@ export class LibraryUsageIngestorRepository {
   }
 }
 
-const acceptedSchema = z.strictObject({ acceptedIds: z.array(UuidSchema).max(MOST_PLAN_TURNS) });
+const acceptedSchema = z.strictObject({ acceptedIds: z.array(UuidSchema).max(MAX_PLAN_TURNS) });
 
 const reportSchema = z
   .array(
@@ -79,7 +79,7 @@ const reportSchema = z
     }),
   )
   .max(10_000);
-export type PlanUsageRow = z.infer<typeof reportSchema>[number];
+type PlanUsageRow = z.infer<typeof reportSchema>[number];
 
 /** Reports the turns that members ran on subscriptions of their own. */
 export class PlanProviderRepository {
@@ -89,13 +89,13 @@ export class PlanProviderRepository {
     this.#transport = transport;
   }
 
-  /** Answers which turns the backend has now. The others are to be sent again. */
+  /** Returns which turns the backend has now. The others are to be sent again. */
   async recordUsage(
     organizationId: string,
     events: readonly unknown[],
     signal?: AbortSignal,
   ): Promise<readonly string[]> {
-    if (events.length < 1 || events.length > MOST_PLAN_TURNS) {
+    if (events.length < 1 || events.length > MAX_PLAN_TURNS) {
       throw invalidArgument('Plan usage batches hold 1 to 100 turns.');
     }
     const input = { target_organization_id: checkedOrganization(organizationId), usage_events: events };

@@ -16,7 +16,7 @@ import type {
 export const SCRIPT_TOOL_RESULT_MAX_BYTES = 4 * 1024 * 1024;
 const DEFAULT_STOP_GRACE_MS = 2_000;
 
-export interface ScriptRunnerOptions {
+interface ScriptRunnerOptions {
   readonly executablePath: string;
   /** The bundled `ostrel-script-runner`. */
   readonly workerPath: string;

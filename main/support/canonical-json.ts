@@ -25,7 +25,7 @@ export const DEFAULT_JSON_LIMITS: JsonLimits = {
 export const compareKeys: (left: string, right: string) => number = new Intl.Collator('en').compare;
 
 /** Verifies a value of unknown origin and answers it with every object's members in canonical order. */
-export function normalizeJson(
+function normalizeJson(
   value: unknown,
   limits: JsonLimits = DEFAULT_JSON_LIMITS,
   depth = 0,
@@ -65,7 +65,7 @@ function setMember(record: Record<string, JsonValue>, name: string, value: JsonV
   }
 }
 
-export interface CanonicalJson {
+interface CanonicalJson {
   readonly json: string;
   readonly value: JsonValue;
 }

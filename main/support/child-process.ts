@@ -115,7 +115,7 @@ export interface RunOptions extends Omit<StartOptions, 'stdin'> {
   readonly maxOutputBytes?: number;
 }
 
-export interface RunResult extends ProcessExit {
+interface RunResult extends ProcessExit {
   /** Why the run was cut short. The output then holds what had come until then. */
   readonly stopped: 'timeout' | 'output-limit' | null;
   readonly stdout: Buffer;

@@ -4,12 +4,12 @@ export interface Scheduler {
 }
 
 /** A longer delay would run out at once. */
-const LONGEST_DELAY = 2 ** 31 - 1;
+const MAX_DELAY_MS = 2 ** 31 - 1;
 
 /** Timers that never keep the process alive. */
 export const systemScheduler: Scheduler = {
   schedule(delayMilliseconds, callback) {
-    const timer = setTimeout(callback, Math.min(delayMilliseconds, LONGEST_DELAY)).unref();
+    const timer = setTimeout(callback, Math.min(delayMilliseconds, MAX_DELAY_MS)).unref();
     return () => clearTimeout(timer);
   },
 };

@@ -19,13 +19,13 @@ export type OperationFailureReason =
   | 'http-error'
   | 'unclassified';
 
-export interface OperationFailure {
+interface OperationFailure {
   readonly reason: OperationFailureReason;
   readonly httpStatus: number | null;
 }
 
 const DEEPEST_CAUSE = 4;
-const LONGEST_TEXT = 4000;
+const MAX_TEXT_LENGTH = 4000;
 
 /** A property of something thrown; one that cannot be read counts as absent. */
 function read(value: object, key: string): unknown {
@@ -57,12 +57,12 @@ function describe(error: unknown): { readonly text: string; readonly status: num
     count += 1;
     for (const key of ['code', 'name', 'message']) {
       const text = read(value, key);
-      if (typeof text === 'string') texts.push(text.slice(0, LONGEST_TEXT));
+      if (typeof text === 'string') texts.push(text.slice(0, MAX_TEXT_LENGTH));
     }
     status = httpFailureStatus(read(value, 'status')) ?? status;
     last = read(value, 'cause');
   }
-  if (typeof last === 'string' && count < DEEPEST_CAUSE) texts.push(last.slice(0, LONGEST_TEXT));
+  if (typeof last === 'string' && count < DEEPEST_CAUSE) texts.push(last.slice(0, MAX_TEXT_LENGTH));
   return { text: texts.join(' '), status };
 }
 
@@ -195,14 +195,14 @@ export function isCancellation(error: unknown): boolean {
   return false;
 }
 
-export interface TransportFailureDetails {
+interface TransportFailureDetails {
   readonly transportCodes: string;
   readonly transportNames: string;
   readonly transportPhase: TransportPhase | 'multiple';
   readonly addressFamily: 'ipv4' | 'ipv6' | 'mixed' | 'unknown';
 }
 
-const MOST_FAILURES = 8;
+const MAX_FAILURES = 8;
 
 /** What the network said of a failed request: codes and kinds only, no addresses. */
 export function transportFailureDetails(error: unknown): TransportFailureDetails {
@@ -241,10 +241,10 @@ function relatedFailures(error: unknown): ReadonlySet<object> {
     const attempts = read(value, 'errors');
     const related = [
       read(value, 'cause'),
-      ...(Array.isArray(attempts) ? attempts.slice(0, MOST_FAILURES) : []),
+      ...(Array.isArray(attempts) ? attempts.slice(0, MAX_FAILURES) : []),
     ];
     const present = related.filter((entry) => entry !== undefined && entry !== null);
-    waiting.push(...present.slice(0, MOST_FAILURES - waiting.length));
+    waiting.push(...present.slice(0, MAX_FAILURES - waiting.length));
   }
   return found;
 }

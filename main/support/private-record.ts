@@ -13,7 +13,7 @@ export type PrivateRecordProblem =
   | 'unsafe-directory'
   | 'unsafe-file';
 
-export interface PrivateRecordOptions {
+interface PrivateRecordOptions {
   readonly maxBytes: number;
   /** A file with secrets is refused unless it has one name and is this user's alone, and a write outlives a power cut. */
   readonly holdsSecrets?: boolean;

@@ -1,6 +1,6 @@
 export type HttpFetch = (url: string, init: RequestInit) => Promise<Response>;
 
-export interface BodyLimits {
+interface BodyLimits {
   readonly maxBytes: number;
   /** Against a peer that sends a byte at a time. */
   readonly maxChunks?: number;

@@ -3,7 +3,7 @@ import { isInside } from './contained-path.ts';
 
 const SAFE_SEGMENT = /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/;
 
-/** Answers the root resolved; a relative path or the file system's own root is no place to keep or remove data. */
+/** Returns the root resolved; a relative path or the file system's own root is no place to keep or remove data. */
 export function assertSafeStorageRoot(root: string): string {
   if (root.includes('\0')) throw new TypeError('Storage root cannot contain a NUL byte.');
   const resolved = path.resolve(root);

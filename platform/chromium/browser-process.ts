@@ -26,6 +26,9 @@ interface BrowserOptions {
   readonly report: (fault: unknown) => void;
 }
 
+/** For tests: names a WAV file that plays once each time a page opens the microphone. */
+export const MICROPHONE_FILE_VARIABLE = 'OSTREL_DEVELOPMENT_MICROPHONE_FILE';
+
 const END_MS = 3_000;
 const LAUNCH_MS = 60_000;
 const MAX_ERROR_OUTPUT_LENGTH = 2_000;
@@ -67,7 +70,7 @@ export class BrowserProcess {
   readonly #launchers = new Set<ChildProcess>();
   readonly #pipe: ProtocolPipe;
   readonly #kill = () => this.kill();
-  /** Answers whether it ended by itself, without being told. */
+  /** Returns whether it ended by itself, without being told. */
   readonly ended: Promise<boolean>;
   #told = false;
   #errorOutput = '';
@@ -162,8 +165,7 @@ export class BrowserProcess {
     if (headless) args.push('--headless=new', '--screen-info={1920x1080}');
     // Where the browser brings few languages of its own it would tell pages that the member reads only those.
     if (process.platform === 'linux') args.push(`--accept-lang=${languagesOf(environment).join(',')}`);
-    // For tests: the WAV file plays once each time a page opens the microphone.
-    const speech = environment['OSTREL_DEVELOPMENT_MICROPHONE_FILE'];
+    const speech = environment[MICROPHONE_FILE_VARIABLE];
     if (speech)
       args.push('--use-fake-device-for-media-stream', `--use-file-for-fake-audio-capture=${speech}%noloop`);
     if (mustRunUnsandboxed()) args.push('--no-sandbox', '--test-type');

@@ -7,7 +7,7 @@ import { isProcessAlive } from '../../main/support/process-alive.ts';
 const PREFIX = 'ostrel-browser-';
 const NAME = /^ostrel-browser-(\d+)-/;
 /** The browser makes a socket in here, whose whole path has at most 107 characters; its own part takes 44 of them. */
-const MOST_PATH = 62;
+const MAX_PATH = 62;
 const SHORT_PARENT = '/tmp';
 
 /** A folder of this process for browser profiles and the browsers' own temporary files. */
@@ -18,7 +18,7 @@ export class WorkFolder {
   constructor(parent: string) {
     // The name tells whose it is, so that others leave it alone from the first moment.
     const name = `${PREFIX}${process.pid}-`;
-    const tooLong = Buffer.byteLength(path.join(parent, `${name}XXXXXX`)) > MOST_PATH;
+    const tooLong = Buffer.byteLength(path.join(parent, `${name}XXXXXX`)) > MAX_PATH;
     this.#parent = tooLong && process.platform === 'linux' ? SHORT_PARENT : parent;
     this.path = mkdtempSync(path.join(this.#parent, name));
     mkdirSync(this.dumps);

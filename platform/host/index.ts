@@ -30,7 +30,7 @@ import { createTray } from './tray.ts';
 import { HttpUpdateFeed } from './update-feed.ts';
 
 // Both a checkout and a packed application have this code two folders below their root.
-const APPLICATION = path.resolve(import.meta.dirname, '../..');
+export const APPLICATION = path.resolve(import.meta.dirname, '../..');
 
 /** The ports that need no window of their own. */
 type HostPorts = Omit<Platform, 'windows' | 'sessions' | 'partitions' | 'channels' | 'screens'>;

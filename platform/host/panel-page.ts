@@ -7,7 +7,7 @@ export interface Notice {
   readonly body: string;
 }
 
-export interface PanelContent {
+interface PanelContent {
   readonly title: string;
   readonly entries: readonly TrayEntry[];
   readonly notices: readonly Notice[];

@@ -29,7 +29,7 @@ export function cutMessage(text: string, send: (piece: string) => void): void {
 export class MessageJoiner {
   #pieces: string[] = [];
 
-  /** Answers the whole message with its last piece, else null. */
+  /** Returns the whole message with its last piece, else null. */
   add(piece: string): string | null {
     const text = piece.slice(1);
     if (piece.startsWith(LAST) && this.#pieces.length === 0) return text;

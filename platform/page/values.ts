@@ -5,7 +5,7 @@ import { isPlainRecord } from '../../main/contracts/values/records.ts';
 const MARK = '$';
 type Mutable = Record<string | number, unknown>;
 
-/** Answers a value that JSON keeps whole. Shares every part of `value` that needs no change. */
+/** Returns a value that JSON keeps whole. Shares every part of `value` that needs no change. */
 export function encode(value: unknown, toBase64: (bytes: Uint8Array) => string): unknown {
   switch (typeof value) {
     case 'string':

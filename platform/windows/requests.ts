@@ -31,7 +31,7 @@ const DOCUMENT_HEADERS = [
   { name: 'Permissions-Policy', value: CLOSED_FEATURES },
 ];
 
-const MOST_BYTES = 64 * 1024 * 1024;
+const MAX_BYTES = 64 * 1024 * 1024;
 const PATIENCE_MS = 30_000;
 /** The answer crosses decoded and whole, and its cookies belong to no session here. */
 const DROPPED_HEADERS = ['content-encoding', 'content-length', 'transfer-encoding', 'set-cookie'];
@@ -98,7 +98,7 @@ async function fetchOutside({ request }: Paused, address: string): Promise<Respo
   let size = 0;
   for await (const piece of response.body ?? []) {
     size += piece.byteLength;
-    if (size > MOST_BYTES) throw new Error('The answer is too long.');
+    if (size > MAX_BYTES) throw new Error('The answer is too long.');
     pieces.push(piece);
   }
   const headers = new Headers(response.headers);

@@ -107,7 +107,7 @@ export class ViewSession implements WebSession {
     });
   }
 
-  /** Answers the name of the refusal that the page sees, or null when it may go on. */
+  /** Returns the name of the refusal that the page sees, or null when it may go on. */
   async askPermission(
     page: SessionPage,
     permission: string,

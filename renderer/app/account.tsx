@@ -13,7 +13,7 @@ interface AccountAccess {
   readonly state: AuthState;
   /** Asks anew where the member stands, after anything that may have changed it. */
   readonly reload: () => Promise<void>;
-  /** Answers whether all went well; the member is signed out in any case. */
+  /** Returns whether all went well; the member is signed out in any case. */
   readonly signOut: () => Promise<boolean>;
 }
 

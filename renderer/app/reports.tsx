@@ -12,7 +12,7 @@ type Kind = RendererErrorReport['kind'];
 type Facts = Omit<Partial<RendererErrorReport>, 'kind' | 'surface' | 'errorName' | 'frames'>;
 
 const FRAME = /-([\w-]{8})\.js:(\d+):(\d+)/g;
-const MOST_FRAMES = 8;
+const MAX_FRAMES = 8;
 const TARGETS: Readonly<Record<string, NonNullable<RendererErrorReport['eventTarget']>>> = {
   SCRIPT: 'script',
   LINK: 'link',
@@ -82,7 +82,7 @@ function framesOf(error: unknown): RendererErrorReport['frames'] {
     bundle,
     line: Number(line),
     column: Number(column),
-  })).slice(0, MOST_FRAMES);
+  })).slice(0, MAX_FRAMES);
 }
 
 function messageKind({ message }: ErrorEvent): NonNullable<RendererErrorReport['messageKind']> {

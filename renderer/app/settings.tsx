@@ -7,7 +7,7 @@ import { AppearanceProvider, DEFAULT_APPEARANCE } from '../theme/appearance.tsx'
 interface Settings {
   /** Null until they have been read. */
   readonly settings: DeviceSettingsView | null;
-  /** Acts at once. Answers false, and takes the change back, when it could not be kept. */
+  /** Acts at once. Returns false, and takes the change back, when it could not be kept. */
   readonly change: (change: Partial<DeviceSettingsView>) => Promise<boolean>;
 }
 

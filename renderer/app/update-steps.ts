@@ -9,6 +9,11 @@ export function useUpdateSteps() {
   const toast = useToast();
   const { view, looking, look, openInstaller } = useUpdates();
   const installNow = useInstallNow();
+  const warning = useRef<AbortController | null>(null);
+  const isOnItsWay = view?.state === 'downloading' || view?.canInstall === true;
+  useEffect(() => {
+    if (isOnItsWay) warning.current?.abort();
+  }, [isOnItsWay]);
   if (!view) return null;
   if (view.canInstall) return { label: t('updates.install'), busy: false, run: installNow };
 
@@ -16,17 +21,24 @@ export function useUpdateSteps() {
     if (!(await openInstaller())) toast({ tone: 'critical', text: t('updates.faults.installer') });
   };
   const lookNow = async () => {
+    warning.current?.abort();
     const found = await look();
     // What can be installed tells of itself, and a download that runs already will.
     if (found?.canInstall || found?.state === 'downloading') return;
     if (found?.state === 'idle') toast({ tone: 'success', text: t('updates.newest') });
     else {
-      const action = { label: t('updates.fetchYourself'), run: () => void fetchYourself() };
-      toast({ tone: 'warning', text: t('updates.faults.look'), action });
+      warning.current = new AbortController();
+      toast({
+        tone: 'warning',
+        text: t(found?.availableVersion ? 'updates.faults.download' : 'updates.faults.look'),
+        action: { label: t('updates.fetchYourself'), run: () => void fetchYourself() },
+        until: warning.current.signal,
+      });
     }
   };
   const busy = looking || (view.state !== 'idle' && view.state !== 'error');
-  return { label: t('updates.look'), busy, run: () => void lookNow() };
+  const label = t(view.state === 'downloading' ? 'updates.downloading' : 'updates.look');
+  return { label, busy, run: () => void lookNow() };
 }
 
 /** Tells once that a newer version can be installed. */

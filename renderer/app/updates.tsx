@@ -10,7 +10,7 @@ interface Updates {
   readonly looking: boolean;
   /** Looks for a newer version and fetches it; answers what came of it, or null when nothing could be asked. */
   readonly look: () => Promise<UpdaterView | null>;
-  /** Ends all running work. Answers false when the version could not be installed. */
+  /** Ends all running work. Returns false when the version could not be installed. */
   readonly install: () => Promise<boolean>;
   /** Lets the member fetch the whole application in the browser. */
   readonly openInstaller: () => Promise<boolean>;

@@ -1,12 +1,14 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
 import type { UpdaterView } from '../../main/contracts/product-api/system/updater.ts';
 import { RuntimeProvider } from '../data/context.tsx';
 import { TextsProvider } from '../i18n/context.tsx';
 import { en } from '../i18n/en/index.ts';
 import { createTexts } from '../i18n/texts.ts';
+import { ToastProvider } from '../parts/toasts.tsx';
+import { useUpdateSteps } from './update-steps.ts';
 import { UpdatesProvider } from './updates.tsx';
 import { VersionGate } from './version-gate.tsx';
 
@@ -26,7 +28,10 @@ let root: Root;
 afterEach(() => act(async () => root.unmount()));
 
 /** The window of a runtime whose updater answers from a script. */
-async function open(script: { readonly now: UpdaterView; readonly fetched: UpdaterView }) {
+async function open(
+  script: { readonly now: UpdaterView; readonly fetched: UpdaterView },
+  shown = <VersionGate />,
+) {
   const asked: string[] = [];
   let tell: (view: UpdaterView) => void = () => undefined;
   const answer = (value: unknown) => Promise.resolve({ ok: true, value: { ok: true, value } });
@@ -49,14 +54,14 @@ async function open(script: { readonly now: UpdaterView; readonly fetched: Updat
       return () => undefined;
     },
   } as unknown as DesktopApi;
-  root = createRoot(document.createElement('div'));
+  const container = document.body.appendChild(document.createElement('div'));
+  onTestFinished(() => container.remove());
+  root = createRoot(container);
   await act(async () =>
     root.render(
       <TextsProvider initial={createTexts('en', en)} onChoose={() => undefined}>
         <RuntimeProvider desktop={desktop}>
-          <UpdatesProvider>
-            <VersionGate />
-          </UpdatesProvider>
+          <UpdatesProvider>{shown}</UpdatesProvider>
         </RuntimeProvider>
       </TextsProvider>,
     ),
@@ -95,6 +100,8 @@ test('without a newer version at hand there is another way to it', async () => {
   const again = await page.button('Try again');
   await act(async () => again.click());
   expect(page.asked).toEqual(['load', 'fetch', 'fetch']);
+  await page.tell({ ...failed, state: 'downloading' });
+  expect(await page.button('Install and restart'), 'the button with the focus stays').toBe(again);
 });
 
 test('a version that is admitted goes on, and closes when it is no longer', async () => {
@@ -106,3 +113,32 @@ test('a version that is admitted goes on, and closes when it is no longer', asyn
   await page.tell(outdated);
   await page.button('Try again');
 });
+
+function MenuEntry() {
+  const step = useUpdateSteps();
+  return <button onClick={step?.run}>{step?.label}</button>;
+}
+
+test.each([
+  [null, 'Ostrel could not look for updates.'],
+  ['2.0.0', 'The newer version could not be fetched.'],
+])(
+  'a failure with the available version %s is told once, until a download runs',
+  async (availableVersion, text) => {
+    const failed: UpdaterView = { ...IDLE, state: 'error', availableVersion };
+    const page = await open(
+      { now: IDLE, fetched: failed },
+      <ToastProvider>
+        <MenuEntry />
+      </ToastProvider>,
+    );
+    const notices = () =>
+      Array.from(document.querySelectorAll('[aria-label=Notices] p'), (p) => p.textContent);
+    const look = await page.button('Look for updates');
+    await act(async () => look.click());
+    await act(async () => look.click());
+    expect(notices()).toEqual([text]);
+    await page.tell({ ...failed, state: 'downloading' });
+    expect([notices(), look.textContent]).toEqual([[], 'Fetching the update…']);
+  },
+);

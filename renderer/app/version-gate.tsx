@@ -43,6 +43,11 @@ function Gate({ view }: { readonly view: UpdaterView }) {
     setFault(null);
     if (!(await (what === 'install' ? install() : openInstaller()))) setFault(what);
   };
+  const isStuck = step === 'stuck';
+  const retry = () => {
+    setFault(null);
+    return look();
+  };
   return (
     <Dialog
       open
@@ -67,23 +72,16 @@ function Gate({ view }: { readonly view: UpdaterView }) {
           {t(fault ? `updates.faults.${fault}` : `updates.steps.${step}`)}
         </DialogDescription>
         <div className={css.actions}>
-          {step === 'stuck' ? (
-            <>
-              <Button onClick={() => void tryTo('installer')}>{t('updates.fetchYourself')}</Button>
-              <Button look="filled" onClick={() => void look()}>
-                {t('common.retry')}
-              </Button>
-            </>
-          ) : (
-            <Button
-              look="filled"
-              off={step !== 'ready'}
-              working={step === 'installing'}
-              onClick={() => void tryTo('install')}
-            >
-              {t('updates.install')}
-            </Button>
-          )}
+          {isStuck && <Button onClick={() => void tryTo('installer')}>{t('updates.fetchYourself')}</Button>}
+          {/* One button through all steps, so that it keeps the focus. */}
+          <Button
+            look="filled"
+            off={!isStuck && step !== 'ready'}
+            working={step === 'installing'}
+            onClick={() => void (isStuck ? retry() : tryTo('install'))}
+          >
+            {t(isStuck ? 'common.retry' : 'updates.install')}
+          </Button>
         </div>
       </div>
     </Dialog>

@@ -28,7 +28,7 @@ interface Entry {
 
 const NOTHING_READ: Reading<never> = Object.freeze({ value: undefined, fault: null, loading: true });
 /** So much that was read and is not on the screen stays for the way back. */
-const MOST_UNWATCHED = 100;
+const MAX_UNWATCHED = 100;
 
 /** What the screens show, read once for all that show it, and again when the local copy changes under it. */
 export class Readings {
@@ -148,7 +148,7 @@ export class Readings {
 
   #dropUnwatched(): void {
     const unwatched = [...this.#entries].filter(([, { listeners }]) => listeners.size === 0);
-    for (const [key] of unwatched.slice(0, -MOST_UNWATCHED)) this.#entries.delete(key);
+    for (const [key] of unwatched.slice(0, -MAX_UNWATCHED)) this.#entries.delete(key);
   }
 }
 

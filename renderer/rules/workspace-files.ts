@@ -17,7 +17,7 @@ interface Composer {
   readonly showError: (text: string) => void;
 }
 
-const MOST_MENTIONED_FILES = 64;
+const MAX_MENTIONED_FILES = 64;
 
 /** The draft with the picked file mentioned in it, or the same draft when that cannot be. */
 export function addWorkspaceFileMention<Reference extends FileReference>(
@@ -28,7 +28,7 @@ export function addWorkspaceFileMention<Reference extends FileReference>(
   if (workspaceHandleId === null || file.workspaceHandleId !== workspaceHandleId) return draft;
   const { text, fileReferences, mentionedFileIds } = draft;
   const known = mentionedFileIds.includes(file.id);
-  if (!known && mentionedFileIds.length >= MOST_MENTIONED_FILES) {
+  if (!known && mentionedFileIds.length >= MAX_MENTIONED_FILES) {
     showError(t('chats.tooManyWorkspaceFiles'));
     return draft;
   }

@@ -8,7 +8,7 @@ import { ROOT } from '../../tooling/tool.ts';
 import { publishVoiceModel } from '../../tooling/voice-model.ts';
 import type { Desktop } from './desktop.ts';
 
-export { speak } from '../../main/meetings/testing/speech.ts';
+export { speak } from '../../main/voice/testing/speech.ts';
 
 /** Call it before the runtime starts, which then downloads the model by itself. */
 export async function serveVoiceModel(

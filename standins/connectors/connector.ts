@@ -23,7 +23,7 @@ export interface ToolResult {
   readonly _meta?: PlainRecord;
 }
 
-export interface HostedTool {
+interface HostedTool {
   readonly name: string;
   readonly description: string;
   readonly risk: 'read' | 'write' | 'destructive';

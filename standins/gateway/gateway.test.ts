@@ -105,10 +105,16 @@ describe("the providers' own clients", () => {
   });
 });
 
-it('answers a whole generate-content request', async () => {
+it('answers a whole generate-content request, also after a call that failed', async () => {
   await gateway.control.answer({ for: 'text', steps: ['Hi.'] });
   const response = await post(
-    { contents: [{ role: 'user', parts: [{ text: 'Hello' }] }] },
+    {
+      contents: [
+        { role: 'user', parts: [{ text: 'Hello' }] },
+        { role: 'model', parts: [{ functionCall: { name: 'read', args: {} } }] },
+        { role: 'user', parts: [{ functionResponse: { name: 'read', response: { error: 'Not found' } } }] },
+      ],
+    },
     {},
     `v1beta/models/${generateModel.id}:generateContent`,
   );

@@ -9,7 +9,7 @@ const CHARACTERS_PER_TOKEN = 4;
 export const CONTEXT_WINDOW = 200_000;
 export const SUBAGENT_OPENING = 'You are a subagent spawned by another conversation.\n';
 
-export interface StepRequest {
+interface StepRequest {
   readonly model: string;
   readonly system: string;
   readonly entries: readonly Entry[];

@@ -10,7 +10,7 @@ export interface Measured {
   readonly rounds: number;
 }
 
-const MOST_ROUNDS = 400;
+const MAX_ROUNDS = 400;
 /** Quicker work runs several times in a round, since a clock reading is not free. */
 const SHORTEST_ROUND_MS = 1;
 /** What takes this long needs no run to warm up. */
@@ -49,7 +49,7 @@ async function timeBoth({ plain, ours }: Prepared, { budgetMs, fewestRounds }: E
   const deadline = performance.now() + budgetMs;
   while (
     times.plain.length < fewestRounds ||
-    (performance.now() < deadline && times.plain.length < MOST_ROUNDS)
+    (performance.now() < deadline && times.plain.length < MAX_ROUNDS)
   ) {
     times.plain.push(await time(plain, repeats));
     times.ours.push(await time(ours, repeats));

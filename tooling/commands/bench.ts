@@ -11,7 +11,7 @@ import { ROOT } from '../tool.ts';
 
 const BRIEF_MS = 30_000;
 /** Quick work says nothing before it has run often. */
-const LEAST_MS = 300;
+const MIN_MS = 300;
 const FULL = { brief: false, budgetMs: 15_000, fewestRounds: 5 };
 
 async function findRows(names: readonly string[]): Promise<readonly Row[]> {
@@ -43,7 +43,7 @@ await runCommand(async (words) => {
   const results: Measured[] = [];
   const deadline = performance.now() + BRIEF_MS;
   for (const [index, row] of rows.entries()) {
-    const share = Math.max(LEAST_MS, (deadline - performance.now()) / (rows.length - index));
+    const share = Math.max(MIN_MS, (deadline - performance.now()) / (rows.length - index));
     const result = await measure(row, brief ? { brief, budgetMs: share, fewestRounds: 1 } : FULL);
     results.push(result);
     if (!json) process.stdout.write(lineOf(result));

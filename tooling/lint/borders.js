@@ -35,6 +35,8 @@ const LAYERS = [
   'plans',
   'tasks',
   'mail-calendar',
+  'voice',
+  'media',
   'meetings',
   'product',
   'ipc',

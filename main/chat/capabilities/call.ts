@@ -1,4 +1,3 @@
-import { CapabilityFailure, type CapabilityFailureCode } from '../../contracts/agents/failures.ts';
 import type { ProductCapabilityId } from '../../contracts/agents/toolsets.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
@@ -30,7 +29,7 @@ export interface ChatCapabilityOptions extends ChatSources {
 /** One request of a chat's agent, with all that answering it may use. */
 export interface ChatCall extends ChatCapabilityOptions {
   readonly now: Clock;
-  readonly ports: Partial<ChatCapabilityPorts>;
+  readonly ports: ChatCapabilityPorts;
   readonly selections: ChatSelections;
   readonly promptContexts: PromptContexts;
   readonly subagentJournal: ChatSubagentJournal;
@@ -44,9 +43,4 @@ export interface ChatCall extends ChatCapabilityOptions {
 export async function assertLive(call: ChatCall): Promise<void> {
   await boundChat(call, call.scope, call.sessionId);
   call.signal.throwIfAborted();
-}
-
-export function required<Port>(port: Port | undefined, code: CapabilityFailureCode = 'unavailable'): Port {
-  if (port === undefined) throw new CapabilityFailure(code);
-  return port;
 }

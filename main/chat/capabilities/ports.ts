@@ -36,7 +36,7 @@ type Handler<Request, Answer = unknown> = (
   signal: AbortSignal,
 ) => Awaitable<Answer>;
 
-/** What other subsystems do for a chat's agent. A request whose port is missing is refused; the rest keeps working. */
+/** What other subsystems do for a chat's agent. */
 export interface ChatCapabilityPorts {
   /** Whether the chat may offer the tool that retries its task. */
   readonly taskRetry: OfChat<boolean>;

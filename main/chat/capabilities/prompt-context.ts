@@ -32,10 +32,10 @@ const uses = new OrganizationRecords(
 /** Keeps the project brief and memory that a chat started with, so that its system message stays cached. */
 export class PromptContexts {
   readonly #localData: DeviceData;
-  readonly #ports: Partial<ChatCapabilityPorts>;
+  readonly #ports: () => ChatCapabilityPorts;
   readonly #now: Clock;
 
-  constructor(localData: DeviceData, ports: Partial<ChatCapabilityPorts>, now: Clock) {
+  constructor(localData: DeviceData, ports: () => ChatCapabilityPorts, now: Clock) {
     this.#localData = localData;
     this.#ports = ports;
     this.#now = now;
@@ -73,10 +73,10 @@ export class PromptContexts {
   }
 
   async #readAfresh(scope: LocalDataScope, sessionId: string): Promise<PromptContext> {
-    const { projectContext, projectMemory } = this.#ports;
+    const { projectContext, projectMemory } = this.#ports();
     const [project, memory] = await Promise.all([
-      projectContext?.(scope, sessionId),
-      Promise.try(() => projectMemory?.(scope, sessionId)).catch(() => null),
+      projectContext(scope, sessionId),
+      Promise.try(() => projectMemory(scope, sessionId)).catch(() => null),
     ]);
     return {
       project: project ?? null,

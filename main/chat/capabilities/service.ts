@@ -5,7 +5,7 @@ import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts'
 import type { ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { ChatSubagentJournal } from '../subagent-work.ts';
-import { required, type ChatCapabilityOptions } from './call.ts';
+import type { ChatCapabilityOptions } from './call.ts';
 import { boundChat, topLevelChat } from './chats.ts';
 import type { ChatCapabilityPorts, ChatRequest } from './ports.ts';
 import { PromptContexts } from './prompt-context.ts';
@@ -17,21 +17,21 @@ export class DesktopChatCapabilities {
   /** Shared with the task executor, which takes over a chat's jobs when the chat becomes a task. */
   readonly subagentJournal: ChatSubagentJournal;
   readonly #options: ChatCapabilityOptions & { readonly now: Clock };
-  readonly #ports: Partial<ChatCapabilityPorts> = {};
   readonly #selections: ChatSelections;
   readonly #promptContexts: PromptContexts;
+  #ports: ChatCapabilityPorts | undefined;
 
   constructor(options: ChatCapabilityOptions) {
     const { localData, now = systemClock } = options;
     this.#options = { ...options, now };
     this.#selections = new ChatSelections(localData, now);
-    this.#promptContexts = new PromptContexts(localData, this.#ports, now);
+    this.#promptContexts = new PromptContexts(localData, () => this.#connectedPorts(), now);
     this.subagentJournal = new ChatSubagentJournal(now);
   }
 
-  /** Adds ports. Most of their services are built after this one, because they need it in turn. */
-  provide(ports: Partial<ChatCapabilityPorts>): void {
-    Object.assign(this.#ports, ports);
+  /** Not an option: most services behind the ports are built after this one, because they need it in turn. */
+  connect(ports: ChatCapabilityPorts): void {
+    this.#ports = ports;
   }
 
   /** `authorizeExecution` fails when policy or preferences no longer allow a connector call. */
@@ -45,7 +45,7 @@ export class DesktopChatCapabilities {
     signal.throwIfAborted();
     const call = {
       ...this.#options,
-      ports: this.#ports,
+      ports: this.#connectedPorts(),
       selections: this.#selections,
       promptContexts: this.#promptContexts,
       subagentJournal: this.subagentJournal,
@@ -110,6 +110,11 @@ export class DesktopChatCapabilities {
   async retrySettingsPrivate(scope: LocalDataScope, sessionId: string): Promise<boolean> {
     const top = await topLevelChat(this.#options, scope, sessionId);
     if (top.taskId === null) return false;
-    return required(this.#ports.taskRetryPrivacy ?? this.#ports.taskRetry)(scope, top.sessionId);
+    return this.#connectedPorts().taskRetryPrivacy(scope, top.sessionId);
+  }
+
+  #connectedPorts(): ChatCapabilityPorts {
+    if (!this.#ports) throw new Error('Chat capabilities were used before connect().');
+    return this.#ports;
   }
 }

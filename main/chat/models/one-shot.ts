@@ -50,7 +50,7 @@ export interface ModelTextOptions {
   readonly fetch?: (url: string, init: RequestInit) => Promise<Response>;
 }
 
-export interface ModelTextRequest {
+interface ModelTextRequest {
   readonly scope: LocalDataScope;
   /** Carries the caller's deadline. */
   readonly signal: AbortSignal;

@@ -20,7 +20,7 @@ interface Reference {
   readonly text: string;
 }
 
-export type MentionCatalog = Pick<
+type MentionCatalog = Pick<
   ResolvedHarnessCatalog,
   'skills' | 'runtimeMcpServers' | 'connectorServerIds' | 'localConnectors'
 >;

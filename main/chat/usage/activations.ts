@@ -10,6 +10,7 @@ interface RecorderOptions {
   readonly writer: { enqueueUsageFacts(facts: readonly LibraryUsageEvent[]): Promise<unknown> };
   readonly chatProject: UsageLookup;
   readonly record: RecordDiagnostic;
+  readonly onActivation: (sessionId: string) => void;
   readonly now?: Clock;
 }
 
@@ -32,6 +33,7 @@ export class DesktopLibraryUsageActivationRecorder {
     const { writer, chatProject, record, now } = this.#options;
     const { configuration, sessionId, skill } = activation;
     const { organizationId, userId } = configuration;
+    this.#options.onActivation(sessionId);
     const occurredAt = timestamp(now);
     const lookup = chatProject({ accountId: userId, organizationId }, sessionId);
     const projectId = await attributeUsage(lookup, 'project', 'library-usage', record);

@@ -6,10 +6,10 @@ import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import type { TaskComment } from '../../repositories/records.ts';
 import { sha256 } from '../../support/digest.ts';
 
-export const MOST_COMMENT_ATTACHMENTS = 20;
+export const MAX_COMMENT_ATTACHMENTS = 20;
 const LARGEST_ATTACHMENT = 50 * 1024 * 1024;
-const LONGEST_NAME = 255;
-const LONGEST_OBJECT_KEY = 512;
+const MAX_NAME_LENGTH = 255;
+const MAX_OBJECT_KEY_LENGTH = 512;
 const MIME_TYPE_PATTERN = /^[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]{0,126}\/[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]{0,126}$/;
 
 export type StoredAttachment = TaskComment['attachments'][number];
@@ -24,17 +24,17 @@ interface AttachmentFacts {
 export function areAttachmentFacts({ fileName, mimeType, byteSize }: AttachmentFacts): boolean {
   return (
     isWholeNumberWithin(byteSize, 0, LARGEST_ATTACHMENT) &&
-    fileName.length <= LONGEST_NAME &&
+    fileName.length <= MAX_NAME_LENGTH &&
     fileName.trim() !== '' &&
     !/[/\\\p{Cc}]/u.test(fileName) &&
-    mimeType.length <= LONGEST_NAME &&
+    mimeType.length <= MAX_NAME_LENGTH &&
     MIME_TYPE_PATTERN.test(mimeType)
   );
 }
 
 /** Names an attachment to the window, which never learns where it is stored. */
 export function taskCommentAttachmentId(commentId: string, objectKey: string): string {
-  if (!isUuid(commentId) || objectKey.length > LONGEST_OBJECT_KEY) throw invalidMetadata();
+  if (!isUuid(commentId) || objectKey.length > MAX_OBJECT_KEY_LENGTH) throw invalidMetadata();
   return `comment_attachment_${sha256(`${commentId}\0${objectKey}`)}`;
 }
 
@@ -56,7 +56,7 @@ export function resolveTaskCommentAttachment(
     comment.id === commentId &&
     comment.organizationId === organizationId &&
     comment.taskId === taskId &&
-    comment.attachments.length <= MOST_COMMENT_ATTACHMENTS;
+    comment.attachments.length <= MAX_COMMENT_ATTACHMENTS;
   const [attachment, ...others] = isRequested
     ? comment.attachments.filter(
         ({ objectKey }) => taskCommentAttachmentId(commentId, objectKey) === attachmentId,

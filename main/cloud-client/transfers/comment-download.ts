@@ -22,7 +22,7 @@ import type { HttpFetch } from '../../support/response-body.ts';
 import { accessAttachment, type AccessSources, type AttachmentAccess } from './comment-access.ts';
 import { receiveVerified, TransferIntegrityError } from './verified-body.ts';
 
-const LONGEST_SIGNED_URL = 32_768;
+const MAX_SIGNED_URL_LENGTH = 32_768;
 const STAGING_PREFIX = '.ostrel-comment-download-';
 /** No download takes this long. */
 const ABANDONED_AFTER_MS = 60 * 60 * 1000;
@@ -171,7 +171,7 @@ export class CloudTaskCommentDownloadService {
 
 /** The address, if it leads to exactly this object of the configured backend. */
 function signedAttachmentUrl(address: string, origin: string, objectKey: string): string {
-  const url = address.length <= LONGEST_SIGNED_URL ? URL.parse(address) : null;
+  const url = address.length <= MAX_SIGNED_URL_LENGTH ? URL.parse(address) : null;
   if (
     url?.origin === origin &&
     url.pathname === `/storage/v1/object/sign/comment-attachments/${encodeObjectPath(objectKey)}` &&

@@ -11,7 +11,7 @@ import { OpaqueAttachmentHandleIdSchema } from '../../contracts/harness/identifi
 import type { CollaborationRepository, ReservedAttachment } from '../../repositories/collaboration.ts';
 import { FileChangedError, SteadyFile } from '../../support/steady-file.ts';
 import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
-import { areAttachmentFacts, MOST_COMMENT_ATTACHMENTS } from './comment-attachment.ts';
+import { areAttachmentFacts, MAX_COMMENT_ATTACHMENTS } from './comment-attachment.ts';
 import { memberCalls, type TransferOptions } from './transfer-options.ts';
 
 const LARGEST_REPLY = 16 * 1024;
@@ -63,7 +63,7 @@ export class SupabaseCommentAttachmentTransfer {
   async prepare(selection: CommentAttachmentSelection): Promise<readonly ReservedAttachment[]> {
     const { organizationId, taskId, attachmentHandleIds, signal } = selection;
     signal?.throwIfAborted();
-    if (!isUuid(organizationId) || !isUuid(taskId) || attachmentHandleIds.length > MOST_COMMENT_ATTACHMENTS) {
+    if (!isUuid(organizationId) || !isUuid(taskId) || attachmentHandleIds.length > MAX_COMMENT_ATTACHMENTS) {
       throw invalid('Task attachment selection is invalid.');
     }
     if (!attachmentHandleIds.every((id) => OpaqueAttachmentHandleIdSchema.safeParse(id).success)) {

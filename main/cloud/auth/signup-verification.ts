@@ -10,7 +10,7 @@ import { codeChallenge } from './proof-key.ts';
 const ATTEMPT_LIFETIME_MS = 3_600_000;
 export const RESEND_SPACING_MS = 60_000;
 const CALL_DEADLINE_MS = 15_000;
-const LONGEST_CALLBACK = 2048;
+const MAX_CALLBACK_LENGTH = 2048;
 /** The backend's codes are UUIDs of any version. */
 const SIGNUP_CODE = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
@@ -198,7 +198,7 @@ function mayPass(error: unknown): boolean {
 
 /** Checks the link from the verification page by its form, before anything is asked of the backend. */
 export function parseSignupCallback(value: string, expectedUrl: string): URL {
-  const url = value.length <= LONGEST_CALLBACK ? URL.parse(value) : null;
+  const url = value.length <= MAX_CALLBACK_LENGTH ? URL.parse(value) : null;
   const expected = new URL(expectedUrl);
   const query = url?.searchParams;
   if (

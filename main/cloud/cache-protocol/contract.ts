@@ -30,7 +30,7 @@ export interface CacheRecord {
 }
 
 /** A reply that breaks the protocol. It never reaches callers alone, but as the cause of a retryable cloud error. */
-export class ResponseContractError extends Error {
+class ResponseContractError extends Error {
   override readonly name = 'ResponseContractError';
 }
 

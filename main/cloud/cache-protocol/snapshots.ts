@@ -81,7 +81,7 @@ export function parseManifest(
   };
 }
 
-/** Answers the required collections and the scope marker. Others are refused, or checked and left out. */
+/** Returns the required collections and the scope marker. Others are refused, or checked and left out. */
 function parseCollectionRevisions(
   value: unknown,
   required: readonly string[],

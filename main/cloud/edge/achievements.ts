@@ -13,8 +13,8 @@ import {
   type AchievementSyncResult,
 } from '../../contracts/achievements/sync.ts';
 
-const MOST_REQUEST_BYTES = 32_768;
-const MOST_REPLY_BYTES = 131_072;
+const MAX_REQUEST_BYTES = 32_768;
+const MAX_REPLY_BYTES = 131_072;
 
 const CODES: ReadonlyMap<number, CloudErrorCode> = new Map([
   [400, 'invalid_argument'],
@@ -64,7 +64,7 @@ export class AchievementSyncRepository {
     const request = AchievementSyncRequestSchema.safeParse(input);
     if (!request.success) throw new AchievementSyncError(400, { cause: request.error });
     const body = JSON.stringify(request.data);
-    if (utf8Size(body) > MOST_REQUEST_BYTES) throw new AchievementSyncError(413);
+    if (utf8Size(body) > MAX_REQUEST_BYTES) throw new AchievementSyncError(413);
     signal.throwIfAborted();
     const token = await this.#options.accessToken(signal);
     signal.throwIfAborted();
@@ -100,6 +100,6 @@ export class AchievementSyncRepository {
 }
 
 async function readReply(response: Response): Promise<unknown> {
-  const bytes = await readBodyWithin(response, MOST_REPLY_BYTES);
+  const bytes = await readBodyWithin(response, MAX_REPLY_BYTES);
   return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes ?? new Uint8Array()));
 }

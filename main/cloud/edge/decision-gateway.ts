@@ -9,7 +9,7 @@ import type { HttpFetch } from '../../support/response-body.ts';
 import { normalizeBaseUrl } from '../http/origin.ts';
 import { callEdgeFunction } from './function-call.ts';
 
-const MOST_REPLY_BYTES = 128_000;
+const MAX_REPLY_BYTES = 128_000;
 
 export interface DecisionGatewayOptions {
   readonly supabaseUrl: string;
@@ -42,7 +42,7 @@ export class DecisionGatewayClient {
       url: this.#url,
       accessToken: await accessToken(),
       body,
-      mostReplyBytes: MOST_REPLY_BYTES,
+      mostReplyBytes: MAX_REPLY_BYTES,
       fetcher,
       signal,
       unreachable: 'Ostrel could not reach the Decisions API service. Try again.',

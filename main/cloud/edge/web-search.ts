@@ -17,9 +17,9 @@ import { boundedEdgeResponseJson } from '../http/edge-json.ts';
 import { normalizeBaseUrl } from '../http/origin.ts';
 
 const GATEWAY_PATH = '/functions/v1/search-gateway';
-const MOST_FAILURE_BYTES = 16_384;
-const MOST_RESULT_BYTES = 6_001_000;
-const MOST_CAPABILITY_BYTES = 32_000;
+const MAX_FAILURE_BYTES = 16_384;
+const MAX_RESULT_BYTES = 6_001_000;
+const MAX_CAPABILITY_BYTES = 32_000;
 
 /** One for the issuing of the right to search, one for the search itself. */
 export interface SearchDiagnosticEvent {
@@ -98,10 +98,10 @@ export class SearchCapabilityEdgeRepository {
       progress.status = response.status;
       progress.stage = 'gateway-result';
       if (!response.ok) {
-        const body = await boundedEdgeResponseJson(response, MOST_FAILURE_BYTES).catch(() => undefined);
+        const body = await boundedEdgeResponseJson(response, MAX_FAILURE_BYTES).catch(() => undefined);
         throw webSearchFailureFromResponse(body, response.status);
       }
-      return searchGatewayResponseSchema.parse(await boundedEdgeResponseJson(response, MOST_RESULT_BYTES));
+      return searchGatewayResponseSchema.parse(await boundedEdgeResponseJson(response, MAX_RESULT_BYTES));
     });
   }
 
@@ -123,7 +123,7 @@ export class SearchCapabilityEdgeRepository {
       );
       progress.status = response.status;
       progress.stage = 'authority-result';
-      const reply = await boundedEdgeResponseJson(response, MOST_CAPABILITY_BYTES);
+      const reply = await boundedEdgeResponseJson(response, MAX_CAPABILITY_BYTES);
       if (!response.ok) throw refusal(response.status, reply);
       progress.capability = searchCapabilitySchema.parse(reply);
       return progress.capability;

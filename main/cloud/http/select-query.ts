@@ -44,7 +44,7 @@ export interface SelectRequest {
   readonly signal?: AbortSignal | undefined;
 }
 
-const MOST_ROWS = 200;
+const MAX_ROWS = 200;
 
 function refusal(message: string): CloudSupabaseError {
   return new CloudSupabaseError('invalid_argument', message);
@@ -56,8 +56,8 @@ export function selectQuery(request: SelectRequest): string {
   if (columns.length === 0 || columns.some((column) => column.includes('*'))) {
     throw refusal('Every query requires an explicit select list.');
   }
-  if (!isWholeNumberWithin(limit, 1, MOST_ROWS)) {
-    throw refusal(`Transport query limit must be from 1 to ${MOST_ROWS}.`);
+  if (!isWholeNumberWithin(limit, 1, MAX_ROWS)) {
+    throw refusal(`Transport query limit must be from 1 to ${MAX_ROWS}.`);
   }
   const query = new URLSearchParams({ select: columns.join(','), limit: String(limit) });
   for (const filter of filters) query.append(filter.column, filterValue(filter));

@@ -1,5 +1,5 @@
 const DEEPEST_CAUSE = 6;
-const MOST_ATTEMPTS = 8;
+const MAX_ATTEMPTS = 8;
 
 const NOT_SENT_CODES: Readonly<Record<string, readonly string[]>> = {
   getaddrinfo: ['ENOTFOUND', 'EAI_AGAIN'],
@@ -23,7 +23,7 @@ function provesNothingSent(error: unknown, depth: number, visited: Set<object>):
     const attempts: readonly unknown[] = error.errors;
     return (
       attempts.length > 0 &&
-      attempts.length <= MOST_ATTEMPTS &&
+      attempts.length <= MAX_ATTEMPTS &&
       attempts.every((attempt) => provesNothingSent(attempt, depth + 1, visited))
     );
   }

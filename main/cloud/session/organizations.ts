@@ -90,7 +90,7 @@ export async function createOrganization(
   }
 }
 
-const LONGEST_SLUG_NAME = 48;
+const MAX_SLUG_NAME_LENGTH = 48;
 
 /** A readable address part, told apart from equal names by the key of the command. */
 export function organizationSlug(name: string, idempotencyKey: string): string {
@@ -100,7 +100,7 @@ export function organizationSlug(name: string, idempotencyKey: string): string {
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-/, '')
-    .slice(0, LONGEST_SLUG_NAME)
+    .slice(0, MAX_SLUG_NAME_LENGTH)
     .replace(/-$/, '');
   return `${words || 'organization'}-${idempotencyKey.slice(0, 8)}`;
 }

@@ -31,7 +31,7 @@ export class MemberCalls {
     this.#options = options;
   }
 
-  /** Answers the way to send calls with the member's current token. */
+  /** Returns the way to send calls with the member's current token. */
   async authorize(signal: AbortSignal | undefined): Promise<AuthorizedCalls> {
     const token = await this.#options.getAccessToken(signal);
     if (!token) throw new CloudSupabaseError('unauthenticated', 'Authentication is required.');

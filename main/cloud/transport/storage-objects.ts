@@ -15,9 +15,9 @@ const LARGEST_SKILL_PACKAGE = 25 * MiB;
 const MAX_AUDIT_EXPORT_BYTES = 8 * MiB;
 const LARGEST_UPLOAD = 50 * MiB;
 const LARGEST_REPLY = 16 * 1024;
-const LONGEST_SKILL_PACKAGE_PATH = 512;
-const LONGEST_UPLOAD_TOKEN = 8192;
-const LONGEST_FILE_NAME = 255;
+const MAX_SKILL_PACKAGE_PATH_LENGTH = 512;
+const MAX_UPLOAD_TOKEN_LENGTH = 8192;
+const MAX_FILE_NAME_LENGTH = 255;
 const COMMENT_ATTACHMENT_DOWNLOAD_SECONDS = 300;
 const BUG_EVIDENCE_MIME_PATTERN = /^[A-Za-z0-9][A-Za-z0-9.+-]{0,63}\/[A-Za-z0-9][A-Za-z0-9.+-]{0,63}$/;
 
@@ -50,7 +50,7 @@ export async function downloadSkillPackage(
   { objectPath, signal }: StoredObjectRequest,
 ): Promise<Uint8Array> {
   const isSafe = (segment: string) => !['', '.', '..'].includes(segment) && !/[\\\p{Cc}]/u.test(segment);
-  if (objectPath.length > LONGEST_SKILL_PACKAGE_PATH || !objectPath.split('/').every(isSafe)) {
+  if (objectPath.length > MAX_SKILL_PACKAGE_PATH_LENGTH || !objectPath.split('/').every(isSafe)) {
     throw invalid('Skill package path is invalid.');
   }
   const authorized = await calls.authorize(signal);
@@ -183,7 +183,7 @@ function uploadToken(address: unknown, signedPath: string): string | null {
   const url = typeof address === 'string' && address.startsWith('/') ? URL.parse(address, nowhere) : null;
   if (url?.origin !== nowhere || url.pathname !== signedPath) return null;
   const [[name, token] = [], ...others] = [...url.searchParams];
-  const isToken = name === 'token' && token && token.length <= LONGEST_UPLOAD_TOKEN && others.length === 0;
+  const isToken = name === 'token' && token && token.length <= MAX_UPLOAD_TOKEN_LENGTH && others.length === 0;
   return isToken ? token : null;
 }
 
@@ -194,7 +194,7 @@ export async function createCommentAttachmentDownloadUrl(
   if (
     !isUuidPath(objectPath, 4, '/blob') ||
     fileName === '' ||
-    fileName.length > LONGEST_FILE_NAME ||
+    fileName.length > MAX_FILE_NAME_LENGTH ||
     /[/\\\u0000-\u001f\u007f]/.test(fileName)
   ) {
     throw invalid('Comment attachment download is invalid.');

@@ -27,7 +27,7 @@ import type { LocalConnectorAuthentication } from '../local/credentials/prompts.
 import { connectorPreferenceAction, readConnectorPreferences } from '../preferences.ts';
 import { prepareAttachments, type AttachmentPorts, type ChatToolCall } from './attachments.ts';
 
-export interface ConnectorCallOptions extends AttachmentPorts {
+interface ConnectorCallOptions extends AttachmentPorts {
   readonly catalog: Pick<ManagedDesktopHarnessCatalog, 'loadResolvedCatalog'>;
   readonly gateway: ConnectorGateway;
   readonly authentication: ConnectorAuthentication;

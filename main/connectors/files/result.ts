@@ -17,7 +17,7 @@ const DATA_URL = /^data:([^;,]*);base64,/;
 const OUTSIDE_BASE64 = /[^\w+/=-]/;
 
 /** Returns the result of "resources/read". */
-export type ResourceReader = (uri: string) => Promise<unknown>;
+type ResourceReader = (uri: string) => Promise<unknown>;
 
 /**
  * Saves every file in a tool's result and returns the result with references in their place.

@@ -14,17 +14,14 @@ import {
 } from './operations.ts';
 import type { ConnectorSessionInput } from './session.ts';
 
-export interface ConnectorGatewayOptions {
+interface ConnectorGatewayOptions {
   readonly baseUrl: string;
   readonly localData: DeviceData;
   readonly issue: (organizationId: string, signal: AbortSignal) => Promise<McpCapability>;
   readonly record: RecordDiagnostic;
 }
 
-export interface GatewayRequest extends Pick<
-  ConnectorSessionInput,
-  'route' | 'signal' | 'timeoutMs' | 'projectId'
-> {
+interface GatewayRequest extends Pick<ConnectorSessionInput, 'route' | 'signal' | 'timeoutMs' | 'projectId'> {
   /** Runs before a refused capability is renewed, and throws when the caller may not go on. */
   readonly authorize?: (() => Promise<void>) | undefined;
 }

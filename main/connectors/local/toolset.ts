@@ -34,7 +34,7 @@ interface Toolset<Tool> {
   readonly tools: readonly Tool[];
 }
 
-export interface ApiToolset extends Toolset<LocalConnectorTool & { readonly compiled: CompiledApiTool }> {
+interface ApiToolset extends Toolset<LocalConnectorTool & { readonly compiled: CompiledApiTool }> {
   readonly kind: 'api';
   readonly definition: ApiConnectorDefinition;
 }

@@ -27,7 +27,7 @@ const LEGACY_ACHIEVEMENT_KEYS = [
   'tool_chain',
 ] as const;
 
-const MOST_ITEMS = 25;
+const MAX_ITEMS = 25;
 const legacyKeys: ReadonlySet<string> = new Set(LEGACY_ACHIEVEMENT_KEYS);
 
 const key = z.enum(ACHIEVEMENT_PRESENTATION_ORDER);
@@ -55,7 +55,7 @@ export const AchievementSyncRequestSchema = z
     operation: z.literal('sync'),
     protocolVersion: z.literal(2),
     organizationId: UuidSchema,
-    items: z.array(AchievementSyncItemSchema).max(MOST_ITEMS),
+    items: z.array(AchievementSyncItemSchema).max(MAX_ITEMS),
     /** Also asks for the account's unlocks. */
     pull: z.boolean(),
   })
@@ -67,7 +67,7 @@ export const AchievementSyncRequestSchema = z
 export type AchievementSyncRequest = z.infer<typeof AchievementSyncRequestSchema>;
 
 export const AchievementSyncResultSchema = z.strictObject({
-  acknowledged: z.array(z.strictObject(version)).max(MOST_ITEMS),
+  acknowledged: z.array(z.strictObject(version)).max(MAX_ITEMS),
   unlocks: z
     .array(
       z.strictObject({

@@ -30,7 +30,7 @@ test('a tool belongs to one toolset, and every local tool has one name', () => {
   ]);
   const names = LocalToolNameSchema.options;
   expect(new Set(names).size).toBe(names.length);
-  expect(names).toHaveLength(25 + 25 + 39 + 35);
+  expect(names).toHaveLength(25 + 26 + 39 + 35);
 });
 
 const uuid = '10000000-0000-4000-8000-000000000000';

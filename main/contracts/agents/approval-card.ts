@@ -85,7 +85,6 @@ export const ApprovalShellItemSchema = z.strictObject({
   action: ApprovalShellActionSchema.nullable(),
   entries: z.array(ApprovalShellEntrySchema).max(16),
 });
-export type ApprovalShellItem = z.infer<typeof ApprovalShellItemSchema>;
 
 const detail = { group: trimmedText(320).nullable(), label: shortText };
 

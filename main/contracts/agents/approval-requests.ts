@@ -20,7 +20,7 @@ const commandPermission = z.string().regex(/^[a-z\d][a-z\d._+-]{0,119}$/);
 const toolPermission = z.string().regex(/^(?:file:read|file:change|tool:[\w.-]{1,200})$/);
 
 /** The protected places that a call only reads. A decision on it may cover later reads of the same places. */
-export const SessionReadScopeSchema = z.strictObject({
+const SessionReadScopeSchema = z.strictObject({
   policyKey: digest,
   targets: z
     .array(z.strictObject({ path, directory: z.boolean(), boundaries: z.array(path).min(1) }))
@@ -58,7 +58,7 @@ export const ToolApprovalWaitRequestSchema = z.strictObject({
 });
 export type ToolApprovalWaitRequest = z.infer<typeof ToolApprovalWaitRequestSchema>;
 
-export const ToolApprovalWaitResultSchema = z.strictObject({
+const ToolApprovalWaitResultSchema = z.strictObject({
   allowed: z.boolean(),
   browserSession: z.literal(true).exactOptional(),
   computerSession: z.literal(true).exactOptional(),
@@ -88,7 +88,7 @@ export function notAllowedMessage(state: ToolApprovalResponse['state']): string 
 }
 
 /** What one "Always allow" covers. */
-export const PersistentApprovalGrantSchema = z.discriminatedUnion('kind', [
+const PersistentApprovalGrantSchema = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('command'), command: commandPermission }),
   z.strictObject({ kind: z.literal('tool'), tool: toolPermission }),
   z.strictObject({ kind: z.literal('read'), read: SessionReadScopeSchema }),

@@ -89,7 +89,6 @@ export const ConnectorDiagnosticsSchema = z.strictObject({
   providerRequestId: UuidSchema.nullable(),
   providerClientRequestId: UuidSchema.nullable(),
 });
-export type ConnectorDiagnostics = z.infer<typeof ConnectorDiagnosticsSchema>;
 
 export const ConnectorFailureEnvelopeSchema = z.strictObject({
   kind: z.literal('connector_failure'),
@@ -97,4 +96,3 @@ export const ConnectorFailureEnvelopeSchema = z.strictObject({
   code: ConnectorFailureCodeSchema,
   diagnostics: ConnectorDiagnosticsSchema,
 });
-export type ConnectorFailureEnvelope = z.infer<typeof ConnectorFailureEnvelopeSchema>;

@@ -89,9 +89,9 @@ export function connectorSavesToFolder(toolName: string): boolean {
 }
 
 /** Where in the arguments a value stands: the keys and list places that lead to it. */
-export type ArgumentPosition = readonly (string | number)[];
+type ArgumentPosition = readonly (string | number)[];
 
-export interface ConnectorLocalFileValue {
+interface ConnectorLocalFileValue {
   readonly position: ArgumentPosition;
   readonly value: unknown;
 }

@@ -75,7 +75,6 @@ export const BrokerResponseSchema = z.union([
 
 export type BrokerRequest = z.infer<typeof BrokerRequestSchema>;
 export type BrokerAnswer = z.infer<typeof BrokerAnswerSchema>;
-export type BrokerResponse = z.infer<typeof BrokerResponseSchema>;
 export type BrokerSnapshot = z.infer<typeof SnapshotSchema>;
 export type BrokerSearchMatch = z.infer<typeof MatchSchema>;
 export type ProjectionStatus = z.infer<typeof ProjectionStatusSchema>;

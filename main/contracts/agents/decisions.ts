@@ -4,7 +4,7 @@ import { UuidSchema } from '../values/identifiers.ts';
 /** The longest request that the organization's decider takes. */
 export const DECISION_GATEWAY_MAX_BODY_BYTES = 256_000;
 
-const MOST_QUESTIONS = 32;
+const MAX_QUESTIONS = 32;
 
 function counted<Shape extends z.ZodType<object>>(schema: Shape, least: number, most: number) {
   const isWithin = (value: object) => {
@@ -39,7 +39,7 @@ export const decisionQuestionsSchema = counted(
     ]),
   ),
   1,
-  MOST_QUESTIONS,
+  MAX_QUESTIONS,
 );
 
 export const decisionRequestSchema = z.strictObject({

@@ -4,7 +4,7 @@ import { ChatIdSchema } from '../values/text-forms.ts';
 
 const SEVEN_DAYS_MS = 604_800_000;
 
-export const CAPABILITY_DIAGNOSTIC_CAUSES = [
+const CAPABILITY_DIAGNOSTIC_CAUSES = [
   'unknown',
   'cancelled',
   'timeout',
@@ -63,9 +63,8 @@ export const CapabilityDiagnosticLookupSchema = z.strictObject({
   sessionId: ChatIdSchema,
   requestId: UuidSchema,
 });
-export type CapabilityDiagnosticLookup = z.infer<typeof CapabilityDiagnosticLookupSchema>;
 
-export const CapabilityDiagnosticAnswerSchema = z.strictObject({
+const CapabilityDiagnosticAnswerSchema = z.strictObject({
   /** "unknown": no such request of that chat is held any more. */
   status: z.enum(['pending', 'succeeded', 'failed', 'unknown']),
   diagnostics: CapabilityDiagnosticsSchema.exactOptional(),

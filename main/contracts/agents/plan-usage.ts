@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import { UuidSchema } from '../values/identifiers.ts';
 
-const MOST_TOKENS = 100_000_000;
+const MAX_TOKENS = 100_000_000;
 
 const moment = z.string().refine((text) => !Number.isNaN(Date.parse(text)));
-const tokens = z.int().min(0).max(MOST_TOKENS);
+const tokens = z.int().min(0).max(MAX_TOKENS);
 const reference = z
   .string()
   .regex(/^[\w.:-]{1,128}$/)

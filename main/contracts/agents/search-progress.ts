@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { ChatIdSchema } from '../values/text-forms.ts';
 
-const MOST_ENTRIES = 50_000;
-const entryCount = z.int().min(0).max(MOST_ENTRIES);
+const MAX_ENTRIES = 50_000;
+const entryCount = z.int().min(0).max(MAX_ENTRIES);
 
 export const LocalSearchProgressSchema = z.strictObject({
   version: z.literal(1),

@@ -27,6 +27,4 @@ export const BuiltinSkillIdSchema = z.enum([...LISTED_BUILTIN_SKILL_IDS, ...UNLI
 export const LibrarySkillIdSchema = z.string().regex(LIBRARY_SKILL_ID_PATTERN).brand<'LibrarySkillId'>();
 export const SkillIdSchema = z.union([BuiltinSkillIdSchema, LibrarySkillIdSchema]);
 
-export type BuiltinSkillId = z.infer<typeof BuiltinSkillIdSchema>;
-export type LibrarySkillId = z.infer<typeof LibrarySkillIdSchema>;
 export type SkillId = z.infer<typeof SkillIdSchema>;

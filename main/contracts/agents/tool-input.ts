@@ -4,7 +4,7 @@ import { isPlainRecord, type PlainRecord } from '../values/records.ts';
 type JsonSchema = z.core.JSONSchema.JSONSchema;
 type SchemaIssue = z.core.$ZodIssue;
 
-export interface FlexibleToolInput {
+interface FlexibleToolInput {
   /** What a model is offered: the schema, with null allowed for each optional field. */
   readonly inputSchema: JsonSchema;
   /** Drops those nulls again. Applying it twice changes nothing. */

@@ -29,7 +29,6 @@ export const NativeToolNameSchema = z.enum([
   'lsp',
   'plan_exit',
 ]);
-export type NativeToolName = z.infer<typeof NativeToolNameSchema>;
 
 /** The tools that the app gives to chats. */
 export const AppToolNameSchema = z.enum([
@@ -53,7 +52,6 @@ export const AppToolNameSchema = z.enum([
   ...EXCEL_RUNTIME_TOOL_NAMES,
   ...COMPUTER_TOOL_NAMES,
 ]);
-export type AppToolName = z.infer<typeof AppToolNameSchema>;
 
 export const LocalToolNameSchema = z.enum([...NativeToolNameSchema.options, ...AppToolNameSchema.options]);
 export type LocalToolName = z.infer<typeof LocalToolNameSchema>;

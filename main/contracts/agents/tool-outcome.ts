@@ -24,7 +24,7 @@ export type ToolOutcomeIssue = z.infer<typeof ToolOutcomeIssueSchema>;
 export const ShellExitOutcomeSchema = z.enum(['succeeded', 'failed', 'timed_out', 'cancelled', 'unknown']);
 export type ShellExitOutcome = z.infer<typeof ShellExitOutcomeSchema>;
 
-export type FailurePresentation = { readonly reason: ToolOutcomeReason };
+type FailurePresentation = { readonly reason: ToolOutcomeReason };
 
 const reasons: ReadonlyMap<string, ToolOutcomeReason> = new Map([
   ...Object.entries(CONNECTOR_FAILURE_REASONS),

@@ -25,7 +25,7 @@ export const EXCEL_CAPABILITY_VERSION = 1;
 export const COMPUTER_CAPABILITY_VERSION = 1;
 export const PROJECTS_CAPABILITY_VERSION = 1;
 
-export type ToolsetCapabilityId = `toolset:${ProductCapabilityId}`;
+type ToolsetCapabilityId = `toolset:${ProductCapabilityId}`;
 
 /** The name by which agents know a toolset. */
 export function toolsetCapabilityId(id: ProductCapabilityId): ToolsetCapabilityId {

@@ -50,7 +50,7 @@ const MESSAGES = {
   provider_unavailable: 'The search provider does not answer. Try again later.',
   internal_error: 'The search failed. Try again later.',
 } as const;
-export type WebSearchFailureCode = keyof typeof MESSAGES;
+type WebSearchFailureCode = keyof typeof MESSAGES;
 
 const CODES_BY_STATUS: ReadonlyMap<number, WebSearchFailureCode> = new Map([
   [400, 'invalid_request'],

@@ -3,7 +3,7 @@ import { isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../values/
 import { isUuidShaped } from '../values/uuid-shape.ts';
 
 /** Why the cloud refused to start a run of an automation for good. */
-export const AUTOMATION_ADMISSION_REASONS = [
+const AUTOMATION_ADMISSION_REASONS = [
   'access',
   'template',
   'snapshot',
@@ -55,9 +55,9 @@ export interface ResolveAutomationFailure {
   readonly action: 'retry' | 'dismiss';
 }
 
-const MOST_FAILURES = 200;
-const LONGEST_TITLE = 1000;
-const LONGEST_FIELD_NAME = 240;
+const MAX_FAILURES = 200;
+const MAX_TITLE_LENGTH = 1000;
+const MAX_FIELD_NAME_LENGTH = 240;
 const LOCAL_PATH_START = /^(?:\/|[A-Za-z]:[\\/])/;
 const RESOLVE_KEYS: readonly string[] = ['instanceId', 'expectedRevision', 'action'];
 
@@ -66,7 +66,7 @@ export function isAutomationFieldName(value: unknown): value is string {
   return (
     typeof value === 'string' &&
     value.trim() !== '' &&
-    value.length <= LONGEST_FIELD_NAME &&
+    value.length <= MAX_FIELD_NAME_LENGTH &&
     !/[\p{Cc}\p{Cf}]/u.test(value) &&
     !LOCAL_PATH_START.test(value) &&
     !containsCredentialLikeValue(value)
@@ -97,7 +97,7 @@ export function parseAutomationAdmissionFailure(value: unknown): AutomationAdmis
 }
 
 export function parseAutomationFailures(value: unknown): readonly FailedAutomationRun[] {
-  if (!Array.isArray(value) || value.length > MOST_FAILURES) throw new Error('Invalid automation failures');
+  if (!Array.isArray(value) || value.length > MAX_FAILURES) throw new Error('Invalid automation failures');
   return Array.from(value, parseFailedRun);
 }
 
@@ -106,7 +106,7 @@ function parseFailedRun(value: unknown): FailedAutomationRun {
   if (
     status !== 'failed' ||
     typeof title !== 'string' ||
-    title.length > LONGEST_TITLE ||
+    title.length > MAX_TITLE_LENGTH ||
     typeof nominalAt !== 'string' ||
     Number.isNaN(Date.parse(nominalAt))
   ) {

@@ -31,7 +31,6 @@ export const AutomationApprovalSchema = z.strictObject({
   /** Who last set up what the runner approves; null when unknown. */
   setUpBy: z.strictObject({ userId: UuidSchema, name: personName }).nullable(),
 });
-export type AutomationApproval = z.infer<typeof AutomationApprovalSchema>;
 
 export const ProjectAutomationApprovalSchema = z.strictObject({
   runners: z

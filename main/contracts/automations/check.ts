@@ -71,7 +71,6 @@ export const AutomationCheckOutputSchema = z.strictObject({
 export type AutomationCheckOutput = z.infer<typeof AutomationCheckOutputSchema>;
 
 export const AutomationCheckOutcomeSchema = z.enum(['nothing_new', 'created', 'failed', 'ran_anyway']);
-export type AutomationCheckOutcome = z.infer<typeof AutomationCheckOutcomeSchema>;
 
 export const AutomationCheckRunSummarySchema = z.strictObject({
   outcome: AutomationCheckOutcomeSchema,
@@ -109,7 +108,7 @@ export const AutomationCheckSummarySchema = z.strictObject({
   consecutiveFailures: count,
   lastRun: z.strictObject(lastRunFields).nullable(),
 });
-export type AutomationCheckSummary = z.infer<typeof AutomationCheckSummarySchema>;
+type AutomationCheckSummary = z.infer<typeof AutomationCheckSummarySchema>;
 
 /** The automation with its check as it stands, of which a list holds only the beginning. */
 export function withAutomationCheck<Automation extends TaskRecurrence>(

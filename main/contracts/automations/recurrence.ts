@@ -29,7 +29,7 @@ export interface TaskRecurrenceCheck {
   readonly lastRunAt: string | null;
 }
 
-export interface TaskRecurrenceApproval {
+interface TaskRecurrenceApproval {
   readonly state: 'approved' | 'declined' | 'waiting';
   readonly fingerprint: string;
   readonly runsFrom: string | null;

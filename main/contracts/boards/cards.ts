@@ -4,7 +4,7 @@ import { JsonValueSchema } from '../values/json.ts';
 import type { TaskRunStatus } from '../work-items/task-constants.ts';
 import { TASK_RUN_STATUSES } from '../work-items/task-constants.ts';
 import { OffsetDateTimeSchema } from '../values/times.ts';
-import { DATABASE_EXECUTION_TYPES, type ExecutionType } from '../work-items/records.ts';
+import { DATABASE_EXECUTION_TYPES } from '../work-items/records.ts';
 import { ACCESS_ROLES } from '../work-items/records.ts';
 import {
   WorkflowBoardDefinitionSchema,
@@ -14,15 +14,9 @@ import {
 import { WorkflowEntityIconSchema } from './elements.ts';
 
 export const WorkflowBoardAccessRoleSchema = z.enum(ACCESS_ROLES);
-export type WorkflowBoardAccessRole = z.infer<typeof WorkflowBoardAccessRoleSchema>;
 
 /** Boards call a person's task "human"; the task itself says "user". */
 export const BoardExecutionSchema = z.enum(DATABASE_EXECUTION_TYPES);
-export type BoardExecution = z.infer<typeof BoardExecutionSchema>;
-
-export function boardExecution(type: ExecutionType): BoardExecution {
-  return type === 'user' ? 'human' : type;
-}
 
 /** The backend counts no further than 50; 51 says that there are more. */
 export const CappedCountSchema = z.int().min(0).max(51);
@@ -53,7 +47,6 @@ const pipelineFields = {
   activeCount: CappedCountSchema,
 };
 export const WorkflowPipelineSummarySchema = z.strictObject(pipelineFields);
-export type WorkflowPipelineSummary = z.infer<typeof WorkflowPipelineSummarySchema>;
 
 export const WorkflowPipelineMetadataSchema = z.strictObject({
   ...pipelineFields,
@@ -61,7 +54,6 @@ export const WorkflowPipelineMetadataSchema = z.strictObject({
   /** Items per column. */
   counts: z.record(UuidSchema, CappedCountSchema),
 });
-export type WorkflowPipelineMetadata = z.infer<typeof WorkflowPipelineMetadataSchema>;
 
 export const WorkflowTemplateVariantSchema = z.strictObject({
   branchId: UuidSchema,
@@ -75,14 +67,12 @@ export const WorkflowTemplateVariantSchema = z.strictObject({
   canShare: z.boolean(),
   pipeline: WorkflowPipelineSummarySchema.nullable().exactOptional(),
 });
-export type WorkflowTemplateVariant = z.infer<typeof WorkflowTemplateVariantSchema>;
 
 export const WorkflowTemplateFamilySchema = z.strictObject({
   defaultBranchId: UuidSchema,
   activeCount: CappedCountSchema.exactOptional(),
   variants: z.array(WorkflowTemplateVariantSchema).min(1),
 });
-export type WorkflowTemplateFamily = z.infer<typeof WorkflowTemplateFamilySchema>;
 
 export const WorkflowCatalogueItemSchema = z.strictObject({
   id: UuidSchema,
@@ -103,7 +93,6 @@ export const WorkflowCatalogueItemSchema = z.strictObject({
   emptyTemplate: z.boolean().exactOptional(),
   templateFamily: WorkflowTemplateFamilySchema.nullable().exactOptional(),
 });
-export type WorkflowCatalogueItem = z.infer<typeof WorkflowCatalogueItemSchema>;
 
 /** The item's current task. */
 const FooterTaskSchema = z.strictObject({
@@ -136,7 +125,6 @@ const cardFields = {
 
 /** One item on a board. */
 export const WorkflowPipelineCardSchema = z.strictObject(cardFields);
-export type WorkflowPipelineCard = z.infer<typeof WorkflowPipelineCardSchema>;
 
 export const WorkflowPipelinePageCardSchema = z.strictObject({ ...cardFields, stateId: UuidSchema });
 export type WorkflowPipelinePageCard = z.infer<typeof WorkflowPipelinePageCardSchema>;

@@ -56,7 +56,7 @@ export const WorkflowBoardDefinitionSchema = z.strictObject({
 });
 
 /** A task template whose tasks add items to the workflow or move them: shown in Build, not enforced. */
-export const WorkflowTemplateLinkSchema = z.strictObject({
+const WorkflowTemplateLinkSchema = z.strictObject({
   taskFamilyId: UuidSchema,
   taskBranchId: UuidSchema,
   role: z.enum(['create', 'move']),
@@ -68,7 +68,6 @@ export type WorkflowEntityDefinition = z.infer<typeof WorkflowEntityDefinitionSc
 export type WorkflowOutput = z.infer<typeof WorkflowOutputSchema>;
 export type WorkflowState = z.infer<typeof WorkflowStateSchema>;
 export type WorkflowFlowNode = z.infer<typeof WorkflowFlowNodeSchema>;
-export type WorkflowBoardCompatibility = z.infer<typeof WorkflowBoardCompatibilitySchema>;
 export type WorkflowBoardDefinition = z.infer<typeof WorkflowBoardDefinitionSchema>;
 export type WorkflowTemplateLink = z.infer<typeof WorkflowTemplateLinkSchema>;
 

@@ -60,7 +60,7 @@ export type WorkflowStageIcon = z.infer<typeof WorkflowStageIconSchema>;
 export type WorkflowEntityIcon = z.infer<typeof WorkflowEntityIconSchema>;
 
 export const LabelSchema = trimmedText(240);
-export const EntityNameSchema = trimmedText(60);
+const EntityNameSchema = trimmedText(60);
 const IDENTITY_FIELD_TYPES: readonly string[] = ['text', 'number', 'date', 'email', 'url'];
 
 interface EntityField {

@@ -23,10 +23,9 @@ export const WorkflowRequestOriginSchema = z.strictObject({
   taskId: UuidSchema.exactOptional(),
   chatId: ChatIdSchema.exactOptional(),
 });
-export type WorkflowRequestOrigin = z.infer<typeof WorkflowRequestOriginSchema>;
 
 /** What a writer read of an item, so that the backend can refuse a change to an older version. */
-export const WorkflowItemVersionSchema = z.strictObject({
+const WorkflowItemVersionSchema = z.strictObject({
   revision: RevisionNumberSchema,
   stateId: UuidSchema,
   data: WorkflowEntityDataSchema,

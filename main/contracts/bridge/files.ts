@@ -17,7 +17,7 @@ export const RUNTIME_BRIDGE_MAX_ARTIFACT_PREVIEW_CHUNK_BYTES = 262_144;
 export const RUNTIME_BRIDGE_MAX_ARTIFACT_PREVIEW_BYTES = MAX_CHAT_ATTACHMENT_BYTES;
 export const RUNTIME_BRIDGE_MAX_ARTIFACT_PREVIEW_TEXT_CHARS = 524_288;
 /** A prepared preview's JSON text: the longest text, and room for what stands around it. */
-const MOST_PREVIEW_CHARS = RUNTIME_BRIDGE_MAX_ARTIFACT_PREVIEW_TEXT_CHARS + 65_536;
+const MAX_PREVIEW_CHARS = RUNTIME_BRIDGE_MAX_ARTIFACT_PREVIEW_TEXT_CHARS + 65_536;
 
 export const RuntimeBridgeArtifactPreviewMimeTypeSchema = z
   .string()
@@ -147,7 +147,7 @@ export const RuntimeBridgeArtifactPreviewContentSchema = z.discriminatedUnion('k
 
 export const RuntimeBridgePreparedArtifactPreviewSchema = z
   .strictObject({ ...preview, ...fileFields, content: RuntimeBridgeArtifactPreviewContentSchema })
-  .refine(({ content }) => JSON.stringify(content).length <= MOST_PREVIEW_CHARS, {
+  .refine(({ content }) => JSON.stringify(content).length <= MAX_PREVIEW_CHARS, {
     path: ['content'],
     error: 'Artifact preview content is too large.',
   });

@@ -52,7 +52,6 @@ export const AutomationCardScheduleSchema = z.discriminatedUnion('kind', [
   }),
   z.strictObject({ kind: z.literal('cron'), expression: z.string().min(1).max(128) }),
 ]);
-export type AutomationCardSchedule = z.infer<typeof AutomationCardScheduleSchema>;
 
 export const AutomationNavigationCardSchema = z.strictObject({
   automationId: UuidSchema,

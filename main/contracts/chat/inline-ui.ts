@@ -81,7 +81,7 @@ const ProgramSchema = some(BlockSchema, 12);
 export type InlineField = z.infer<typeof FieldSchema>;
 export type InlineBlock = z.infer<typeof BlockSchema>;
 
-export type InlineUiCheck =
+type InlineUiCheck =
   | { readonly ok: true; readonly blocks: readonly InlineBlock[] }
   | { readonly ok: false; readonly problems: readonly string[] };
 

@@ -6,7 +6,7 @@ export const ITEM_CHAT_NOTE_ID_PREFIX = 'msg_itemnote_';
 export const ITEM_CHAT_REPLY_EXCERPT_LENGTH = 1500;
 export const TURN_ENDED_LABEL = 'Task update';
 
-const LONGEST_TITLE = 120;
+const MAX_TITLE_LENGTH = 120;
 
 const INSTRUCTION =
   "The app sent this note; the user didn't write it. Tell the user in one sentence what the task needs from them, and link the task. If what the user has already said answers it, pass that on to the task's chat with the chat_message tool instead.";
@@ -17,7 +17,7 @@ export function cleanTitle(title: string): string {
     .replaceAll(/[[\]\p{Cc}]+/gu, ' ')
     .replaceAll(/\s+/g, ' ')
     .trim();
-  return firstCodePoints(plain, LONGEST_TITLE) || 'Untitled task';
+  return firstCodePoints(plain, MAX_TITLE_LENGTH) || 'Untitled task';
 }
 
 /** At most `limit` code points of the text, cut at a word where that keeps more than half of them. */

@@ -116,4 +116,3 @@ export const ToolConnectorBrandingSchema = z.strictObject({
   label: trimmedText(160),
   faviconUrl: absoluteUrl(2048).nullable(),
 });
-export type ToolConnectorBranding = z.infer<typeof ToolConnectorBrandingSchema>;

@@ -35,7 +35,6 @@ export const ErrorEnvelopeSchema = z.strictObject({
     details: z.record(z.string().max(64), SafeErrorDetailValueSchema),
   }),
 });
-export type ErrorEnvelope = z.infer<typeof ErrorEnvelopeSchema>;
 
 /** What a change says about the record that it changes. */
 export const MutationPreconditionSchema = z.strictObject({

@@ -3,11 +3,11 @@ import { cutText, cutWhole } from '../values/text.ts';
 import type { DiagnosticAttributes, DiagnosticValue } from './events.ts';
 import { normalizeCode } from './identifiers.ts';
 
-const MOST_ATTRIBUTES = 32;
-const LONGEST_TEXT = 160;
-const LONGEST_EXPLANATION = 512;
+const MAX_ATTRIBUTES = 32;
+const MAX_TEXT_LENGTH = 160;
+const MAX_EXPLANATION_LENGTH = 512;
 /** More of a text than this never shows, so no more is searched for secrets to cut out. */
-const LONGEST_SEARCHED_TEXT = 4096;
+const MAX_SEARCHED_TEXT_LENGTH = 4096;
 const REDACTED = '[redacted]';
 
 const SENSITIVE_KEY =
@@ -21,7 +21,7 @@ const SECRET_VALUE =
 /** The attributes of an event as they may be kept: few, short, and without what only looks like an identifier. */
 export function sanitizeAttributes(attributes: DiagnosticAttributes): DiagnosticAttributes {
   const sanitized = new Map<string, DiagnosticValue>();
-  for (const [key, value] of Object.entries(attributes).slice(0, MOST_ATTRIBUTES)) {
+  for (const [key, value] of Object.entries(attributes).slice(0, MAX_ATTRIBUTES)) {
     const name = normalizeCode(key, 'attribute');
     sanitized.set(name, SENSITIVE_KEY.test(key) ? REDACTED : sanitizeValue(name, value));
   }
@@ -30,10 +30,10 @@ export function sanitizeAttributes(attributes: DiagnosticAttributes): Diagnostic
 
 function sanitizeValue(name: string, value: DiagnosticValue): DiagnosticValue {
   if (typeof value !== 'string') return value;
-  return sanitizeString(value, EXPLANATION_NAME.test(name) ? LONGEST_EXPLANATION : LONGEST_TEXT);
+  return sanitizeString(value, EXPLANATION_NAME.test(name) ? MAX_EXPLANATION_LENGTH : MAX_TEXT_LENGTH);
 }
 
-export function sanitizeString(text: string, limit: number = LONGEST_TEXT): string {
+export function sanitizeString(text: string, limit: number = MAX_TEXT_LENGTH): string {
   if (containsCredentialLikeValue(text) || LOCAL_PATH_OR_URL_VALUE.test(text)) return REDACTED;
-  return cutText(cutWhole(text, LONGEST_SEARCHED_TEXT).replace(SECRET_VALUE, REDACTED), limit);
+  return cutText(cutWhole(text, MAX_SEARCHED_TEXT_LENGTH).replace(SECRET_VALUE, REDACTED), limit);
 }

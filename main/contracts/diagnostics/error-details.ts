@@ -13,11 +13,11 @@ const DETAILS = [
   'providerStage',
   'cfRay',
 ] as const;
-const MOST_REASONS = 8;
-const LONGEST_STACK = 16_384;
+const MAX_REASONS = 8;
+const MAX_STACK_LENGTH = 16_384;
 const STACK_LINES = 12;
-const MOST_LOCATIONS = 6;
-const LONGEST_LOCATIONS = 512;
+const MAX_LOCATIONS = 6;
+const MAX_LOCATIONS_LENGTH = 512;
 const SOURCE_LOCATION = /[/\\]([\w.-]+\.(?:ts|tsx|mts|cts|js|jsx|mjs|cjs):\d+:\d+)\)?\s*$/;
 
 export type ErrorDetails = Readonly<Record<string, DiagnosticValue>>;
@@ -50,7 +50,7 @@ export function readErrorDetails(error: unknown): ErrorDetails {
   return details;
 }
 
-export function safeToken(value: unknown): string | null {
+function safeToken(value: unknown): string | null {
   if (typeof value !== 'string' || !/^[\w.:-]{1,96}$/.test(value)) return null;
   return containsCredentialLikeValue(value) ? null : value;
 }
@@ -104,17 +104,19 @@ function redacted(value: unknown): string | null {
 function reasons(value: unknown): string | null {
   if (!Array.isArray(value)) return null;
   const tokens = value.map(safeToken).filter((token) => token !== null);
-  return tokens.length === 0 ? null : tokens.slice(0, MOST_REASONS).join(', ');
+  return tokens.length === 0 ? null : tokens.slice(0, MAX_REASONS).join(', ');
 }
 
 function locations(stack: unknown): string | null {
   if (typeof stack !== 'string') return null;
   const lines = stack
-    .slice(0, LONGEST_STACK)
+    .slice(0, MAX_STACK_LENGTH)
     .split('\n')
     .slice(1, 1 + STACK_LINES);
   const places = lines.flatMap((line) => SOURCE_LOCATION.exec(line)?.[1] ?? []);
-  return places.length === 0 ? null : places.slice(0, MOST_LOCATIONS).join('; ').slice(0, LONGEST_LOCATIONS);
+  return places.length === 0
+    ? null
+    : places.slice(0, MAX_LOCATIONS).join('; ').slice(0, MAX_LOCATIONS_LENGTH);
 }
 
 /** For whoever must report a failure and cannot fail at that. */

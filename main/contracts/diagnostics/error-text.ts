@@ -1,8 +1,8 @@
 import { containsCredentialLikeValue } from '../safety/credentials.ts';
 import { cutText, cutWhole } from '../values/text.ts';
 
-const LONGEST_READ = 16_384;
-const LONGEST_TEXT = 512;
+const MAX_READ_LENGTH = 16_384;
+const MAX_TEXT_LENGTH = 512;
 const MAX_OUTPUT_LINES = 4;
 const REDACTED = '[redacted]';
 const OMITTED = '[data omitted]';
@@ -37,7 +37,7 @@ const EXPLAINED_CONTENT =
 
 /** A failure's own words without what they touched: no secrets, places, people or data. */
 export function redactDiagnosticErrorText(text: string, sensitiveValues: readonly string[] = []): string {
-  let result = cutWhole(text, LONGEST_READ);
+  let result = cutWhole(text, MAX_READ_LENGTH);
   const data = EMBEDDED_DATA.exec(result);
   if (data) result = `${result.slice(0, data.index)} ${OMITTED}`;
   for (const value of sensitiveValues) {
@@ -48,20 +48,20 @@ export function redactDiagnosticErrorText(text: string, sensitiveValues: readonl
   }
   for (const [pattern, replacement] of REDACTIONS) result = result.replace(pattern, replacement);
   result = result.trim();
-  return containsCredentialLikeValue(result) ? REDACTED : cutText(result, LONGEST_TEXT);
+  return containsCredentialLikeValue(result) ? REDACTED : cutText(result, MAX_TEXT_LENGTH);
 }
 
 /** The last lines that a program wrote to standard error, redacted. Their "[pid:time:LEVEL:file]" heads are left out. */
 export function redactErrorOutput(output: string): string {
   const lines = output.trim().split('\n').slice(-MAX_OUTPUT_LINES);
   const text = lines.map((line) => redactDiagnosticErrorText(line.replace(/^\[[^\]]*\]\s*/, ''))).join(' | ');
-  return text.slice(-LONGEST_TEXT).toWellFormed();
+  return text.slice(-MAX_TEXT_LENGTH).toWellFormed();
 }
 
 /** What a model provider says in its answer, up to the first piece of content. */
 export function explanation(value: unknown): string | null {
   if (typeof value !== 'string') return null;
-  const text = cutWhole(value, LONGEST_READ / 2)
+  const text = cutWhole(value, MAX_READ_LENGTH / 2)
     .replace(/[[{][\s\S]*$/, OMITTED)
     .replace(EXPLAINED_CONTENT, OMITTED);
   return redactDiagnosticErrorText(text);

@@ -1,4 +1,4 @@
-const LONGEST_CODE = 64;
+const MAX_CODE_LENGTH = 64;
 const DEEPEST_CAUSE = 3;
 
 /** The one form of components, codes and attribute names: lower-case words joined by "." or "-". */
@@ -8,7 +8,7 @@ export function normalizeCode(value: string, fallback: string): string {
     .replace(/[^a-z0-9.-]+/g, '-')
     .replace(/^-+/, '')
     .replace(/(?<!-)-+$/, '')
-    .slice(0, LONGEST_CODE);
+    .slice(0, MAX_CODE_LENGTH);
   return code === '' ? fallback : code;
 }
 
@@ -16,7 +16,7 @@ export function diagnosticIdentifier(value: unknown, fallback: string): string {
   return typeof value === 'string' ? normalizeCode(value, fallback) : fallback;
 }
 
-export interface DiagnosticErrorClass {
+interface DiagnosticErrorClass {
   readonly errorCode: string;
   readonly errorName: string;
 }

@@ -11,7 +11,7 @@ const SLOW_PERFORMANCE_MS: ReadonlyMap<string, number> = new Map([
   ['tool.stages', 10_000],
 ]);
 
-const LONGEST_DURATION_MS = 86_400_000;
+const MAX_DURATION_MS = 86_400_000;
 
 /** Never throws: measuring must not disturb what is measured. */
 export function recordPerformance(
@@ -29,5 +29,5 @@ export function recordPerformance(
 }
 
 export function elapsedMilliseconds(from: number, to: number): number {
-  return Math.min(Math.max(Math.round(to - from), 0), LONGEST_DURATION_MS);
+  return Math.min(Math.max(Math.round(to - from), 0), MAX_DURATION_MS);
 }

@@ -16,8 +16,8 @@ export const RUNTIME_DIAGNOSTICS_ACTIONS = [
 export type RuntimeDiagnosticsAction = (typeof RUNTIME_DIAGNOSTICS_ACTIONS)[number];
 
 export const RUNTIME_DIAGNOSTICS_SCHEMA_VERSION = 1;
-export const MOST_RUNTIME_EVENTS = 200;
-export const MOST_LAUNCHER_RECORDS = 20;
+export const MAX_RUNTIME_EVENTS = 200;
+export const MAX_LAUNCHER_RECORDS = 20;
 
 const text = z.string();
 const number = z.number();
@@ -100,7 +100,7 @@ export const RuntimeDiagnosticsSnapshotSchema = z.object({
         ms: number.optional(),
       }),
     )
-    .max(MOST_LAUNCHER_RECORDS)
+    .max(MAX_LAUNCHER_RECORDS)
     .readonly()
     .optional(),
   diagnosticUpload: z.object({ queued: number, dropped: number, lastOutcome: text }).nullable().optional(),
@@ -171,7 +171,7 @@ export const RuntimeDiagnosticsSnapshotSchema = z.object({
     .nullable(),
   interfaceHealth: interfaceHealthSnapshotSchema.optional(),
   actions: z.object({ reloadInterface: flag.optional(), retryRuntime: flag, restartOpenCode: flag }),
-  recentEvents: z.array(event).max(MOST_RUNTIME_EVENTS).readonly(),
+  recentEvents: z.array(event).max(MAX_RUNTIME_EVENTS).readonly(),
 });
 export type RuntimeDiagnosticsSnapshot = z.infer<typeof RuntimeDiagnosticsSnapshotSchema>;
 export type RuntimeDiagnosticsEvent = z.infer<typeof event>;

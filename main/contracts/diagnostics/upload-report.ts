@@ -5,9 +5,9 @@ import { jsonSize } from '../values/text.ts';
 import { OffsetDateTimeSchema } from '../values/times.ts';
 
 export const MAX_REPORT_BYTES = 32_768;
-export const MOST_RECENT_EVENTS = 20;
-export const MOST_RESOURCE_SAMPLES = 60;
-export const MOST_REPORTS_PER_UPLOAD = 10;
+export const MAX_RECENT_EVENTS = 20;
+export const MAX_RESOURCE_SAMPLES = 60;
+export const MAX_REPORTS_PER_UPLOAD = 10;
 
 const code = z.string().regex(/^[A-Za-z0-9][A-Za-z0-9_.:-]{0,95}$/);
 const version = z
@@ -101,8 +101,8 @@ export const desktopDiagnosticReportSchema = z
     osRelease: code,
     shellVersion: code,
     event: desktopDiagnosticEventSchema,
-    recentEvents: z.array(desktopDiagnosticEventSchema).max(MOST_RECENT_EVENTS).readonly(),
-    resources: z.array(desktopDiagnosticSampleSchema).max(MOST_RESOURCE_SAMPLES).readonly(),
+    recentEvents: z.array(desktopDiagnosticEventSchema).max(MAX_RECENT_EVENTS).readonly(),
+    resources: z.array(desktopDiagnosticSampleSchema).max(MAX_RESOURCE_SAMPLES).readonly(),
   })
   .refine((report) => jsonSize(report) <= MAX_REPORT_BYTES, 'The report is too large.');
 export type DesktopDiagnosticReport = z.infer<typeof desktopDiagnosticReportSchema>;
@@ -112,10 +112,10 @@ export const desktopDiagnosticUploadSchema = z.strictObject({
   reports: z
     .array(desktopDiagnosticReportSchema)
     .min(1)
-    .max(MOST_REPORTS_PER_UPLOAD)
+    .max(MAX_REPORTS_PER_UPLOAD)
     .refine((reports) => new Set(reports.map(({ id }) => id)).size === reports.length, 'Doubled reports.'),
 });
 
 export const desktopDiagnosticReceiptSchema = z.strictObject({
-  acceptedIds: z.array(UuidSchema).max(MOST_REPORTS_PER_UPLOAD),
+  acceptedIds: z.array(UuidSchema).max(MAX_REPORTS_PER_UPLOAD),
 });

@@ -107,7 +107,7 @@ export const ENGINE_CALLS = {
   },
   /** Answers when the prompt is stored. */
   'session.promptAsync': { input: PromptSchema, answer: done },
-  /** Answers the message that ended the turn. */
+  /** Returns the message that ended the turn. */
   'session.prompt': { input: PromptSchema, answer: EngineMessageSchema },
   'part.update': { input: EnginePartSchema, answer: EnginePartSchema },
 

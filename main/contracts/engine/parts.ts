@@ -40,7 +40,7 @@ export const SessionStatusSchema = z.object({
 export type SessionStatus = z.infer<typeof SessionStatusSchema>;
 
 /** Names: APIError, ContentFilterError, ContextOverflowError, MessageAbortedError, ProviderAuthError, UnknownError. */
-export const EngineErrorSchema = z.object({
+const EngineErrorSchema = z.object({
   name: text,
   data: z.object({
     message: text.optional(),
@@ -98,10 +98,7 @@ const AssistantMessageSchema = z.object({
 });
 export type EngineAssistantMessage = z.infer<typeof AssistantMessageSchema>;
 
-export const EngineMessageInfoSchema = z.discriminatedUnion('role', [
-  UserMessageSchema,
-  AssistantMessageSchema,
-]);
+const EngineMessageInfoSchema = z.discriminatedUnion('role', [UserMessageSchema, AssistantMessageSchema]);
 export type EngineMessageInfo = z.infer<typeof EngineMessageInfoSchema>;
 
 const partIds = { id: text, sessionID: text, messageID: text };

@@ -71,7 +71,7 @@ export interface ToolHookResult {
   [field: string]: unknown;
 }
 
-export interface ModelCallInput {
+interface ModelCallInput {
   readonly sessionID: string;
   readonly agent: string;
   readonly message: EngineUserMessage;

@@ -108,7 +108,7 @@ export function assertSessionApprovalAllowed(action: string | undefined): void {
   }
 }
 
-export type ReusableRead = {
+type ReusableRead = {
   readonly policyKey: string;
   readonly targets: readonly {
     readonly path: string;

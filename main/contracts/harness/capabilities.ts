@@ -45,7 +45,6 @@ export const HarnessCapabilitiesSchema = z.strictObject({
   ...capabilityFields,
   modelOptions: z.array(HarnessModelOptionsSchema).max(200).exactOptional(),
 });
-export type HarnessCapabilities = z.infer<typeof HarnessCapabilitiesSchema>;
 
 /** The part that holds a prompt's text, as the engine names it after the prompt's message. */
 export function promptTextPartId(messageId: string) {

@@ -52,7 +52,7 @@ export class OpenCodeHarnessError extends Error {
   }
 }
 
-export type TransportErrorCode =
+type TransportErrorCode =
   | 'conflict'
   | 'invalid_response'
   | 'not_found'

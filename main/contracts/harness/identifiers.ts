@@ -29,13 +29,8 @@ export const OpaqueWorkspaceFileReferenceIdSchema = opaqueBrand<'OpaqueWorkspace
 );
 export const OpaqueWorkspaceHandleIdSchema = opaqueBrand<'OpaqueWorkspaceHandleId'>(SHORTEST_HANDLE, LONGEST);
 
-export type HarnessApprovalId = z.infer<typeof HarnessApprovalIdSchema>;
 export type HarnessMessageId = z.infer<typeof HarnessMessageIdSchema>;
-export type HarnessMessagePartId = z.infer<typeof HarnessMessagePartIdSchema>;
-export type HarnessQuestionId = z.infer<typeof HarnessQuestionIdSchema>;
 export type HarnessSessionId = z.infer<typeof HarnessSessionIdSchema>;
-export type HarnessTodoId = z.infer<typeof HarnessTodoIdSchema>;
-export type HarnessToolCallId = z.infer<typeof HarnessToolCallIdSchema>;
 export type OpaqueAttachmentHandleId = z.infer<typeof OpaqueAttachmentHandleIdSchema>;
 export type OpaqueWorkspaceFileReferenceId = z.infer<typeof OpaqueWorkspaceFileReferenceIdSchema>;
 export type OpaqueWorkspaceHandleId = z.infer<typeof OpaqueWorkspaceHandleIdSchema>;

@@ -59,7 +59,7 @@ function isWebSourceUrl(text: string): boolean {
   );
 }
 
-export const webSourceFields = {
+const webSourceFields = {
   url: z
     .string()
     .max(4096, { abort: true })
@@ -107,7 +107,6 @@ export const scriptCallFields = {
 
 /** A tool that a script called, and how often. */
 export const HarnessScriptCallSchema = z.strictObject(scriptCallFields);
-export type HarnessScriptCall = z.infer<typeof HarnessScriptCallSchema>;
 
 const flag = z.boolean();
 const summary = BoundedSummarySchema.nullable();

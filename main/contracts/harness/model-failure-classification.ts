@@ -10,7 +10,7 @@ import {
 export type ResponseHeaders = Readonly<Record<string, string>>;
 
 /** What the gateway, or the desktop in front of it, says about a model call that failed. */
-export type GatewayFailureFacts = {
+type GatewayFailureFacts = {
   readonly gatewayRequestId?: string;
   readonly failureOrigin?: string;
   readonly failureCode?: string;
@@ -19,21 +19,21 @@ export type GatewayFailureFacts = {
   readonly retryAfter?: string;
 };
 
-export type ModelFailure = {
+type ModelFailure = {
   readonly code: ModelFailureCode;
   readonly message: string;
   readonly retryable: boolean;
 };
 
-const MOST_HEADERS = 64;
-const LONGEST_RETRY_AFTER = 64;
+const MAX_HEADERS = 64;
+const MAX_RETRY_AFTER_LENGTH = 64;
 const failureOrigins: ReadonlySet<string> = new Set(['gateway', 'provider', 'desktop']);
 
 /** Reads the facts; without the gateway's request id nobody vouches for them, and only the waiting time counts. */
 export function modelGatewayFailureDetails(headers: ResponseHeaders = {}): GatewayFailureFacts {
   const values = new Map(
     Object.entries(headers)
-      .slice(0, MOST_HEADERS)
+      .slice(0, MAX_HEADERS)
       .map(([name, value]) => [name.toLowerCase(), value]),
   );
   const known = (name: string, set: ReadonlySet<string>) => {
@@ -63,7 +63,7 @@ export function modelGatewayFailureDetails(headers: ResponseHeaders = {}): Gatew
 
 /** Seconds, or a date as HTTP writes it. */
 function isRetryAfter(text: string): boolean {
-  if (text.length > LONGEST_RETRY_AFTER) return false;
+  if (text.length > MAX_RETRY_AFTER_LENGTH) return false;
   return (
     /^\d{1,9}$/.test(text) ||
     (/^[A-Z][a-z]{2}, \d{2} [A-Z][a-z]{2} \d{4} \d{2}:\d{2}:\d{2} GMT$/.test(text) &&

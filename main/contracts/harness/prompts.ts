@@ -23,7 +23,6 @@ export const PinnedSkillSelectionSchema = z.strictObject({
   revision: RevisionSchema,
   contentHash: ContentHashSchema,
 });
-export type PinnedSkillSelection = z.infer<typeof PinnedSkillSelectionSchema>;
 
 /** What a prompt says and brings along. */
 export const promptContentFields = {
@@ -76,13 +75,10 @@ export const promptRequests = {
 };
 
 export const CancelHarnessPromptRequestSchema = rendererBoundarySchema(promptRequests.cancel);
-export type CancelHarnessPromptRequest = z.infer<typeof CancelHarnessPromptRequestSchema>;
 
 export const RestoreHarnessPromptRequestSchema = CancelHarnessPromptRequestSchema;
-export type RestoreHarnessPromptRequest = z.infer<typeof RestoreHarnessPromptRequestSchema>;
 
 export const ListHarnessMessagesRequestSchema = rendererBoundarySchema(promptRequests.listMessages);
-export type ListHarnessMessagesRequest = z.infer<typeof ListHarnessMessagesRequestSchema>;
 
 /** The copy of a sent prompt, from which the message box is filled again. */
 export const HarnessPromptSnapshotSchema = rendererBoundarySchema(
@@ -93,7 +89,5 @@ export type HarnessPromptSnapshot = z.infer<typeof HarnessPromptSnapshotSchema>;
 export const ReadHarnessSessionInteractionRequestSchema = rendererBoundarySchema(
   promptRequests.readInteraction,
 );
-export type ReadHarnessSessionInteractionRequest = z.infer<typeof ReadHarnessSessionInteractionRequestSchema>;
 
 export const CompactHarnessSessionRequestSchema = rendererBoundarySchema(z.strictObject(chat));
-export type CompactHarnessSessionRequest = z.infer<typeof CompactHarnessSessionRequestSchema>;

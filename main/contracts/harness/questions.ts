@@ -19,7 +19,6 @@ export const HarnessQuestionOptionSchema = z.strictObject({
   label: QuestionAnswerTextSchema,
   description: z.string().trim().max(QUESTION_TEXT_MAX_LENGTH),
 });
-export type HarnessQuestionOption = z.infer<typeof HarnessQuestionOptionSchema>;
 
 export const HarnessQuestionSchema = z.strictObject({
   header: questionText,
@@ -28,7 +27,6 @@ export const HarnessQuestionSchema = z.strictObject({
   multiple: z.boolean(),
   allowCustomAnswer: z.boolean(),
 });
-export type HarnessQuestion = z.infer<typeof HarnessQuestionSchema>;
 
 const ask = { schemaVersion, questionId: HarnessQuestionIdSchema, sessionId: HarnessSessionIdSchema };
 
@@ -58,7 +56,6 @@ export const RespondToHarnessQuestionRequestSchema = rendererBoundarySchema(ques
 export type RespondToHarnessQuestionRequest = z.infer<typeof RespondToHarnessQuestionRequestSchema>;
 
 export const RejectHarnessQuestionRequestSchema = rendererBoundarySchema(questionRequests.reject);
-export type RejectHarnessQuestionRequest = z.infer<typeof RejectHarnessQuestionRequestSchema>;
 
 /** A chat's questions as they are stored. */
 export const PendingQuestionStateSchema = z.strictObject({

@@ -9,7 +9,6 @@ import {
 } from './identifiers.ts';
 
 export const WorkspaceReferenceKindSchema = z.enum(['directory', 'file']);
-export type WorkspaceReferenceKind = z.infer<typeof WorkspaceReferenceKindSchema>;
 
 /** True for a location that stays below its workspace and says nothing of where that is. */
 function isRelativeLocation(location: string): boolean {

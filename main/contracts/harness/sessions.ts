@@ -158,25 +158,18 @@ export const sessionRequests = {
 };
 
 export const RenameHarnessSessionRequestSchema = rendererBoundarySchema(sessionRequests.rename);
-export type RenameHarnessSessionRequest = z.infer<typeof RenameHarnessSessionRequestSchema>;
 
 export const SetHarnessSessionLifecycleRequestSchema = rendererBoundarySchema(sessionRequests.lifecycle);
-export type SetHarnessSessionLifecycleRequest = z.infer<typeof SetHarnessSessionLifecycleRequestSchema>;
 
 export const DeleteHarnessSessionRequestSchema = rendererBoundarySchema(sessionRequests.delete);
-export type DeleteHarnessSessionRequest = z.infer<typeof DeleteHarnessSessionRequestSchema>;
 
 export const ForkHarnessSessionRequestSchema = rendererBoundarySchema(sessionRequests.fork);
-export type ForkHarnessSessionRequest = z.infer<typeof ForkHarnessSessionRequestSchema>;
 
 export const RevertHarnessSessionRequestSchema = rendererBoundarySchema(sessionRequests.revert);
-export type RevertHarnessSessionRequest = z.infer<typeof RevertHarnessSessionRequestSchema>;
 
 export const UnrevertHarnessSessionRequestSchema = rendererBoundarySchema(sessionRequests.unrevert);
-export type UnrevertHarnessSessionRequest = z.infer<typeof UnrevertHarnessSessionRequestSchema>;
 
 export const ExportHarnessSessionRequestSchema = UnrevertHarnessSessionRequestSchema;
-export type ExportHarnessSessionRequest = z.infer<typeof ExportHarnessSessionRequestSchema>;
 
 export const sessionExport = z.strictObject({
   ...chat,

@@ -65,7 +65,6 @@ export const HarnessWorkspaceUiEntrySchema = z.strictObject({
   expanded: flag,
   lastSessionId: HarnessSessionIdSchema.nullable(),
 });
-export type HarnessWorkspaceUiEntry = z.infer<typeof HarnessWorkspaceUiEntrySchema>;
 
 const isUnique = (values: readonly string[]) => new Set(values).size === values.length;
 
@@ -99,6 +98,17 @@ export const HarnessSessionUiValueSchema = z
     rule(size <= MAX_UI_STATE_JSON_CHARS, 'Session UI state exceeds its aggregate bound.');
   }, onceFieldsPass);
 export type HarnessSessionUiValue = z.infer<typeof HarnessSessionUiValueSchema>;
+
+export const EMPTY_UI_VALUE: HarnessSessionUiValue = {
+  generalExpanded: true,
+  selectedSessionId: null,
+  selectedWorkspaceHandleId: null,
+  pinnedSessionIds: [],
+  navigationHistory: [],
+  navigationIndex: -1,
+  workspaces: [],
+  sessions: [],
+};
 
 const organization = { schemaVersion, organizationId: OrganizationIdSchema };
 const queueCursor = z.string().regex(SHA256_HEX_PATTERN).nullable().exactOptional();

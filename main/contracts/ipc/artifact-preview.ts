@@ -32,8 +32,8 @@ export class ArtifactPreviewServiceError extends Error {
   }
 }
 
-export const ARTIFACT_TEXT_LANGUAGES = ['json', 'markdown', 'plain', 'source', 'yaml'] as const;
-export const ARTIFACT_UNSUPPORTED_REASONS = [
+const ARTIFACT_TEXT_LANGUAGES = ['json', 'markdown', 'plain', 'source', 'yaml'] as const;
+const ARTIFACT_UNSUPPORTED_REASONS = [
   'html-requires-isolation',
   'invalid-content',
   'preview-too-large',

@@ -9,9 +9,9 @@ import {
   parseNativeMimeType,
   parseNonNegativeInteger,
 } from './fields.ts';
-import { LONGEST_IPC_MESSAGE } from './envelope.ts';
+import { MAX_IPC_MESSAGE_LENGTH } from './envelope.ts';
 
-const MOST_SELECTIONS = 20;
+const MAX_SELECTIONS = 20;
 
 const parseSelection = desktopRecord({
   attachmentHandleId: harnessField(OpaqueAttachmentHandleIdSchema),
@@ -29,7 +29,7 @@ export type NativeAttachmentSelection = ReturnType<typeof parseSelection>;
 
 /** The files that a member chose, each known by a handle. */
 export function parseNativeAttachmentSelections(value: unknown): readonly NativeAttachmentSelection[] {
-  if (!Array.isArray(value) || value.length > MOST_SELECTIONS) {
+  if (!Array.isArray(value) || value.length > MAX_SELECTIONS) {
     throw new DesktopContractError('Native attachment selection is invalid');
   }
   const selections = Array.from(value, parseSelection);
@@ -51,7 +51,7 @@ export class ChatAttachmentTooLargeError extends Error {
   constructor(displayName: string, kind: keyof typeof TOO_LARGE) {
     const sentence = (name: string) =>
       `“${name}” ${TOO_LARGE[kind]} Put it in the project folder and tell Ostrel its name in your message.`;
-    super(sentence(cutText(displayName, LONGEST_IPC_MESSAGE - sentence('').length)));
+    super(sentence(cutText(displayName, MAX_IPC_MESSAGE_LENGTH - sentence('').length)));
   }
 }
 

@@ -1,6 +1,6 @@
 import { desktopRequest, parseDesktopPlatform, parseEnum } from './fields.ts';
 
-export const SYSTEM_PERMISSIONS = ['not-determined', 'granted', 'denied', 'restricted', 'unknown'] as const;
+const SYSTEM_PERMISSIONS = ['not-determined', 'granted', 'denied', 'restricted', 'unknown'] as const;
 /** Windows asks for neither of the two that may be "not-needed". */
 const OPTIONAL_PERMISSIONS = [...SYSTEM_PERMISSIONS, 'not-needed'] as const;
 

@@ -1,6 +1,6 @@
 export const DESKTOP_IPC_SCHEMA_VERSION = 1;
 /** The longest failure message that the window accepts. */
-export const LONGEST_IPC_MESSAGE = 256;
+export const MAX_IPC_MESSAGE_LENGTH = 256;
 
 export const IPC_ERROR_CODES = [
   'prompt-not-admitted',
@@ -28,7 +28,7 @@ export const IPC_ERROR_CODES = [
 ] as const;
 export type IpcErrorCode = (typeof IPC_ERROR_CODES)[number];
 
-export interface IpcSuccess<Value> {
+interface IpcSuccess<Value> {
   readonly schemaVersion: typeof DESKTOP_IPC_SCHEMA_VERSION;
   readonly ok: true;
   readonly value: Value;

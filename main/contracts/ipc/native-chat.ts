@@ -10,7 +10,7 @@ import { MIME_TYPE_PATTERN } from './fields.ts';
 export const NATIVE_CHAT_CHUNK_BYTES = 256 * 1024;
 export const NATIVE_CHAT_FILE_BYTES = MAX_CHAT_ATTACHMENT_BYTES;
 
-const MOST_FILES = 20;
+const MAX_FILES = 20;
 const UPLOAD_ID_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
 export class NativeChatContractError extends Error {
@@ -71,7 +71,7 @@ const NativeChatRequestSchema = z.discriminatedUnion('kind', [
     files: z
       .array(z.strictObject({ ...file, path: text(32_768) }))
       .min(1)
-      .max(MOST_FILES),
+      .max(MAX_FILES),
   }),
   /** The file that follows chunk by chunk. */
   z.strictObject({ kind: z.literal('begin'), ...organization, ...file }),
@@ -92,7 +92,7 @@ const NativeChatRequestSchema = z.discriminatedUnion('kind', [
     attachmentHandleIds: z
       .array(OpaqueAttachmentHandleIdSchema)
       .min(1)
-      .max(MOST_FILES)
+      .max(MAX_FILES)
       .refine((handles) => new Set(handles).size === handles.length),
   }),
   z.strictObject({

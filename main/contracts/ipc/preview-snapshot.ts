@@ -37,10 +37,10 @@ export type PreviewSnapshot = ReturnType<typeof parsePreviewSnapshot>;
 
 export const parsePreviewSession = desktopRequest({ previewSessionId: parseOpaqueId });
 
-const LONGEST_PICTURE = 700_000;
+const MAX_PICTURE_LENGTH = 700_000;
 const readPicture = desktopRecord({
   jpegBase64: (value) => {
-    const text = parseBoundedString(value, 'preview capture', LONGEST_PICTURE);
+    const text = parseBoundedString(value, 'preview capture', MAX_PICTURE_LENGTH);
     if (!/^[A-Za-z0-9+/]+={0,2}$/.test(text)) throw new DesktopContractError('Invalid preview capture');
     return text;
   },

@@ -3,7 +3,7 @@ import { choice, flag, invalid, strictRecord, wholeNumber } from '../values/stri
 const STATUS = 'voice model status';
 const LARGEST_MODEL = 600 * 1024 * 1024;
 
-export const VOICE_MODEL_STATES = [
+const VOICE_MODEL_STATES = [
   'not-downloaded',
   'downloading',
   'verifying',
@@ -12,7 +12,7 @@ export const VOICE_MODEL_STATES = [
   'paused',
   'error',
 ] as const;
-export const VOICE_MODEL_FAILURES = [
+const VOICE_MODEL_FAILURES = [
   'none',
   'download',
   'integrity',

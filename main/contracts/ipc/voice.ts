@@ -33,7 +33,7 @@ export type TranscribeLocalVoiceRequest = ReturnType<typeof parseTranscribeLocal
 
 export const parseCancelLocalVoiceRequest = desktopRequest({ requestId: parseOpaqueId });
 
-const LONGEST_TRANSCRIPT = 512 * 1024;
+const MAX_TRANSCRIPT_LENGTH = 512 * 1024;
 
 function exactly<const Text extends string>(expected: Text) {
   return (value: unknown): Text => {
@@ -52,7 +52,7 @@ export type LocalVoiceRuntimeStatus = ReturnType<typeof parseLocalVoiceRuntimeSt
 
 export const parseLocalVoiceTranscription = desktopRequest({
   requestId: parseOpaqueId,
-  text: (value) => parsePossiblyEmptyBoundedString(value, 'transcription text', LONGEST_TRANSCRIPT),
+  text: (value) => parsePossiblyEmptyBoundedString(value, 'transcription text', MAX_TRANSCRIPT_LENGTH),
   language: parseVoiceLanguage,
 });
 export type LocalVoiceTranscription = ReturnType<typeof parseLocalVoiceTranscription>;

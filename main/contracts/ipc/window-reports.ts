@@ -127,8 +127,8 @@ export function parseRendererErrorReport(value: unknown): RendererErrorReport {
 }
 
 const FAILURE = 'diagnostic';
-const MOST_DETAILS = 28;
-const LONGEST_DETAIL = 512;
+const MAX_DETAILS = 28;
+const MAX_DETAIL_LENGTH = 512;
 const DETAIL_KEY_PATTERN = /^(?:error|cause[123])(Code|Name|Message|Locations|Status|CorrelationId)$/;
 const WORD_PATTERN = /^[\w.-]{1,80}$/;
 const LOCATIONS_PATTERN = /^[\w.:; -]*$/;
@@ -139,7 +139,7 @@ export function validDetail(key: string, value: unknown): value is string | numb
   if (ending === undefined) return false;
   if (ending === 'Status') return isWholeNumberWithin(value, 100, 599);
   if (ending === 'CorrelationId') return isUuidShaped(value);
-  if (typeof value !== 'string' || value.length > LONGEST_DETAIL) return false;
+  if (typeof value !== 'string' || value.length > MAX_DETAIL_LENGTH) return false;
   if (ending === 'Message') return true;
   return (ending === 'Locations' ? LOCATIONS_PATTERN : WORD_PATTERN).test(value);
 }
@@ -147,7 +147,7 @@ export function validDetail(key: string, value: unknown): value is string | numb
 function parseDetails(value: unknown): Readonly<Record<string, string | number>> {
   if (!isPlainRecord(value)) throw invalid(FAILURE);
   const details = Object.entries(value);
-  if (details.length > MOST_DETAILS) throw invalid(FAILURE);
+  if (details.length > MAX_DETAILS) throw invalid(FAILURE);
   return Object.fromEntries(
     details.map(([key, detail]) => {
       if (!validDetail(key, detail)) throw invalid(FAILURE);

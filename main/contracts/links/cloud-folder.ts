@@ -7,7 +7,7 @@ const MAX_NAME_LENGTH = 255;
 export const PRACTICE_DOWNLOAD_ORIGIN = 'https://ostrel-practice.sharepoint.com';
 export const PRACTICE_DOWNLOAD_PATH = '/practice-drive/';
 
-export type CloudFolderContainer =
+type CloudFolderContainer =
   | { readonly kind: 'onedrive' | 'google-drive' }
   | { readonly kind: 'sharepoint'; readonly library: string }
   | { readonly kind: 'google-shared-drive'; readonly drive: string };

@@ -1,6 +1,6 @@
 // What kind of place a host is, for whoever sends requests to addresses that came from outside.
 
-export type AddressClass = 'link_local' | 'loopback' | 'private' | 'public' | 'reserved' | 'unspecified';
+type AddressClass = 'link_local' | 'loopback' | 'private' | 'public' | 'reserved' | 'unspecified';
 export type HostClass = AddressClass | 'blocked_name' | 'hostname';
 
 /** This computer itself, cloud metadata services, and addresses that name no host. */

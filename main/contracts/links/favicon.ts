@@ -1,12 +1,12 @@
-const LONGEST_HOST = 253;
+const MAX_HOST_LENGTH = 253;
 const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
 
 /** The host name that a text names, in its one written form; null for whatever names none or names more. */
 export function normalizeCompanyDomain(text: string): string | null {
   const name = text.trim().toLowerCase().replace(/\.$/, '');
-  if (name === '' || name.length > LONGEST_HOST || /[\s/@:?#\\]/.test(name)) return null;
+  if (name === '' || name.length > MAX_HOST_LENGTH || /[\s/@:?#\\]/.test(name)) return null;
   const host = URL.parse(`https://${name}`)?.hostname ?? '';
-  return host.length <= LONGEST_HOST && host.split('.').every((label) => LABEL.test(label)) ? host : null;
+  return host.length <= MAX_HOST_LENGTH && host.split('.').every((label) => LABEL.test(label)) ? host : null;
 }
 
 /** Where the favicon service keeps a website's icon. */

@@ -14,7 +14,7 @@ export const DESKTOP_AUTH_CALLBACK_QUERY_KEYS = [
   'state',
 ] as const;
 
-const LONGEST_LINK = 8192;
+const MAX_LINK_LENGTH = 8192;
 
 export const RuntimeDesktopAuthStateSchema = z.string().regex(/^[A-Za-z0-9_-]{32,128}$/);
 
@@ -44,7 +44,7 @@ export function parseDesktopAuthCallbackUrl(
   link: string,
   expectedUrl = RUNTIME_DESKTOP_AUTH_CALLBACK_URL,
 ): URL {
-  if (link === '' || link.length > LONGEST_LINK) throw invalidCallback();
+  if (link === '' || link.length > MAX_LINK_LENGTH) throw invalidCallback();
   if (!URL.canParse(link) || !URL.canParse(expectedUrl)) throw invalidCallback();
   const url = new URL(link);
   const expected = new URL(expectedUrl);

@@ -1,7 +1,7 @@
 import { ProductBoundaryError } from '../product/boundary-error.ts';
 import type { ProductIssue } from '../product/result.ts';
 
-export type MailCalendarErrorCode =
+type MailCalendarErrorCode =
   | 'not_connected'
   | 'blocked'
   | 'unsupported'

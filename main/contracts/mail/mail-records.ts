@@ -51,7 +51,6 @@ export const parseMailAddress = strictRecord('address', {
   name: addressName,
   address: mailAddress('address'),
 });
-export type MailAddress = ReturnType<typeof parseMailAddress>;
 
 /** As received mail shows it, which need not be a good address. */
 export const parseShownAddress = strictRecord('address', {
@@ -89,7 +88,6 @@ export const parseScheduledState = strictRecord('scheduled state', {
   state: choice('scheduled state', ['scheduled', 'sending', 'failed']),
   failure: nullable(parseMailOutboxFailure),
 });
-export type MailScheduledState = ReturnType<typeof parseScheduledState>;
 
 export const parseLabels = listOf('labels', LIMITS.labels, line('label', LIMITS.name));
 

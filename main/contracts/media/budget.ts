@@ -8,7 +8,7 @@ export function droppedMediaNote(label: string, answered: boolean): string {
     : `[${label} was left out to make room for newer media, so you have not seen it. Open it on its own if you need it.]`;
 }
 
-export interface MediaBudget<Item> {
+interface MediaBudget<Item> {
   /** Returns false when the item alone exceeds the limit. Otherwise the oldest items are dropped until it fits. */
   add(item: Item, size: number): boolean;
   /** Marks every item admitted so far as answered by the assistant. */

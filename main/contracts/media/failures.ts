@@ -34,7 +34,7 @@ export const MediaFailureDetailsSchema = z.strictObject({
   httpStatus: z.int().min(400).max(599).exactOptional(),
   timeoutMs: z.int().min(1).max(2_147_483_647).exactOptional(),
 });
-export type MediaFailureDetails = z.infer<typeof MediaFailureDetailsSchema>;
+type MediaFailureDetails = z.infer<typeof MediaFailureDetailsSchema>;
 
 export class MediaPreparationError extends Error {
   readonly code: MediaFailureCode;
@@ -48,7 +48,7 @@ export class MediaPreparationError extends Error {
   }
 }
 
-export type MediaFailureResult = {
+type MediaFailureResult = {
   readonly kind: 'error';
   readonly code: MediaFailureCode;
   readonly message: string;

@@ -14,7 +14,7 @@ export const LocalFileReferenceSchema = z.strictObject({
   mime: z.string().min(1).max(128),
   filename,
 });
-export type LocalFileReference = z.infer<typeof LocalFileReferenceSchema>;
+type LocalFileReference = z.infer<typeof LocalFileReferenceSchema>;
 
 /** A media file whose bytes travel inside a prompt part, for the engine plugin to prepare. */
 export const StoredMediaSchema = z
@@ -28,7 +28,7 @@ export const StoredMediaSchema = z
     path: ['url'],
     message: 'Expected a base64 data URL of the declared media type.',
   });
-export type StoredMedia = z.infer<typeof StoredMediaSchema>;
+type StoredMedia = z.infer<typeof StoredMediaSchema>;
 
 /** Where a prompt's text part holds either record, in its metadata. */
 export const LOCAL_FILE_REFERENCE_METADATA_KEY = 'ostrelLocalFile';

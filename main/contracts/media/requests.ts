@@ -31,13 +31,11 @@ export const AttachmentSourceRequestSchema = z.strictObject({
   sessionId: z.string().min(1).max(160),
   uri: z.string().min(1).max(16_384),
 });
-export type AttachmentSourceRequest = z.infer<typeof AttachmentSourceRequestSchema>;
 
 export const AttachmentSourceResultSchema = z.strictObject({
   kind: z.literal('attachment-source'),
   uri: FileUriSchema.refine((text) => URL.canParse(text), 'Expected an absolute URL.'),
 });
-export type AttachmentSourceResult = z.infer<typeof AttachmentSourceResultSchema>;
 
 export const MediaRequestSchema = z.strictObject({
   sessionId: z.string().min(1).max(160),

@@ -7,7 +7,7 @@ export const MAX_CHAT_ATTACHMENT_BYTES = 1_073_741_824;
 /** The longest text that a preparation gives, without the label that comes with it. */
 export const MAX_MEDIA_TEXT = 100_000;
 
-export type MediaKind = 'image' | 'pdf' | 'audio' | 'video';
+type MediaKind = 'image' | 'pdf' | 'audio' | 'video';
 
 export const MEDIA_MIMES = {
   'image/png': 'image',

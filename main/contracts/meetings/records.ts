@@ -97,4 +97,3 @@ export const parseRecordingState = strictVariants('recording state', {
   paused: recording,
 });
 export type RecordingState = ReturnType<typeof parseRecordingState>;
-export type LiveRecordingState = Exclude<RecordingState, { kind: 'idle' }>;

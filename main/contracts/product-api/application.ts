@@ -7,14 +7,14 @@ import type { ProductOperationServer } from './dispatch.ts';
 export type ProductApplication = ProductOperationServer & {
   readonly subscribeRuntime: Source;
   readonly subscribeUpdater: Source;
-  readonly subscribeWorkspaceRecovery?: Source;
-  readonly subscribeTaskLaunchNotices?: Source;
-  readonly subscribeProjectMoveProgress?: Source;
-  readonly subscribeProjectCopyNotices?: Source;
-  readonly subscribeAchievementUnlocked?: Source;
-  readonly subscribeAchievements?: Source;
-  recoverAchievementRuns?(read: ReadMessages, signal: AbortSignal): Promise<void>;
-  observeAchievementHarnessEvent?(event: HarnessEvent): void;
+  readonly subscribeWorkspaceRecovery: Source;
+  readonly subscribeTaskLaunchNotices: Source;
+  readonly subscribeProjectMoveProgress: Source;
+  readonly subscribeProjectCopyNotices: Source;
+  readonly subscribeAchievementUnlocked: Source;
+  readonly subscribeAchievements: Source;
+  recoverAchievementRuns(read: ReadMessages, signal: AbortSignal): Promise<void>;
+  observeAchievementHarnessEvent(event: HarnessEvent): void;
 };
 
 export type ReadMessages = (sessionId: string, signal: AbortSignal) => Promise<readonly HarnessMessage[]>;

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { productOk } from '../product/result.ts';
 import { dispatchDesktopProductRequest, type ProductOperationServer } from './dispatch.ts';
-import { FailClosedDesktopProductApplication } from './fail-closed.ts';
 import { productOperations } from './operations/index.ts';
 import { parseDesktopProductRequest } from './requests.ts';
 import { parseTaskView } from './tasks/views.ts';
@@ -101,9 +100,7 @@ test.each<[string, unknown, unknown]>([
   ],
 ])('without services %s has its fixed answer', async (operation, payload, answer) => {
   const fields = { operation, payload, commandId: 'command-1' };
-  expect(await dispatch(new FailClosedDesktopProductApplication() as ProductOperationServer, fields)).toEqual(
-    answer,
-  );
+  expect(await dispatch({}, fields)).toEqual(answer);
 });
 
 test('a method that answers nothing counts as lacking only where that is allowed', async () => {

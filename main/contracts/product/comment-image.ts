@@ -11,7 +11,7 @@ export const COMMENT_IMAGE_MIME_TYPES = [
   'image/svg+xml',
 ] as const;
 
-const LONGEST_BODY = 4 * Math.ceil(MAX_COMMENT_IMAGE_BYTES / 3);
+const MAX_BODY_LENGTH = 4 * Math.ceil(MAX_COMMENT_IMAGE_BYTES / 3);
 const HEADS: ReadonlySet<string> = new Set(COMMENT_IMAGE_MIME_TYPES.map((type) => `data:${type};base64`));
 
 /** A picture of a comment, as the window shows it. */
@@ -33,7 +33,7 @@ function isImage(dataUrl: string): boolean {
   return (
     HEADS.has(dataUrl.slice(0, Math.max(comma, 0))) &&
     size > 0 &&
-    size <= LONGEST_BODY &&
+    size <= MAX_BODY_LENGTH &&
     size % 4 === 0 &&
     /^[A-Za-z0-9+/]+={0,2}$/.test(dataUrl.slice(comma + 1))
   );

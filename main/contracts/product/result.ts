@@ -28,7 +28,7 @@ export interface CommitReceipt {
   readonly revision?: number;
 }
 
-export interface ProductSuccess<Value> {
+interface ProductSuccess<Value> {
   readonly ok: true;
   readonly value: Value;
 }

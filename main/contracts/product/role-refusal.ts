@@ -1,4 +1,4 @@
-export interface RoleRefusalCatalogue {
+interface RoleRefusalCatalogue {
   readonly sentence: string;
   readonly action: Readonly<Record<RoleRefusalAction, string>>;
   readonly role: Readonly<Record<ProjectRole, string>>;
@@ -57,7 +57,7 @@ interface RefusalRecord<Contact> {
   readonly moreContacts: boolean;
 }
 export type ProjectRoleRefusal = RefusalRecord<{ readonly userId: string; readonly name: string }>;
-export type NamedRoleRefusal = RefusalRecord<string>;
+type NamedRoleRefusal = RefusalRecord<string>;
 
 export function roleRefusalSentence(refusal: ProjectRoleRefusal): string {
   return englishRoleRefusal({ ...refusal, contacts: refusal.contacts.map(({ name }) => name) });

@@ -4,7 +4,7 @@ import { containsCredentialLikeValue, MAX_CONTENT_DEPTH } from './credentials.ts
 /** "telemetry" guards what goes to the backend as telemetry, "renderer_ipc" what a page sends or receives. */
 export type ContentProfile = 'telemetry' | 'renderer_ipc';
 
-export type ProhibitedContentReason =
+type ProhibitedContentReason =
   | 'non_cloneable_value'
   | 'credential_like_value'
   | 'filesystem_path'
@@ -12,7 +12,7 @@ export type ProhibitedContentReason =
   | 'non_plain_object'
   | 'prohibited_field';
 
-export type ProhibitedContent = {
+type ProhibitedContent = {
   readonly path: readonly (string | number)[];
   readonly reason: ProhibitedContentReason;
 };

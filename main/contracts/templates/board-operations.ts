@@ -105,4 +105,3 @@ function operations<Before extends z.ZodType>(before: Before) {
 export const TemplateBoardOperationSchema = operations(z.null());
 export const TemplateBoardAgentOperationSchema = operations(z.null().exactOptional());
 export type TemplateBoardOperation = z.infer<typeof TemplateBoardOperationSchema>;
-export type TemplateBoardAgentOperation = z.infer<typeof TemplateBoardAgentOperationSchema>;

@@ -102,7 +102,6 @@ export const LiveTaskFieldConflictsSchema = z
     }),
   )
   .max(fieldNames.options.length);
-export type LiveTaskFieldConflicts = z.infer<typeof LiveTaskFieldConflictsSchema>;
 
 /** What became of one task operation. */
 export const TaskOperationReceiptSchema = z.strictObject({
@@ -113,7 +112,6 @@ export const TaskOperationReceiptSchema = z.strictObject({
   authoritative_revision: RevisionSchema.nullable(),
   completed_at: UtcTimestampSchema.nullable(),
 });
-export type TaskOperationReceipt = z.infer<typeof TaskOperationReceiptSchema>;
 
 /** What the task tools read of a task beside its record. */
 export const TaskToolContextSchema = z.strictObject({

@@ -7,14 +7,14 @@ import { trimmedText } from '../values/trimmed-text.ts';
 import { ContentHashTextSchema } from './targets.ts';
 import { ExecutionTypeSchema, TaskPrioritySchema } from './task-fields.ts';
 
-const LONGEST_TEXT = 1000;
-const LONGEST_CODE = 100;
-const LONGEST_PATH = 500;
-const MOST_ISSUES = 50;
-const MOST_KEYS = 30;
+const MAX_TEXT_LENGTH = 1000;
+const MAX_CODE_LENGTH = 100;
+const MAX_PATH_LENGTH = 500;
+const MAX_ISSUES = 50;
+const MAX_KEYS = 30;
 
-const text = z.string().max(LONGEST_TEXT);
-const code = z.string().max(LONGEST_CODE);
+const text = z.string().max(MAX_TEXT_LENGTH);
+const code = z.string().max(MAX_CODE_LENGTH);
 
 const TemplateIssueSchema = z.strictObject({
   /** What the caller expected, what is saved and what was asked for. */
@@ -23,7 +23,7 @@ const TemplateIssueSchema = z.strictObject({
   after: JsonValueSchema.exactOptional(),
   code,
   /** Slash-separated, into the arguments. */
-  path: z.string().max(LONGEST_PATH),
+  path: z.string().max(MAX_PATH_LENGTH),
   message: text,
   hint: text,
 });
@@ -54,7 +54,7 @@ export const TemplateResultSchema = z.discriminatedUnion('ok', [
       retryable: z.boolean(),
       /** "unknown": the change may have been saved. */
       commit_state: z.enum(['not_committed', 'unknown']),
-      issues: z.array(TemplateIssueSchema).max(MOST_ISSUES),
+      issues: z.array(TemplateIssueSchema).max(MAX_ISSUES),
       issues_truncated: z.boolean().exactOptional(),
       /** Sending the same call again under this key tells what became of it. */
       idempotency_key: UuidSchema.exactOptional(),
@@ -63,7 +63,7 @@ export const TemplateResultSchema = z.discriminatedUnion('ok', [
           /** The boundary that refused the input. */
           origin: z.enum(['plugin', 'native', 'cloud_adapter']),
           stage: z.literal('input_validation'),
-          received_keys: z.array(z.string().max(100)).max(MOST_KEYS),
+          received_keys: z.array(z.string().max(100)).max(MAX_KEYS),
           payload_bytes: z.int().min(0),
         })
         .exactOptional(),
@@ -72,8 +72,8 @@ export const TemplateResultSchema = z.discriminatedUnion('ok', [
 ]);
 export type TemplateResult = z.infer<typeof TemplateResultSchema>;
 export type TemplateFailure = Extract<TemplateResult, { ok: false }>;
-export type TemplateCommitState = TemplateFailure['error']['commit_state'];
-export type TemplateInputOrigin = NonNullable<TemplateFailure['error']['diagnostics']>['origin'];
+type TemplateCommitState = TemplateFailure['error']['commit_state'];
+type TemplateInputOrigin = NonNullable<TemplateFailure['error']['diagnostics']>['origin'];
 
 /** The part of an older workflow template, from before boards, that tells how its tasks depend on each other. */
 export const TemplateWorkflowGraphSnapshotSchema = z.object({
@@ -109,7 +109,7 @@ export const TemplateNavigationCardSchema = z.strictObject({
 });
 export type TemplateNavigationCard = z.infer<typeof TemplateNavigationCardSchema>;
 
-export type TemplateInput<Value> =
+type TemplateInput<Value> =
   | { readonly success: true; readonly data: Value }
   | { readonly success: false; readonly error: z.ZodError };
 
@@ -153,7 +153,7 @@ export function templateInputFailure(
   const diagnostics = {
     origin,
     stage: 'input_validation',
-    received_keys: keys.slice(0, MOST_KEYS).map((key) => cutText(key, LONGEST_CODE)),
+    received_keys: keys.slice(0, MAX_KEYS).map((key) => cutText(key, MAX_CODE_LENGTH)),
     payload_bytes: Number.isFinite(size) ? size : 0,
   } as const;
   return { ok: false, error: { ...refusal.error, diagnostics } };
@@ -163,7 +163,7 @@ export function templateValidationFailure(error: z.ZodError): TemplateFailure {
   const issues: TemplateIssue[] = [];
   for (const issue of flatIssues(error.issues, [])) {
     issues.push(issue);
-    if (issues.length > MOST_ISSUES) break;
+    if (issues.length > MAX_ISSUES) break;
   }
   return {
     ok: false,
@@ -172,8 +172,8 @@ export function templateValidationFailure(error: z.ZodError): TemplateFailure {
       message: 'The arguments do not fit this tool. Nothing was saved.',
       retryable: false,
       commit_state: 'not_committed',
-      issues: issues.slice(0, MOST_ISSUES),
-      ...(issues.length > MOST_ISSUES ? { issues_truncated: true } : {}),
+      issues: issues.slice(0, MAX_ISSUES),
+      ...(issues.length > MAX_ISSUES ? { issues_truncated: true } : {}),
     },
   };
 }
@@ -205,9 +205,9 @@ function inputIssue(issueCode: string, path: Path, message: string): TemplateIss
 
 function templateIssue(issueCode: string, path: string, message: string, hint: string): TemplateIssue {
   return {
-    code: cutText(issueCode, LONGEST_CODE),
-    path: cutText(path, LONGEST_PATH),
-    message: cutText(message, LONGEST_TEXT),
-    hint: cutText(hint, LONGEST_TEXT),
+    code: cutText(issueCode, MAX_CODE_LENGTH),
+    path: cutText(path, MAX_PATH_LENGTH),
+    message: cutText(message, MAX_TEXT_LENGTH),
+    hint: cutText(hint, MAX_TEXT_LENGTH),
   };
 }

@@ -66,4 +66,3 @@ export type TemplateTaskChanges = z.infer<typeof TemplateTaskChangesSchema>;
 export const TemplateTaskAgentChangesSchema = z
   .strictObject({ ...templateTaskChanges, ...editableTextChanges })
   .superRefine(requireRelatedTaskChanges);
-export type TemplateTaskAgentChanges = z.infer<typeof TemplateTaskAgentChangesSchema>;

@@ -77,12 +77,10 @@ const optionalFields = {
 };
 
 export const TemplateTaskFieldsSchema = z.strictObject({ title: taskFieldValues.title, ...optionalFields });
-export type TemplateTaskFields = z.infer<typeof TemplateTaskFieldsSchema>;
 
 export const TemplateTaskPatchSchema = z
   .strictObject({ title: taskFieldValues.title.exactOptional(), ...optionalFields })
   .refine((patch) => Object.keys(patch).length > 0, 'Supply at least one editable field.');
-export type TemplateTaskPatch = z.infer<typeof TemplateTaskPatchSchema>;
 
 const mentions = (most: number) =>
   z.strictObject({ mentioned: z.array(UuidSchema).max(most), known: z.array(UuidSchema).max(2000) });

@@ -75,7 +75,6 @@ export const TemplateTaskAgentOperationSchema = operations({
     ),
 });
 export type TemplateTaskOperation = z.infer<typeof TemplateTaskOperationSchema>;
-export type TemplateTaskAgentOperation = z.infer<typeof TemplateTaskAgentOperationSchema>;
 
 /** Whole values without what was read before; only a version guards them. */
 export const TemplateTaskVersionedOperationSchema = z.discriminatedUnion('kind', [

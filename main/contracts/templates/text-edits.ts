@@ -25,10 +25,10 @@ export const TemplateTextEditsSchema = z
   .describe(
     'Change part of a long text without resending it: {edits:[{find,replace}]}. Edits apply in order to the current saved text. Use {before,after} instead to replace the whole text.',
   );
-export type TemplateTextEdits = z.infer<typeof TemplateTextEditsSchema>;
+type TemplateTextEdits = z.infer<typeof TemplateTextEditsSchema>;
 
-export type TextEditFault = 'missing' | 'repeated';
-export type TextEditOutcome =
+type TextEditFault = 'missing' | 'repeated';
+type TextEditOutcome =
   | { readonly ok: true; readonly value: string }
   | { readonly ok: false; readonly index: number; readonly reason: TextEditFault };
 

@@ -7,14 +7,14 @@ export const USAGE_LIMIT_MESSAGE =
 const USD_DECIMALS = 12;
 
 /** A dollar amount as a whole number of its smallest unit, so that comparing never rounds. */
-export function usdUnits(amount: string): bigint {
+function usdUnits(amount: string): bigint {
   const [whole = '0', fraction = ''] = amount.split('.');
   return BigInt(whole + fraction.padEnd(USD_DECIMALS, '0'));
 }
 
 /** A new message needs some allowance left, or its answer would be cut off at once. A running answer may use all of it. */
 const RESERVE = { message: usdUnits('0.10'), inference: 0n } as const;
-export type QuotaAdmissionKind = keyof typeof RESERVE;
+type QuotaAdmissionKind = keyof typeof RESERVE;
 
 /** The meters that keep the member from using a model. A snapshot of a week that has ended blocks nothing. */
 export function blockingQuotas(

@@ -10,8 +10,7 @@ const optionalId = UuidSchema.nullable();
 const optionalName = z.string().max(256).nullable();
 
 /** Whom an allowance covers together, in all or for one model of one provider. */
-export const QuotaScopeSchema = z.enum(['group', 'member', 'group_model', 'member_model']);
-export type QuotaScope = z.infer<typeof QuotaScopeSchema>;
+const QuotaScopeSchema = z.enum(['group', 'member', 'group_model', 'member_model']);
 
 export const WeeklyQuotaRuleSchema = z
   .strictObject({ scope: QuotaScopeSchema, modelId: optionalId, providerId: optionalId, allowanceUsd: money })
@@ -23,7 +22,6 @@ export const WeeklyQuotaRuleSchema = z
     const allowance = Number(allowanceUsd);
     return allowance === 0 || allowance > 0.1;
   }, 'Use zero to block access, or an allowance above $0.10.');
-export type WeeklyQuotaRule = z.infer<typeof WeeklyQuotaRuleSchema>;
 
 export const WeeklyQuotaRulesSchema = z
   .array(WeeklyQuotaRuleSchema)
@@ -34,14 +32,12 @@ export const WeeklyQuotaRulesSchema = z
     );
     return new Set(keys).size === keys.length;
   }, 'Duplicate quota.');
-export type WeeklyQuotaRules = z.infer<typeof WeeklyQuotaRulesSchema>;
 
 /** A rule with the policy group that it comes from. */
 export const GroupWeeklyQuotaRuleSchema = WeeklyQuotaRuleSchema.safeExtend({
   groupId: UuidSchema,
   groupName,
 });
-export type GroupWeeklyQuotaRule = z.infer<typeof GroupWeeklyQuotaRuleSchema>;
 
 /** One allowance as it applies to the member. */
 export const UsageQuotaMeterSchema = z.strictObject({
@@ -103,7 +99,6 @@ export const UsageQuotaProgressRuleSchema = z.discriminatedUnion('scope', [
       .nullable(),
   }),
 ]);
-export type UsageQuotaProgressRule = z.infer<typeof UsageQuotaProgressRuleSchema>;
 
 export const UsageQuotaProgressSchema = z.strictObject({
   ...quotaWindow,
@@ -116,4 +111,3 @@ export const UsageQuotaProgressSchema = z.strictObject({
     }),
   ),
 });
-export type UsageQuotaProgress = z.infer<typeof UsageQuotaProgressSchema>;

@@ -11,7 +11,7 @@ export class IdMap<Value> {
     return this.#shardOf(id).get(id);
   }
 
-  /** Answers whether the identifier is new. */
+  /** Returns whether the identifier is new. */
   set(id: string, value: Value): boolean {
     const shard = this.#shardOf(id);
     const before = shard.size;

@@ -47,21 +47,9 @@ export const InputConnectionIdSchema = opaqueBrand<'InputConnectionId'>(1, 128);
 export const RuntimeEventIdSchema = opaqueBrand<'RuntimeEventId'>(1, 128);
 
 export type OrganizationId = z.infer<typeof OrganizationIdSchema>;
-export type UserId = z.infer<typeof UserIdSchema>;
 export type TaskId = z.infer<typeof TaskIdSchema>;
-export type TaskCommentId = z.infer<typeof TaskCommentIdSchema>;
 export type WorkflowId = z.infer<typeof WorkflowIdSchema>;
-export type ProjectId = z.infer<typeof ProjectIdSchema>;
-export type PolicyGroupId = z.infer<typeof PolicyGroupIdSchema>;
-export type LibraryBranchId = z.infer<typeof LibraryBranchIdSchema>;
 export type ModelId = z.infer<typeof ModelIdSchema>;
-export type ModelProviderId = z.infer<typeof ModelProviderIdSchema>;
-export type McpServerId = z.infer<typeof McpServerIdSchema>;
-export type McpToolId = z.infer<typeof McpToolIdSchema>;
-export type IdempotencyKey = z.infer<typeof IdempotencyKeySchema>;
-export type GatewayRequestId = z.infer<typeof GatewayRequestIdSchema>;
-export type InputConnectionId = z.infer<typeof InputConnectionIdSchema>;
-export type RuntimeEventId = z.infer<typeof RuntimeEventIdSchema>;
 
 export const SchemaVersionSchema = z.literal(1);
 export const RevisionSchema = z.int().positive().brand<'Revision'>();

@@ -10,7 +10,7 @@ export type JsonValue =
   | { readonly [key: string]: JsonValue };
 
 /** Deeper values overflow the stack of whoever writes or walks them later. */
-const MOST_LEVELS = 500;
+const MAX_LEVELS = 500;
 
 /**
  * Any value that JSON can carry, handed on as it is.
@@ -21,7 +21,7 @@ export const JsonValueSchema: z.ZodType<JsonValue> = z
   .refine(isJsonValue, 'Expected a JSON value.') as unknown as z.ZodType<JsonValue>;
 
 export function isJsonValue(value: unknown): value is JsonValue {
-  return isJsonWithin(value, MOST_LEVELS, new Set(), new Set());
+  return isJsonWithin(value, MAX_LEVELS, new Set(), new Set());
 }
 
 /** `open` holds the containers around the value, so that a loop is found; `passed` those that need no second look. */

@@ -17,10 +17,7 @@ export function parseNoResult(value: unknown): null {
   return null;
 }
 
-export function isMethodOf<Table extends MethodTable>(
-  table: Table,
-  value: unknown,
-): value is keyof Table & string {
+function isMethodOf<Table extends MethodTable>(table: Table, value: unknown): value is keyof Table & string {
   return typeof value === 'string' && Object.hasOwn(table, value);
 }
 

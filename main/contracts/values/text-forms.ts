@@ -15,9 +15,6 @@ export const PaginationCursorSchema = z
   .regex(/^[A-Za-z0-9_-]{1,1024}$/)
   .brand<'PaginationCursor'>();
 
-export type ContentHash = z.infer<typeof ContentHashSchema>;
-export type PaginationCursor = z.infer<typeof PaginationCursorSchema>;
-
 /** Any scheme passes: a record that needs a certain one asks for it itself. */
 export function absoluteUrl(longest: number) {
   return z.string().max(longest, { abort: true }).refine(isAbsoluteUrl, 'Expected an absolute URL.');
@@ -34,7 +31,6 @@ export const StorageObjectKeySchema = z
   .max(1024)
   .refine(isNormalRelativeKey, 'Expected a normalized relative Storage object key.')
   .brand<'StorageObjectKey'>();
-export type StorageObjectKey = z.infer<typeof StorageObjectKeySchema>;
 
 function isNormalRelativeKey(key: string): boolean {
   return (

@@ -23,7 +23,6 @@ export const DateOnlySchema = z
 export const OffsetDateTimeSchema = z.iso.datetime({ offset: true });
 
 export type UtcTimestamp = z.infer<typeof UtcTimestampSchema>;
-export type DateOnly = z.infer<typeof DateOnlySchema>;
 
 /** The runtime's own parser reads 30 February as 2 March; only a date that reads back unchanged is one. */
 export function isRealDate(text: string): boolean {
@@ -42,13 +41,13 @@ function isCanonicalInstant(text: string): boolean {
 
 // Asking the time-zone database takes a tenth of a millisecond, and every task with a delay asks.
 const confirmedZones = new Set<string>();
-const MOST_CONFIRMED_ZONES = 1000;
+const MAX_CONFIRMED_ZONES = 1000;
 
 /** Throws the time-zone database's own RangeError for a zone that it does not know. */
 export function requireTimeZone(name: string): string {
   if (confirmedZones.has(name)) return name;
   Intl.DateTimeFormat('en', { timeZone: name });
-  if (confirmedZones.size < MOST_CONFIRMED_ZONES) confirmedZones.add(name);
+  if (confirmedZones.size < MAX_CONFIRMED_ZONES) confirmedZones.add(name);
   return name;
 }
 

@@ -3,7 +3,7 @@ import { hasExactKeys, isPlainRecord, isWholeNumberWithin } from '../values/reco
 import { requireTimeZone } from '../values/times.ts';
 
 /** The due date that a template gives its tasks, counted from the day they are created for. */
-export interface TaskTemplateDeadline {
+interface TaskTemplateDeadline {
   readonly days: number;
   /** "business" leaves weekends out. */
   readonly day_kind: 'business' | 'calendar';

@@ -15,7 +15,7 @@ export interface WorkspaceSelection {
 }
 
 /** When a task that a template creates starts by itself. */
-export interface TemplateDelay {
+interface TemplateDelay {
   readonly days: number;
   readonly time: string;
   readonly time_zone: string;
@@ -23,7 +23,7 @@ export interface TemplateDelay {
   readonly use_time?: false;
 }
 
-export interface TaskExecutionPreferences {
+interface TaskExecutionPreferences {
   /** How often an agent may pause and look again; null switches that off. */
   readonly retry_limit?: number | null;
   readonly workspace: WorkspaceSelection | null;

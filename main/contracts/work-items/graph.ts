@@ -11,7 +11,7 @@ type OutcomeTask = Outcome & Pick<TaskRecord, 'id'>;
 export type GraphTask = Connected & Pick<TaskRecord, 'workflowId'>;
 export type ClosureTask = Connected & Outcome;
 
-export interface WorkflowGraph<Task extends GraphTask = GraphTask> {
+interface WorkflowGraph<Task extends GraphTask = GraphTask> {
   readonly workflowId: string;
   readonly tasks: readonly Task[];
 }
@@ -29,7 +29,7 @@ const VIOLATIONS = {
   workflow_graph_cycle: 'Workflow task connections must form a directed acyclic graph.',
 } as const;
 export type GraphViolationCode = keyof typeof VIOLATIONS;
-export type GraphViolation = Violation<GraphViolationCode>;
+type GraphViolation = Violation<GraphViolationCode>;
 
 const violation = (code: GraphViolationCode, path: readonly (string | number)[]): GraphViolation => ({
   code,

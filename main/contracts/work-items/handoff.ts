@@ -14,7 +14,7 @@ export const TaskHandoffInputSchema = z.strictObject({
   summary: z.string().exactOptional(),
   files: z.array(z.string()).exactOptional(),
 });
-export type TaskHandoffInput = z.infer<typeof TaskHandoffInputSchema>;
+type TaskHandoffInput = z.infer<typeof TaskHandoffInputSchema>;
 
 /** The note that a finished workflow task leaves for later tasks on the item and for the people who follow it. */
 export interface TaskHandoff {

@@ -24,7 +24,7 @@ export interface LibraryBranchRecord {
   readonly deletedAt: string | null;
 }
 
-export interface LibraryUsageFact {
+interface LibraryUsageFact {
   readonly componentType: 'skill' | 'task_template' | 'workflow_template';
   readonly eventType: 'activated' | 'instantiated' | 'started' | 'completed';
   readonly taskId: string | null;

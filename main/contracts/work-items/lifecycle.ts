@@ -16,13 +16,13 @@ const CLEARED_REVIEW: Cleared<TaskReviewFields> = {
   reviewedOutputHash: null,
 };
 
-export interface TaskReopenPatch extends Cleared<TaskReviewFields> {
+interface TaskReopenPatch extends Cleared<TaskReviewFields> {
   readonly taskId: string;
   readonly status: 'not_started' | 'blocked';
   readonly outcomeKey: null;
 }
 
-export interface CascadeReopenPlan {
+interface CascadeReopenPlan {
   readonly rootTaskId: string;
   /** The root, then every task downstream of it, the cancelled ones included. */
   readonly affectedTaskIds: readonly string[];

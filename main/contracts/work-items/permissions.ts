@@ -1,7 +1,7 @@
 import type { AccessRole, Actor, TaskRecord, TaskStatus, WorkflowRecord } from './records.ts';
 import { hasOrganizationAdminAuthority, isActiveOrganizationMember } from './records.ts';
 
-export type WorkflowAccessLevel = 'none' | 'organization_administrator' | AccessRole;
+type WorkflowAccessLevel = 'none' | 'organization_administrator' | AccessRole;
 
 export type WorkflowAction =
   | 'read'

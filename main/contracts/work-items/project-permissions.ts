@@ -1,8 +1,8 @@
 import type { RoleRefusalAction } from '../product/role-refusal.ts';
-import { ACCESS_ROLES, type AccessRole } from './records.ts';
+import type { AccessRole } from './records.ts';
 
 /** What a role in a project is refused. */
-export type ProjectAction = RoleRefusalAction;
+type ProjectAction = RoleRefusalAction;
 
 const MANAGERS: readonly AccessRole[] = ['manager'];
 const EDITORS: readonly AccessRole[] = ['manager', 'editor'];
@@ -25,9 +25,6 @@ const ALLOWED: Readonly<Record<ProjectAction, readonly AccessRole[]>> = {
 };
 
 export const PROJECT_ACTIONS = Object.keys(ALLOWED) as readonly ProjectAction[];
-
-/** The roles that may own tasks, reviews and automations. */
-export const WORK_OWNER_ROLES = ACCESS_ROLES.filter((role) => CONTRIBUTORS.includes(role));
 
 /** Whether a member of a shared project may do this. Somebody outside it, whose role is null, may do nothing. */
 export function canPerformProjectAction(role: AccessRole | null, action: ProjectAction): boolean {

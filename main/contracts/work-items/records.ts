@@ -1,7 +1,7 @@
 import type { PlainRecord } from '../values/records.ts';
 
 export const TASK_ASSIGNMENT_STATUSES = ['assigned', 'pending', 'declined', 'cancelled'] as const;
-export type TaskAssignmentStatus = (typeof TASK_ASSIGNMENT_STATUSES)[number];
+type TaskAssignmentStatus = (typeof TASK_ASSIGNMENT_STATUSES)[number];
 
 export const TASK_STATUSES = [
   'not_started',

@@ -5,12 +5,12 @@ export interface Violation<Code extends string = string> {
   readonly path?: readonly (string | number)[];
 }
 
-export interface RuleSuccess<Value> {
+interface RuleSuccess<Value> {
   readonly ok: true;
   readonly value: Value;
 }
 
-export interface RuleFailure<Code extends string = string> {
+interface RuleFailure<Code extends string = string> {
   readonly ok: false;
   readonly violations: readonly Violation<Code>[];
 }

@@ -42,7 +42,7 @@ export function trustedSkillPin(value: unknown): SkillPin | null {
   return SkillPinSchema.safeParse(value).data ?? null;
 }
 
-export function newestSkill<Skill extends PermittedSkill>(versions: readonly Skill[]): Skill | null {
+function newestSkill<Skill extends PermittedSkill>(versions: readonly Skill[]): Skill | null {
   const newestFirst = versions.toSorted(
     (left, right) =>
       (right.createdAt ?? -1) - (left.createdAt ?? -1) ||

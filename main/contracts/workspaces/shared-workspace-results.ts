@@ -13,7 +13,7 @@ import { parseWorkspaceRecoverySnapshot } from './recovery.ts';
 
 const RESPONSE = 'shared workspace response';
 const ENTRY = 'shared workspace entry';
-const MOST_WORKSPACES = 1000;
+const MAX_WORKSPACES = 1000;
 
 const readMembers = listOf(ENTRY, 10_000, sharedWorkspaceId);
 
@@ -67,15 +67,15 @@ const readResult = strictRecord(
     recovery: optional(parseWorkspaceRecoverySnapshot),
     companyWorkspaceState: optional(choice('workspace proposal state', ['pending', 'approved', 'rejected'])),
     companyWorkspaceId: optional(sharedWorkspaceId),
-    companyWorkspaces: optional(listOf('company workspaces', MOST_WORKSPACES, parseCompanyWorkspace)),
+    companyWorkspaces: optional(listOf('company workspaces', MAX_WORKSPACES, parseCompanyWorkspace)),
     /** Recorded places of shared workspaces that this computer does not know yet. */
-    unresolvedHints: optional(listOf('workspace hints', MOST_WORKSPACES, labelled('workspace hint'))),
+    unresolvedHints: optional(listOf('workspace hints', MAX_WORKSPACES, labelled('workspace hint'))),
     /** The folder that the command linked. */
     workspaceHandleId: optional(parseHandle),
     recipients: optional(listOf('recipients', 50, labelled('recipient'))),
     nextCursor: optional(nullable(sharedWorkspaceId)),
     invitation: optional(parseInvitation),
-    workspaces: listOf(RESPONSE, MOST_WORKSPACES, parseEntry),
+    workspaces: listOf(RESPONSE, MAX_WORKSPACES, parseEntry),
   },
   RESPONSE,
 );

@@ -12,4 +12,3 @@ export const TemplateWorkspaceSchema = z.strictObject({
   /** Names a shared project folder on every device; when present it counts in place of `id`. */
   shared_id: OpaqueIdSchema.exactOptional(),
 });
-export type TemplateWorkspace = z.infer<typeof TemplateWorkspaceSchema>;

@@ -23,7 +23,7 @@ interface RipgrepSearch extends Omit<SearchTerms, 'objectType'> {
   readonly signal: AbortSignal;
 }
 
-export interface MatchLocation {
+interface MatchLocation {
   readonly relativePath: string;
   readonly lineNumber: number;
 }

@@ -3,7 +3,7 @@ import { SteadyFile } from '../../support/steady-file.ts';
 
 const CHUNK_BYTES = 1024 * 1024;
 
-export class ArtifactChecksumMismatchError extends Error {
+class ArtifactChecksumMismatchError extends Error {
   override readonly name = 'ArtifactChecksumMismatchError';
   readonly code = 'artifact-checksum-mismatch';
 

@@ -27,7 +27,7 @@ const FAILURE_BEFORE_LAUNCH = {
   'process-launch': 'OpenCode sidecar process could not be launched',
 } as const;
 
-export type SidecarState = 'stopped' | 'starting' | 'ready' | 'stopping' | 'degraded';
+type SidecarState = 'stopped' | 'starting' | 'ready' | 'stopping' | 'degraded';
 
 export interface SidecarConnection extends SidecarCredentials {
   readonly endpoint: string;

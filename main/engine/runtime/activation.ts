@@ -92,7 +92,7 @@ export async function prepareLaunch(
   const scrub = () => scrubOpenCodeConfiguration(layout);
   try {
     const compiled = governed && (await compile(options, governed, companions, lease));
-    if (compiled?.omittedToolNames.length) options.onToolsOmitted?.(compiled.omittedToolNames.length);
+    if (compiled?.omittedToolNames.length) options.onToolsOmitted(compiled.omittedToolNames.length);
     const launch: SidecarLaunchOptions = {
       executablePath: artifact.executablePath,
       workingDirectory: layout.homeDirectory,
@@ -166,7 +166,7 @@ async function prepareCompanions(
 
   const python = await loadPythonRuntime(options, signal);
   let pythonBase: Companions['pythonBase'];
-  if (python && options.pythonBase) {
+  if (python) {
     await ensurePrivateFolder(options.pythonBase.root);
     const root = await realpath(options.pythonBase.root);
     pythonBase = {
@@ -184,12 +184,12 @@ async function prepareCompanions(
   const layout = await prepareOpenCodePrivateRuntime(
     privateRuntimeDirectory(runtimeRoot, request.scope),
     signal,
-    (reason) => options.onPrivateRuntimeDiagnostic?.({ code: 'private-runtime-repaired', reason }),
+    (reason) => options.onPrivateRuntimeDiagnostic({ code: 'private-runtime-repaired', reason }),
   );
   const skills = managesCapabilities
-    ? await options.builtinSkills?.(path.join(harness, 'skills'), signal)
+    ? await options.builtinSkills(path.join(harness, 'skills'), signal)
     : undefined;
-  const catalogPath = isGoverned ? (await options.modelCatalog?.snapshot())?.path : undefined;
+  const catalogPath = isGoverned ? (await options.modelCatalog.snapshot())?.path : undefined;
   return { artifact, ripgrep, python, pythonBase, layout, skills, catalogPath };
 }
 

@@ -142,7 +142,7 @@ export class DesktopOpenCodeRuntime {
   }
 
   async modelCatalogRevision(): Promise<string | null> {
-    return (await this.#options.modelCatalog?.snapshot())?.revision ?? null;
+    return (await this.#options.modelCatalog.snapshot())?.revision ?? null;
   }
 
   /** Starts an engine that denies every tool and model, so that chats can be read. Needs no cloud. */
@@ -226,7 +226,7 @@ export class DesktopOpenCodeRuntime {
 
   async preparePython(signal: AbortSignal): Promise<void> {
     const { pythonBase } = this.#options;
-    if (!pythonBase || !this.#python) throw new Error("The app's Python base is unavailable.");
+    if (!this.#python) throw new Error("The app's Python base is unavailable.");
     await pythonBase.ready(this.#python, signal);
   }
 
@@ -246,7 +246,7 @@ export class DesktopOpenCodeRuntime {
 
   /** The final stop: nothing starts afterwards. */
   async stop(signal: AbortSignal): Promise<void> {
-    const pythonStopped = this.#options.pythonBase?.stop().catch(ignore);
+    const pythonStopped = this.#options.pythonBase.stop().catch(ignore);
     try {
       if (this.#status.isAt('stopped')) return;
       this.#lifecycle.abort(new DesktopOpenCodeRuntimeError('stopped'));
@@ -316,8 +316,8 @@ export class DesktopOpenCodeRuntime {
     }
     if (this.#progress.nativeTools === 'checking') this.#progress.nativeTools = 'failed';
     const reason = findPrivateRuntimeError(error)?.reason;
-    if (reason) this.#options.onPrivateRuntimeDiagnostic?.({ code: 'private-runtime-invalid', reason });
-    this.#options.onActivationFailure?.(error);
+    if (reason) this.#options.onPrivateRuntimeDiagnostic({ code: 'private-runtime-invalid', reason });
+    this.#options.onActivationFailure(error);
     const failure = normalizeActivationFailure(error);
     this.#status.transition('degraded', activationFailureReason(failure));
     return failure;

@@ -1,4 +1,4 @@
-export type DesktopOpenCodeRuntimeErrorCode =
+type DesktopOpenCodeRuntimeErrorCode =
   | 'stopped'
   | 'already-active'
   | 'sidecar-startup-failed'

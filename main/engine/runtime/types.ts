@@ -71,12 +71,12 @@ export interface GovernedEngineConfiguration {
   readonly toolEnvironment: Environment;
 }
 
-export interface ModelCatalogSource {
+interface ModelCatalogSource {
   snapshot(): Promise<{ readonly path: string; readonly revision: string } | null>;
 }
 
 /** The Python environment with the Office packages that all chats share. */
-export interface PythonBase {
+interface PythonBase {
   readonly root: string;
   folderName(runtime: PythonRuntime): string;
   keepAccountBases(): void;
@@ -85,7 +85,7 @@ export interface PythonBase {
   stop(): Promise<void>;
 }
 
-export interface ComputerUseDriver {
+interface ComputerUseDriver {
   start(signal: AbortSignal): Promise<unknown>;
   access(): string;
   stop(): Promise<void>;
@@ -106,17 +106,18 @@ export interface DesktopOpenCodeRuntimeOptions extends OpenCodeDesktopResourcePa
   readonly platform: ArtifactPlatform;
   readonly desktopVersion: string;
   readonly homePath: string;
-  readonly modelCatalog?: ModelCatalogSource | undefined;
-  readonly builtinSkills?: BuiltinSkills | undefined;
-  readonly pythonBase?: PythonBase | undefined;
-  readonly computerUse?: ComputerUseDriver | undefined;
-  readonly onPrivateRuntimeDiagnostic?: (event: {
+  readonly modelCatalog: ModelCatalogSource;
+  readonly builtinSkills: BuiltinSkills;
+  readonly pythonBase: PythonBase;
+  /** Undefined on a system for which no driver is bundled. */
+  readonly computerUse: ComputerUseDriver | undefined;
+  readonly onPrivateRuntimeDiagnostic: (event: {
     readonly code: 'private-runtime-repaired' | 'private-runtime-invalid';
     readonly reason: string;
   }) => void;
   /** Hears why an activation failed; snapshots carry only a reason code. */
-  readonly onActivationFailure?: (cause: unknown) => void;
+  readonly onActivationFailure: (cause: unknown) => void;
   /** Connector tools whose names collide are left out of the configuration. */
-  readonly onToolsOmitted?: (count: number) => void;
+  readonly onToolsOmitted: (count: number) => void;
   readonly now?: Clock;
 }

@@ -21,8 +21,8 @@ test('one confirmation serves all model calls for 30 seconds', async () => {
 });
 
 test('while the cloud is away a prompt is still shaped and an approval still waits, but no model is called', async () => {
-  const { first, policy, time, capabilities, gateway } = await runningWorld();
-  capabilities.provide({ approval: () => ({ allowed: true }) });
+  const { first, policy, time, provide, gateway } = await runningWorld();
+  provide({ approval: () => ({ allowed: true }) });
   await first.ask('context');
   await time.advance(40_000);
   policy.failure = OFFLINE;

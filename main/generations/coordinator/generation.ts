@@ -11,7 +11,7 @@ export const LEASE_SAFETY_WINDOW_MS = 30_000;
 /** How the data broker and the product tool server refuse a session that they have forgotten. */
 const SESSION_GONE: readonly unknown[] = ['unauthenticated', 'session_inactive'];
 
-export interface GenerationParts {
+interface GenerationParts {
   readonly scope: LocalDataScope;
   /** The engine runtime's number for the activation. */
   readonly number: number;

@@ -75,15 +75,14 @@ export interface CoordinatorOptions {
     signal: AbortSignal,
     authorize: () => Promise<void>,
   ) => Promise<unknown>;
-  /** Without one of these two, the engine gets no such route and its plugin no such tools. */
-  readonly mediaRequest?: (
+  readonly mediaRequest: (
     scope: LocalDataScope,
     catalog: ResolvedHarnessCatalog,
     request: unknown,
     signal: AbortSignal,
     onProgress?: () => void,
   ) => Promise<unknown>;
-  readonly templateRequest?: (
+  readonly templateRequest: (
     scope: LocalDataScope,
     catalog: ResolvedHarnessCatalog,
     request: unknown,

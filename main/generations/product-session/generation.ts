@@ -45,7 +45,7 @@ export interface ProductToolPermissions {
   readonly mcpToolIds: readonly string[];
 }
 
-export interface GenerationOptions {
+interface GenerationOptions {
   readonly scope: LocalDataScope;
   /** As they were when the generation opened. */
   readonly permissions: ProductToolPermissions;

@@ -30,10 +30,10 @@ export interface RelayOptions {
   readonly chatTask: UsageLookup;
   readonly chatProject: UsageLookup;
   readonly capabilityRequest: LocalRequestHandler;
-  /** A local route exists only with its handler. */
-  readonly mediaRequest?: MediaRequestHandler | undefined;
+  readonly mediaRequest: MediaRequestHandler;
+  /** The route exists only where the organization's policy offers web search. */
   readonly searchRequest?: LocalRequestHandler | undefined;
-  readonly templateRequest?: LocalRequestHandler | undefined;
+  readonly templateRequest: LocalRequestHandler;
   readonly quotas: Pick<DesktopUsageQuotas, 'accept'>;
   readonly record: RecordDiagnostic;
   readonly now: Clock;

@@ -43,9 +43,9 @@ export class GatewayRequestRelay {
       llm: createSecret(),
       discovery: createSecret(),
       ...(options.initialCapabilities.mcp && { mcp: createSecret() }),
-      ...(options.mediaRequest && { media: createSecret() }),
+      media: createSecret(),
       ...(options.searchRequest && { websearch: createSecret() }),
-      ...(options.templateRequest && { template: createSecret() }),
+      template: createSecret(),
     };
   }
 
@@ -145,9 +145,9 @@ export class GatewayRequestRelay {
 
   #serve(call: RelayCall): Promise<void> {
     const { mediaRequest, searchRequest, templateRequest } = this.#options;
-    if (call.route === 'media' && mediaRequest) return serveMedia(call, mediaRequest);
+    if (call.route === 'media') return serveMedia(call, mediaRequest);
     if (call.route === 'websearch' && searchRequest) return serveSearch(call, searchRequest);
-    if (call.route === 'template' && templateRequest) return serveTemplateCommand(call, templateRequest);
+    if (call.route === 'template') return serveTemplateCommand(call, templateRequest);
     return this.#forwarder.forward(call);
   }
 }

@@ -56,14 +56,10 @@ export function relayOptions(context: RequestContext): Omit<RelayOptions, 'initi
     searchRequest: authority.configured.searchAvailable
       ? (request, signal) => search(context, request, signal)
       : undefined,
-    mediaRequest:
-      mediaRequest &&
-      (async (request, signal, onProgress) =>
-        mediaRequest(scope, await authority.executionCatalog(signal), request, signal, onProgress)),
-    templateRequest:
-      templateRequest &&
-      (async (request, signal) =>
-        templateRequest(scope, await authority.executionCatalog(signal), request, signal)),
+    mediaRequest: async (request, signal, onProgress) =>
+      mediaRequest(scope, await authority.executionCatalog(signal), request, signal, onProgress),
+    templateRequest: async (request, signal) =>
+      templateRequest(scope, await authority.executionCatalog(signal), request, signal),
   };
 }
 

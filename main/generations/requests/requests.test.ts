@@ -23,9 +23,9 @@ function prefer({ device, time }: World, action: string): void {
 }
 
 test('a connector call that has acted is answered and receipted as a success, whatever fails after it', async () => {
-  const { first, capabilities, policy, time, device } = await runningWorld();
+  const { first, provide, policy, time, device } = await runningWorld();
   await first.ask('load_connectors', { ids: [MAIL] });
-  capabilities.provide({
+  provide({
     authentication: () => false,
     async execution() {
       await time.advance(31_000);
@@ -44,10 +44,10 @@ test('a connector call that has acted is answered and receipted as a success, wh
 
 test('a sign-in holds the generation, and a tool that was blocked meanwhile does not run', async () => {
   const world = await runningWorld();
-  const { first, capabilities, ready } = world;
+  const { first, provide, ready } = world;
   const execution = vi.fn();
   await first.ask('load_connectors', { ids: [MAIL] });
-  capabilities.provide({
+  provide({
     execution,
     async authentication() {
       prefer(world, 'block');
@@ -66,8 +66,8 @@ test('a sign-in holds the generation, and a tool that was blocked meanwhile does
 });
 
 test('after a sign-in the next connector call carries a new capability', async () => {
-  const { first, capabilities, gateway } = await runningWorld();
-  capabilities.provide({ authentication: () => true });
+  const { first, provide, gateway } = await runningWorld();
+  provide({ authentication: () => true });
   const answer = await first.ask('connector.authenticate', { connectorId: MAIL, callId: 'call_1' });
   expect(answer).toEqual({ authenticated: true });
   await first.mcp({ id: 1, method: 'tools/list' });
@@ -103,9 +103,9 @@ test.each<[string, (world: World) => unknown, string, string | undefined]>([
 });
 
 test('a receipt tells its own chat what became of a call, for fifteen minutes', async () => {
-  const { first, capabilities, device, time } = await runningWorld();
+  const { first, provide, device, time } = await runningWorld();
   const waiting = Promise.withResolvers<void>();
-  capabilities.provide({
+  provide({
     approval: (_scope, _request, signal) =>
       new Promise((_resolve, reject) => {
         signal.addEventListener('abort', () => reject(signal.reason));

@@ -7,7 +7,6 @@ import {
   withAllToolsConnectors,
   type ChatScriptOptions,
 } from '../../automations/scripts.ts';
-import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import { PRODUCT_TOOLS, ProductMcpToolNameSchema } from '../../contracts/agents/product-tools.ts';
 import {
   ComputerStartResultSchema,
@@ -74,7 +73,6 @@ export async function runScriptRequest(
       return (await client.execute(message, calling)).result;
     },
     async templateCall(invocation, calling) {
-      if (!templateRequest) throw new CapabilityFailure('unavailable');
       return templateRequest(scope, await authority.executionCatalog(calling), invocation, calling);
     },
     computer: new ScriptComputer({

@@ -2,6 +2,7 @@ import { onTestFinished } from 'vitest';
 import { DesktopChatCapabilities } from '../../chat/capabilities.ts';
 import { openDevice, scope, uuid } from '../../chat/testing/device.ts';
 import { MODEL, TestPolicy } from '../../chat/testing/policy.ts';
+import { connectTestPorts } from '../../chat/testing/ports.ts';
 import { ManualTime } from '../../cloud/testing/manual-time.ts';
 import { json, scriptedServer, type Answer } from '../../cloud/testing/scripted-server.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
@@ -141,6 +142,7 @@ export async function generationWorld(...answers: Answer[]) {
     builtinSkills: [],
     isSkillDamaged: () => false,
   });
+  const provide = connectTestPorts(capabilities);
   const productTools = new ProductionDesktopProductMcpGenerationFactory({
     host: () => ({ validateProductSession: async () => undefined }),
     record,
@@ -174,6 +176,8 @@ export async function generationWorld(...answers: Answer[]) {
     chatCapabilities: capabilities,
     chatTask: async () => TASK,
     usageChatProject: async () => Promise.reject(new Error('Unreadable')),
+    mediaRequest: async () => null,
+    templateRequest: async () => null,
     searchRequest: async () => ({ output: 'found' }),
     record,
     now: time.now,
@@ -197,7 +201,14 @@ export async function generationWorld(...answers: Answer[]) {
     quotas,
     issuer,
   };
-  return { ...parts, capabilities, coordinator, ready, relay: () => relayClient(engine.configuration) };
+  return {
+    ...parts,
+    capabilities,
+    provide,
+    coordinator,
+    ready,
+    relay: () => relayClient(engine.configuration),
+  };
 }
 
 /** Calls the relay as an engine with this configuration would. */

@@ -11,7 +11,7 @@ export type AdvisorType = z.infer<typeof AdvisorTypeSchema>;
 const longText = z.string().max(1_000_000);
 const anyRecord = z.record(z.string(), z.unknown());
 
-export const DecisionFileSchema = z.discriminatedUnion('kind', [
+const DecisionFileSchema = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('text'), name: text(4096), text: longText }),
   z.strictObject({ kind: z.literal('pdf'), name: text(4096), path: PathSchema }),
 ]);

@@ -7,7 +7,5 @@ export const CapabilityBridgeSchema = loopbackEndpoint('/capabilities').extend({
 export type CapabilityBridge = z.infer<typeof CapabilityBridgeSchema>;
 
 export const TemplateBridgeSchema = loopbackEndpoint('/template-commands');
-export type TemplateBridge = z.infer<typeof TemplateBridgeSchema>;
 
 export const SearchBridgeSchema = loopbackEndpoint('/websearch');
-export type SearchBridge = z.infer<typeof SearchBridgeSchema>;

@@ -39,7 +39,7 @@ export const ScriptRunRequestSchema = z.strictObject({
 });
 export type ScriptRunRequest = z.infer<typeof ScriptRunRequestSchema>;
 
-export const ScriptDiagnosticSchema = z.strictObject({
+const ScriptDiagnosticSchema = z.strictObject({
   kind: text(64),
   message: z.string().max(4000),
   location: z.strictObject({ line: z.number(), column: z.number() }).exactOptional(),

@@ -1,4 +1,4 @@
-export type CatalogErrorCode =
+type CatalogErrorCode =
   | 'policy_scope_mismatch'
   | 'effective_configuration_unavailable'
   | 'catalog_resource_invalid'

@@ -1,8 +1,6 @@
 import { OPENCODE_PINNED_VERSION } from '../../contracts/agents/engine-names.ts';
 import type { OpenCodeCompatibilityInput } from '../records/compile-request.ts';
 
-export type OpenCodeCompatibilityResult = ReturnType<typeof assessOpenCodeCompatibility>;
-
 /** Whether this engine, started this way, can be held to the policy. */
 export function assessOpenCodeCompatibility(input: OpenCodeCompatibilityInput) {
   const { isolation, externalPluginRequested } = input;

@@ -15,7 +15,7 @@ interface ConnectorRules {
   readonly connectorAlwaysAsk: string[];
 }
 
-export type PluginEntry = [location: string, options: GatewayPluginOptions];
+type PluginEntry = [location: string, options: GatewayPluginOptions];
 
 /** The trusted plugin, then one metadata instance for each provider: an instance has only one models hook. */
 export function compilePlugins(

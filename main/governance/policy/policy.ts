@@ -26,7 +26,7 @@ const MAX_PENDING_OPERATIONS = 128;
 
 export type ToolPolicyOptions = Omit<PolicyScope, 'fs'> & Partial<Pick<PolicyScope, 'fs'>>;
 
-export interface ToolPolicyDecision {
+interface ToolPolicyDecision {
   readonly effect: 'allow' | 'ask';
   /** Identifies exactly what would be approved. */
   readonly key: string;

@@ -14,7 +14,7 @@ const REFRESH_INTERVAL_MS = 86_400_000;
 const FIRST_RETRY_MS = 60_000;
 const FETCH_DEADLINE_MS = 10_000;
 
-export interface ModelCatalogSnapshot {
+interface ModelCatalogSnapshot {
   /** Canonical. */
   readonly path: string;
   /** The SHA-256 of the file's text. */
@@ -27,7 +27,7 @@ export interface ModelCatalogEvent {
   readonly httpStatus?: number;
 }
 
-export interface ModelCatalogCacheOptions {
+interface ModelCatalogCacheOptions {
   readonly path: string;
   readonly url: string;
   /** Ends all downloading. */

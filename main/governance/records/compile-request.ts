@@ -18,9 +18,8 @@ const RuntimeIsolationProofSchema = z.strictObject({
   pureMode: z.boolean(),
   workspaceConfigReadsBlocked: z.boolean(),
 });
-export type RuntimeIsolationProof = z.infer<typeof RuntimeIsolationProofSchema>;
 
-export const OpenCodeCompatibilityInputSchema = z.strictObject({
+const OpenCodeCompatibilityInputSchema = z.strictObject({
   cliVersion: text(64),
   sdkVersion: text(64),
   pluginVersion: text(64),

@@ -7,7 +7,7 @@ const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(['127.0.0.1', 'localhost', '
 
 export const GatewayCapabilitySchema = z.string().regex(/^[\w.~-]{32,4096}$/);
 
-export const HttpsGatewayUrlSchema = z
+const HttpsGatewayUrlSchema = z
   .string()
   .max(2048, { abort: true })
   .refine((text) => URL.canParse(text), { message: 'Expected an absolute URL.', abort: true })

@@ -44,4 +44,3 @@ export const PluginRouteSchema = z
     (route) => isSupportedProviderRoute({ ...route, providerKey: route.providerId }),
     UNSUPPORTED_ROUTE,
   );
-export type PluginRoute = z.infer<typeof PluginRouteSchema>;

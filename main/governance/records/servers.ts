@@ -14,8 +14,8 @@ import {
 
 export const MAX_MCP_TOOLS = 2000;
 
-export const GatewayRouteIdSchema = z.string().regex(/^[A-Za-z\d][\w.:-]{0,159}$/);
-export const RequestTimeoutSchema = z.int().min(1000).max(400_000);
+const GatewayRouteIdSchema = z.string().regex(/^[A-Za-z\d][\w.:-]{0,159}$/);
+const RequestTimeoutSchema = z.int().min(1000).max(400_000);
 
 const AppLoopbackMcpUrlSchema = z
   .string()
@@ -42,7 +42,6 @@ export type ToolAction = z.infer<typeof ToolActionSchema>;
 const GovernedToolPermissionsSchema = z
   .array(z.strictObject({ name: OpenCodeIdentifierSchema, action: ToolActionSchema }))
   .max(MAX_MCP_TOOLS);
-export type GovernedToolPermissions = z.infer<typeof GovernedToolPermissionsSchema>;
 
 const server = {
   organizationId: OwnerOrganizationSchema,

@@ -23,4 +23,3 @@ export const BuiltinSkillDirectoriesSchema = z.partialRecord(
   z.enum([...BUILTIN_OFFICE_SKILL_NAMES, TEMPLATE_GUIDE_SKILL_NAME]),
   absolutePath(),
 );
-export type BuiltinSkillDirectories = z.infer<typeof BuiltinSkillDirectoriesSchema>;

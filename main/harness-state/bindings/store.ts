@@ -88,6 +88,12 @@ export class DeviceStateHarnessSessionBindingStore {
     return chats;
   }
 
+  /** Whether a chat, archived or not, works in the runtime's own folder of this id. */
+  async usesGeneralWorkspace(id: string): Promise<boolean> {
+    const chats = [...(await this.listAll('active')), ...(await this.listAll('archived'))];
+    return chats.some(({ generalWorkspace }) => generalWorkspace?.id === id);
+  }
+
   /** Active chats that a member started. Subagents can fill whole pages, so it reads on until it has enough. */
   async listTopLevel(
     filter: Narrowing,

@@ -1,9 +1,9 @@
 import { rm, symlink } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import type { HarnessPromptSnapshot } from '../../contracts/harness/prompts.ts';
+import { EMPTY_UI_VALUE } from '../../contracts/harness/ui-state.ts';
 import { ACME, at, inAcme, OTHER, TestDevice } from '../testing/device.ts';
 import { DeviceStateHarnessPromptSnapshotStore } from './prompt-snapshots.ts';
-import { EMPTY_UI_VALUE } from './ui-records.ts';
 import { DeviceStateHarnessSessionUiStateStore } from './ui-state.ts';
 import { DeviceStateHarnessWorkspaceFileSearch } from './workspace-search.ts';
 

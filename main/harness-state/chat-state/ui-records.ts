@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { HarnessSessionIdSchema, type HarnessSessionId } from '../../contracts/harness/identifiers.ts';
-import { HarnessSessionUiStateSchema, type HarnessSessionUiValue } from '../../contracts/harness/ui-state.ts';
+import { EMPTY_UI_VALUE, HarnessSessionUiStateSchema } from '../../contracts/harness/ui-state.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
 import {
@@ -32,17 +32,6 @@ export const queueIndex = new OrganizationRecords(
   'harness-chat-queue-index',
   firstVersionCodec(HarnessSessionIdSchema, UNSUPPORTED),
 );
-
-export const EMPTY_UI_VALUE: HarnessSessionUiValue = {
-  generalExpanded: true,
-  selectedSessionId: null,
-  selectedWorkspaceHandleId: null,
-  pinnedSessionIds: [],
-  navigationHistory: [],
-  navigationIndex: -1,
-  workspaces: [],
-  sessions: [],
-};
 
 export function partitionKey(sessionId: string | null): string {
   return sessionId === null ? 'navigation-v2' : `chat-${sha256(sessionId)}`;

@@ -1,5 +1,6 @@
 import type { HarnessSessionId } from '../../contracts/harness/identifiers.ts';
 import {
+  EMPTY_UI_VALUE,
   HarnessSessionUiStateSchema,
   LoadHarnessSessionUiStateRequestSchema,
   SaveHarnessSessionUiStateRequestSchema,
@@ -16,7 +17,6 @@ import { timestamp } from '../../support/clock.ts';
 import { activeAccess, isSameId } from '../active-access.ts';
 import { HarnessSessionUiStateError } from './error.ts';
 import {
-  EMPTY_UI_VALUE,
   importWholeRecord,
   indexQueuedWork,
   isPartitioned,

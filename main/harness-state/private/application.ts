@@ -59,7 +59,7 @@ export class DesktopPrivateHarnessApplication {
     this.#references = new DeviceStateHarnessWorkspaceFileSearch(workspaceCatalogue, localData);
     this.#snapshots = new DeviceStateHarnessPromptSnapshotStore(localData, onUnreadable);
     this.#uiState = new DeviceStateHarnessSessionUiStateStore(localData);
-    if (taskQueueChanged) this.#uiState.queueChanges.add(taskQueueChanged);
+    this.#uiState.queueChanges.add(taskQueueChanged);
   }
 
   recoverBinding(request: Parameters<typeof recoverBinding>[1], assertGeneration: () => void) {
@@ -117,9 +117,9 @@ export class DesktopPrivateHarnessApplication {
 
   async saveWorkspace(request: Input<Catalogue['save']>) {
     const { scope } = openAccess(this.#services, request.organizationId);
-    const award = this.#services.achievements?.captureAward(scope, ['workspace_ready']);
+    const award = this.#services.achievements.captureAward(scope, ['workspace_ready']);
     const workspace = await mapErrors(() => this.#catalogue.save(request));
-    award?.(workspace.id);
+    award(workspace.id);
     return workspace;
   }
 
@@ -156,7 +156,7 @@ export class DesktopPrivateHarnessApplication {
     if (binding === null) throw refusal('not_found');
     const { scope } = openAccess(this.#services, binding.organizationId);
     await mapErrors(() => this.#snapshots.save(snapshot));
-    this.#services.achievements?.acceptedPrompt(scope, snapshot, binding.parentSessionId === null);
+    this.#services.achievements.acceptedPrompt(scope, snapshot, binding.parentSessionId === null);
   }
 
   deletePromptSnapshotsForSession(request: InOrganization & InChat): Promise<void> {

@@ -97,8 +97,7 @@ export async function reportExecutionFinished(
   if (binding === null) return;
   const { organizationId } = binding;
   if (binding.taskId !== null) {
-    const finalize = () => finalizeTaskTurn(services, binding, event);
-    await (services.taskAttention?.observeThen(event, finalize) ?? finalize());
+    await services.taskAttention.observeThen(event, () => finalizeTaskTurn(services, binding, event));
   }
   if (event.error?.code !== 'gateway_authorization_rejected') return;
   openAccess(services, organizationId);
@@ -111,9 +110,7 @@ async function finalizeTaskTurn(
   event: ExecutionFinishedEvent,
 ): Promise<void> {
   if (!(await ownsTaskOutcome(services, chat))) return;
-  const { taskFinalizer } = services;
-  if (!taskFinalizer) throw refusal('not_ready');
-  await mapErrors(() => taskFinalizer.finalize({ ...chat, parentSessionId: null }, event));
+  await mapErrors(() => services.taskFinalizer.finalize({ ...chat, parentSessionId: null }, event));
 }
 
 /** A fork can be made a task of its own. When its original is gone, the finalizer decides whose run it was. */

@@ -62,14 +62,14 @@ export interface PrivateApplicationOptions {
   readonly projectFileLocation: (projectId: string, path: readonly string[]) => Promise<string | null>;
   readonly inlineUiSetting: () => Promise<boolean>;
   readonly onUnreadable?: UnreadableRecordListener;
-  readonly taskQueueChanged?: () => void;
+  readonly taskQueueChanged: () => void;
   /** Orders the end of a task's turn behind the chat's earlier events. */
-  readonly taskAttention?: Pick<DesktopTaskAttention, 'observeThen'>;
-  /** Records how a task's run ended. Without it such an end cannot be reported. */
-  readonly taskFinalizer?: {
+  readonly taskAttention: Pick<DesktopTaskAttention, 'observeThen'>;
+  /** Records how a task's run ended. */
+  readonly taskFinalizer: {
     finalize(binding: HarnessSessionBinding, event: ExecutionFinishedEvent): Promise<void>;
   };
-  readonly achievements?: {
+  readonly achievements: {
     captureAward(scope: LocalDataScope, keys: readonly ['workspace_ready']): (sourceId: string) => void;
     acceptedPrompt(scope: LocalDataScope, snapshot: HarnessPromptSnapshot, isTopLevel: boolean): void;
   };

@@ -33,7 +33,7 @@ const HARNESS_CODES: ReadonlyMap<PrivateFailureCode, HarnessErrorCode> = new Map
   ['runtime-rotated', 'runtime_rotated'],
 ]);
 
-type BindingProposal = Parameters<NonNullable<OpenCodeHarnessAdapterOptions['recoverBinding']>>[0];
+type BindingProposal = Parameters<OpenCodeHarnessAdapterOptions['recoverBinding']>[0];
 type AnswerOf<Name extends keyof PrivateOperations> = z.output<PrivateOperations[Name]['answer']>;
 
 /** The calling end of the private operations, in the shape that a harness takes. */

@@ -96,6 +96,10 @@ export function applicationOn(device: TestDevice, options: Partial<PrivateApplic
     resolveTaskWorkspace: (task) => projects.folders.tasks.privateTaskWorkspace(task),
     projectFileLocation: async () => null,
     inlineUiSetting: async () => false,
+    taskQueueChanged: () => undefined,
+    taskAttention: { observeThen: async (_event, then) => then() },
+    taskFinalizer: { finalize: async () => undefined },
+    achievements: { captureAward: () => () => undefined, acceptedPrompt: () => undefined },
     ...options,
   });
   return { application, resources, projects };

@@ -2,7 +2,6 @@ import { observeOpenCodeFailure } from '../../contracts/harness/failures.ts';
 import { HarnessMessageIdSchema } from '../../contracts/harness/identifiers.ts';
 import { BoundedSet } from '../../contracts/values/recent-map.ts';
 import { PersistentContextAccounting } from '../accounting/context-accounting.ts';
-import { MemoryAccountingStore } from '../accounting/memory-store.ts';
 import { ComputerUseConsent } from '../approvals/computer-use.ts';
 import { ToolApprovalWaits } from '../approvals/waits.ts';
 import type { OpenCodeHarnessAdapterOptions } from '../ports.ts';
@@ -61,7 +60,7 @@ export function assembleContext(
     }),
     computerUse: new ComputerUseConsent(),
     accounting: new PersistentContextAccounting({
-      store: options.accountingStore ?? new MemoryAccountingStore(),
+      store: options.accountingStore,
       load: (sessionId) => listAllTransportMessages(context, sessionId),
       loadMessage: (sessionId, messageId) => transport.getMessage({ sessionId, messageId }),
       models: (sessionId) =>

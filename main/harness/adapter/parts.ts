@@ -199,7 +199,7 @@ function pinnedDescriptor(
 ): ToolDescriptor | null {
   const descriptor = currentDescriptor(context, toolName, true);
   const call = { organizationId, sessionId, partId, callId, toolName, descriptor };
-  return context.options.toolDisplayHistory?.resolve(call) ?? descriptor;
+  return context.options.toolDisplayHistory.resolve(call) ?? descriptor;
 }
 
 function toolIdentity(name: string, descriptor: ToolDescriptor) {

@@ -39,7 +39,7 @@ interface Place {
 }
 
 export function structuredPresentation(value: unknown, schema: unknown): ApprovalPresentation {
-  const walk = new DetailWalk();
+  const walk = new DetailCollector();
   walk.add(value, { schema, group: null, depth: 0 });
   return {
     type: 'structured',
@@ -49,7 +49,7 @@ export function structuredPresentation(value: unknown, schema: unknown): Approva
   };
 }
 
-class DetailWalk {
+class DetailCollector {
   readonly details: ApprovalSemanticDetail[] = [];
   readonly text = new CardText();
   readonly #visited = new Set<object>();

@@ -21,7 +21,7 @@ const REFUSED: Verdict = { allowed: false };
 interface WaitsOptions {
   /** Resolves once the event has been published. */
   readonly emit: (event: ApprovalEvent) => Promise<void>;
-  readonly persistentStore: PersistentApprovalStore | undefined;
+  readonly persistentStore: PersistentApprovalStore;
   readonly diagnostic: (diagnostic: ApprovalDiagnostic) => void;
   readonly now: Clock;
 }
@@ -70,7 +70,7 @@ export class ToolApprovalWaits {
     this.#grants.own(asked.sessionId, scope);
     const request = withOfferedGrants(asked);
     const grant = grantFor(request);
-    if (grant && isGranted(grant, this.#options.persistentStore?.list() ?? [])) return { allowed: true };
+    if (grant && isGranted(grant, this.#options.persistentStore.list())) return { allowed: true };
     if (this.#grants.covers(scope, request.sessionRead)) return { allowed: true };
     const card = this.#cardFor(request, scope);
     const { allowed, forSession } = await this.#waitOn(card, request, signal);
@@ -136,7 +136,7 @@ export class ToolApprovalWaits {
   /** What an "Always allow" of this card would cover; nothing when it offers none. */
   lastingGrant(approvalId: string): ReturnType<typeof describeGrant> {
     const card = this.#cards.get(approvalId);
-    const grant = card && this.#options.persistentStore && grantFor(card.request);
+    const grant = card && grantFor(card.request);
     return grant ? describeGrant(grant) : {};
   }
 
@@ -231,7 +231,7 @@ export class ToolApprovalWaits {
   async #allowAlways(card: ApprovalCard): Promise<void> {
     const store = this.#options.persistentStore;
     const grant = grantFor(card.request);
-    if (!grant || !store) throw new Error('Persistent approval is unavailable for this action.');
+    if (!grant) throw new Error('Persistent approval is unavailable for this action.');
     store.save(grant);
     await card.settle({ allowed: true, persistent: true });
     if (grant.kind === 'exact') return;

@@ -2,12 +2,12 @@
 import { BROWSER_OPERATION_LABELS } from '../../contracts/agents/browser.ts';
 import { shellActivityDescription } from '../../contracts/agents/shell-results.ts';
 import { BuiltinSkillIdSchema } from '../../contracts/agents/skill-ids.ts';
+import { COMPUTER_TOOL_ACTIONS, type ComputerAction } from '../../contracts/chat/computer-actions.ts';
 import { publicSummary } from '../../contracts/safety/public-text.ts';
 import { isWholeNumberWithin, type PlainRecord } from '../../contracts/values/records.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import { displayFilename, displayLabels, displayText, joinDisplayDetails } from './display-text.ts';
 import { listOf, recordOf, recordsOf, textOf } from './fields.ts';
-import { COMPUTER_TOOL_ACTIONS, type ComputerAction } from './tool-labels.ts';
 import { findNativeOpenCodeTool } from './tool-lookup.ts';
 
 const SCROLL_ARROWS: ReadonlyMap<unknown, string> = new Map(

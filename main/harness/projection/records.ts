@@ -242,7 +242,7 @@ export type TransportEvent =
   | InChat<'execution.failed', { failureKind: 'cancelled' | 'failed'; errorCode: string | null }>;
 
 /** Precedes the events of every connection. */
-export interface StreamConnected {
+interface StreamConnected {
   readonly type: 'stream.connected';
   readonly reconnected: boolean;
 }

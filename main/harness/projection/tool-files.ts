@@ -20,7 +20,7 @@ const DIRECTIONS: ReadonlyMap<string, AttachmentDirection> = new Map([
 ]);
 const WRITING_CHANGES: ReadonlySet<unknown> = new Set(['add', 'update', 'move']);
 
-export function isPlainPath(path: unknown): path is string {
+function isPlainPath(path: unknown): path is string {
   return typeof path === 'string' && /^\P{Cc}{1,4096}$/u.test(path);
 }
 

@@ -1,5 +1,5 @@
 import type { LocalToolName } from '../../contracts/agents/tool-names.ts';
-import type { ComputerTool } from '../../contracts/agents/toolsets.ts';
+import type { ComputerAction } from '../../contracts/chat/computer-actions.ts';
 import type { ToolIconName } from '../../contracts/chat/tool-display.ts';
 
 export const TOOL_ICONS: Readonly<Partial<Record<LocalToolName, ToolIconName>>> = {
@@ -106,7 +106,7 @@ export const TOOL_LABELS: Readonly<Record<Exclude<LocalToolName, `computer_${str
   xlsx_read_vba: 'Read macros',
 };
 
-export const COMPUTER_LABELS = {
+export const COMPUTER_LABELS: Readonly<Record<ComputerAction, string>> = {
   look: 'Look at the screen',
   verify: 'Check the result',
   open: 'Open app',
@@ -127,48 +127,4 @@ export const COMPUTER_LABELS = {
   finish: 'Finish computer use',
   access: 'Check computer access',
   guide: 'Read computer-use guide',
-} as const;
-export type ComputerAction = keyof typeof COMPUTER_LABELS;
-
-const ACTIONS: Readonly<Record<ComputerTool, ComputerAction>> = {
-  list_apps: 'look',
-  list_windows: 'look',
-  get_window_state: 'look',
-  get_desktop_state: 'look',
-  get_accessibility_tree: 'look',
-  get_screen_size: 'look',
-  get_cursor_position: 'look',
-  zoom: 'look',
-  verify_state: 'verify',
-  launch_app: 'open',
-  kill_app: 'quit',
-  bring_to_front: 'front',
-  set_window_frame: 'window',
-  invoke_menu: 'menu',
-  click: 'click',
-  double_click: 'click',
-  right_click: 'click',
-  drag: 'drag',
-  scroll: 'scroll',
-  move_cursor: 'pointer',
-  type_text: 'type',
-  press_key: 'keys',
-  hotkey: 'keys',
-  set_value: 'type',
-  clipboard_read: 'clipboardRead',
-  clipboard_write: 'clipboardWrite',
-  run_steps: 'steps',
-  run_script: 'steps',
-  start_session: 'prepare',
-  get_session: 'prepare',
-  list_sessions: 'prepare',
-  end_session: 'finish',
-  check_permissions: 'access',
-  health_report: 'access',
-  get_guide: 'guide',
 };
-
-/** By the tool's engine name. */
-export const COMPUTER_TOOL_ACTIONS: ReadonlyMap<string, ComputerAction> = new Map(
-  Object.entries(ACTIONS).map(([tool, action]) => [`computer_${tool}`, action]),
-);

@@ -3,8 +3,9 @@ import {
   type ProductMcpToolName,
 } from '../../contracts/agents/product-tools.ts';
 import type { LocalToolName } from '../../contracts/agents/tool-names.ts';
+import { COMPUTER_TOOL_ACTIONS } from '../../contracts/chat/computer-actions.ts';
 import type { ToolDescriptor } from '../../contracts/harness/tool-descriptor.ts';
-import { COMPUTER_LABELS, COMPUTER_TOOL_ACTIONS, TOOL_ICONS, TOOL_LABELS } from './tool-labels.ts';
+import { COMPUTER_LABELS, TOOL_ICONS, TOOL_LABELS } from './tool-labels.ts';
 
 const localTools: ReadonlyMap<string, ToolDescriptor> = new Map(
   [

@@ -3,6 +3,7 @@ import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts'
 import type { HarnessPromptSnapshot } from '../../contracts/harness/prompts.ts';
 import type { PendingQuestionState } from '../../contracts/harness/questions.ts';
 import { timestamp } from '../../support/clock.ts';
+import { MemoryAccountingStore } from './memory-accounting.ts';
 import type { OpenCodeHarnessAdapterOptions } from '../ports.ts';
 
 export const ORGANIZATION = '11111111-1111-4111-8111-111111111111';
@@ -21,6 +22,16 @@ export const PROMPT = {
 };
 
 export const unused = () => Promise.reject(new Error('Not scripted.'));
+
+/** The adapter's stores of one organization. */
+export function memoryStores(grants: PersistentApprovalGrant[] = []) {
+  return {
+    toolDisplayHistory: { resolve: ({ descriptor }) => descriptor, deleteSession: () => undefined },
+    accountingStore: new MemoryAccountingStore(),
+    pendingQuestions: new Map<string, PendingQuestionState>(),
+    persistentApprovals: { list: () => grants, save: (grant) => grants.push(grant) },
+  } satisfies Partial<OpenCodeHarnessAdapterOptions>;
+}
 
 /** An adapter's options but its transport, with all local state in memory. */
 export function memoryState(
@@ -58,7 +69,7 @@ export function memoryState(
     clock: { now: timestamp },
     promptPolicy: { authorize: async () => ({ providerId: 'gateway', modelId: MODEL }) },
     tools: { findByOpenCodeName: () => null },
-    pendingQuestions: new Map<string, PendingQuestionState>(),
-    persistentApprovals: { list: () => grants, save: (grant) => grants.push(grant) },
+    recoverBinding: async () => null,
+    ...memoryStores(grants),
   };
 }

@@ -13,7 +13,7 @@ const OPENAI_HOSTS: ReadonlySet<string> = new Set(['api.openai.com', 'chatgpt.co
 type ProviderList = EngineAnswer<'provider.list'>;
 
 /** Whether the runtime configured the model to run: through its relay, a local server, or the member's own account. */
-export function isConfiguredRunnerModel(provider: EngineProvider, model: EngineModel): boolean {
+function isConfiguredRunnerModel(provider: EngineProvider, model: EngineModel): boolean {
   if (model.providerID !== provider.id || model.status === 'deprecated') return false;
   const endpoint = provider.options['baseURL'] ?? model.api.url;
   const url = typeof endpoint === 'string' ? URL.parse(endpoint) : null;

@@ -34,13 +34,13 @@ export interface ManagedBrowserService {
 }
 
 export interface BrowserServices {
-  readonly browser?: ManagedBrowserService;
+  readonly browser: ManagedBrowserService;
   readonly dialogs: Pick<DialogsPort, 'ask'>;
   readonly getWindow: () => AppWindow | null;
 }
 
 export function registerBrowserIpc(channels: WindowChannels, services: BrowserServices): void {
-  if (services.browser) new BrowserChannel(channels, services.browser, services).open();
+  new BrowserChannel(channels, services.browser, services).open();
 }
 
 class BrowserChannel {

@@ -21,12 +21,6 @@ export class ChannelRefusal extends Error {
   }
 }
 
-/** The service behind a channel, or the channel's sentence for its absence. */
-export function present<Service>(service: Service | undefined, message: string): Service {
-  if (service === undefined) throw new ChannelRefusal('not-ready', message);
-  return service;
-}
-
 /** The channels of the product window: who may use them, and how a failure is told and recorded. */
 export class WindowChannels {
   readonly #channels: ChannelsPort;
@@ -77,13 +71,12 @@ export class WindowChannels {
   }
 
   /** Pushes what a service tells, as long as the channels are open. */
-  follow<Value>(channel: string, source: Source<Value> | undefined): void {
-    if (source) this.#closings.push(source((value) => this.push(channel, value)));
+  follow<Value>(channel: string, source: Source<Value>): void {
+    this.#closings.push(source((value) => this.push(channel, value)));
   }
 
   /** Pushes only what the record accepts. A refused value is dropped: the window could not use it either. */
-  followChecked(channel: string, parse: Reader<unknown>, source: Source | undefined): void {
-    if (!source) return;
+  followChecked(channel: string, parse: Reader<unknown>, source: Source): void {
     const tell = (value: unknown) => {
       let checked: unknown;
       try {

@@ -12,31 +12,19 @@ import type { Source } from '../../contracts/values/listeners.ts';
 import { windowsCaptionOverlay } from '../window-chrome.ts';
 import type { WindowChannels } from './channels.ts';
 
-export class LocalePreferenceUnavailableError extends Error {
-  override readonly name = 'LocalePreferenceUnavailableError';
-
-  constructor() {
-    super('Desktop locale preference is unavailable');
-  }
-}
-
 export interface DesktopFacts {
   readonly appVersion: string;
   readonly platform: HostSystem;
   readonly getWindow: () => AppWindow | null;
   readonly startup: { readonly snapshot: StartupSnapshot; readonly subscribe: Source<StartupSnapshot> };
   readonly preview: { readonly snapshot: unknown };
-  readonly localePreference?: { save(locale: DesktopLocale): Promise<void> };
-  readonly authEmailPreference?: { load(): Promise<string | null>; save(email: string): Promise<void> };
+  readonly localePreference: { save(locale: DesktopLocale): Promise<void> };
+  readonly authEmailPreference: { load(): Promise<string | null>; save(email: string): Promise<void> };
 }
 
 /** What the window needs to know of the desktop around it, and the member's choices that belong to the computer. */
 export function serveDesktop(channels: WindowChannels, facts: DesktopFacts): void {
   const { appVersion, platform, startup, preview, getWindow, localePreference, authEmailPreference } = facts;
-  const rememberedEmail = () => {
-    if (!authEmailPreference) throw new Error('Email preference unavailable');
-    return authEmailPreference;
-  };
   channels.serve(CHANNELS.getBootstrap, parseGetBootstrapRequest, ({ schemaVersion }) => ({
     schemaVersion,
     appVersion,
@@ -45,13 +33,14 @@ export function serveDesktop(channels: WindowChannels, facts: DesktopFacts): voi
     preview: preview.snapshot,
   }));
   channels.serve(CHANNELS.localePreferenceSave, parseSaveLocalePreferenceRequest, async ({ locale }) => {
-    if (!localePreference) throw new LocalePreferenceUnavailableError();
     await localePreference.save(locale);
     return null;
   });
-  channels.serve(CHANNELS.authEmailPreferenceLoad, parseGetBootstrapRequest, () => rememberedEmail().load());
+  channels.serve(CHANNELS.authEmailPreferenceLoad, parseGetBootstrapRequest, () =>
+    authEmailPreference.load(),
+  );
   channels.serve(CHANNELS.authEmailPreferenceSave, parseSaveAuthEmailPreferenceRequest, async ({ email }) => {
-    await rememberedEmail().save(email);
+    await authEmailPreference.save(email);
     return null;
   });
   channels.serve(

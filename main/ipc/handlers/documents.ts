@@ -34,7 +34,7 @@ export class FollowedPages {
     this.#pages.set(page, unfollow);
   }
 
-  /** Answers the pages that were watched. */
+  /** Returns the pages that were watched. */
   close(): readonly Page[] {
     const pages = [...this.#pages.keys()];
     for (const unfollow of this.#pages.values()) unfollow();

@@ -2,8 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { ipcFailure, ipcSuccess, type IpcResult } from '../../contracts/ipc/envelope.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import type { HarnessServices } from '../harness-services.ts';
-import { FailClosedDesktopProductApplication } from '../../contracts/product-api/fail-closed.ts';
-import { openTestChannels, TestPage } from '../testing/window.ts';
+import { openTestChannels, testHarness, TestPage, testProduct } from '../testing/window.ts';
 
 const plain = { schemaVersion: 1 };
 const requestId = '8c0e2c6a-5a52-4f0c-9d1b-0d3d0b6f3f10';
@@ -19,13 +18,13 @@ function setUp(answer: () => IpcResult<unknown> | Promise<never>, services: Part
   let tell: (event: never) => void = () => undefined;
   const recoverAchievementRuns = vi.fn(async () => undefined);
   const channels = openTestChannels({
-    product: Object.assign(new FailClosedDesktopProductApplication(), {
+    product: testProduct({
       recoverAchievementRuns,
       observeAchievementHarnessEvent: () => {
         throw new Error('broken');
       },
     }),
-    harness: {
+    harness: testHarness({
       runtime: runtime as never,
       relay: {
         invoke: async (request) => ({ ...(await answer()), requestId: request.requestId }) as never,
@@ -36,7 +35,7 @@ function setUp(answer: () => IpcResult<unknown> | Promise<never>, services: Part
       },
       recovery: { reportConnectionFailure, subscribeRecovered: () => () => undefined },
       ...services,
-    },
+    }),
   });
   const relay = (operation: string, from?: TestPage) =>
     channels.ask(CHANNELS.harnessRelayInvoke, { ...plain, requestId, operation, payload: null }, from);

@@ -21,7 +21,7 @@ import {
   parseLoadHarnessSessionUiStateRequest,
   parseSaveHarnessSessionUiStateRequest,
 } from '../../contracts/ipc/harness-requests.ts';
-import { ChannelRefusal, present, type WindowChannels } from './channels.ts';
+import { ChannelRefusal, type WindowChannels } from './channels.ts';
 
 const PROBE_DEADLINE_MS = 3000;
 const NO_CONNECTION = 'The harness connection is not ready.';
@@ -29,9 +29,9 @@ const NO_CONNECTION = 'The harness connection is not ready.';
 interface HarnessObservers {
   readonly recorder: ScopedRecorder;
   /** Whoever in the product follows what agents do. */
-  readonly observeEvent?: ((event: HarnessEvent) => void) | undefined;
+  readonly observeEvent: (event: HarnessEvent) => void;
   /** Told after answers that show that the engine holds chats. */
-  readonly onChatsRead?: (() => void) | undefined;
+  readonly onChatsRead: () => void;
 }
 
 /** How the window reads, repairs and talks to the local agent engine. */
@@ -49,14 +49,14 @@ export function serveHarness(
 
 function serveStatus(
   channels: WindowChannels,
-  { runtime, relay, isScopeReady = () => true, recover, restartEngine, recovery }: HarnessServices,
+  { runtime, relay, isScopeReady, recover, restartEngine, recovery }: HarnessServices,
   record: RecordDiagnostic,
 ): void {
   /** Asks the engine itself: what the runtime believes may be out of date. */
   const answers = async () => {
     try {
       const request = relayRequest('capabilities.get', { includeModelOptions: false });
-      return (await relay?.invoke(request, deadlineSignal(PROBE_DEADLINE_MS)))?.ok === true;
+      return (await relay.invoke(request, deadlineSignal(PROBE_DEADLINE_MS))).ok;
     } catch (error) {
       record({
         level: 'error',
@@ -73,13 +73,12 @@ function serveStatus(
     if (!isScopeReady()) {
       throw new ChannelRefusal('not-ready', "The selected account's harness is not ready.");
     }
-    present(relay, NO_CONNECTION);
     const reachable = await answers();
     if (runtime.snapshot.sequence !== snapshot.sequence || !isScopeReady()) {
       throw new ChannelRefusal('not-ready', NO_CONNECTION);
     }
     if (!reachable) {
-      recovery?.reportConnectionFailure();
+      recovery.reportConnectionFailure();
       throw new ChannelRefusal('not-ready', NO_CONNECTION);
     }
     return runtime.snapshot;
@@ -87,54 +86,39 @@ function serveStatus(
 
   channels.serve(CHANNELS.harnessRecover, parseGetBootstrapRequest, async () => {
     const component = 'harness-recovery';
-    if (!recover) record({ level: 'error', component, code: 'handler-unavailable' });
-    const refusal = new ChannelRefusal('harness-unavailable', 'The local AI harness could not reconnect.');
-    if (!recover) throw refusal;
     try {
       await recover();
     } catch (error) {
       record({ level: 'error', component, code: 'reconnect.failed', attributes: safeErrorDetails(error) });
-      throw refusal;
+      throw new ChannelRefusal('harness-unavailable', 'The local AI harness could not reconnect.');
     }
     return runtime.snapshot;
   });
   channels.serve(CHANNELS.harnessRestartEngine, parseGetBootstrapRequest, async () => {
-    const refusal = new ChannelRefusal('harness-unavailable', 'The local AI harness could not restart.');
-    if (!restartEngine) throw refusal;
     await restartEngine().catch(() => {
-      throw refusal;
+      throw new ChannelRefusal('harness-unavailable', 'The local AI harness could not restart.');
     });
     return runtime.snapshot;
   });
 
   channels.follow(CHANNELS.harnessStatusChanged, (listener) => runtime.subscribeStatus(listener));
-  channels.follow(
-    CHANNELS.harnessStatusChanged,
-    recovery && ((listener) => recovery.subscribeRecovered(() => listener(runtime.snapshot))),
+  channels.follow(CHANNELS.harnessStatusChanged, (listener) =>
+    recovery.subscribeRecovered(() => listener(runtime.snapshot)),
   );
 }
 
-class DesktopPrivateHarnessApplicationError extends Error {
-  override readonly name = 'DesktopPrivateHarnessApplicationError';
-  readonly code = 'not_ready';
-}
-
-function serveLocalChats(channels: WindowChannels, chats: LocalChats | undefined): void {
-  const local = () => {
-    if (!chats) throw new DesktopPrivateHarnessApplicationError('Local chats are unavailable');
-    return chats;
-  };
+function serveLocalChats(channels: WindowChannels, chats: LocalChats): void {
   channels.serve(CHANNELS.harnessLocalWorkspaces, parseListHarnessWorkspacesRequest, (request) =>
-    local().listWorkspaces(request),
+    chats.listWorkspaces(request),
   );
   channels.serve(CHANNELS.harnessLocalSessions, parseListHarnessSessionsRequest, (request) =>
-    local().listSessions(request),
+    chats.listSessions(request),
   );
   channels.serve(CHANNELS.harnessSessionUiStateLoad, parseLoadHarnessSessionUiStateRequest, (request) =>
-    local().loadSessionUiState(request),
+    chats.loadSessionUiState(request),
   );
   channels.serve(CHANNELS.harnessSessionUiStateSave, parseSaveHarnessSessionUiStateRequest, (request) =>
-    local().saveSessionUiState(request),
+    chats.saveSessionUiState(request),
   );
 }
 
@@ -146,20 +130,15 @@ function serveRelay(
 ): void {
   const relayed = async (request: ProductHarnessRelayRequest): Promise<ProductHarnessRelayResponse> => {
     const { operation, requestId: correlationId } = request;
-    const report = (code: string, attributes = {}) =>
+    const response = await relay.invoke(request);
+    if (!response.ok) {
       record({
         level: 'error',
         component: 'harness-relay',
-        code,
-        attributes: { operation, correlationId, ...attributes },
+        code: 'operation.failed',
+        attributes: { operation, correlationId, errorCode: response.error.code },
       });
-    if (!relay) {
-      report('host-unavailable');
-      return productHarnessRelayResponse(request, ipcFailure('not-ready', NO_CONNECTION));
-    }
-    const response = await relay.invoke(request);
-    if (!response.ok) report('operation.failed', { errorCode: response.error.code });
-    else if (operation === 'sessions.list' || operation === 'capabilities.get') onChatsRead?.();
+    } else if (operation === 'sessions.list' || operation === 'capabilities.get') onChatsRead();
     return response;
   };
   channels.handleFreely(CHANNELS.harnessRelayInvoke, async (value, sender) => {
@@ -188,17 +167,14 @@ function followEvents(
   { recorder, observeEvent }: HarnessObservers,
 ): void {
   const recordEvent = createHarnessEventRecorder(recorder);
-  if (chats?.observeQueuePause) {
-    channels.onClose(chats.observeQueuePause(createQueuePauseRecorder(recorder)));
-  }
-  if (!relay) return;
+  channels.onClose(chats.observeQueuePause(createQueuePauseRecorder(recorder)));
   channels.follow<HarnessEvent>(CHANNELS.harnessEvent, (listener) =>
     relay.subscribe((event) => {
       recordEvent(event);
       try {
-        observeEvent?.(event);
+        observeEvent(event);
       } catch {
-        // Its own fault: the window hears of the event all the same.
+        // A failing observer must not keep the event from the window.
       }
       listener(event);
     }),

@@ -38,19 +38,16 @@ export interface NativeChatServices {
     readonly openExternalUrl: Operation<'open-url'>;
     readonly saveSessionExport: Operation<'save-export'>;
   };
-  readonly resolveTaskFile?: Operation<'resolve-task-file'>;
-  readonly resolveProjectFile?: Operation<'resolve-project-file'>;
-  readonly resolveMarkdownImage?: Operation<'resolve-markdown-image'>;
-  readonly resolveSessionFile?: Operation<'resolve-file'>;
-  readonly rejectMemoryFact?: Operation<'reject-memory-fact'>;
+  readonly resolveTaskFile: Operation<'resolve-task-file'>;
+  readonly resolveProjectFile: Operation<'resolve-project-file'>;
+  readonly resolveMarkdownImage: Operation<'resolve-markdown-image'>;
+  readonly resolveSessionFile: Operation<'resolve-file'>;
+  readonly rejectMemoryFact: Operation<'reject-memory-fact'>;
 }
 
 /** What a chat needs the computer for: files, links and exports. */
-export function registerNativeChatIpc(
-  channels: WindowChannels,
-  services: NativeChatServices | undefined,
-): void {
-  if (services) new NativeChatChannel(channels, services).open();
+export function registerNativeChatIpc(channels: WindowChannels, services: NativeChatServices): void {
+  new NativeChatChannel(channels, services).open();
 }
 
 class NativeChatChannel {
@@ -83,7 +80,8 @@ class NativeChatChannel {
   }
 
   async #serve(request: NativeChatRequest, sender: Sender): Promise<unknown> {
-    const { actions, staging, ...services } = this.#services;
+    const services = this.#services;
+    const { actions, staging } = services;
     const pageId = sender.page.id;
     switch (request.kind) {
       case 'begin':
@@ -107,15 +105,15 @@ class NativeChatChannel {
       case 'save-export':
         return actions.saveSessionExport(request);
       case 'resolve-task-file':
-        return this.#resolved(await offered(services.resolveTaskFile)(request), sender);
+        return this.#resolved(await services.resolveTaskFile(request), sender);
       case 'resolve-project-file':
-        return this.#resolved(await offered(services.resolveProjectFile)(request), sender);
+        return this.#resolved(await services.resolveProjectFile(request), sender);
       case 'resolve-markdown-image':
-        return this.#resolved(await offered(services.resolveMarkdownImage)(request), sender);
+        return this.#resolved(await services.resolveMarkdownImage(request), sender);
       case 'resolve-file':
-        return this.#resolved(await offered(services.resolveSessionFile)(request), sender);
+        return this.#resolved(await services.resolveSessionFile(request), sender);
       case 'reject-memory-fact': {
-        const outcome = await offered(services.rejectMemoryFact)(request);
+        const outcome = await services.rejectMemoryFact(request);
         if (this.#disposed) throw new DesktopChatProductActionError('unavailable');
         return outcome;
       }
@@ -155,11 +153,6 @@ class NativeChatChannel {
   #cancelUploads(page: Page): void {
     this.#services.staging.cancelSender(page.id).catch(() => undefined);
   }
-}
-
-function offered<Service>(service: Service | undefined): Service {
-  if (!service) throw new DesktopChatProductActionError('unavailable');
-  return service;
 }
 
 function handlesOf(value: unknown): readonly unknown[] {

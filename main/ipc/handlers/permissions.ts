@@ -1,6 +1,6 @@
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import { parseGetBootstrapRequest } from '../../contracts/ipc/desktop-requests.ts';
-import { present, type WindowChannels } from './channels.ts';
+import type { WindowChannels } from './channels.ts';
 
 const OPERATIONS = [
   [CHANNELS.permissionsGet, 'get'],
@@ -15,13 +15,8 @@ const OPERATIONS = [
 /** Each operation answers with the permissions as they are after it. */
 export type DevicePermissionsController = Readonly<Record<(typeof OPERATIONS)[number][1], () => unknown>>;
 
-export function servePermissions(
-  channels: WindowChannels,
-  controller: DevicePermissionsController | undefined,
-): void {
+export function servePermissions(channels: WindowChannels, controller: DevicePermissionsController): void {
   for (const [channel, operation] of OPERATIONS) {
-    channels.serve(channel, parseGetBootstrapRequest, () =>
-      present(controller, 'Device permissions are unavailable.')[operation](),
-    );
+    channels.serve(channel, parseGetBootstrapRequest, () => controller[operation]());
   }
 }

@@ -1,8 +1,7 @@
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import { parseGetBootstrapRequest } from '../../contracts/ipc/desktop-requests.ts';
-import { DesktopContractError } from '../../contracts/ipc/fields.ts';
 import { parseProviderOAuthOpenAuthorizationRequest } from '../../contracts/ipc/model-providers.ts';
-import { present, type WindowChannels } from './channels.ts';
+import type { WindowChannels } from './channels.ts';
 
 /** Lets the member choose folders and files that a chat may use. */
 interface NativeResourcePicker {
@@ -11,8 +10,8 @@ interface NativeResourcePicker {
 }
 
 export interface PickerServices {
-  readonly resourcePicker?: NativeResourcePicker;
-  readonly providerAuthorization?: { openOpenAiAuthorizationUrl(address: string): Promise<void> };
+  readonly resourcePicker: NativeResourcePicker;
+  readonly providerAuthorization: { openOpenAiAuthorizationUrl(address: string): Promise<void> };
 }
 
 /** Everything that takes the member out of the window: file dialogs and a provider's sign-in page. */
@@ -20,18 +19,16 @@ export function servePickers(
   channels: WindowChannels,
   { resourcePicker, providerAuthorization }: PickerServices,
 ): void {
-  const picker = () => present(resourcePicker, 'Native resource selection is unavailable.');
-  channels.serve(CHANNELS.nativeWorkspaceSelect, parseGetBootstrapRequest, () => picker().selectWorkspace());
+  channels.serve(CHANNELS.nativeWorkspaceSelect, parseGetBootstrapRequest, () =>
+    resourcePicker.selectWorkspace(),
+  );
   channels.serve(CHANNELS.nativeAttachmentsSelect, parseGetBootstrapRequest, () =>
-    picker().selectAttachments(),
+    resourcePicker.selectAttachments(),
   );
   channels.serve(
     CHANNELS.providerOAuthOpenAuthorization,
     parseProviderOAuthOpenAuthorizationRequest,
     async ({ authorizationUrl }) => {
-      if (!providerAuthorization) {
-        throw new DesktopContractError('Provider OAuth authorization is unavailable');
-      }
       await providerAuthorization.openOpenAiAuthorizationUrl(authorizationUrl);
       return null;
     },

@@ -40,7 +40,7 @@ export interface ArtifactPreviewService {
   close(previewHandleId: string): unknown;
   openExternally(previewHandleId: string): Promise<unknown>;
   revealInFolder(previewHandleId: string): unknown;
-  /** Answers the new revision of the file. */
+  /** Returns the new revision of the file. */
   saveText(request: Saving): Promise<string>;
 }
 

@@ -1,8 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { productOk, type ProductResult } from '../../contracts/product/result.ts';
-import { FailClosedDesktopProductApplication } from '../../contracts/product-api/fail-closed.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
-import { openTestChannels, TestPage } from '../testing/window.ts';
+import { openTestChannels, TestPage, testProduct } from '../testing/window.ts';
 
 const cancelled = { ok: true, value: { ok: false, issue: 'cancelled' } };
 const invalid = {
@@ -14,7 +13,7 @@ const page = { organizationId: 'o', userId: 'u', policyVersion: 1, items: [], ne
 /** A product whose searches for people go on until the test ends them. */
 function setUp(change: object = {}) {
   const searches: { end: (result: ProductResult<unknown>) => void; signal: AbortSignal }[] = [];
-  const product = Object.assign(new FailClosedDesktopProductApplication(), {
+  const product = testProduct({
     searchPeople: (_query: unknown, signal: AbortSignal) => {
       const { promise, resolve } = Promise.withResolvers<ProductResult<unknown>>();
       searches.push({ end: resolve, signal });
@@ -22,7 +21,7 @@ function setUp(change: object = {}) {
     },
     ...change,
   });
-  const channels = openTestChannels({ product: product as never });
+  const channels = openTestChannels({ product });
   const query = { purpose: 'member_assignment', contextId: null, search: '', cursor: null };
   const ask = (operation: string, payload: object, from?: TestPage) =>
     channels.ask(CHANNELS.productRequest, { schemaVersion: 1, operation, payload }, from);

@@ -24,7 +24,7 @@ import { parseTaskLaunchNotice } from '../../contracts/ipc/task-launch-notice.ts
 import type { WindowChannels } from './channels.ts';
 import { onDocumentEnd } from './documents.ts';
 
-const MOST_PEOPLE_REQUESTS = 32;
+const MAX_PEOPLE_REQUESTS = 32;
 
 /** Holds the cloud calls of a member's action while their sign-in is being renewed. */
 export interface SignInRecovery {
@@ -78,7 +78,7 @@ export class ProductHandlers {
       recovery.subscribeInteractiveAuthRecovery(listener),
     );
     for (const [channel, subscription, parse] of PUSHES) {
-      const source = product[subscription]?.bind(product);
+      const source = product[subscription].bind(product);
       if (parse) channels.followChecked(channel, parse, source);
       else channels.follow(channel, source);
     }
@@ -97,7 +97,7 @@ export class ProductHandlers {
       if (key !== null) this.#people.get(key)?.abort();
       return productOk(null);
     }
-    if (key !== null && (this.#people.has(key) || this.#people.size >= MOST_PEOPLE_REQUESTS)) {
+    if (key !== null && (this.#people.has(key) || this.#people.size >= MAX_PEOPLE_REQUESTS)) {
       throw new ProductContractError('Too many pending people requests.');
     }
     const lifetime = new AbortController();

@@ -7,7 +7,8 @@ import {
   parseCancelLocalVoiceRequest,
   parseTranscribeLocalVoiceRequest,
 } from '../../contracts/ipc/voice.ts';
-import type { LocalVoiceController, VoiceModelManager } from '../../meetings/voice.ts';
+import type { LocalVoiceController } from '../../voice/controller.ts';
+import type { VoiceModelManager } from '../../voice/model-manager.ts';
 import type { WindowChannels } from './channels.ts';
 
 export interface VoiceServices {

@@ -9,7 +9,7 @@ import { operationFailure } from '../../support/operation-failure.ts';
 import { safeDiagnosticId } from '../../support/request-diagnostics.ts';
 import { chatScopeRef, type ScopedRecorder } from './chat-scope.ts';
 
-const MOST_KEYS = 1000;
+const MAX_KEYS = 1000;
 
 type Observation = 'live' | 'replay' | 'unknown';
 type SubagentPart = Extract<HarnessMessagePart, { kind: 'subagent' }>;
@@ -34,7 +34,7 @@ export function createHarnessEventRecorder(recorder: ScopedRecorder): (event: Ha
 
 class HarnessEventRecorder {
   readonly #recorder: ScopedRecorder;
-  readonly #recorded = new RecentMap<string>(MOST_KEYS);
+  readonly #recorded = new RecentMap<string>(MAX_KEYS);
 
   constructor(recorder: ScopedRecorder) {
     this.#recorder = recorder;

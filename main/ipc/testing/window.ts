@@ -1,8 +1,11 @@
 import type { AppWindow, ChannelsPort, Page, PageEvents, Sender } from '../../../platform/ports.ts';
 import type { DiagnosticRequest } from '../../contracts/diagnostics/events.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
+import { unused } from '../../support/testing/unused.ts';
+import type { HarnessServices } from '../harness-services.ts';
 import { registerDesktopIpc, type DesktopIpcOptions } from '../register.ts';
 import { resolveRendererTarget } from '../renderer-target.ts';
+import { ENGINE_STATUS } from './traffic.ts';
 
 const target = resolveRendererTarget({ packaged: true });
 
@@ -46,13 +49,44 @@ export class TestPage {
   }
 }
 
+const idle = () => () => undefined;
+
+/** A product application that serves only the operations in `own`. */
+export function testProduct(own: object = {}): DesktopIpcOptions['product'] {
+  return {
+    subscribeRuntime: idle,
+    subscribeUpdater: idle,
+    subscribeWorkspaceRecovery: idle,
+    subscribeTaskLaunchNotices: idle,
+    subscribeProjectMoveProgress: idle,
+    subscribeProjectCopyNotices: idle,
+    subscribeAchievementUnlocked: idle,
+    subscribeAchievements: idle,
+    recoverAchievementRuns: async () => undefined,
+    observeAchievementHarnessEvent: () => undefined,
+    ...own,
+  };
+}
+
+export function testHarness(own: Partial<HarnessServices> = {}): HarnessServices {
+  return {
+    runtime: { snapshot: ENGINE_STATUS as never, subscribeStatus: idle },
+    relay: unused('relay'),
+    chats: unused('chats', { observeQueuePause: idle }),
+    isScopeReady: () => true,
+    recover: async () => undefined,
+    restartEngine: async () => undefined,
+    recovery: { reportConnectionFailure: () => undefined, subscribeRecovered: idle },
+    ...own,
+  };
+}
+
 /** All channels of the product window over services that a test gives, without a browser. */
 export function openTestChannels(services: Partial<DesktopIpcOptions> = {}) {
   const handlers = new Map<string, Parameters<ChannelsPort['answer']>[1]>();
   const records: DiagnosticRequest[] = [];
   const page = new TestPage(1);
   let current = page;
-  const idle = () => () => undefined;
   const close = registerDesktopIpc({
     channels: {
       answer: (name, handler) => {
@@ -71,10 +105,27 @@ export function openTestChannels(services: Partial<DesktopIpcOptions> = {}) {
       snapshot: { schemaVersion: 1, phase: 'ready', sequence: 5, enteredAt: '2026-01-01T00:00:00.000Z' },
       subscribe: idle,
     },
-    artifactPreviews: {} as never,
+    product: testProduct(),
+    harness: testHarness(),
+    artifactPreviews: unused('artifactPreviews'),
+    authEmailPreference: unused('authEmailPreference'),
+    browser: unused('browser'),
+    connectorPrompts: { snapshot: () => ({ revision: 0, prompt: null }), respond() {}, subscribe: idle },
+    localConnectorPrompts: {
+      snapshot: () => ({ revision: 0, prompt: null, notice: null }),
+      respond() {},
+      subscribe: idle,
+    },
+    localePreference: unused('localePreference'),
+    mail: unused('mail'),
+    meetings: unused('meetings'),
+    nativeChat: unused('nativeChat', { staging: unused('staging'), actions: unused('actions') }),
+    permissions: unused('permissions'),
+    providerAuthorization: unused('providerAuthorization'),
+    resourcePicker: unused('resourcePicker'),
     preview: { snapshot: { schemaVersion: 1, phase: 'idle', sequence: 0 }, subscribe: idle } as never,
     dialogs: { ask: async () => 0 },
-    connectorSetup: {} as never,
+    connectorSetup: unused('connectorSetup'),
     planProviders: { handle: async () => ({ providers: [], reconnect: null, limit: null }), subscribe: idle },
     learningGuide: { handle: async () => null, subscribe: idle },
     voice: {

@@ -11,7 +11,7 @@ import { lastSuccessfulModel, listPendingRuns, loadRun, recordRun } from './runs
 import { ScopeRows, type AchievementChange } from './scope-rows.ts';
 import { acknowledgeCelebration, importUnlocks, listUnlocks, type ImportedUnlock } from './unlocks.ts';
 
-export interface AchievementSnapshot {
+interface AchievementSnapshot {
   readonly revision: number;
   readonly unlocks: readonly Unlock[];
   /** One at most. */

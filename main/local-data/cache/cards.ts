@@ -51,7 +51,7 @@ export interface WorkflowCardCountQuery extends CardFilter {
   readonly cap: number;
 }
 
-const MOST_CARDS = 50;
+const MAX_CARDS = 50;
 
 const cardField = (name: string) => payloadField('r.payload_json', name);
 // Written as the indexes have them.
@@ -194,8 +194,7 @@ function checkCardPage(query: WorkflowCardQuery): void {
   if (lifecycle !== 'active' && lifecycle !== 'archived') {
     throw new TypeError('Workflow card lifecycle is invalid.');
   }
-  if (!isWholeNumberWithin(limit, 1, MOST_CARDS))
-    throw new RangeError('Workflow card page limit is invalid.');
+  if (!isWholeNumberWithin(limit, 1, MAX_CARDS)) throw new RangeError('Workflow card page limit is invalid.');
   if (after !== null) {
     if (typeof after.completed !== 'boolean') throw new TypeError('Workflow card cursor is invalid.');
     assertOpaqueId(after.workflowId, 'after.workflowId');

@@ -11,7 +11,7 @@ export interface LibraryContentQuery {
   readonly branchIds: readonly string[];
 }
 
-const MOST_BRANCHES = 100;
+const MAX_BRANCHES = 100;
 const INDEXES = new Map([
   ['skills', 'cache_skills_branch'],
   ['task_templates', 'cache_task_templates_branch'],
@@ -25,7 +25,7 @@ export function libraryContentRecords(
 ): readonly CacheRecordView[] {
   const index = INDEXES.get(collection);
   if (index === undefined) throw new TypeError('Library content collection is invalid.');
-  if (branchIds.length > MOST_BRANCHES || new Set(branchIds).size < branchIds.length) {
+  if (branchIds.length > MAX_BRANCHES || new Set(branchIds).size < branchIds.length) {
     throw new RangeError('Library detail set is invalid.');
   }
   for (const id of branchIds) assertOpaqueId(id, 'branchId');

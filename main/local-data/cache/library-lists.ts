@@ -26,7 +26,7 @@ export interface LibraryShareQuery {
 }
 
 const COMPONENT_TYPES = new Set<string>(LIBRARY_COMPONENT_TYPES);
-const MOST_SHARES = 101;
+const MAX_SHARES = 101;
 
 const field = (name: string) => payloadField('r.payload_json', name);
 
@@ -65,7 +65,7 @@ export function listLibraryShareRecords(
 ): readonly CacheRecordView[] {
   assertUuid(userId, 'userId');
   if (after !== null) assertCursor(after, 'after');
-  if (!isWholeNumberWithin(limit, 1, MOST_SHARES)) throw new RangeError('Library share limit is invalid.');
+  if (!isWholeNumberWithin(limit, 1, MAX_SHARES)) throw new RangeError('Library share limit is invalid.');
   const [index, person] =
     direction === 'received'
       ? ['cache_shares_received', field('recipient_user_id')]

@@ -45,7 +45,7 @@ export interface WorkflowBatchQuery {
   readonly maximumRecordsPerWorkflow: number;
 }
 
-const MOST_COUNTED_WORKFLOWS = 100;
+const MAX_COUNTED_WORKFLOWS = 100;
 
 const BATCH_INDEXES = new Map([
   ['tasks', 'cache_tasks_workflow'],
@@ -103,7 +103,7 @@ export function workflowTaskCounts(
   scope: LocalDataScope,
   workflowIds: readonly string[],
 ): ReadonlyMap<string, WorkflowTaskCounts> {
-  if (workflowIds.length > MOST_COUNTED_WORKFLOWS) {
+  if (workflowIds.length > MAX_COUNTED_WORKFLOWS) {
     throw new RangeError('Workflow summary page is too large.');
   }
   for (const id of workflowIds) assertOpaqueId(id, 'workflowId');

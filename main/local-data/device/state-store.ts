@@ -199,7 +199,7 @@ export class SqliteDeviceStateRepository {
   }
 }
 
-export function encodeScope(scope: DeviceStateScope): EncodedScope {
+function encodeScope(scope: DeviceStateScope): EncodedScope {
   if (scope.kind === 'device') {
     return { scopeKey: 'device', scopeKind: 'device', accountId: null, organizationId: null };
   }

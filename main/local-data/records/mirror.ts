@@ -7,7 +7,7 @@ import type { CacheRecordView } from '../cache/records.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { jsonRecord, nullableString, requiredNumber, requiredString } from './fields.ts';
 
-export const WORKFLOW_RECORD_BOUND = MAXIMUM_WORKFLOW_RECORDS;
+const WORKFLOW_RECORD_BOUND = MAXIMUM_WORKFLOW_RECORDS;
 
 /** The local copy cannot answer a read whole and consistent just now. The cloud is asked instead; nobody sees this. */
 export class MirrorMiss extends Error {

@@ -12,7 +12,7 @@ import {
 } from './mirror.ts';
 
 /** As many workflows as one receipt can bring back. */
-const MOST_BRANCH_WORKFLOWS = 20;
+const MAX_BRANCH_WORKFLOWS = 20;
 
 export interface MirroredBoardDefinition {
   readonly value: PlainRecord;
@@ -102,7 +102,7 @@ interface TaskCoverageInput {
 
 /**
  * Proves that the copy holds all tasks of a workflow: as many as its card counts, and on a board exactly one for each
- * task node. Answers the state of each current task's node, or null without a board.
+ * task node. Returns the state of each current task's node, or null without a board.
  */
 export function mirroredTaskCoverage({
   workflowId,
@@ -154,13 +154,13 @@ export function mirroredBranchWorkflowIds(
         lifecycle,
         query: '',
         after: null,
-        limit: MOST_BRANCH_WORKFLOWS + 1,
+        limit: MAX_BRANCH_WORKFLOWS + 1,
       });
       for (const { payload } of records) {
         const card = mirrorObject(payload, 'workflow card');
         ids.add(canonicalId(mirrorString(card, 'workflow_id', 'workflow card')));
       }
-      if (hasMore || ids.size > MOST_BRANCH_WORKFLOWS) return undefined;
+      if (hasMore || ids.size > MAX_BRANCH_WORKFLOWS) return undefined;
     }
   } catch {
     return undefined;

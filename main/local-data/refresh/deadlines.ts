@@ -8,7 +8,7 @@ const READ_DEADLINE_MILLISECONDS = 30_000;
 /** A command's answer waits for its receipt. */
 const RECEIPT_READ_DEADLINE_MILLISECONDS = 5_000;
 
-export class RefreshReadTimeoutError extends CloudSupabaseError {
+class RefreshReadTimeoutError extends CloudSupabaseError {
   constructor() {
     super('unavailable', 'The cache refresh read timed out.');
   }

@@ -96,7 +96,7 @@ export class GenerationBuild {
     }
   }
 
-  /** Answers the failure as the caller gets it: whatever a cancelled run stumbled over, it was cancelled. */
+  /** Returns the failure as the caller gets it: whatever a cancelled run stumbled over, it was cancelled. */
   fail(cause: unknown): unknown {
     const isCancellation = cause instanceof CacheRefreshCancelledError;
     const cancelled = isCancellation || this.#request.signal.aborted;

@@ -29,7 +29,7 @@ export type RefreshPlan =
       readonly markers: Readonly<Record<string, number>> | null;
     };
 
-/** Answers the manifest's entries in the order of their names, once it is sure whose they are. */
+/** Returns the manifest's entries in the order of their names, once it is sure whose they are. */
 export function checkManifest(
   manifest: RevisionManifest,
   scope: LocalDataScope,

@@ -40,7 +40,7 @@ interface Interval {
 const RETRY_DELAYS = [2_000, 5_000, 10_000, 30_000, 60_000];
 const HEAD_CHECK_INTERVAL_MILLISECONDS = 15_000;
 const HEAD_FULL_CHECK_MILLISECONDS = 60_000;
-const LONGEST_TIMER = 2_147_483_647;
+const MAX_TIMER_MS = 2_147_483_647;
 
 /** Decides when the local data is refreshed. There is one timer, one refresh and one head check at a time. */
 export class DesktopLocalDataRefreshLifecycle {
@@ -171,7 +171,7 @@ export class DesktopLocalDataRefreshLifecycle {
     const isBusy = this.#cancelTimer !== null || this.#refreshing !== null || this.#headCheck !== null;
     if (!this.#isRunning || isBusy || !this.#canRefresh()) return;
     const { delay, action } = this.#nextStep();
-    const wait = Math.min(Math.max(delay, this.#cooldown()), LONGEST_TIMER);
+    const wait = Math.min(Math.max(delay, this.#cooldown()), MAX_TIMER_MS);
     this.#cancelTimer = this.#scheduler.schedule(wait, () => {
       this.#cancelTimer = null;
       if (action === 'check') void this.#checkHead();

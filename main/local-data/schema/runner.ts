@@ -29,7 +29,7 @@ export class ForeignSchemaError extends Error {
   override readonly name = 'ForeignSchemaError';
 }
 
-export function migrationChecksum({ version, name, sql }: Migration): string {
+function migrationChecksum({ version, name, sql }: Migration): string {
   return sha256(`${version}\0${name}\0${sql}`);
 }
 

@@ -43,7 +43,7 @@ export async function removeSupersededOrganizationCaches(
   return { removed, bytes, kept };
 }
 
-/** Answers the size of what it removed, null when there was nothing, or why the file stays. */
+/** Returns the size of what it removed, null when there was nothing, or why the file stays. */
 async function removePlainFile(file: string): Promise<number | string | null> {
   try {
     const entry = await lstat(file);

@@ -14,7 +14,7 @@ export interface LibraryUsageDelivery {
 }
 
 export interface PlanUsageDelivery {
-  /** Answers the events that the backend has now. */
+  /** Returns the events that the backend has now. */
   recordPlanUsage(
     organizationId: string,
     events: readonly PlanUsageEvent[],

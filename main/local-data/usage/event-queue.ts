@@ -63,7 +63,7 @@ export class EventQueue<Event> {
     return events.length === 0 ? null : { events, runtimeEventIds };
   }
 
-  /** Answers how many of these events are there still. */
+  /** Returns how many of these events are there still. */
   markAttempt(scope: LocalDataScope, ids: readonly string[], attemptedAt: string): number {
     return this.#connection.run(
       `UPDATE ${this.#table} SET attempt_count = attempt_count + 1, last_attempt_at = @attemptedAt

@@ -11,7 +11,7 @@ import type { QueuedBatch } from './event-queue.ts';
 
 const LIBRARY_USAGE_BATCH_MAX_EVENTS = 100;
 const LIBRARY_USAGE_BATCH_MAX_BYTES = 262_144;
-const MOST_PAYLOAD_BYTES = LIBRARY_USAGE_BATCH_MAX_BYTES - '{"events":[]}'.length;
+const MAX_PAYLOAD_BYTES = LIBRARY_USAGE_BATCH_MAX_BYTES - '{"events":[]}'.length;
 const LIBRARY_USAGE_RECEIPT_STATUSES: readonly string[] = ['duplicate', 'inserted'];
 
 const EVENT_LIMITS: JsonLimits = {
@@ -51,7 +51,7 @@ export class SqliteLibraryUsageOutbox {
   nextBatch(scope: LocalDataScope): QueuedBatch<LibraryUsageEvent> | null {
     return this.#queue.nextBatch(scope, {
       events: LIBRARY_USAGE_BATCH_MAX_EVENTS,
-      bytes: MOST_PAYLOAD_BYTES,
+      bytes: MAX_PAYLOAD_BYTES,
     });
   }
 
@@ -102,7 +102,7 @@ export class SqliteLibraryUsageOutbox {
     assertEventScope(event, scope);
     const { json } = canonicalJson(event, EVENT_LIMITS);
     const payloadBytes = Buffer.byteLength(json);
-    if (payloadBytes > MOST_PAYLOAD_BYTES) {
+    if (payloadBytes > MAX_PAYLOAD_BYTES) {
       throw new RangeError('A library usage event exceeds the delivery byte limit.');
     }
     if (isActivation(event) && this.#isKnownActivation(event)) return;

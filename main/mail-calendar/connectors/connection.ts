@@ -29,7 +29,7 @@ export const KINDS = {
 
 type ConnectionKind = keyof typeof KINDS;
 
-export interface GrantedTool {
+interface GrantedTool {
   readonly name: string;
   readonly preference: 'default' | 'allow' | 'ask' | 'block';
 }

@@ -8,7 +8,7 @@ const MAX_REFUSAL_CHARACTERS = 500;
 const MAX_URI_CHARACTERS = 8192;
 const MAX_TYPE_CHARACTERS = 255;
 
-export interface ResourceLink {
+interface ResourceLink {
   readonly uri: string;
   readonly name: string;
   readonly mimeType: string;

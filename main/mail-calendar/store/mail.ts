@@ -29,7 +29,7 @@ interface ListingHead {
 }
 
 /** The first page of one view of a folder. */
-export interface CachedListing extends ListingHead {
+interface CachedListing extends ListingHead {
   readonly threads: readonly MailThreadSummary[];
 }
 

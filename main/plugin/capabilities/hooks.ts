@@ -23,7 +23,7 @@ const NOTHING_LOADED: CapabilityContext = { connectorPrefixes: [], skillNames: [
 /** Keeps each chat's tool list and system prompt in step with what the chat has loaded. */
 export function createCapabilityHooks(
   { options, request, cacheEvents, office }: PluginContext,
-  providers: CapabilityProviders = {},
+  providers: CapabilityProviders,
 ): Hooks {
   if (!options.capabilityManagement) return {};
   const { externalPrefixes, connectors = [] } = options.capabilityManagement;
@@ -55,8 +55,8 @@ export function createCapabilityHooks(
       const servers = productCapabilities.filter((id) => SERVER_TOOLSETS.has(id));
       // One dead server must not silence the chat; its tools report their own failure.
       await Promise.allSettled([
-        providers.resumeConnectors?.(native, sessionID),
-        ...servers.map(async (id) => providers.startToolsetServer?.(id)),
+        providers.resumeConnectors(native, sessionID),
+        ...servers.map(async (id) => providers.startToolsetServer(id)),
       ]);
     },
 

@@ -56,17 +56,17 @@ const ResolvedConnectorSchema = z.strictObject({
   connectors: z.tuple([z.strictObject({ id: UuidSchema, serverName: z.string() })]),
 });
 
-/** What makes each kind of capability usable in the engine. A kind without its provider is reported as unavailable. */
+/** What makes each kind of capability usable in the engine. */
 export interface CapabilityProviders {
-  readonly startToolsetServer?: (id: ProductCapabilityId, signal?: AbortSignal) => Promise<void>;
+  readonly startToolsetServer: (id: ProductCapabilityId, signal?: AbortSignal) => Promise<void>;
   /** Signs in and connects. Returns the engine's names of the connector's tools, where they are known beforehand. */
-  readonly prepareConnector?: (
+  readonly prepareConnector: (
     connector: PluginConnector,
     sessionId: string,
     signal?: AbortSignal,
   ) => Promise<readonly string[]>;
   /** Makes the native connectors that a chat has loaded ready again. */
-  readonly resumeConnectors?: (connectors: readonly PluginConnector[], sessionId: string) => Promise<void>;
+  readonly resumeConnectors: (connectors: readonly PluginConnector[], sessionId: string) => Promise<void>;
 }
 
 interface LoaderOptions extends CapabilityProviders {
@@ -153,8 +153,7 @@ async function loadToolset(
   id: ProductCapabilityId,
   { sessionID, abort }: ToolContext,
 ) {
-  if (SERVER_TOOLSETS.has(id))
-    await (options.startToolsetServer ?? refuse('connector_unavailable'))(id, abort);
+  if (SERVER_TOOLSETS.has(id)) await options.startToolsetServer(id, abort);
   const reply = await options.request(
     { action: 'load_capabilities', sessionId: sessionID, ids: [id] },
     abort,
@@ -179,7 +178,7 @@ async function loadConnector(
     connectors.find(
       (known) => known.id === uuid && resolved.id === uuid && known.serverName === resolved.serverName,
     ) ?? refuse('session_expired');
-  const tools = await (prepareConnector ?? refuse('connector_unavailable'))(connector, sessionId, abort);
+  const tools = await prepareConnector(connector, sessionId, abort);
   const loaded = loadedItem(await request({ action: 'load_connectors', sessionId, ids: [uuid] }, abort), id);
   return { ...loaded, ...(tools.length > 0 && { tools }) };
 }

@@ -4,7 +4,7 @@ import type { PluginContext } from '../entry/context.ts';
 
 const HISTORY_LIMIT = 200;
 
-export interface ChatLine {
+interface ChatLine {
   readonly id: string;
   readonly role: string;
   readonly at: string | null;

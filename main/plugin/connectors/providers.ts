@@ -2,7 +2,9 @@ import type { CapabilityProviders } from '../capabilities/loader.ts';
 import type { PluginContext } from '../entry/context.ts';
 import { manifestToolNames } from './tools.ts';
 
-export function connectorProviders({ nativeConnectors }: PluginContext): CapabilityProviders {
+export function connectorProviders({
+  nativeConnectors,
+}: PluginContext): Omit<CapabilityProviders, 'startToolsetServer'> {
   return {
     async prepareConnector(connector, sessionId, signal) {
       // A manifest's tools sign in when they are called.

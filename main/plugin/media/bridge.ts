@@ -18,7 +18,7 @@ const REQUEST_TIMEOUT_MS = 180_000;
 
 export type PreparedMedia = Exclude<MediaResult, { kind: 'error' }>;
 
-export interface MediaSource {
+interface MediaSource {
   readonly sessionId: string;
   readonly model: ModelReference;
   readonly filename: string;

@@ -42,7 +42,7 @@ const FOLDER_MIMES: ReadonlySet<string> = new Set(['inode/directory', 'applicati
 type MediaRead = EngineToolPart & { state: Extract<EngineToolState, { status: 'completed' }> };
 type PartIds = Pick<EnginePart, 'id' | 'sessionID' | 'messageID'>;
 
-export interface MediaServices {
+interface MediaServices {
   readonly bridge: MediaBridgeClient;
   readonly savedFiles: SavedFiles;
   readonly prepared: MediaMemo<PreparedMedia>;

@@ -10,7 +10,7 @@ import type { OwnAttachmentReads } from './own-attachments.ts';
 const DURABLE_COPY = /[\\/]attachment_[0-9a-f]{32}[\\/](?:content|tool-source(?:\.[a-z\d]{1,16})?)$/;
 const MAX_REMEMBERED_CHARACTERS = 16 * 1024 * 1024;
 
-export type AttachedFile = Pick<EngineFilePart, 'sessionID' | 'mime' | 'url' | 'filename' | 'source'>;
+type AttachedFile = Pick<EngineFilePart, 'sessionID' | 'mime' | 'url' | 'filename' | 'source'>;
 
 export const nameOf = ({ filename }: AttachedFile) => filename ?? 'attachment';
 

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { loadImage } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
 import { SYSTEM_PYTHON } from '../../../tooling/system-packages.mjs';
-import { pictureOf } from '../../meetings/testing/documents.ts';
+import { pictureOf } from '../../media/testing/documents.ts';
 import { testFolder } from '../../support/testing/folder.ts';
 import { createMediaZoom } from './zoom.ts';
 

@@ -44,7 +44,10 @@ export function createOfficeServices(
   };
 }
 
-export function toolsetProviders({ excel, computer }: OfficeServices): CapabilityProviders {
+export function toolsetProviders({
+  excel,
+  computer,
+}: OfficeServices): Pick<CapabilityProviders, 'startToolsetServer'> {
   return {
     async startToolsetServer(id, signal) {
       const runtime = id === COMPUTER_CAPABILITY_ID ? computer : excel;

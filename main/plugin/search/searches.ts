@@ -22,9 +22,9 @@ const MAX_RECEIPTS = 64;
 const MAX_TIMEOUT_MS = 120_000;
 const MAX_KEPT_LISTINGS = 8;
 
-export type SearchTool = 'glob' | 'grep';
+type SearchTool = 'glob' | 'grep';
 
-export interface SearchArguments {
+interface SearchArguments {
   readonly pattern?: string | undefined;
   readonly continuation?: string | undefined;
   readonly inspect?: boolean | undefined;
@@ -33,7 +33,7 @@ export interface SearchArguments {
   readonly timeout_ms?: number | undefined;
 }
 
-export interface FileSearchOptions {
+interface FileSearchOptions {
   readonly directory: string;
   readonly policies: ChatPolicies;
   readonly ask: AskApproval;

@@ -9,7 +9,7 @@ export const BEARER_PREFIX = 'opm1_';
 export const MAX_CAPABILITY_LIFETIME_SECONDS = 900;
 const MAX_CAPABILITIES = 256;
 
-export interface ApplicationSession {
+interface ApplicationSession {
   readonly localSessionId: string;
   readonly organizationId: string;
   readonly actorUserId: string;

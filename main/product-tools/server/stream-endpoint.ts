@@ -49,7 +49,7 @@ const ToolCallSchema = z.strictObject({
 });
 const CancelSchema = z.strictObject({ requestId: id, reason: z.string().max(512).optional() });
 
-export interface StreamRequest extends LoopbackExchange {
+interface StreamRequest extends LoopbackExchange {
   readonly body: unknown;
   /** Throws when the capability is refused or the server is busy. */
   readonly authorize: () => CapabilityContext;

@@ -95,7 +95,7 @@ export async function connectAgent(
   const diagnostics: DiagnosticRequest[] = [];
   const factory = new ProductionDesktopProductMcpGenerationFactory({
     cloud: cloud.productMcp,
-    host: () => ({ ...host, launchCreatedTask: undefined, ...services }),
+    host: () => ({ ...host, launchCreatedTask: () => false, ...services }),
     appVersion: '1.0.0',
     record: (event) => void diagnostics.push(event),
     now,

@@ -22,7 +22,7 @@ const TOOLS: Readonly<Record<ProductMcpToolName, ProductTool>> = {
   ...projectTools,
 };
 
-export interface RegisteredTool extends ProductTool {
+interface RegisteredTool extends ProductTool {
   readonly mutates: boolean;
   readonly descriptor: ToolDescriptor;
   normalize(input: unknown): unknown;

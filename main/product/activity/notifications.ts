@@ -17,7 +17,7 @@ import { markRead, readNotificationIds } from './read-state.ts';
 
 /** A membership made with its project is no news, even when nobody recorded who made it. */
 const MEMBERSHIP_NEWS_GAP = 60_000;
-const MOST_NOTIFICATIONS = 500;
+const MAX_NOTIFICATIONS = 500;
 
 const SHARE_TITLES = {
   skill: 'Skill shared with you',
@@ -69,7 +69,7 @@ export class CloudActivityService {
         return { ...notification, id, read: read.has(notification.id) || read.has(id) };
       })
       .toSorted((left, right) => compareCodeUnits(right.occurredAt, left.occurredAt))
-      .slice(0, MOST_NOTIFICATIONS);
+      .slice(0, MAX_NOTIFICATIONS);
   }
 
   /** Library items that wait for the member's answer. */

@@ -17,7 +17,7 @@ interface AutomationServiceOptions {
     CollaborationRepository,
     'decideAutomation' | 'listAutomationChecks' | 'listTaskRecurrences' | 'saveTaskRecurrence'
   >;
-  readonly catalogue: Pick<AgentCatalogue, 'loadIntegrationCatalog'> | undefined;
+  readonly catalogue: Pick<AgentCatalogue, 'loadIntegrationCatalog'>;
   readonly onOccurrencesChanged: () => void;
   readonly onRecurrencesChanged: () => void;
 }
@@ -118,9 +118,9 @@ export class CloudAutomationService {
 
   async #checkConnectors({ organizationId, scope }: ActiveMember, id: string) {
     const { cloud, catalogue } = this.#options;
-    const [states, entries = []] = await Promise.all([
+    const [states, entries] = await Promise.all([
       cloud.listAutomationChecks(organizationId),
-      catalogue?.loadIntegrationCatalog(scope, undefined, 'cached').catch(() => []),
+      catalogue.loadIntegrationCatalog(scope, undefined, 'cached').catch(() => []),
     ]);
     const state = states.find(({ automationId }) => automationId.toLowerCase() === id.toLowerCase());
     return automationCheckConnectors(entries, state?.check.tools ?? []);

@@ -24,7 +24,7 @@ import { boardContext, type BoardRead } from './mirrored-boards.ts';
 import { finishPipelinePage, pipelinePage } from './page.ts';
 import { pipelineMetadata } from './pipeline.ts';
 
-const MOST_ATTEMPTS = 2;
+const MAX_ATTEMPTS = 2;
 
 type MirroredRequest = Extract<WorkflowBoardRequest, { action: 'context' | 'pipeline' | 'pipeline.page' }>;
 
@@ -39,12 +39,12 @@ const EXPLAINED_REFUSALS: Partial<Record<CloudErrorCode, ProductIssue>> = {
 /** Boards and their items. The screens that are open most are drawn from the local copy, all else is the cloud's. */
 export class CloudWorkflowBoardService {
   readonly #context: CloudProductContext;
-  readonly #repository: WorkflowBoardsRepository | undefined;
+  readonly #repository: WorkflowBoardsRepository;
   readonly #tasks: Pick<CollaborationRepository, 'loadTask'>;
 
   constructor(
     context: CloudProductContext,
-    repository: WorkflowBoardsRepository | undefined,
+    repository: WorkflowBoardsRepository,
     tasks: Pick<CollaborationRepository, 'loadTask'>,
   ) {
     this.#context = context;
@@ -60,7 +60,6 @@ export class CloudWorkflowBoardService {
   async #answer(payload: WorkflowBoardRequest): Promise<WorkflowBoardResponse> {
     const active = await this.#context.active();
     const repository = this.#repository;
-    if (!repository) throw new Error('WorkflowBoards unavailable');
     const request = withRunState(WorkflowBoardRequestSchema.parse(payload));
     if (isMirroredBoardRead(request) && this.#context.cachedRead()) {
       const saved = await this.#readMirrored(request, active);
@@ -78,7 +77,7 @@ export class CloudWorkflowBoardService {
   ): Promise<WorkflowBoardResponse | undefined> {
     const { people } = this.#context;
     try {
-      for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt += 1) {
+      for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
         const generation = this.#context.cacheGenerationKey();
         const read: BoardRead = {
           store: mirroredWorkflowStore(this.#context.readableLocalAccess()),

@@ -18,16 +18,15 @@ type ReadyState = Extract<AuthState, { readonly kind: 'ready' }>;
 /** The last step of a first sign-in: agents must be set up. Once an organization has passed it here, it is not asked again. */
 export class AiSetup {
   readonly #context: CloudProductContext;
-  readonly #check: AiSetupCheck | null;
+  readonly #check: AiSetupCheck;
   readonly #passed = new Set<string>();
 
-  /** Without a check nothing is known, and no organization passes. */
-  constructor(context: CloudProductContext, check: AiSetupCheck | null) {
+  constructor(context: CloudProductContext, check: AiSetupCheck) {
     this.#context = context;
     this.#check = check;
   }
 
-  /** Answers what `load` does, with this step behind the others. */
+  /** Returns what `load` does, with this step behind the others. */
   async loadAuthState(load: () => Promise<AuthState>): Promise<AuthState> {
     const state = await load();
     return state.kind === 'ready' ? this.#stateOf(state, load) : state;
@@ -35,9 +34,7 @@ export class AiSetup {
 
   /** `reload` answers the state anew, for when the member changed during the check. */
   async #stateOf(account: ReadyState, reload: () => Promise<AuthState>): Promise<AuthState> {
-    const check = this.#check;
-    if (!check) return { kind: 'ai_setup_required', account, checkFailed: true };
-    const result = await this.#context.run(() => this.#isReady(account, check));
+    const result = await this.#context.run(() => this.#isReady(account));
     if (result.ok) {
       return result.value ? account : { kind: 'ai_setup_required', account, checkFailed: false };
     }
@@ -48,7 +45,7 @@ export class AiSetup {
     return state.kind === 'ready' ? { kind: 'ai_setup_required', account: state, checkFailed: true } : state;
   }
 
-  async #isReady(account: ReadyState, check: AiSetupCheck): Promise<boolean> {
+  async #isReady(account: ReadyState): Promise<boolean> {
     const scope = await this.#scopeOf(account);
     const { organizationId } = account;
     const milestone = {
@@ -58,7 +55,7 @@ export class AiSetup {
       codec: completeCodec,
     } as const;
     if (this.#passed.has(organizationId) || this.#wasPassed(milestone)) return true;
-    if (!(await check.loadAiSetupReady(scope, CHECK_MILLISECONDS))) return false;
+    if (!(await this.#check.loadAiSetupReady(scope, CHECK_MILLISECONDS))) return false;
     await this.#scopeOf(account);
     this.#passed.add(organizationId);
     try {

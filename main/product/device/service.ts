@@ -1,4 +1,4 @@
-import { productUnavailable, type ProductResult } from '../../contracts/product/result.ts';
+import type { ProductResult } from '../../contracts/product/result.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { ListenerSet, type Listener } from '../../contracts/values/listeners.ts';
 import type { DeviceSettingsView } from '../../contracts/product-api/settings/device-settings.ts';
@@ -25,10 +25,8 @@ export interface ProductUpdater {
 interface DeviceRuntimeOptions {
   readonly context: CloudProductContext;
   readonly runtime: RuntimeHealthSource;
-  readonly updater: ProductUpdater | null;
+  readonly updater: ProductUpdater;
 }
-
-const noUpdater = productUnavailable('Desktop update service is not configured.');
 
 /** What concerns this device and the member's settings on it. */
 export class CloudDeviceRuntimeService {
@@ -77,7 +75,7 @@ export class CloudDeviceRuntimeService {
   }
 
   subscribeUpdater(listener: Listener<UpdaterView>): () => void {
-    return this.#options.updater?.subscribe(listener) ?? (() => undefined);
+    return this.#options.updater.subscribe(listener);
   }
 
   loadSettings(): Promise<ProductResult<DeviceSettingsView>> {
@@ -108,7 +106,7 @@ export class CloudDeviceRuntimeService {
     operation: (updater: ProductUpdater) => Promise<Value>,
   ): Promise<ProductResult<Value>> {
     const { context, updater } = this.#options;
-    return updater ? context.run(() => operation(updater)) : noUpdater;
+    return context.run(() => operation(updater));
   }
 }
 

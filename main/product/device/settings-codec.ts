@@ -1,9 +1,11 @@
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { asRecord } from '../../contracts/product-api/primitives/index.ts';
 import {
+  CLOUD_COPY_DEFAULT_SPACE_GIGABYTES,
+  CLOUD_COPY_DEFAULT_WHOLE_MEGABYTES,
+  parseDeviceSettingsView,
   SIDEBAR_DEFAULT_WIDTH,
   SIDEBAR_MIN_WIDTH,
-  parseDeviceSettingsView,
   type DeviceSettingsView,
 } from '../../contracts/product-api/settings/device-settings.ts';
 import { DEFAULT_MEETING_SETTINGS } from '../../contracts/product-api/settings/meeting-settings.ts';
@@ -39,8 +41,8 @@ export function defaultSettings(): DeviceSettingsView {
     showReasoningLevel: false,
     inlineUi: true,
     autoCleanup: true,
-    cloudCopyWholeMegabytes: 200,
-    cloudCopySpaceGigabytes: 5,
+    cloudCopyWholeMegabytes: CLOUD_COPY_DEFAULT_WHOLE_MEGABYTES,
+    cloudCopySpaceGigabytes: CLOUD_COPY_DEFAULT_SPACE_GIGABYTES,
     meetings: DEFAULT_MEETING_SETTINGS,
     notificationReadStateLocal: true,
     voiceModel: 'whisper-large-v3-turbo-q5_0',

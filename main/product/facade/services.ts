@@ -72,32 +72,31 @@ export interface ProductApplicationOptions {
     readonly collaboration: CollaborationRepository;
     readonly productMcp: CloudProductMcpRepository;
     readonly library: LibraryRepository;
-    readonly workflowBoards?: WorkflowBoardsRepository | undefined;
-    readonly projects?: ProjectsRepository | undefined;
+    readonly workflowBoards: WorkflowBoardsRepository;
+    readonly projects: ProjectsRepository;
   };
   readonly localData: ProductLocalData;
   readonly session: DesktopSessionController;
   readonly runtime: RuntimeHealthSource;
-  readonly updater?: ProductUpdater | undefined;
-  readonly aiSetup?: AiSetupCheck | undefined;
+  readonly updater: ProductUpdater;
+  readonly aiSetup: AiSetupCheck;
   readonly chats: ChatFacts;
   readonly integrations: LateIntegrations;
-  readonly taskCommentAttachments?: CommentAttachmentUpload | undefined;
-  readonly mailCalendar?: MailAndMeetingsOptions['mailCalendar'];
-  readonly meetings?: MailAndMeetingsOptions['meetings'];
-  readonly taskCommentDownloads?: Omit<CommentDownloadOptions, 'context' | 'cloud'> | undefined;
+  readonly taskCommentAttachments: CommentAttachmentUpload;
+  readonly mailCalendar: MailAndMeetingsOptions['mailCalendar'];
+  readonly meetings: MailAndMeetingsOptions['meetings'];
+  readonly taskCommentDownloads: Omit<CommentDownloadOptions, 'context' | 'cloud'>;
   readonly skills: SkillImporter & SkillEditor;
-  readonly agentCatalogue?: (AgentCatalogue & DependencyCatalogue) | undefined;
-  readonly generateTaskTitle?: GenerateTaskTitle | undefined;
-  /** Asked at each use; without it no task's agent runs here. */
-  readonly taskExecutor?: (() => TaskExecutor | null) | undefined;
-  readonly workspaceCatalogue?: WorkspaceCatalogue | undefined;
-  readonly sharedWorkspaces?: SharedWorkspaces | undefined;
-  readonly taskFolders?: TaskFolders | undefined;
-  readonly projectCopies?: { readonly subscribe: Source<CopyNotice> } | undefined;
+  readonly agentCatalogue: AgentCatalogue & DependencyCatalogue;
+  readonly generateTaskTitle: GenerateTaskTitle;
+  readonly taskExecutor: TaskExecutor;
+  readonly workspaceCatalogue: WorkspaceCatalogue;
+  readonly sharedWorkspaces: SharedWorkspaces;
+  readonly taskFolders: TaskFolders;
+  readonly projectCopies: { readonly subscribe: Source<CopyNotice> };
   readonly projectFolders: () => Promise<DesktopProjectWorkspaces>;
   /** The scheduler must read the automations again. */
-  readonly onRecurrencesChanged?: (() => void) | undefined;
+  readonly onRecurrencesChanged: () => void;
   readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
   readonly onAchievementDiagnostic?: AchievementDiagnostic | undefined;
   readonly now?: Clock | undefined;
@@ -107,7 +106,7 @@ export type ProductServices = ReturnType<typeof createProductServices>;
 
 /** Every product service, with what it needs of the others. */
 export function createProductServices(options: ProductApplicationOptions) {
-  const { cloud, localData, session, onOperationDiagnostic, now } = options;
+  const { cloud, localData, session, taskExecutor: executor, onOperationDiagnostic, now } = options;
   const { collaboration, library, organizations, productMcp } = cloud;
   const context = new CloudProductContext({
     localData,
@@ -119,7 +118,7 @@ export function createProductServices(options: ProductApplicationOptions) {
   const reads = new CloudProductReads(context, cloud);
   const localRevision = (collection: string) => localData.snapshot.collectionRevisions?.[collection] ?? 0;
   const onAutomationsChanged = () => {
-    options.onRecurrencesChanged?.();
+    options.onRecurrencesChanged();
     localData.notifyAutomationChanged();
   };
   const usage = new LibraryUsageDisplay({
@@ -128,12 +127,11 @@ export function createProductServices(options: ProductApplicationOptions) {
     revision: () => localRevision('local_library_usage'),
   });
   const views = new CloudLibraryViewMapper({ context, cloud: library, reads, usage });
-  const downloads = options.taskCommentDownloads;
   const workspaces = new CloudWorkspaceService({
     context,
     localData,
-    catalogue: options.workspaceCatalogue ?? null,
-    shared: options.sharedWorkspaces ?? null,
+    catalogue: options.workspaceCatalogue,
+    shared: options.sharedWorkspaces,
   });
   const dependencies = new ReceivedDependencyService({
     context,
@@ -141,7 +139,6 @@ export function createProductServices(options: ProductApplicationOptions) {
     catalogue: options.agentCatalogue,
     workspaces,
   });
-  const executor = options.taskExecutor ?? (() => null);
   const tasks = new CloudTaskService({
     context,
     cloud: collaboration,
@@ -153,7 +150,6 @@ export function createProductServices(options: ProductApplicationOptions) {
     folders: options.taskFolders,
     reads,
     attachments: options.taskCommentAttachments,
-    onCompleted: (taskId) => options.taskExecutor?.()?.ownerClosed(taskId),
     onOperationDiagnostic,
   });
   const achievements = new LocalAchievementService({
@@ -169,11 +165,11 @@ export function createProductServices(options: ProductApplicationOptions) {
     session,
     usage,
     signIn: new MemberSignIn({ context, localData, session }),
-    aiSetup: new AiSetup(context, options.aiSetup ?? null),
+    aiSetup: new AiSetup(context, options.aiSetup),
     device: new CloudDeviceRuntimeService({
       context,
       runtime: options.runtime,
-      updater: options.updater ?? null,
+      updater: options.updater,
     }),
     chats: new MemberChatsService(context, options.chats),
     preferences: new MemberPreferencesService(context),
@@ -188,7 +184,7 @@ export function createProductServices(options: ProductApplicationOptions) {
     tasks,
     taskExecution: new CloudTaskExecutionService(context, tasks, executor),
     taskAttachments: new CloudTaskAttachmentService(
-      downloads ? new CloudTaskCommentDownloadService({ ...downloads, context, cloud: collaboration }) : null,
+      new CloudTaskCommentDownloadService({ ...options.taskCommentDownloads, context, cloud: collaboration }),
       session,
     ),
     agentResources: new CloudTaskAgentResourceService({
@@ -205,7 +201,7 @@ export function createProductServices(options: ProductApplicationOptions) {
     boards: new CloudWorkflowBoardService(context, cloud.workflowBoards, collaboration),
     projects: new CloudProjectService({
       context,
-      cloud: cloud.projects ?? null,
+      cloud: cloud.projects,
       folders: options.projectFolders,
       checks: collaboration,
       automationRevision: () => localRevision('local_automations'),

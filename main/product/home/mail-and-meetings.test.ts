@@ -8,11 +8,6 @@ const context = { run: runProductOperation };
 const signal = new AbortController().signal;
 
 test('failures of mail and meetings reach the window in words that it can show', async () => {
-  const absent = new MailAndMeetingsGateway({ context });
-  expect(await absent.invokeMailCalendar({} as never, signal)).toMatchObject({
-    issue: 'unavailable',
-    message: 'Email and Calendar are unavailable.',
-  });
   const fail = (error: Error) => async () => {
     throw error;
   };

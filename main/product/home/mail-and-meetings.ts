@@ -10,8 +10,8 @@ type Run<Invocation> = (invocation: Invocation, signal: AbortSignal) => Promise<
 
 export interface MailAndMeetingsOptions {
   readonly context: Pick<CloudProductContext, 'run'>;
-  readonly mailCalendar?: Run<MailCalendarInvocation> | undefined;
-  readonly meetings?: Run<MeetingInvocation> | undefined;
+  readonly mailCalendar: Run<MailCalendarInvocation>;
+  readonly meetings: Run<MeetingInvocation>;
 }
 
 /** Lets the window reach mail, calendars and the meeting recorder as it reaches everything else. */
@@ -28,7 +28,6 @@ export class MailAndMeetingsGateway {
   ): Promise<ProductResult<unknown>> {
     const { context, mailCalendar } = this.#options;
     return context.run(async () => {
-      if (!mailCalendar) throw new ProductBoundaryError('unavailable', 'Email and Calendar are unavailable.');
       return mailCalendar(invocation, signal).catch((error: unknown) => {
         throw mailCalendarProductError(error);
       });
@@ -38,7 +37,6 @@ export class MailAndMeetingsGateway {
   invokeMeetings(invocation: MeetingInvocation, signal: AbortSignal): Promise<ProductResult<unknown>> {
     const { context, meetings } = this.#options;
     return context.run(async () => {
-      if (!meetings) throw new ProductBoundaryError('unavailable', 'Meeting recording is unavailable.');
       return meetings(invocation, signal).catch((error: unknown) => {
         throw error instanceof MeetingRecordingError
           ? new ProductBoundaryError('failed_precondition', `meeting_recording:${error.code}`)

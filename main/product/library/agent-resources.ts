@@ -33,7 +33,7 @@ export interface AgentCatalogue {
     signal: AbortSignal | undefined,
     freshness: Freshness,
   ): Promise<readonly IntegrationEntry[]>;
-  loadDefaultModelId?(scope: LocalDataScope): Promise<string | null>;
+  loadDefaultModelId(scope: LocalDataScope): Promise<string | null>;
 }
 
 type Workspaces = NonNullable<TaskAgentResources['workspaces']>;
@@ -41,8 +41,8 @@ type Workspaces = NonNullable<TaskAgentResources['workspaces']>;
 interface AgentResourceOptions {
   readonly context: CloudProductContext;
   readonly library: Pick<LibraryRepository, 'listBranches' | 'loadSkills'>;
-  readonly catalogue?: AgentCatalogue | undefined;
-  readonly workspaces?: (() => Promise<Workspaces>) | undefined;
+  readonly catalogue: AgentCatalogue;
+  readonly workspaces: () => Promise<Workspaces>;
 }
 
 /** What a member may give the agent of a task. One source that fails leaves the others usable. */
@@ -99,10 +99,10 @@ export class CloudTaskAgentResourceService {
 
   async #refreshModels({ scope }: ActiveMember): Promise<TaskAgentResources> {
     const { catalogue } = this.#options;
-    const fresh = await catalogue?.loadCatalog(scope, undefined, 'refresh');
+    const fresh = await catalogue.loadCatalog(scope, undefined, 'refresh');
     if (!fresh) throw new ProductBoundaryError('unavailable', 'Model catalogue is unavailable.', true);
     const models = shownModels(fresh.models);
-    const defaultId = (await catalogue?.loadDefaultModelId?.(scope).catch(() => null)) ?? null;
+    const defaultId = await catalogue.loadDefaultModelId(scope).catch(() => null);
     const defaultModelId = models.some(({ id }) => id === defaultId) ? defaultId : null;
     return { skills: [], connectors: [], models, defaultModelId };
   }
@@ -112,12 +112,11 @@ export class CloudTaskAgentResourceService {
     const { scope } = active;
     const [skills, integrations, folders] = await Promise.allSettled([
       this.loadSkills(active),
-      catalogue?.loadIntegrationCatalog(scope, undefined, 'cached') ??
-        Promise.reject(new Error('No catalogue')),
-      workspaces?.() ?? [],
+      catalogue.loadIntegrationCatalog(scope, undefined, 'cached'),
+      workspaces(),
     ]);
     return {
-      models: shownModels(catalogue?.cachedModelDisplay(scope) ?? []),
+      models: shownModels(catalogue.cachedModelDisplay(scope) ?? []),
       workspaces: folders.status === 'fulfilled' ? folders.value : [],
       skills: skills.status === 'fulfilled' ? skills.value : [],
       skillsUnavailable: skills.status === 'rejected',

@@ -3,7 +3,7 @@ import { CLOUD_PAGE_LIMIT } from '../../contracts/product/limits.ts';
 import type { LibraryComponentType } from '../../contracts/work-items/library.ts';
 import type { LibraryBranch, LibraryRepository } from '../../repositories/library.ts';
 
-const MOST_PAGES = 5;
+const MAX_PAGES = 5;
 
 interface CatalogueSource<Detail> {
   readonly componentType: LibraryComponentType;
@@ -26,7 +26,7 @@ export async function loadLibraryCatalogue<Detail extends { readonly libraryBran
   const branches = new Map<string, LibraryBranch | null>();
   const cursors = new Set<string>();
   let after: string | null = null;
-  for (let page = 0; page < MOST_PAGES; page += 1) {
+  for (let page = 0; page < MAX_PAGES; page += 1) {
     const request = { after, limit: CLOUD_PAGE_LIMIT };
     const { items, nextCursor } = await cloud.listBranches(organizationId, source.componentType, request);
     if (items.length > CLOUD_PAGE_LIMIT) throw refuse('is malformed');

@@ -23,7 +23,7 @@ interface LibraryCommandOptions {
   readonly cloud: LibraryRepository;
   readonly reads: CloudProductReads;
   readonly views: CloudLibraryViewMapper;
-  readonly onRecurrencesChanged?: (() => void) | undefined;
+  readonly onRecurrencesChanged: () => void;
 }
 
 /** Everything that changes the Library but the files of skills. */
@@ -138,7 +138,7 @@ export class LibraryCommands {
       archived: true,
       idempotencyKey: context.idempotencyKey(),
     });
-    if (source.componentType !== 'skill') onRecurrencesChanged?.();
+    if (source.componentType !== 'skill') onRecurrencesChanged();
     await context.refreshAfterMutation({ resource: 'library', id, revision });
     return { ...view, revision, updatedAt, allowedActions: new Set() };
   }

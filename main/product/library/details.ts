@@ -13,7 +13,7 @@ import type { LibraryBranch } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { libraryAccessUnavailable } from './readable-branch.ts';
 
-const MOST_BRANCHES = 100;
+const MAX_BRANCHES = 100;
 
 /** What a card shows beside what its branch says. */
 export interface LibraryDetail {
@@ -43,7 +43,7 @@ export async function loadLibraryDetails(
   { organizationId }: ActiveMember,
   branches: readonly LibraryBranch[],
 ): Promise<LibraryDetails> {
-  if (branches.length > MOST_BRANCHES) {
+  if (branches.length > MAX_BRANCHES) {
     throw new ProductBoundaryError('unavailable', 'Library page is too large.');
   }
   for (const branch of branches) assertOwn(branch.organizationId, organizationId);

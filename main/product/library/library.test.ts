@@ -2,10 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
+import type { ProductApplicationOptions } from '../application.ts';
+import { testCollaborators } from '../testing/collaborators.ts';
 import { PLAIN_TASK, signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 
+const agentCatalogue: ProductApplicationOptions['agentCatalogue'] = testCollaborators().agentCatalogue;
 let backend: Backend;
 let folder: string;
 let mara: TestDesktop;
@@ -15,7 +18,7 @@ beforeAll(async () => {
   backend = await startBackend();
   folder = await mkdtemp(path.join(tmpdir(), 'library-'));
   [mara, jonas] = await Promise.all([
-    signedInDesktop(backend, folder, 'mara'),
+    signedInDesktop(backend, folder, 'mara', { agentCatalogue }),
     signedInDesktop(backend, folder, 'jonas'),
   ]);
 });
@@ -187,6 +190,7 @@ test('what a task can be loaded from, and what its agent can be given', async ()
   expect(templates.map(({ title }: any) => title)).toEqual(
     expect.arrayContaining(['Weekly stock check', 'Answer a complaint', 'Compare freight offers']),
   );
+  vi.spyOn(agentCatalogue, 'loadIntegrationCatalog').mockRejectedValueOnce(new Error('Offline'));
   const resources = await valueOf(mara.ask('tasks.agentResources', {}));
   expect(resources).toMatchObject({ skillsUnavailable: false, connectorsUnavailable: true });
   expect(resources.skills.map(({ token }: any) => token)).toContain('/house-style');

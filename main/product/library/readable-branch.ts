@@ -1,7 +1,7 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { LibraryBranch } from '../../repositories/records.ts';
 
-/** Answers the item if the member's organization may use it; what is gone, foreign or something else is refused alike. */
+/** Returns the item if the member's organization may use it; what is gone, foreign or something else is refused alike. */
 export function readableBranch<Branch extends LibraryBranch>(
   branch: Branch | null,
   organizationId: string,

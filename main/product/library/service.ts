@@ -33,7 +33,7 @@ interface LibraryServiceOptions {
   readonly editor: SkillEditor;
   readonly prepareSkillPublication?: PrepareSkillPublication | undefined;
   /** A template's automations may go with it. */
-  readonly onRecurrencesChanged?: (() => void) | undefined;
+  readonly onRecurrencesChanged: () => void;
 }
 
 /** The organization's shelf of skills and templates. */

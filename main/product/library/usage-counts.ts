@@ -5,7 +5,7 @@ import type { LibraryRepository } from '../../repositories/library.ts';
 import { activeScope } from '../context/active-scope.ts';
 
 export interface LibraryMetrics {
-  /** Answers a count for each of the items, or fails. */
+  /** Returns a count for each of the items, or fails. */
   loadUsageCounts(
     scope: LocalDataScope,
     branchIds: readonly string[],

@@ -76,7 +76,7 @@ export class LibraryUsageDisplay {
       .catch(() => null);
   }
 
-  /** Answers whether an earlier view still shows another count. */
+  /** Returns whether an earlier view still shows another count. */
   #remember(scope: LocalDataScope, shown: ReadonlyMap<string, number | null>): boolean {
     if (!scopesEqual(this.#scope, scope)) {
       this.#scope = scope;

@@ -86,7 +86,7 @@ export class PeopleDisplay {
     return (await this.loadPeople(organizationId, [userId])).get(userId) ?? unavailablePerson(userId);
   }
 
-  /** Answers a person for every identifier: from memory while the name is young, and whenever the cloud is out of reach. */
+  /** Returns a person for every identifier: from memory while the name is young, and whenever the cloud is out of reach. */
   async loadPeople(
     organizationId: string,
     userIds: readonly string[],

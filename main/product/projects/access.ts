@@ -18,7 +18,7 @@ import {
 
 interface ProjectAccessOptions {
   readonly context: CloudProductContext;
-  readonly cloud: ProjectsRepository | null;
+  readonly cloud: ProjectsRepository;
   /** They load later than the first screen. */
   readonly folders: () => Promise<DesktopProjectWorkspaces>;
 }
@@ -40,18 +40,12 @@ interface CommittedProject {
 export class ProjectAccess {
   readonly context: CloudProductContext;
   readonly folders: ProjectAccessOptions['folders'];
-  readonly #options: ProjectAccessOptions;
+  readonly cloud: ProjectsRepository;
 
   constructor(options: ProjectAccessOptions) {
     this.context = options.context;
     this.folders = options.folders;
-    this.#options = options;
-  }
-
-  get cloud(): ProjectsRepository {
-    const { cloud } = this.#options;
-    if (cloud) return cloud;
-    throw new ProductBoundaryError('unavailable', 'Projects are unavailable in this build.');
+    this.cloud = options.cloud;
   }
 
   async onDevice(projectId: string): Promise<ProjectOnDevice> {

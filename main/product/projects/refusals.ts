@@ -9,7 +9,7 @@ type RuleMessages = Readonly<Record<string, string>>;
 const NOT_ADDED = "This person can't be added to the project.";
 const NOT_SHARED = "The project folder couldn't be shared. Try again.";
 
-export const PROJECT_RULE_MESSAGES: RuleMessages = {
+const PROJECT_RULE_MESSAGES: RuleMessages = {
   project_requires_manager: 'A project needs at least one manager.',
   project_handover_incomplete: "Choose who takes over this member's tasks, reviews and automations first.",
   project_handover_recipient_invalid:

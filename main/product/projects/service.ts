@@ -27,7 +27,7 @@ import { EMPTY_COUNTS, byProjectOrder, namedPerson, projectView } from './views.
 
 interface ProjectServiceOptions {
   readonly context: CloudProductContext;
-  readonly cloud: ProjectsRepository | null;
+  readonly cloud: ProjectsRepository;
   readonly folders: () => Promise<DesktopProjectWorkspaces>;
   readonly checks: Pick<CollaborationRepository, 'listAutomationChecks'>;
   readonly automationRevision?: (() => number) | undefined;

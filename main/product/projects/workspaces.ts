@@ -1,4 +1,3 @@
-import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SharedWorkspaceCommand } from '../../contracts/workspaces/shared-workspace-commands.ts';
@@ -34,13 +33,13 @@ export interface WorkspaceCatalogue {
 interface WorkspaceServiceOptions {
   readonly context: CloudProductContext;
   readonly localData: ProductLocalData;
-  readonly catalogue: WorkspaceCatalogue | null;
-  readonly shared: SharedWorkspaces | null;
+  readonly catalogue: WorkspaceCatalogue;
+  readonly shared: SharedWorkspaces;
 }
 
 const PAGE = 100;
-const MOST_PAGES = 10;
-const MOST_WORKSPACES = 1000;
+const MAX_PAGES = 10;
+const MAX_WORKSPACES = 1000;
 
 export class CloudWorkspaceService {
   readonly #options: WorkspaceServiceOptions;
@@ -50,45 +49,36 @@ export class CloudWorkspaceService {
   }
 
   subscribeRecovery(listener: (snapshot: WorkspaceRecoverySnapshot) => void): () => void {
-    return this.#options.shared?.subscribeRecovery(listener) ?? (() => undefined);
+    return this.#options.shared.subscribeRecovery(listener);
   }
 
   executeSharedWorkspace(command: SharedWorkspaceCommand): Promise<ProductResult<SharedWorkspaceResult>> {
     const { context, shared } = this.#options;
     return context.run(async () => {
       await context.active();
-      if (!shared) throw new ProductBoundaryError('unavailable', 'Shared workspaces are unavailable.');
       return shared.execute(command);
     });
   }
 
-  /** Without shared workspaces, a task can only work in a folder that was chosen on this very device. */
-  async resolveDependency(received: WorkspaceSelection, locate = false): Promise<WorkspaceSelection> {
-    const { shared } = this.#options;
-    if (shared) return shared.resolveDependency(received, locate);
-    const isOwn = (await this.listAgentWorkspaces()).some(
-      (own) =>
-        own.id === received.id && own.owner_id === received.owner_id && own.device_id === received.device_id,
-    );
-    if (isOwn) return received;
-    throw new ProductBoundaryError('not_found', 'This workspace is unavailable.');
+  resolveDependency(received: WorkspaceSelection, locate = false): Promise<WorkspaceSelection> {
+    return this.#options.shared.resolveDependency(received, locate);
   }
 
   /** What a task's agent may be given to work in, open folders first. */
   async listAgentWorkspaces(): Promise<AgentWorkspace[]> {
     const { localData, catalogue, shared } = this.#options;
     const { access } = localData;
-    if (!access || !catalogue) return [];
-    await shared?.execute({ kind: 'list' }).catch(() => undefined);
+    if (!access) return [];
+    await shared.execute({ kind: 'list' }).catch(() => undefined);
     const folders = [
       ...(await readAll(catalogue, access.scope, 'active')),
       ...(await readAll(catalogue, access.scope, 'closed')),
     ];
     const owner = access.scope.accountId;
     const device = taskExecutionDevice(access, new Date().toISOString());
-    return folders.slice(0, MOST_WORKSPACES).map((folder): AgentWorkspace => {
+    return folders.slice(0, MAX_WORKSPACES).map((folder): AgentWorkspace => {
       const { id, displayName, color, lifecycle, availability, sharedMemberCount } = folder;
-      const sharedId = shared?.sharedIdOf(id) ?? null;
+      const sharedId = shared.sharedIdOf(id);
       return {
         id,
         label: displayName,
@@ -111,7 +101,7 @@ async function readAll(
 ): Promise<readonly HarnessWorkspace[]> {
   const folders: HarnessWorkspace[] = [];
   const request = { schemaVersion: 1, organizationId, lifecycle, query: '', limit: PAGE } as const;
-  for (let page = 0; page < MOST_PAGES; page += 1) {
+  for (let page = 0; page < MAX_PAGES; page += 1) {
     const beforeWorkspaceId = folders.at(-1)?.id ?? null;
     const found = await catalogue.list({ ...request, beforeWorkspaceId } as ListHarnessWorkspacesRequest);
     folders.push(...found);

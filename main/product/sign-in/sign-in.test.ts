@@ -18,7 +18,7 @@ function fixture(
   const localData = new TestLocalData();
   const requestSession = () => Promise.reject(new Error('The browser cannot be opened.'));
   const session = sessionFixture(stored, { interactiveSignIn: { requestSession } });
-  const application = productApplication(session, localData, {}, { aiSetup });
+  const application = productApplication(session, localData, {}, aiSetup && { aiSetup });
   return { application, localData, ...session };
 }
 

@@ -12,7 +12,6 @@ interface ActionFacts {
   readonly dependenciesSatisfied: boolean;
   readonly canDirectReopen: boolean;
   readonly canCascadeReopen: boolean;
-  readonly uploadsAttachments: boolean;
 }
 
 /** What the member may do with a task now. The backend checks each command again. */
@@ -20,11 +19,7 @@ export function allowedActions(task: TaskRecord, facts: ActionFacts, actor: Acto
   const may = (action: TaskAction) => canPerformTaskAction(task, facts.workflow, actor, action);
   const isOwner = task.ownerId === actor.actorUserId;
   const isPending = task.assignmentStatus === 'pending';
-  const commenting: readonly ShownAction[] = !may('comment')
-    ? []
-    : facts.uploadsAttachments
-      ? ['comment', 'upload_attachment']
-      : ['comment'];
+  const commenting: readonly ShownAction[] = may('comment') ? ['comment', 'upload_attachment'] : [];
   const storing: readonly ShownAction[] =
     task.workflowId !== null || !isOwner || isPending
       ? []

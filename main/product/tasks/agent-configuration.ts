@@ -6,7 +6,7 @@ import { MAX_SKILL_PINS, trustedSkillPin } from '../../contracts/work-items/skil
 
 type JsonObject = Readonly<Record<string, JsonValue>>;
 
-const MOST_CONNECTORS = 64;
+const MAX_CONNECTORS = 64;
 
 /** The name that was saved with a model, as long as that is still the chosen one. */
 export function taskModelDisplay(saved: unknown, modelId: string | null): JsonObject | null {
@@ -29,7 +29,7 @@ export function projectTaskAgentConfiguration(configuration: PlainRecord | null)
     workspace: workspace && { ...workspace },
     template_delay: delay && { ...delay },
     ...(display ? { model_display: display } : {}),
-    connector_server_ids: [...new Set(connectors)].slice(0, MOST_CONNECTORS),
+    connector_server_ids: [...new Set(connectors)].slice(0, MAX_CONNECTORS),
     skill_references: skills.map(trustedSkillPin).filter((pin) => pin !== null),
   };
 }

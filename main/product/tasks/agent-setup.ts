@@ -11,7 +11,7 @@ import { taskModelDisplay } from './agent-configuration.ts';
 
 export interface AgentSetupSources {
   readonly library: Pick<LibraryRepository, 'loadBranch' | 'loadSkills'>;
-  readonly catalogue?: AgentCatalogue | undefined;
+  readonly catalogue: AgentCatalogue;
 }
 
 type AgentSetup = Extract<TaskCommand, { readonly kind: 'configure_agent' }>;
@@ -28,7 +28,7 @@ export async function configuredAgent(
   if (!preferences) return resolved;
   const { workspace, template_delay: delay } = taskExecutionPreferences(task.agentConfiguration);
   const { model_id: modelId, model_role: role, retry_limit: retryLimit } = preferences;
-  const model = sources.catalogue?.cachedModelDisplay(active.scope)?.find(({ id }) => id === modelId);
+  const model = sources.catalogue.cachedModelDisplay(active.scope)?.find(({ id }) => id === modelId);
   return {
     ...resolved,
     ...(retryLimit !== undefined && { retry_limit: retryLimit }),
@@ -53,7 +53,7 @@ async function resolveTaskAgentConfiguration(
     throw forbidden('Agent configuration is unavailable for this task.');
   }
   if (connectorServerIds.length > 0) {
-    const known = (await catalogue?.loadIntegrationCatalog(scope, undefined, 'refresh')) ?? [];
+    const known = await catalogue.loadIntegrationCatalog(scope, undefined, 'refresh');
     const usable = new Set(known.flatMap(usableConnector).map(({ id }) => id));
     if (!connectorServerIds.every((id) => usable.has(id))) {
       throw forbidden('A selected connector is no longer available.');

@@ -1,5 +1,4 @@
 import type { TaskAttachmentImage } from '../../contracts/product/comment-image.ts';
-import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import { whileSameMember, type DesktopSessionController } from '../../cloud/session.ts';
 import type { DownloadResult } from '../../cloud-client/transfers.ts';
@@ -18,19 +17,12 @@ interface TaskAttachmentDownloads {
 
 type MemberSession = Pick<DesktopSessionController, 'snapshot' | 'subscribe'>;
 
-const UNAVAILABLE = {
-  ok: false,
-  issue: 'unavailable',
-  message: PRODUCT_DATA_UNAVAILABLE,
-  retryable: false,
-} as const;
-
 /** Shows and saves the files of comments, for as long as the member who asked is signed in. */
 export class CloudTaskAttachmentService {
-  readonly #downloads: TaskAttachmentDownloads | null;
+  readonly #downloads: TaskAttachmentDownloads;
   readonly #session: MemberSession;
 
-  constructor(downloads: TaskAttachmentDownloads | null, session: MemberSession) {
+  constructor(downloads: TaskAttachmentDownloads, session: MemberSession) {
     this.#downloads = downloads;
     this.#session = session;
   }
@@ -39,17 +31,15 @@ export class CloudTaskAttachmentService {
     selection: TaskAttachmentDownloadInput,
     signal: AbortSignal,
   ): Promise<ProductResult<TaskAttachmentImage>> {
-    const downloads = this.#downloads;
-    if (!downloads) return UNAVAILABLE;
-    return whileSameMember(this.#session, signal, (lifetime) => downloads.preview(selection, lifetime));
+    return whileSameMember(this.#session, signal, (lifetime) => this.#downloads.preview(selection, lifetime));
   }
 
   async downloadTaskAttachment(
     selection: TaskAttachmentDownloadInput,
     signal: AbortSignal,
   ): Promise<ProductResult<DownloadResult>> {
-    const downloads = this.#downloads;
-    if (!downloads) return UNAVAILABLE;
-    return whileSameMember(this.#session, signal, (lifetime) => downloads.download(selection, lifetime));
+    return whileSameMember(this.#session, signal, (lifetime) =>
+      this.#downloads.download(selection, lifetime),
+    );
   }
 }

@@ -45,12 +45,11 @@ export interface TaskCommandsOptions {
     Pick<LibraryRepository, 'loadTaskTemplateByBranch' | 'applyTaskTemplate'>;
   readonly catalogue: AgentSetupSources['catalogue'];
   readonly dependencies: ReceivedDependencyService;
-  readonly folders: TaskFolders | undefined;
-  readonly executor: () => TaskExecutor | null;
+  readonly folders: TaskFolders;
+  readonly executor: TaskExecutor;
   readonly reads: CloudProductReads;
   readonly views: TaskViews;
-  readonly attachments: CommentAttachmentUpload | null;
-  readonly onCompleted: ((taskId: string) => void) | undefined;
+  readonly attachments: CommentAttachmentUpload;
   readonly onOperationDiagnostic: RecordDiagnostic | undefined;
 }
 
@@ -112,7 +111,7 @@ export class TaskCommands {
     const offered = await this.#load(taskId, active);
     // Without a usable choice the setup looks for the task's own folder, and reports it if it is missing.
     const choice =
-      offered.assignmentStatus === 'pending' && (await folders?.acceptanceChoice(offered).catch(() => null));
+      offered.assignmentStatus === 'pending' && (await folders.acceptanceChoice(offered).catch(() => null));
     if (choice) {
       await context.assertSameMember(active);
       const command = { taskId, expectedRevision, idempotencyKey: context.idempotencyKey() };
@@ -138,7 +137,6 @@ export class TaskCommands {
     const { organizationId } = active;
     let attachments: readonly ReservedAttachment[] = [];
     if (attachmentHandleIds.length > 0) {
-      if (!upload) throw unavailable('Task attachment upload is not configured.');
       attachments = await upload.prepare({ organizationId, taskId, attachmentHandleIds });
       await context.assertSameMember(active);
     }
@@ -202,8 +200,7 @@ export class TaskCommands {
     const changed = [await this.#write(command, write, active)].flat();
     const task = changed.find(({ id }) => id === write.taskId);
     if (task?.organizationId !== active.organizationId) throw invalidAnswer();
-    if (command.kind === 'complete') this.#options.executor()?.ownerClosed(task.id);
-    if (command.kind === 'complete') this.#options.onCompleted?.(task.id);
+    if (command.kind === 'complete') this.#options.executor.ownerClosed(task.id);
     // A task that ended may have ended, or moved on, its workflow.
     const isEnded = ['completed', 'cancelled', 'error'].includes(task.status);
     await context.refreshAfterMutation(
@@ -216,7 +213,7 @@ export class TaskCommands {
     return views.mapTask(task, active);
   }
 
-  /** Answers the task, or all tasks that changed with it. */
+  /** Returns the task, or all tasks that changed with it. */
   async #write(
     command: ChangeCommand,
     write: TaskWrite,

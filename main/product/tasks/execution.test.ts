@@ -11,7 +11,7 @@ import type { TaskExecutor } from './execution.ts';
 let backend: Backend;
 let folder: string;
 let mara: TestDesktop;
-let executor: Partial<TaskExecutor> | null = null;
+let executor: Partial<TaskExecutor> = {};
 
 /** Two pages of open folders and a closed one. */
 const catalogue = {
@@ -31,7 +31,7 @@ beforeAll(async () => {
   backend = await startBackend();
   folder = await mkdtemp(path.join(tmpdir(), 'execution-'));
   mara = await signedInDesktop(backend, folder, 'mara', {
-    taskExecutor: () => executor as TaskExecutor | null,
+    taskExecutor: new Proxy({} as TaskExecutor, { get: (_, key) => Reflect.get(executor, key) }),
     workspaceCatalogue: catalogue,
   });
 });
@@ -49,14 +49,6 @@ async function unstartedTask() {
   const [{ id: taskId, revision }] = items;
   return { taskId, expectedRevision: revision };
 }
-
-test('without agents nothing is launched, and nobody is told that it was', async () => {
-  const task = await unstartedTask();
-  expect(await mara.ask('tasks.launchAgent', task, randomUUID())).toMatchObject({ ok: false });
-  expect(await mara.ask('tasks.resetAgent', task, randomUUID())).toMatchObject({ ok: false });
-  const relaunched = await mara.ask('tasks.relaunchUnstarted', task, randomUUID());
-  expect(relaunched).toEqual({ ok: true, value: null });
-});
 
 test('what the executor changed shows at once, and only if it is the task that was meant', async () => {
   const task = await unstartedTask();

@@ -22,41 +22,33 @@ export interface TaskExecutor {
   subscribeLaunchNotices(listener: (notice: TaskLaunchNotice) => void): () => void;
 }
 
-/** Hands what a member asks of a task's agent to the executor, which is there only once agents can run. */
+/** Hands what a member asks of a task's agent to the executor. */
 export class CloudTaskExecutionService {
   readonly #context: CloudProductContext;
   readonly #tasks: CloudTaskService;
-  readonly #executor: () => TaskExecutor | null;
+  readonly #executor: TaskExecutor;
 
-  constructor(context: CloudProductContext, tasks: CloudTaskService, executor: () => TaskExecutor | null) {
+  constructor(context: CloudProductContext, tasks: CloudTaskService, executor: TaskExecutor) {
     this.#context = context;
     this.#tasks = tasks;
     this.#executor = executor;
   }
 
   subscribeTaskLaunchNotices(listener: (notice: TaskLaunchNotice) => void): () => void {
-    return this.#executor()?.subscribeLaunchNotices(listener) ?? (() => undefined);
+    return this.#executor.subscribeLaunchNotices(listener);
   }
 
   launchTaskAgent(taskId: string, revision: number): Promise<ProductResult<HarnessSession | null>> {
-    return this.#context.run(async () => present(this.#executor()).launch(taskId, revision));
+    return this.#context.run(() => this.#executor.launch(taskId, revision));
   }
 
   resetTaskAgent(taskId: string, revision: number): Promise<ProductResult<TaskView>> {
-    const executor = this.#executor();
-    return this.#tasks.resetTaskAgent(taskId, async () => present(executor).reset(taskId, revision));
+    return this.#tasks.resetTaskAgent(taskId, () => this.#executor.reset(taskId, revision));
   }
 
   relaunchUnstartedTask(taskId: string, revision: number): Promise<ProductResult<TaskView | null>> {
-    const executor = this.#executor();
-    return this.#tasks.relaunchUnstartedTask(
-      taskId,
-      async () => executor && executor.relaunchUnstarted(taskId, revision),
+    return this.#tasks.relaunchUnstartedTask(taskId, () =>
+      this.#executor.relaunchUnstarted(taskId, revision),
     );
   }
-}
-
-function present(executor: TaskExecutor | null): TaskExecutor {
-  if (!executor) throw new Error('The local task execution service is unavailable.');
-  return executor;
 }

@@ -26,7 +26,7 @@ let mara: TestDesktop;
 beforeAll(async () => {
   backend = await startBackend();
   folder = await mkdtemp(path.join(tmpdir(), 'from-chat-'));
-  mara = await signedInDesktop(backend, folder, 'mara', { taskExecutor: () => executor as never });
+  mara = await signedInDesktop(backend, folder, 'mara', { taskExecutor: executor as never });
   await mara.refresh();
 });
 afterAll(async () => {

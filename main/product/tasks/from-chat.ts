@@ -34,14 +34,10 @@ type ChatRuntime = Pick<TaskExecutor, 'prepareChatTask' | 'adoptChatTask'>;
 export class ChatTaskCreation {
   readonly #context: CloudProductContext;
   readonly #cloud: CollaborationRepository;
-  readonly #executor: () => ChatRuntime | null;
+  readonly #executor: ChatRuntime;
   readonly #creations = new SharedRuns<TaskRecord>();
 
-  constructor(
-    context: CloudProductContext,
-    cloud: CollaborationRepository,
-    executor: () => ChatRuntime | null,
-  ) {
+  constructor(context: CloudProductContext, cloud: CollaborationRepository, executor: ChatRuntime) {
     this.#context = context;
     this.#cloud = cloud;
     this.#executor = executor;
@@ -88,7 +84,7 @@ export class ChatTaskCreation {
     if (task.ownerId !== userId) throw foreignTask();
     const configured = await this.#withModel(task, intent);
     this.#access(active);
-    return this.#runtime().adoptChatTask(configured, sessionId);
+    return this.#executor.adoptChatTask(configured, sessionId);
   }
 
   async #intent(chat: HarnessSessionBinding, modelId: string | null, active: ActiveMember): Promise<Intent> {
@@ -99,7 +95,7 @@ export class ChatTaskCreation {
       dueOn: localDay(new Date(context.clock())),
       key: context.idempotencyKey(),
       configurationKey: context.idempotencyKey(),
-      source: await this.#runtime().prepareChatTask(chat.sessionId, modelId),
+      source: await this.#executor.prepareChatTask(chat.sessionId, modelId),
     };
     intents.set(this.#access(active), key, intent, context.now());
     return intent;
@@ -130,12 +126,6 @@ export class ChatTaskCreation {
   #access({ scope }: ActiveMember) {
     this.#context.deviceState(scope);
     return this.#context.readableLocalAccess();
-  }
-
-  #runtime(): ChatRuntime {
-    const executor = this.#executor();
-    if (!executor) throw new ProductBoundaryError('unavailable', 'The chat runtime is unavailable.');
-    return executor;
   }
 }
 

@@ -90,7 +90,7 @@ export class TaskLists {
     const pinned = (placement: ManualPlacement) =>
       entries.filter((entry) => entry.placement === placement).map(({ taskId }) => taskId);
     const pinnedLast = pinned('deprioritized');
-    const page = new PageInProgress(query.limit);
+    const page = new PageBuilder(query.limit);
     let cursor = decodeTaskPageCursor(query.cursor, placed);
     if (cursor.phase === 'priority') {
       const offset = await this.#fillPinned(page, pinned('priority'), cursor.offset, query, active);
@@ -109,9 +109,9 @@ export class TaskLists {
     return page.end(offset === null ? null : { phase: 'deprioritized', offset });
   }
 
-  /** Answers where to go on, or null when no pinned task is left. */
+  /** Returns where to go on, or null when no pinned task is left. */
   async #fillPinned(
-    page: PageInProgress,
+    page: PageBuilder,
     taskIds: readonly string[],
     start: number,
     query: TaskListQuery,
@@ -126,7 +126,7 @@ export class TaskLists {
   }
 
   async #fillAutomatic(
-    page: PageInProgress,
+    page: PageBuilder,
     start: TaskCursor | null,
     excludedIds: readonly string[],
     query: TaskListQuery,
@@ -196,7 +196,7 @@ export class TaskLists {
   }
 }
 
-class PageInProgress {
+class PageBuilder {
   readonly items: TaskRecord[] = [];
   readonly #limit: number;
 

@@ -5,7 +5,7 @@ import { DateOnlySchema, UtcTimestampSchema } from '../../contracts/values/times
 import { MAX_TASK_PLACEMENTS } from './placements.ts';
 
 const PREFIX = 'tc2.';
-const LONGEST_CURSOR = 512;
+const MAX_CURSOR_LENGTH = 512;
 
 const offset = z.int().min(0).max(MAX_TASK_PLACEMENTS);
 const TaskPageCursorSchema = z.discriminatedUnion('phase', [
@@ -40,7 +40,7 @@ export function decodeTaskPageCursor(text: string | null, placed: boolean): Task
 }
 
 function parse(text: string): TaskPageCursor | null {
-  if (!/^tc[12]\./.test(text) || text.length > LONGEST_CURSOR) return null;
+  if (!/^tc[12]\./.test(text) || text.length > MAX_CURSOR_LENGTH) return null;
   try {
     const json: unknown = JSON.parse(Buffer.from(text.slice(PREFIX.length), 'base64url').toString('utf8'));
     return TaskPageCursorSchema.parse(json);

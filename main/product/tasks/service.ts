@@ -28,11 +28,10 @@ interface TaskServiceOptions
   readonly context: CloudProductContext;
   readonly cloud: CollaborationRepository;
   readonly library: TaskCommandsOptions['library'];
-  readonly catalogue?: TaskCommandsOptions['catalogue'];
+  readonly catalogue: TaskCommandsOptions['catalogue'];
   readonly reads: CloudProductReads;
-  readonly folders?: TaskFolders | undefined;
-  readonly attachments?: CommentAttachmentUpload | undefined;
-  readonly onCompleted?: TaskCommandsOptions['onCompleted'];
+  readonly folders: TaskFolders;
+  readonly attachments: CommentAttachmentUpload;
 }
 
 /** The member's tasks, as the window lists, shows and changes them. */
@@ -48,7 +47,6 @@ export class CloudTaskService {
   constructor(options: TaskServiceOptions) {
     const { context, cloud, library, catalogue, reads, attachments, onOperationDiagnostic } = options;
     const placements = new TaskPlacements(context);
-    const uploadsAttachments = attachments !== undefined;
     this.#context = context;
     this.#cloud = cloud;
     this.#titles = options;
@@ -60,7 +58,6 @@ export class CloudTaskService {
       reads,
       placements,
       folders: options.folders,
-      uploadsAttachments,
     });
     this.#commands = new TaskCommands({
       context,
@@ -72,8 +69,7 @@ export class CloudTaskService {
       executor: options.executor,
       reads,
       views: this.#views,
-      attachments: attachments ?? null,
-      onCompleted: options.onCompleted,
+      attachments,
       onOperationDiagnostic,
     });
   }

@@ -4,7 +4,7 @@ import type { TaskRecord } from '../../repositories/records.ts';
 
 type StatusEvidence = Pick<TaskRecord, 'status' | 'runStatus' | 'executionError'>;
 
-const LONGEST_SKIP_REASON = 500;
+const MAX_SKIP_REASON_LENGTH = 500;
 
 /** The statuses, as the database counts them, of tasks on which work is still to be done. */
 export const ACTIVE_TASK_STATUSES = [
@@ -37,7 +37,7 @@ export function taskSkipView({
   readonly skipReason?: string;
 } {
   if (status !== 'completed' || skippedAt === null) return {};
-  return { skippedAt, ...(skipReason && { skipReason: cutWhole(skipReason, LONGEST_SKIP_REASON) }) };
+  return { skippedAt, ...(skipReason && { skipReason: cutWhole(skipReason, MAX_SKIP_REASON_LENGTH) }) };
 }
 
 function taskRetriesUsedUp(task: StatusEvidence): boolean {

@@ -211,13 +211,21 @@ test('a view tells what the member may do, and why a task waits', async () => {
       { title: 'Unavailable dependency', status: 'blocked' },
     ],
   });
-  expect(await actions(1)).toEqual(['cancel', 'comment', 'complete', 'edit_due_date', 'reassign', 'start']);
+  expect(await actions(1)).toEqual([
+    'cancel',
+    'comment',
+    'complete',
+    'edit_due_date',
+    'reassign',
+    'start',
+    'upload_attachment',
+  ]);
   expect(await actions(2)).not.toContain('start');
   expect(await actions(3)).toEqual(['restore']);
   expect(await actions(4)).toEqual(['accept_share', 'decline_share']);
   expect(await actions(5)).toEqual(expect.arrayContaining(['archive', 'complete']));
   expect(await actions(5)).not.toContain('review');
-  expect(await actions(6)).toEqual(['archive', 'comment', 'reopen_direct']);
+  expect(await actions(6)).toEqual(['archive', 'comment', 'reopen_direct', 'upload_attachment']);
 });
 
 test('an agent’s task is shown although its remaining wake-ups cannot be told', async () => {

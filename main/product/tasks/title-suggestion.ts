@@ -25,7 +25,7 @@ export type GenerateTaskTitle = (
 export interface TitleSuggestionOptions {
   readonly context: CloudProductContext;
   readonly cloud: Pick<CollaborationRepository, 'loadTask'>;
-  readonly generateTaskTitle?: GenerateTaskTitle | undefined;
+  readonly generateTaskTitle: GenerateTaskTitle;
   readonly onOperationDiagnostic?: RecordDiagnostic | undefined;
 }
 
@@ -41,7 +41,6 @@ export async function suggestTaskTitle(
     record('suggestion.skipped', 'info', { reason });
     return null;
   };
-  if (!generateTaskTitle) return skip('generator_unavailable');
 
   const start = performance.now();
   const durationMs = () => Math.round(performance.now() - start);

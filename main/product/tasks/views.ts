@@ -25,12 +25,11 @@ export interface TaskFolders {
 }
 
 interface TaskViewsOptions {
-  readonly folders?: TaskFolders | undefined;
+  readonly folders: TaskFolders;
   readonly context: CloudProductContext;
   readonly cloud: Pick<CollaborationRepository, 'loadTaskRetryRemaining'>;
   readonly reads: CloudProductReads;
   readonly placements: TaskPlacements;
-  readonly uploadsAttachments: boolean;
 }
 
 type People = ReadonlyMap<string, PersonView>;
@@ -57,7 +56,7 @@ export class TaskViews {
   async mapTasks(tasks: readonly TaskRecord[], active: ActiveMember): Promise<TaskView[]> {
     const { people: directory } = this.#options.context;
     const people = await directory.loadPeople(active.organizationId, tasks.flatMap(peopleOf));
-    await this.#options.folders?.observeTasks(tasks).catch(() => undefined);
+    await this.#options.folders.observeTasks(tasks).catch(() => undefined);
     return Promise.all(
       tasks.map(async (task) => this.#view(task, active, people, await this.#surroundings(task, active))),
     );
@@ -71,7 +70,7 @@ export class TaskViews {
   /** Needs no further read: the save answered everything around the task. */
   mapSavedTask(result: TaskDefinitionSaveResult, active: ActiveMember): Promise<TaskView> {
     const people = new Map(result.people.map(({ id, name }) => [id, displayPerson(id, name)]));
-    this.#options.folders?.observeTasks([result.task]).catch(() => undefined);
+    this.#options.folders.observeTasks([result.task]).catch(() => undefined);
     return this.#view(result.task, active, people, result);
   }
 
@@ -137,7 +136,7 @@ export class TaskViews {
     people: People,
     surroundings: Surroundings,
   ): Promise<TaskView> {
-    const { reads, placements, folders, uploadsAttachments } = this.#options;
+    const { reads, placements, folders } = this.#options;
     const { workflow, membership, dependencies } = surroundings;
     const { workflowId, sharingSenderId, sharingRecipientId, supersededByTaskId } = task;
     const person = (id: string) => people.get(id) ?? unavailablePerson(id);
@@ -168,9 +167,7 @@ export class TaskViews {
           : { sender: person(sharingSenderId), recipient: personOrNull(sharingRecipientId) },
       assignmentStatus: task.assignmentStatus,
       execution: task.executionType,
-      agentConfiguration: projectTaskAgentConfiguration(
-        (folders?.displayTask(task) ?? task).agentConfiguration,
-      ),
+      agentConfiguration: projectTaskAgentConfiguration(folders.displayTask(task).agentConfiguration),
       priority: task.priority,
       placement: placements.placementOf(active.scope, task.id),
       status: publicTaskStatus(task.status),
@@ -198,7 +195,7 @@ export class TaskViews {
       ...(supersededByTaskId === null ? {} : { supersededByTaskId }),
       ...taskSkipView(task),
       dependencies: task.inputConnections.map((connection) => dependencyView(connection, byId)),
-      allowedActions: allowedActions(task, { ...surroundings, isBoard, uploadsAttachments }, actor),
+      allowedActions: allowedActions(task, { ...surroundings, isBoard }, actor),
     };
   }
 

@@ -6,7 +6,7 @@ import {
   type JsonObject,
 } from '../../contracts/product-api/primitives/index.ts';
 import {
-  MOST_TEMPLATE_TASKS,
+  MAX_TEMPLATE_TASKS,
   type TemplateBranchPin,
   type WorkflowTemplateConnectionDraft,
   type WorkflowTemplateEditorView,
@@ -24,7 +24,7 @@ import {
 // The backend keeps the steps of a workflow template as one document. The editor works on its parts.
 
 const SCHEMA_VERSION = 1;
-const MOST_CONNECTIONS = 400;
+const MAX_CONNECTIONS = 400;
 
 type WorkflowTemplateParts = Pick<WorkflowTemplateEditorView, 'settings' | 'nodes' | 'connections'>;
 
@@ -36,7 +36,7 @@ export function workflowTemplateEditorParts(definition: unknown): WorkflowTempla
   const settings = jsonRecord(document['settings'], 'workflow template settings') as JsonObject;
   const connections: WorkflowTemplateConnectionDraft[] = [];
   const nodes = boundedList(document['tasks'], 'tasks').map((task) => readTask(task, connections));
-  if (connections.length > MOST_CONNECTIONS) throw malformed('connections are');
+  if (connections.length > MAX_CONNECTIONS) throw malformed('connections are');
   return { settings, nodes, connections };
 }
 
@@ -98,7 +98,7 @@ function objectOrNull(row: PlainRecord, key: string, label: string): JsonObject 
 }
 
 function boundedList(value: unknown, what: 'tasks' | 'connections'): readonly unknown[] {
-  if (Array.isArray(value) && value.length <= MOST_TEMPLATE_TASKS) return value;
+  if (Array.isArray(value) && value.length <= MAX_TEMPLATE_TASKS) return value;
   throw malformed(`${what} are`);
 }
 

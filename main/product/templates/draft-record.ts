@@ -1,7 +1,7 @@
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import {
-  MOST_TEMPLATE_TASKS,
+  MAX_TEMPLATE_TASKS,
   parseTemplateBranchPin,
   type WorkflowTemplateEditorView,
 } from '../../contracts/product-api/templates/editors.ts';
@@ -69,7 +69,7 @@ function parseAcknowledgement(value: unknown): DraftAcknowledgement {
     isWholeNumberWithin(committedRevision, submittedRevision, Infinity) &&
     digests.every((digest) => typeof digest === 'string' && SHA256_HEX_PATTERN.test(digest)) &&
     Array.isArray(submittedNodes) &&
-    submittedNodes.length <= MOST_TEMPLATE_TASKS;
+    submittedNodes.length <= MAX_TEMPLATE_TASKS;
   if (!isValid) throw new TypeError('Invalid workflow draft acknowledgement.');
   const [submittedContentHash, submittedDigest, committedContentHash] = digests as [string, string, string];
   return {

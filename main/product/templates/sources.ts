@@ -11,7 +11,7 @@ import { assertReadableDefinitionBranch, readableBranch } from '../library/reada
 import { LibraryRights } from '../library/rights.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
 
-const MOST_ATTEMPTS = 2;
+const MAX_ATTEMPTS = 2;
 
 export interface TemplateSource<Template> {
   readonly branch: LibraryBranch;
@@ -62,7 +62,7 @@ export class TemplateSources {
     branchId: string,
     active: ActiveMember,
   ): Promise<TemplateSource<Template>> {
-    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt += 1) {
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
       const branch = await this.#branch(kind, branchId, active);
       const template = await kind.load(this.#cloud, active.organizationId, branchId);
       if (!template) throw new ProductBoundaryError('unavailable', PRODUCT_DATA_UNAVAILABLE);

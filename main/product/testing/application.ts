@@ -5,6 +5,7 @@ import {
   type CloudDesktopProductApplication,
   type ProductApplicationOptions,
 } from '../application.ts';
+import { testCollaborators } from './collaborators.ts';
 import { TestLocalData, UPDATED, type Row, type Rows } from './local-data.ts';
 
 export const SCOPE = { accountId: MEMBER, organizationId: ACME };
@@ -27,14 +28,10 @@ export function productApplication(
   const organizations = { loadProfiles: async () => [], ...cloud.organizations };
   const { collaboration = {}, library = {}, productMcp = {}, projects } = cloud;
   return createProductApplication({
+    ...testCollaborators(),
     cloud: { organizations, collaboration, library, productMcp, projects } as never,
     localData,
     session: session.controller,
-    runtime: { load: () => ({}) as never, subscribe: () => () => undefined },
-    chats: {} as never,
-    skills: {} as never,
-    projectFolders: () => Promise.reject(new Error('This test has no folders.')),
-    integrations: {} as never,
     ...options,
   });
 }

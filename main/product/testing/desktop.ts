@@ -9,6 +9,7 @@ import { parseDesktopProductRequest } from '../../contracts/product-api/requests
 import { DesktopLocalDataRuntime } from '../../local-data/runtime.ts';
 import type { HttpFetch } from '../../support/response-body.ts';
 import { createProductApplication, type ProductApplicationOptions } from '../application.ts';
+import { testCollaborators } from './collaborators.ts';
 
 /** A task of the member's own, but for its title and its project. */
 export const PLAIN_TASK = {
@@ -60,14 +61,10 @@ export async function signedInDesktop(
     },
   });
   const application = createProductApplication({
-    chats: {} as never,
-    skills: {} as never,
-    projectFolders: () => Promise.reject(new Error('This test has no folders.')),
-    integrations: {} as never,
+    ...testCollaborators(),
     cloud,
     localData,
     session,
-    runtime: { load: () => ({}) as never, subscribe: () => () => undefined },
     ...more,
   });
   const ask = async (operation: string, payload: object, commandId?: string): Promise<any> => {

@@ -10,7 +10,7 @@ import { cutWhole } from '../../contracts/values/text.ts';
 import { MirrorMiss, assertMirrorTenant, mirrorObject } from '../../local-data/mirrored-workflows.ts';
 import type { CachedPages } from '../reads/cached-pages.ts';
 
-const LONGEST_TITLE = 512;
+const MAX_TITLE_LENGTH = 512;
 
 interface Card {
   readonly title: string;
@@ -37,7 +37,7 @@ export function mirroredItemTitle(
     );
     if (!entity.success || !data.success) return undefined;
     const title = itemTitle({ title: '', data: data.data, entity: entity.data });
-    return cutWhole(title, LONGEST_TITLE) || undefined;
+    return cutWhole(title, MAX_TITLE_LENGTH) || undefined;
   } catch (error) {
     if (error instanceof ProductBoundaryError || error instanceof MirrorMiss) return undefined;
     throw error;

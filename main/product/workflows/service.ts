@@ -22,7 +22,7 @@ import { mirroredBoardNodeStates, mirroredWorkflowAggregate } from './aggregate.
 import { WorkflowLists, type WorkflowLifecycle } from './lists.ts';
 import { actorOf, mapWorkflow } from './views.ts';
 
-const MOST_ATTEMPTS = 2;
+const MAX_ATTEMPTS = 2;
 
 interface WorkflowServiceOptions {
   readonly context: CloudProductContext;
@@ -196,7 +196,7 @@ export class CloudWorkflowService {
     active: ActiveMember,
     leastRevision = 0,
   ): Promise<WorkflowView | undefined> {
-    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt += 1) {
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
       const store = this.#mirror();
       if (!store) return undefined;
       const generation = this.#context.cacheGenerationKey();

@@ -1,7 +1,7 @@
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 
-export type CloudService = 'onedrive' | 'sharepoint' | 'google-drive';
+type CloudService = 'onedrive' | 'sharepoint' | 'google-drive';
 
 interface Target {
   readonly route: string;

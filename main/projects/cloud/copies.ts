@@ -33,7 +33,7 @@ const lastLocations = new OrganizationRecords<CloudFolderLocation | null>('proje
   decode: parseCloudFolderLocation,
 });
 
-export interface CopiedProject {
+interface CopiedProject {
   readonly id: string;
   readonly organizationId: string;
   readonly sharedId: string;

@@ -7,7 +7,7 @@ const MAX_SYNC_FOLDERS = 50;
 const ONE_DRIVE_FOLDER = /^OneDrive(?: - (.+))?$/;
 const ONE_DRIVE_VARIABLES = ['OneDriveCommercial', 'OneDriveConsumer', 'OneDrive'];
 
-export interface SyncSources {
+interface SyncSources {
   readonly platform: string;
   readonly home: string;
   readonly env: NodeJS.ProcessEnv;

@@ -18,7 +18,7 @@ const NO_FOLLOW = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 export type MarkerWriteMode = 'create' | 'replace' | 'repair';
 
 /** True for anything under that name, a broken link included. */
-export async function entryExists(entry: string): Promise<boolean> {
+async function entryExists(entry: string): Promise<boolean> {
   try {
     await lstat(entry);
     return true;

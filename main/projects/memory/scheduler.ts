@@ -29,7 +29,7 @@ const SYSTEM_CLOCK: MemoryClock = {
   timeZone: () => new Intl.DateTimeFormat().resolvedOptions().timeZone,
 };
 
-export interface MemorySchedulerOptions {
+interface MemorySchedulerOptions {
   /** The signed-in member's device state; null while there is none. */
   readonly access: () => DeviceAccess | null;
   /** Reports every change of the session, the local data and the engine. */

@@ -41,7 +41,7 @@ export interface FolderRequest {
   readonly folder?: string | undefined;
 }
 
-export type CloudFolderIds = Pick<CloudFolderLocation, 'itemId' | 'driveId'>;
+type CloudFolderIds = Pick<CloudFolderLocation, 'itemId' | 'driveId'>;
 
 export interface SharedWorkspaceOptions {
   readonly localData: DeviceData;

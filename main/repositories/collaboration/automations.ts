@@ -252,7 +252,7 @@ export async function recordAutomationCheck(
   return AutomationCheckRunSummarySchema.parse(reply);
 }
 
-/** Answers the run's identity, which the caller compares with the one it expects. */
+/** Returns the run's identity, which the caller compares with the one it expects. */
 export function admitTemplateAutomationInstance(
   transport: CloudTransport,
   organizationId: string,

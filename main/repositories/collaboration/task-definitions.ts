@@ -21,8 +21,8 @@ import {
 } from '../shared/row-schemas.ts';
 import { asJsonObject, invalidRow } from '../shared/row-values.ts';
 
-const LONGEST_REPLY = 3 * 1024 * 1024;
-const MOST_REPORTED_ISSUES = 8;
+const MAX_REPLY_LENGTH = 3 * 1024 * 1024;
+const MAX_REPORTED_ISSUES = 8;
 
 export interface TaskDefinitionSave {
   readonly organizationId: string;
@@ -111,7 +111,7 @@ export function parseTaskDefinitionSaveResult(
   organizationId: string,
   taskId: string | null,
 ): TaskDefinitionSaveResult {
-  if (JSON.stringify(reply ?? null).length > LONGEST_REPLY) {
+  if (JSON.stringify(reply ?? null).length > MAX_REPLY_LENGTH) {
     invalidRow('Task save result exceeds its size limit.');
   }
   const { success, data, error } = SaveEnvelopeSchema.safeParse(reply);
@@ -174,7 +174,7 @@ const KNOWN_NAMES: ReadonlySet<PropertyKey> = new Set([
 
 /** Names where a reply broke its form. Neither its values nor keys of its own may reach a log. */
 function describeIssues({ issues }: z.ZodError) {
-  return issues.slice(0, MOST_REPORTED_ISSUES).map(({ path, code }) => ({
+  return issues.slice(0, MAX_REPORTED_ISSUES).map(({ path, code }) => ({
     path: path
       .map((part) => (typeof part === 'number' ? '[]' : KNOWN_NAMES.has(part) ? String(part) : '?'))
       .join('.'),

@@ -19,7 +19,7 @@ import { invalidArgument } from '../shared/replies.ts';
 import { isTaskStatus } from '../shared/row-schemas.ts';
 import { asText } from '../shared/row-values.ts';
 
-const MOST_TEMPLATE_FAMILIES = 20;
+const MAX_TEMPLATE_FAMILIES = 20;
 /** Stands in a cursor for the due date of a task that has none. */
 const NO_DUE_DATE = 'none';
 
@@ -112,7 +112,7 @@ function taskFilters(query: TaskListQuery): readonly SelectFilter[] {
   if (projectId !== undefined && !isUuid(projectId)) throw invalidArgument('Task project is invalid.');
   match('project_id', projectId);
   if (families) {
-    if (families.length < 1 || families.length > MOST_TEMPLATE_FAMILIES || !families.every(isUuid)) {
+    if (families.length < 1 || families.length > MAX_TEMPLATE_FAMILIES || !families.every(isUuid)) {
       throw invalidArgument('Task template families are invalid.');
     }
     filters.push({ column: 'source_lineage_root_id', operator: 'in', value: families });

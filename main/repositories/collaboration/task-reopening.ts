@@ -7,7 +7,7 @@ import { positiveRevision, shownStatus, taskDatabaseStatusSchema } from '../shar
 import { invalidRow } from '../shared/row-values.ts';
 import { taskCommand, taskNotFound, type TaskCommand } from './tasks.ts';
 
-const MOST_AFFECTED_TASKS = 500;
+const MAX_AFFECTED_TASKS = 500;
 
 const CascadePreviewSchema = z
   .strictObject({
@@ -22,7 +22,7 @@ const CascadePreviewSchema = z
         }),
       )
       .min(1)
-      .max(MOST_AFFECTED_TASKS),
+      .max(MAX_AFFECTED_TASKS),
   })
   .refine(({ root_task_id: root, affected_tasks: tasks }) => {
     const ids = new Set(tasks.map(({ task_id: id }) => id));
@@ -73,7 +73,7 @@ export async function reopenTask(
   signal?: AbortSignal,
 ): Promise<readonly TaskRecord[]> {
   const { acknowledgedAffectedTaskIds: acknowledged, cascade } = input;
-  if (acknowledged.length > MOST_AFFECTED_TASKS) {
+  if (acknowledged.length > MAX_AFFECTED_TASKS) {
     throw invalidArgument('Cascade acknowledgement is too large.');
   }
   const command = { acknowledged_affected_task_ids: acknowledged, cascade, ...taskCommand(input) };

@@ -37,7 +37,7 @@ async function confirms(
 
 const changed = z.boolean();
 
-/** Answers whether the task changed, which callers then announce. */
+/** Returns whether the task changed, which callers then announce. */
 async function changes(
   transport: CloudTransport,
   procedure: string,

@@ -16,7 +16,7 @@ import {
 } from './workflow-results.ts';
 
 const WORKFLOW_GRAPH_BATCH_LIMIT = 200;
-const MOST_CONNECTIONS = 2_000;
+const MAX_CONNECTIONS = 2_000;
 const FARTHEST = 1_000_000;
 
 const coordinate = z.number().min(-FARTHEST).max(FARTHEST);
@@ -68,7 +68,7 @@ const GraphCommandSchema = z
     return (
       nodeIds.size === nodes.length &&
       isDistinct(taskIds) &&
-      connections.length <= MOST_CONNECTIONS &&
+      connections.length <= MAX_CONNECTIONS &&
       isDistinct(connections.map(({ id }) => id)) &&
       isDistinct(connections.map(({ fromNodeId, to, outcomeKey }) => `${fromNodeId} ${to} ${outcomeKey}`)) &&
       connections.every(({ fromNodeId, to }) => fromNodeId !== to && nodeIds.has(fromNodeId))

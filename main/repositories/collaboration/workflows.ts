@@ -43,7 +43,7 @@ import { invalidRow } from '../shared/row-values.ts';
 import { mapWorkflowCommandResult } from './workflow-results.ts';
 import { equals, readOne } from '../shared/reads.ts';
 
-const MOST_LISTED_TASKS = 500;
+const MAX_LISTED_TASKS = 500;
 
 /** "viewer" lists what "active" does. */
 export type WorkflowLifecycle = 'active' | 'viewer' | 'completed' | 'archived';
@@ -213,7 +213,7 @@ const ListedTasksSchema = z.object({
         due_on: DateOnlySchema.nullable(),
       }),
     )
-    .max(MOST_LISTED_TASKS),
+    .max(MAX_LISTED_TASKS),
 });
 
 export type WorkflowListTask = ReturnType<typeof mapListedTask>;

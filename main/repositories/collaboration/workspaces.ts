@@ -8,8 +8,8 @@ import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
 import { isPositiveInteger } from '../shared/row-values.ts';
 
-const MOST_WORKSPACES = 1000;
-const MOST_CONFIRMATIONS = 10_000;
+const MAX_WORKSPACES = 1000;
+const MAX_CONFIRMATIONS = 10_000;
 
 const workspaceIdentifier = OpaqueIdSchema;
 const workspaceName = z.string().min(1).max(120);
@@ -31,7 +31,7 @@ const companyWorkspaceSchema = z.strictObject({
   assignments: z.array(workspaceAssignmentSchema).max(1000),
   sources: z.array(workspaceAssignmentSchema.extend({ label: z.string().max(240) })).max(1000),
 });
-const CompanyWorkspacesSchema = z.array(companyWorkspaceSchema).max(MOST_WORKSPACES);
+const CompanyWorkspacesSchema = z.array(companyWorkspaceSchema).max(MAX_WORKSPACES);
 export type CompanyWorkspace = z.infer<typeof companyWorkspaceSchema>;
 
 const workspaceProposalResultSchema = z.strictObject({
@@ -46,7 +46,7 @@ const workspaceProposalSchema = z.strictObject({
   revision: positiveRevision,
   proposedAt: OffsetDateTimeSchema,
 });
-const WorkspaceProposalsSchema = z.array(workspaceProposalSchema).max(MOST_WORKSPACES);
+const WorkspaceProposalsSchema = z.array(workspaceProposalSchema).max(MAX_WORKSPACES);
 export type WorkspaceProposal = z.infer<typeof workspaceProposalSchema>;
 
 const workspaceInvitationSchema = z.strictObject({
@@ -224,7 +224,7 @@ export async function listSharedWorkspaceDiscoveryHints(
 ): Promise<readonly WorkspaceDiscoveryHint[]> {
   const input = { target_organization_id: organizationId };
   const reply = await transport.rpc('list_shared_workspace_discovery_hints', input);
-  if (!Array.isArray(reply) || reply.length > MOST_WORKSPACES) {
+  if (!Array.isArray(reply) || reply.length > MAX_WORKSPACES) {
     throw new TypeError('Invalid workspace discovery hints');
   }
   return reply.map((entry) => {
@@ -273,7 +273,7 @@ export async function listSharedWorkspaceCloudLocations(
   const input = { target_organization_id: organizationId };
   const reply = await transport.rpc('list_shared_workspace_cloud_locations', input);
   if (!Array.isArray(reply)) throw new TypeError('Invalid shared workspace cloud locations');
-  return reply.slice(0, MOST_WORKSPACES).flatMap((entry) => {
+  return reply.slice(0, MAX_WORKSPACES).flatMap((entry) => {
     const { workspaceId, location: value, revision, mine } = isPlainRecord(entry) ? entry : {};
     const location = parseCloudFolderLocation(value);
     const isRecord =
@@ -316,7 +316,7 @@ export interface SharedWorkspaceCommand extends WorkspaceTarget {
   readonly deviceId: string;
 }
 
-/** Answers who has confirmed the folder. */
+/** Returns who has confirmed the folder. */
 export async function sharedWorkspaceCommand(
   transport: CloudTransport,
   input: SharedWorkspaceCommand,
@@ -330,7 +330,7 @@ export async function sharedWorkspaceCommand(
   const reply = await transport.rpc('shared_workspace_command', command);
   if (
     !Array.isArray(reply) ||
-    reply.length > MOST_CONFIRMATIONS ||
+    reply.length > MAX_CONFIRMATIONS ||
     !reply.every((memberId) => typeof memberId === 'string')
   ) {
     throw new TypeError('Invalid shared workspace confirmations');

@@ -9,8 +9,8 @@ import { checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';
 
-const LONGEST_CURSOR = 1024;
-const MOST_ITEMS = 100;
+const MAX_CURSOR_LENGTH = 1024;
+const MAX_ITEMS = 100;
 
 const section = z
   .string()
@@ -29,7 +29,7 @@ const QuerySchema = z.object({
   status: z.enum(['all', 'standard', 'personal']),
   section: section.nullable(),
   search: z.string().max(200),
-  limit: z.int().min(1).max(MOST_ITEMS),
+  limit: z.int().min(1).max(MAX_ITEMS),
 });
 
 const branchSchema = z.object({
@@ -66,7 +66,7 @@ const responseSchema = z.object({
         retiresOnDeploy: z.boolean().default(false),
       }),
     )
-    .max(MOST_ITEMS),
+    .max(MAX_ITEMS),
   sections: z.array(z.object({ id: section, name: sectionName, count: wholeCount })),
   next: cursorSchema.nullable(),
 });
@@ -131,7 +131,7 @@ function checkQuery(
   try {
     QuerySchema.parse({ ...filter, limit });
     if (after === null) return null;
-    if (after.length <= LONGEST_CURSOR) return cursorSchema.parse(JSON.parse(after));
+    if (after.length <= MAX_CURSOR_LENGTH) return cursorSchema.parse(JSON.parse(after));
   } catch (cause) {
     throw invalidArgument('Invalid catalogue filters or cursor.', cause);
   }

@@ -55,14 +55,14 @@ export async function readDetails<Item>(
   return chunks.flat().map(map);
 }
 
-export function assertLibraryDetailBranchIds(branchIds: readonly string[]): readonly string[] {
+function assertLibraryDetailBranchIds(branchIds: readonly string[]): readonly string[] {
   if (branchIds.length <= LIBRARY_DETAIL_SET_LIMIT && !hasDuplicates(branchIds) && branchIds.every(isUuid)) {
     return branchIds;
   }
   throw invalidArgument('Library detail branch set is invalid.');
 }
 
-export function libraryDetailChunks(branchIds: readonly string[]): readonly (readonly string[])[] {
+function libraryDetailChunks(branchIds: readonly string[]): readonly (readonly string[])[] {
   const count = Math.ceil(branchIds.length / LIBRARY_DETAIL_QUERY_LIMIT);
   return Array.from({ length: count }, (_, index) =>
     branchIds.slice(index * LIBRARY_DETAIL_QUERY_LIMIT, (index + 1) * LIBRARY_DETAIL_QUERY_LIMIT),

@@ -5,7 +5,7 @@ import { ContentHashSchema } from '../../contracts/values/text-forms.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import {
   LIBRARY_COMPONENT_TYPES,
-  STANDARD_REPLACEMENT_AFFECTED_GROUP_ID_LIMIT as MOST_LISTED,
+  STANDARD_REPLACEMENT_AFFECTED_GROUP_ID_LIMIT as MAX_LISTED,
 } from '../../contracts/work-items/library.ts';
 import { hasDuplicates } from '../shared/argument-checks.ts';
 import { checkedReply } from '../shared/replies.ts';
@@ -15,7 +15,7 @@ const componentType = z.enum(LIBRARY_COMPONENT_TYPES);
 
 /** Long lists come cut to their first hundred, with the whole count beside them. */
 function isListed(total: number, listed: number, truncated: boolean): boolean {
-  return listed === Math.min(total, MOST_LISTED) && truncated === total > MOST_LISTED;
+  return listed === Math.min(total, MAX_LISTED) && truncated === total > MAX_LISTED;
 }
 
 const eligibleReplacementSourcesSchema = z
@@ -36,7 +36,7 @@ const eligibleReplacementSourcesSchema = z
           updatedAt: OffsetDateTimeSchema.exactOptional(),
         }),
       )
-      .max(MOST_LISTED),
+      .max(MAX_LISTED),
     sourcesTruncated: z.boolean(),
     targetRevision: positiveRevision,
     targetStandardId: UuidSchema,
@@ -63,7 +63,7 @@ const replacementDraftSchema = z.strictObject({
 
 const affectedReplacementFields = {
   affectedPolicyGroupCount: wholeCount,
-  affectedPolicyGroupIds: z.array(UuidSchema).max(MOST_LISTED),
+  affectedPolicyGroupIds: z.array(UuidSchema).max(MAX_LISTED),
   affectedPolicyGroupIdsTruncated: z.boolean(),
   substitutionCount: wholeCount,
   zeroSubstitution: z.boolean(),
@@ -101,7 +101,7 @@ const replacementPreviewSchema = z
           revision: positiveRevision,
         }),
       )
-      .max(MOST_LISTED),
+      .max(MAX_LISTED),
     componentType,
     draft: replacementDraftSchema,
     lineageRootId: UuidSchema,

@@ -12,7 +12,7 @@ import { positiveRevision } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';
 import { equals } from '../shared/reads.ts';
 
-const MOST_PEERS = 200;
+const MAX_PEERS = 200;
 
 export function listShares(
   transport: CloudTransport,
@@ -156,7 +156,7 @@ export async function loadShareRecipientEmails(
   organizationId: string,
   userIds: readonly string[],
 ): Promise<readonly PeerEmail[]> {
-  if (userIds.length < 1 || userIds.length > MOST_PEERS || hasDuplicates(userIds)) {
+  if (userIds.length < 1 || userIds.length > MAX_PEERS || hasDuplicates(userIds)) {
     throw invalidArgument('Invalid peer email set.');
   }
   const input = { target_organization_id: organizationId, target_user_ids: userIds };

@@ -3,7 +3,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { LibraryUsageEventSchema, type LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
 import { invalidArgument } from '../shared/replies.ts';
 
-const MOST_FACTS = 100;
+const MAX_FACTS = 100;
 
 /** Keeps usage facts until the backend has them. */
 export interface LibraryUsageOutbox {
@@ -22,7 +22,7 @@ export async function enqueueUsageFacts(
       'A durable local library-usage outbox is not configured.',
     );
   }
-  if (facts.length < 1 || facts.length > MOST_FACTS) {
+  if (facts.length < 1 || facts.length > MAX_FACTS) {
     throw invalidArgument('Library usage enqueue requires 1 to 100 facts.');
   }
   const { success, data, error } = FactsSchema.safeParse(facts);

@@ -7,9 +7,9 @@ import { hasDuplicates } from '../shared/argument-checks.ts';
 import { backendKey, positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
 import { asJsonObject } from '../shared/row-values.ts';
 
-const MOST_SERVERS = 500;
-const MOST_MODELS = 200;
-const LONGEST_CODE = 120;
+const MAX_SERVERS = 500;
+const MAX_MODELS = 200;
+const MAX_CODE_LENGTH = 120;
 
 const url = absoluteUrl(2048);
 const displayName = z.string().min(1).max(160);
@@ -123,11 +123,11 @@ const runtimeConnectionStateSchema = z.strictObject({
 
 const runtimeCatalogSchema = z.strictObject({
   schemaVersion: z.literal([5, 6, 7, 8]),
-  localMcpServers: z.array(runtimeLocalServerSchema).max(MOST_SERVERS).exactOptional(),
-  planModels: z.array(runtimePlanModelSchema).max(MOST_MODELS).exactOptional(),
+  localMcpServers: z.array(runtimeLocalServerSchema).max(MAX_SERVERS).exactOptional(),
+  planModels: z.array(runtimePlanModelSchema).max(MAX_MODELS).exactOptional(),
   policyPermissions: z
     .strictObject({
-      mcpServerIds: z.array(UuidSchema).max(MOST_SERVERS),
+      mcpServerIds: z.array(UuidSchema).max(MAX_SERVERS),
       mcpToolIds: z.array(UuidSchema).max(5000),
     })
     .exactOptional(),
@@ -135,10 +135,10 @@ const runtimeCatalogSchema = z.strictObject({
   userId: UuidSchema,
   managedConfigurationRevision: positiveRevision,
   sourcePolicyEpoch: wholeCount,
-  models: z.array(runtimeModelSchema).max(MOST_MODELS),
-  mcpServers: z.array(runtimeServerSchema).max(MOST_SERVERS),
-  oauthClients: z.array(runtimeOAuthClientSchema).max(MOST_SERVERS),
-  connectionStates: z.array(runtimeConnectionStateSchema).max(MOST_SERVERS),
+  models: z.array(runtimeModelSchema).max(MAX_MODELS),
+  mcpServers: z.array(runtimeServerSchema).max(MAX_SERVERS),
+  oauthClients: z.array(runtimeOAuthClientSchema).max(MAX_SERVERS),
+  connectionStates: z.array(runtimeConnectionStateSchema).max(MAX_SERVERS),
 });
 type CatalogReply = z.infer<typeof runtimeCatalogSchema>;
 
@@ -178,7 +178,7 @@ function parseReply(value: unknown): CatalogReply {
   const [issue] = result.error.issues;
   const place = issue?.path.map(String).join('-') || 'root';
   const code = `runtime_catalog_schema_invalid-${place}-${issue?.code}`;
-  throw new GovernedRuntimeCatalogResponseError(code.slice(0, LONGEST_CODE));
+  throw new GovernedRuntimeCatalogResponseError(code.slice(0, MAX_CODE_LENGTH));
 }
 
 function isConsistent(catalog: CatalogReply): boolean {

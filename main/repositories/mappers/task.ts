@@ -57,7 +57,7 @@ export interface TaskPosition {
   readonly y: number;
 }
 
-export function mapTaskPosition(value: unknown): TaskPosition {
+function mapTaskPosition(value: unknown): TaskPosition {
   const { x, y } = asJsonObject(value, 'Task canvas position');
   if (typeof x === 'number' && typeof y === 'number') return { x, y };
   return invalidRow('Task row contains a malformed canvas position.');
@@ -67,7 +67,7 @@ interface TaskConnection extends InputConnection {
   readonly outcomeKey: OutcomeKey;
 }
 
-export function mapTaskConnections(value: unknown): readonly TaskConnection[] {
+function mapTaskConnections(value: unknown): readonly TaskConnection[] {
   if (!Array.isArray(value)) return invalidRow('Task connections must be an array.');
   return value.map((entry) => {
     const connection = asJsonObject(entry, 'Task connection');
@@ -110,7 +110,7 @@ export function mapSource(row: PlainRecord, kind: 'Task' | 'Workflow'): SourceCo
   };
 }
 
-export function mapTaskSource(row: PlainRecord) {
+function mapTaskSource(row: PlainRecord) {
   const source = mapSource(row, 'Task');
   if (source === null) return null;
   return {
@@ -218,7 +218,7 @@ export interface CommentAttachment {
   readonly objectKey: string;
 }
 
-export function mapAttachments(value: unknown): readonly CommentAttachment[] {
+function mapAttachments(value: unknown): readonly CommentAttachment[] {
   if (!Array.isArray(value)) return invalidRow('Comment attachments must be an array.');
   return value.map((entry) => {
     const attachment = asJsonObject(entry, 'Comment attachment');

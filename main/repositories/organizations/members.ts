@@ -10,7 +10,7 @@ import { invalidRow } from '../shared/row-values.ts';
 import { equals } from '../shared/reads.ts';
 
 export const ORGANIZATION_PROFILE_SET_LIMIT = 200;
-const LONGEST_ROSTER_SEARCH = 120;
+const MAX_ROSTER_SEARCH_LENGTH = 120;
 
 const ProfileSetSchema = z
   .array(z.strictObject({ display_name: z.string().min(1).max(120), user_id: UuidSchema }))
@@ -87,7 +87,7 @@ export async function searchMembers(
 ): Promise<Page<RosterRow>> {
   assertPageLimit(page.limit);
   const search = query.trim();
-  if (search.length > LONGEST_ROSTER_SEARCH) {
+  if (search.length > MAX_ROSTER_SEARCH_LENGTH) {
     throw invalidArgument('Organization roster search must not exceed 120 characters.');
   }
   return callPage(

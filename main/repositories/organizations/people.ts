@@ -6,9 +6,9 @@ import { fromBase64Url, toBase64Url } from '../shared/paging.ts';
 import { invalidRow } from '../shared/row-values.ts';
 
 const PAGE_SIZE = 25;
-const MOST_PEOPLE = 200;
-const LONGEST_SEARCH = 120;
-const LONGEST_CURSOR = 4096;
+const MAX_PEOPLE = 200;
+const MAX_SEARCH_LENGTH = 120;
+const MAX_CURSOR_LENGTH = 4096;
 
 export type PeoplePurpose = 'workflow_invite' | 'library_share' | 'member_assignment';
 
@@ -37,7 +37,7 @@ const PersonSchema = z.strictObject({
 export type Person = z.infer<typeof PersonSchema>;
 
 const PeopleReplySchema = z.strictObject({
-  items: z.array(PersonSchema).max(MOST_PEOPLE),
+  items: z.array(PersonSchema).max(MAX_PEOPLE),
   nextUserId: UuidSchema.nullable(),
   policyVersion,
 });
@@ -64,7 +64,7 @@ export async function searchVisiblePeople(
 ): Promise<PeoplePage> {
   const { purpose, contextId } = checkContext(query);
   const text = query.search.trim().toLowerCase();
-  if (text.length > LONGEST_SEARCH) throw invalidSearch();
+  if (text.length > MAX_SEARCH_LENGTH) throw invalidSearch();
   const scope = JSON.stringify([organizationId, purpose, contextId]);
   const search = encodeURIComponent(text.toWellFormed());
   const cursor = readCursor(query.cursor);
@@ -101,7 +101,7 @@ export async function resolveVisiblePeople(
 ): Promise<PeoplePage> {
   const { purpose, contextId } = checkContext(query);
   const asked = new Set(query.userIds);
-  if (asked.size > MOST_PEOPLE || asked.size !== query.userIds.length || ![...asked].every(isUuid)) {
+  if (asked.size > MAX_PEOPLE || asked.size !== query.userIds.length || ![...asked].every(isUuid)) {
     throw invalidSearch();
   }
   const reply = await transport.rpc(
@@ -135,7 +135,7 @@ function checkContext({ purpose, contextId }: PeopleContext): PeopleContext {
 function readCursor(cursor: string | null): z.infer<typeof PeopleCursorSchema> | null {
   if (cursor === null) return null;
   try {
-    if (cursor.length <= LONGEST_CURSOR) return PeopleCursorSchema.parse(fromBase64Url(cursor));
+    if (cursor.length <= MAX_CURSOR_LENGTH) return PeopleCursorSchema.parse(fromBase64Url(cursor));
   } catch (cause) {
     throw invalidSearch(cause);
   }

@@ -16,7 +16,7 @@ import { shownStatus } from '../shared/row-schemas.ts';
 import { asRevision, asText, asTextOrNull, asTimestamp, invalidRow, oneOf } from '../shared/row-values.ts';
 import { equals } from '../shared/reads.ts';
 
-const MOST_TASKS = 100;
+const MAX_TASKS = 100;
 const COMMENTS_PER_PAGE = 10;
 const LARGEST_COMMENT_PAGE = 128 * 1024;
 const LISTED_COLUMNS = ['id', 'organization_id', 'title', 'status', 'workflow_id', 'revision', 'updated_at'];
@@ -60,7 +60,7 @@ export async function listTasks(
 ): Promise<Page<ListedTask>> {
   signal?.throwIfAborted();
   const { organizationId, limit, archived, filters = {} } = search;
-  if (!isWholeNumberWithin(limit, 1, MOST_TASKS) || typeof archived !== 'boolean') {
+  if (!isWholeNumberWithin(limit, 1, MAX_TASKS) || typeof archived !== 'boolean') {
     throw invalidArgument('Invalid task list options');
   }
   const after = decodeCursor(search.after);

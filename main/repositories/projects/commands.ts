@@ -18,8 +18,8 @@ import { checkedReply, invalidArgument } from '../shared/replies.ts';
 import { invalidRow } from '../shared/row-values.ts';
 import { parseProjectView, type ProjectView } from './project-data.ts';
 
-const MOST_FIRST_MEMBERS = 200;
-const MOST_MOVED_ITEMS = 500;
+const MAX_FIRST_MEMBERS = 200;
+const MAX_MOVED_ITEMS = 500;
 
 export interface ProjectCommand {
   readonly organizationId: string;
@@ -282,8 +282,8 @@ function checkedRole(role: AccessRole): AccessRole {
 }
 
 function checkedNewMembers(members: NewProject['members']): NewProject['members'] {
-  if (members.length > MOST_FIRST_MEMBERS) {
-    throw invalidArgument(`A project starts with at most ${MOST_FIRST_MEMBERS} members.`);
+  if (members.length > MAX_FIRST_MEMBERS) {
+    throw invalidArgument(`A project starts with at most ${MAX_FIRST_MEMBERS} members.`);
   }
   const checked = members.map(({ role, userId }) => ({
     role: checkedRole(role),
@@ -312,8 +312,8 @@ function checkedFolderId(sharedId: string): string {
 }
 
 function checkedItems(ids: readonly string[], label: string): readonly string[] {
-  if (ids.length > MOST_MOVED_ITEMS) {
-    throw invalidArgument(`At most ${MOST_MOVED_ITEMS} ${label} move at once.`);
+  if (ids.length > MAX_MOVED_ITEMS) {
+    throw invalidArgument(`At most ${MAX_MOVED_ITEMS} ${label} move at once.`);
   }
   const items = ids.map((id) => checkedId(id, label).toLowerCase());
   if (hasDuplicates(items)) throw invalidArgument(`The ${label} repeat an item.`);

@@ -5,7 +5,7 @@ import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { ACCESS_ROLES } from '../../contracts/work-items/records.ts';
 
 const PROJECT_ROLE_REFUSAL_CODE = 'PT403';
-const LONGEST_DETAILS = 16_384;
+const MAX_DETAILS_LENGTH = 16_384;
 
 const name = z.string().trim().min(1).max(240);
 
@@ -32,7 +32,7 @@ export function parseProjectRoleRefusal(value: unknown): ProjectRoleRefusal | nu
 export function projectRoleRefusal(error: unknown): ProjectRoleRefusal | null {
   if (!(error instanceof CloudSupabaseError) || error.providerCode !== PROJECT_ROLE_REFUSAL_CODE) return null;
   const { details } = error;
-  if (typeof details !== 'string' || details.length > LONGEST_DETAILS) return null;
+  if (typeof details !== 'string' || details.length > MAX_DETAILS_LENGTH) return null;
   try {
     return parseProjectRoleRefusal(JSON.parse(details));
   } catch {

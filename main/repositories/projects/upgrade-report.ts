@@ -11,8 +11,8 @@ import { checkedReply } from '../shared/replies.ts';
 import { wholeCount } from '../shared/row-schemas.ts';
 import { kind, projectName, role } from './project-data.ts';
 
-const MOST_DEVICES = 100;
-const MOST_PEOPLE = 5000;
+const MAX_DEVICES = 100;
+const MAX_PEOPLE = 5000;
 
 const members = z.array(UuidSchema).max(MAX_PROJECT_MEMBERS);
 const folderLabels = z.array(z.string().min(1).max(240)).max(MAX_UPGRADE_FOLDERS);
@@ -29,7 +29,7 @@ const upgradeReportSchema = z.strictObject({
         role,
         folderLabels,
         folderRecords: wholeCount,
-        ownDeviceIds: z.array(deviceId).max(MOST_DEVICES),
+        ownDeviceIds: z.array(deviceId).max(MAX_DEVICES),
         memberIds: members,
         workflows: wholeCount,
         openTasks: wholeCount,
@@ -52,7 +52,7 @@ const upgradeReportSchema = z.strictObject({
     .max(MAX_UPGRADE_PROJECTS),
   people: z
     .record(UuidSchema, z.string().max(512))
-    .refine((people) => Object.keys(people).length <= MOST_PEOPLE),
+    .refine((people) => Object.keys(people).length <= MAX_PEOPLE),
 });
 
 export type UpgradeReport = NonNullable<Awaited<ReturnType<typeof loadUpgradeReport>>>;

@@ -18,7 +18,7 @@ import {
 import { equals, readOne } from '../shared/reads.ts';
 
 const LARGEST_SECRET = 65_536;
-const MOST_MODELS = 2000;
+const MAX_MODELS = 2000;
 
 /** Where model catalogues come from, as the backend names its sources. */
 const CATALOG_SOURCE = 'models_dev';
@@ -128,12 +128,12 @@ const modelsDevCatalogSchema = z
           upstreamModelId,
         }),
       )
-      .max(MOST_MODELS),
+      .max(MAX_MODELS),
     providerKey: backendKey,
     providerName,
     source: z.enum([CATALOG_SOURCE, GATEWAY_SOURCE, 'openrouter']),
     version: catalogVersion,
-    availableModelIds: z.array(upstreamModelId).max(MOST_MODELS).exactOptional(),
+    availableModelIds: z.array(upstreamModelId).max(MAX_MODELS).exactOptional(),
     warnings: warnings.exactOptional(),
   })
   .refine(({ source, version }) => version.startsWith(`${source}:`))
@@ -190,7 +190,7 @@ const modelsDevProviderPresetCatalogSchema = z.strictObject({
           )
           .min(1)
           .max(4),
-        modelCount: z.int().min(0).max(MOST_MODELS),
+        modelCount: z.int().min(0).max(MAX_MODELS),
         providerKey: backendKey,
         providerKind,
         providerName,

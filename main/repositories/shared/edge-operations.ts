@@ -49,12 +49,12 @@ export function edgeOperationsOver(transport: () => RepositoryTransport, service
       runEdgeOperation(transport(), service, operation, input, signal);
 }
 
-const LONGEST_TIMESTAMP = 40;
+const MAX_TIMESTAMP_LENGTH = 40;
 
 /** Any date-time, handed on in the runtime's one form. */
 export const timestamp = z
   .string()
-  .max(LONGEST_TIMESTAMP)
+  .max(MAX_TIMESTAMP_LENGTH)
   .transform((text, context) => {
     try {
       return asTimestamp(text);

@@ -44,8 +44,8 @@ const sourceLineage = {
   source_content_hash: textOrNull,
 };
 
-const MOST_CONNECTIONS = 256;
-const MOST_SAVED_CONNECTIONS = 200;
+const MAX_CONNECTIONS = 256;
+const MAX_SAVED_CONNECTIONS = 200;
 
 const inputConnections = z
   .array(
@@ -56,7 +56,7 @@ const inputConnections = z
       required: z.boolean(),
     }),
   )
-  .max(MOST_CONNECTIONS);
+  .max(MAX_CONNECTIONS);
 
 /** A task as a procedure answers it. Its times are only text here: the mapper reads them. */
 export const taskRowSchema = z.object({
@@ -111,7 +111,7 @@ export const taskRowSchema = z.object({
 });
 
 export const savedTaskRowSchema = taskRowSchema.extend({
-  input_connections: inputConnections.max(MOST_SAVED_CONNECTIONS),
+  input_connections: inputConnections.max(MAX_SAVED_CONNECTIONS),
 });
 
 export const workflowRowSchema = z.object({

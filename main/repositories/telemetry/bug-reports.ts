@@ -91,7 +91,7 @@ export async function reserveBugEvidence(
   );
 }
 
-/** Answers the reference only once the backend has confirmed the stored file. */
+/** Returns the reference only once the backend has confirmed the stored file. */
 export async function uploadBugEvidence(
   transport: RepositoryTransport,
   { intentId, reference, uploadUserMetadata }: EvidenceReservation,

@@ -11,8 +11,8 @@ import { wholeCount } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';
 import { decimal, mapUsageReport, type UsageReport } from './usage-report.ts';
 
-const LONGEST_RANGE = 366 * 86_400_000;
-const MOST_ROWS = 100;
+const MAX_RANGE_MS = 366 * 86_400_000;
+const MAX_ROWS = 100;
 const FARTHEST_OFFSET = 100_000;
 
 /** The times go to the backend as they are given. */
@@ -23,7 +23,7 @@ export interface DateRange {
 
 export function assertDateRange({ from, to }: DateRange): void {
   const length = Date.parse(to) - Date.parse(from);
-  if (length > 0 && length <= LONGEST_RANGE) return;
+  if (length > 0 && length <= MAX_RANGE_MS) return;
   throw invalidArgument('Telemetry range must be ordered and no longer than 366 days.');
 }
 
@@ -35,7 +35,7 @@ export async function loadUsageReport(
   signal?: AbortSignal,
 ): Promise<UsageReport> {
   assertDateRange(range);
-  if (!isWholeNumberWithin(rowLimit, 1, MOST_ROWS)) {
+  if (!isWholeNumberWithin(rowLimit, 1, MAX_ROWS)) {
     throw invalidArgument('Usage report row limit must be between 1 and 100.');
   }
   const query = {
@@ -89,11 +89,11 @@ const analyticsSchema = z.object({
     .max(367),
   entities: z
     .array(z.object({ kind: z.enum(['group', 'user']), id: UuidSchema, name, metrics }))
-    .max(MOST_ROWS),
+    .max(MAX_ROWS),
   entityTotal: wholeCount,
   itemTotal: wholeCount,
   offset: z.int().min(0).max(FARTHEST_OFFSET),
-  limit: z.int().min(1).max(MOST_ROWS),
+  limit: z.int().min(1).max(MAX_ROWS),
   lastConnectorIngestedAt: OffsetDateTimeSchema.nullable(),
 });
 export type UsageAnalytics = z.infer<typeof analyticsSchema>;
@@ -128,7 +128,7 @@ export async function loadUsageViewReport(
     reportKind.safeParse(view.reportKind).success &&
     ['groups', 'users'].includes(breakdown) &&
     (scope.kind === 'organization' || (['group', 'user'].includes(scope.kind) && isUuid(scope.id))) &&
-    isWholeNumberWithin(limit, 1, MOST_ROWS) &&
+    isWholeNumberWithin(limit, 1, MAX_ROWS) &&
     isWholeNumberWithin(offset, 0, FARTHEST_OFFSET) &&
     search.length <= 120;
   if (!isValid) throw invalidArgument('Usage analytics scope or pagination is invalid.');

@@ -7,8 +7,8 @@ import { wholeCount } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';
 
 const DAY = 86_400_000;
-const MOST_ENTRIES = 100;
-const MOST_DAYS = 367;
+const MAX_ENTRIES = 100;
+const MAX_DAYS = 367;
 
 /** Amounts travel as text, so that no sum is rounded on the way. */
 export const decimal = z.string().regex(/^\d+(?:\.\d{1,12})?$/);
@@ -16,7 +16,7 @@ const identifier = z
   .string()
   .regex(/^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
 const text = (longest = 240) => z.string().min(1).max(longest);
-const names = z.array(text(120)).max(MOST_ENTRIES);
+const names = z.array(text(120)).max(MAX_ENTRIES);
 
 /** An object whose absence has a sentence of its own. Other faults are named by their key, or by the label of a rule. */
 function reportObject<Shape extends z.ZodRawShape>(label: string, shape: Shape) {
@@ -26,7 +26,7 @@ function reportObject<Shape extends z.ZodRawShape>(label: string, shape: Shape) 
   });
 }
 
-const entries = <Entry extends z.ZodType>(entry: Entry) => z.array(entry).max(MOST_ENTRIES);
+const entries = <Entry extends z.ZodType>(entry: Entry) => z.array(entry).max(MAX_ENTRIES);
 
 const modelCosts = reportObject('model costs', {
   totalRuns: wholeCount,
@@ -238,7 +238,7 @@ const UsageReportSchema = z
       from: timestamp,
       to: timestamp,
       modelCosts: modelCosts.exactOptional(),
-      daily: z.array(day).max(MOST_DAYS).exactOptional(),
+      daily: z.array(day).max(MAX_DAYS).exactOptional(),
       summaries: summaries.exactOptional(),
       achievements: entries(achievement),
       connectors: entries(connector),
@@ -264,7 +264,7 @@ export type UsageReport = z.output<typeof UsageReportSchema>;
 function daysOf(from: string, to: string): readonly string[] {
   const first = Date.parse(from.slice(0, 10));
   const last = Date.parse(new Date(Date.parse(to) - 1).toISOString().slice(0, 10));
-  const length = Math.min(MOST_DAYS + 1, Math.max(0, Math.round((last - first) / DAY) + 1));
+  const length = Math.min(MAX_DAYS + 1, Math.max(0, Math.round((last - first) / DAY) + 1));
   return Array.from({ length }, (_, index) => new Date(first + index * DAY).toISOString().slice(0, 10));
 }
 

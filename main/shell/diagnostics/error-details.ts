@@ -10,7 +10,7 @@ import type { DiagnosticValue } from '../../contracts/diagnostics/events.ts';
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
 
 const MAX_BODY_LENGTH = 8192;
-const MOST_HEADERS = 64;
+const MAX_HEADERS = 64;
 
 const REQUEST_ID_HEADERS: ReadonlyMap<string, string> = new Map([
   ['x-ostrel-gateway-request-id', 'gatewayRequestId'],
@@ -91,7 +91,7 @@ function requestIds(headers: readonly (readonly [string, string])[]): Readonly<R
 function textHeaders(headers: unknown): readonly (readonly [string, string])[] {
   if (!isObject(headers)) return [];
   return Object.entries(headers)
-    .slice(0, MOST_HEADERS)
+    .slice(0, MAX_HEADERS)
     .filter((header): header is [string, string] => typeof header[1] === 'string');
 }
 

@@ -8,14 +8,14 @@ import { SerialQueue } from '../../support/serial-queue.ts';
 
 const SAMPLE_EVERY_MS = 5_000;
 
-export interface FollowedStartup {
+interface FollowedStartup {
   readonly snapshot: StartupSnapshot;
   subscribe(listener: (snapshot: StartupSnapshot) => void): () => void;
 }
 
 /**
  * Measures one run for whoever tests the runtime: when each phase was reached, in milliseconds since the process began,
- * and how busy the process is from then on. Answers the function that ends it.
+ * and how busy the process is from then on. Returns the function that ends it.
  */
 export async function startPerformanceMonitor(
   folder: string,

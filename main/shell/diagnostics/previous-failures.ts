@@ -11,14 +11,14 @@ import { isPlainRecord } from '../../contracts/values/records.ts';
 import { RecentMap } from '../../contracts/values/recent-map.ts';
 
 const LARGEST_FILE = 1_048_576;
-const MOST_FAILURES = 100;
+const MAX_FAILURES = 100;
 
 /** An event read back from a file; a reduced line has no run id. */
 export type StoredDiagnosticEvent = Omit<DiagnosticEvent, 'runId'> & { readonly runId?: string };
 
 /** The warnings and errors of the previous run, each kind once, as far as its files can still be read. */
 export function readDiagnosticFailures(file: string): readonly StoredDiagnosticEvent[] {
-  const failures = new RecentMap<StoredDiagnosticEvent>(MOST_FAILURES);
+  const failures = new RecentMap<StoredDiagnosticEvent>(MAX_FAILURES);
   for (const line of [`${file}.1`, file].flatMap(readLines)) {
     const event = parseLine(line);
     if (event) failures.touch(failureSignature(event), event);

@@ -23,7 +23,7 @@ export class RepeatedFailures {
     this.#write = write;
   }
 
-  /** Answers the event with its count, and whether it is due to be written. */
+  /** Returns the event with its count, and whether it is due to be written. */
   add(occurrence: DiagnosticEvent, now: number): { event: DiagnosticEvent; write: boolean } {
     const signature = failureSignature(occurrence);
     const known = this.#repeats.get(signature);

@@ -3,7 +3,7 @@ import { normalizeCode } from '../../contracts/diagnostics/identifiers.ts';
 import { RecentMap } from '../../contracts/values/recent-map.ts';
 
 const CAPACITY = 100;
-const MOST_NAMES = 26;
+const MAX_NAMES = 26;
 const DIAGNOSTIC_SUMMARY_WINDOW_MS = 900_000;
 
 interface Summary {
@@ -26,7 +26,7 @@ export class EventSummaries {
 
   add(event: DiagnosticEvent, names: readonly string[], now: number): void {
     const attributes = Object.fromEntries(
-      names.slice(0, MOST_NAMES).map((name) => {
+      names.slice(0, MAX_NAMES).map((name) => {
         const normalized = normalizeCode(name, 'attribute');
         return [normalized, event.attributes?.[normalized] ?? null];
       }),

@@ -2,7 +2,7 @@ import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { classifyDiagnosticError } from '../../contracts/diagnostics/identifiers.ts';
 import { isDesktopOpenUrl, parseRuntimeDesktopAuthCallback } from '../../contracts/links/sign-in-callback.ts';
 
-const MOST_WAITING = 4;
+const MAX_WAITING = 4;
 const CONFIRMATION_PATH = '/email-verified';
 
 /** Who finishes what was begun in the browser; absent until the signed-in application stands. */
@@ -31,7 +31,7 @@ export class DesktopLinks {
     this.#options = options;
   }
 
-  /** Answers whether any of the texts was a link of the product, valid or not. */
+  /** Returns whether any of the texts was a link of the product, valid or not. */
   enqueueRuntimeUrls(texts: readonly string[]): boolean {
     const links = texts.filter((text) => text.startsWith(`${this.#options.scheme}:`));
     for (const link of links) this.#take(link);
@@ -57,7 +57,7 @@ export class DesktopLinks {
       this.#options.openWindow();
     } else if (!this.#isCallback(link)) {
       this.#warn('desktop-protocol', 'invalid-desktop-url');
-    } else if (this.#waiting.length >= MOST_WAITING) {
+    } else if (this.#waiting.length >= MAX_WAITING) {
       this.#warn('desktop-auth', 'callback-queue-full');
     } else {
       this.#waiting.push(link);

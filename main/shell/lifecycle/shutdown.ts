@@ -22,7 +22,7 @@ interface ShutdownOptions {
 
 export type RequestShutdown = (reason: string, exitCode: number) => void;
 
-/** Stops everything in its order. Answers whether all of it stopped as it should. */
+/** Stops everything in its order. Returns whether all of it stopped as it should. */
 export async function stopRuntime(
   { startup, shutdown, state, record }: Omit<ShutdownOptions, 'life'>,
   reason: string,

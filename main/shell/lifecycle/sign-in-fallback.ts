@@ -1,6 +1,6 @@
 import type { ActionsPort, DialogsPort } from '../../../platform/ports.ts';
 
-/** Offers the sign-in link to be copied when no browser opened with it. Answers whether the member took it. */
+/** Offers the sign-in link to be copied when no browser opened with it. Returns whether the member took it. */
 export async function presentDesktopSignInFallback(
   dialogs: DialogsPort,
   actions: Pick<ActionsPort, 'copyText'>,

@@ -3,7 +3,7 @@ import { cutWhole } from '../../contracts/values/text.ts';
 import type { LocalConnectorCredentialResponse } from '../../contracts/ipc/connector-credentials.ts';
 import { PromptQueue } from './prompt-queue.ts';
 
-const LONGEST_NAME = 500;
+const MAX_NAME_LENGTH = 500;
 
 type LocalCredentialKind = 'token' | 'basic' | 'windows';
 
@@ -52,7 +52,7 @@ export class LocalConnectorCredentialPrompts {
     return this.#queue.subscribe(() => listener(this.snapshot()));
   }
 
-  /** Answers whether a credential was saved. */
+  /** Returns whether a credential was saved. */
   async ask({ signal, save, ...fields }: LocalCredentialInput): Promise<boolean> {
     const id = randomUUID();
     this.#saves.set(id, save);
@@ -83,7 +83,7 @@ export class LocalConnectorCredentialPrompts {
   }
 
   notifySharedLoginRejected({ name: given }: { readonly name: string }): void {
-    const name = cutWhole(given.trim(), LONGEST_NAME);
+    const name = cutWhole(given.trim(), MAX_NAME_LENGTH);
     if (name === '') return;
     this.#notice = { id: randomUUID(), kind: 'shared_login_rejected', name };
     this.#queue.publish();

@@ -2,7 +2,7 @@ import { hasExactKeys, isPlainRecord } from '../../contracts/values/records.ts';
 import { trimmedEmail } from '../../contracts/values/email.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 
-const MOST_BYTES = 2048;
+const MAX_BYTES = 2048;
 
 /** The owner-only file that keeps the address. */
 interface PrivateBytesFile {
@@ -39,7 +39,7 @@ export class FileAuthEmailPreferenceStore {
 }
 
 function parsePreferenceFile(bytes: Uint8Array): string {
-  const value = bytes.byteLength <= MOST_BYTES ? parseJson(bytes) : null;
+  const value = bytes.byteLength <= MAX_BYTES ? parseJson(bytes) : null;
   if (
     isPlainRecord(value) &&
     hasExactKeys(value, ['email', 'schemaVersion']) &&

@@ -1,12 +1,16 @@
 import type { MeetingsShell } from '../../composition/meetings.ts';
 import { resolveLocale } from '../../contracts/desktop/locales.ts';
+import { settlesWithin } from '../../support/wait.ts';
 import { createDevicePermissionsController, supportsSystemAudio } from '../member/device-permissions.ts';
 import { currentNativeCatalog } from '../native-texts/index.ts';
 import { resolveRendererBundlePaths } from '../window/preferences.ts';
 import type { DesktopStart } from './start-context.ts';
 
+const PAGE_TIMEOUT_MS = 30_000;
+
 export function meetingOptions({
   diagnostics,
+  opening,
   platform,
   preferences,
   startup,
@@ -23,6 +27,12 @@ export function meetingOptions({
   return {
     desktop: platform,
     page: () => state.windowManager?.currentWindow?.page ?? null,
+    async openPage() {
+      // A start at login has no window yet. A hidden one records, and stays hidden.
+      if (!state.windowManager?.currentWindow) opening.request();
+      const mounted = opening.settled().then(() => state.windowManager?.mounted);
+      await settlesWithin(mounted, PAGE_TIMEOUT_MS);
+    },
     bridgeScriptPath: resolveRendererBundlePaths(places.application).meetingReminderBridgeScriptPath,
     locale: () =>
       resolveLocale({ storedLocale: preferences.locale.current, browserLocales: host.languages() }),

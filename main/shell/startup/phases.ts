@@ -15,7 +15,7 @@ const NEXT_PHASES: Readonly<Record<StartupPhase, readonly StartupPhase[]>> = {
 
 type StartupListener = (snapshot: StartupSnapshot) => void;
 
-export class InvalidStartupTransitionError extends Error {
+class InvalidStartupTransitionError extends Error {
   override readonly name = 'InvalidStartupTransitionError';
 
   constructor(from: StartupPhase, to: StartupPhase) {

@@ -57,7 +57,7 @@ async function checkWindow(start: DesktopStart): Promise<void> {
   reportPackagedStartupStage(true, 'product-window-ready');
 }
 
-export function waitForPackagedWindowVisibility(window: AppWindow): Promise<void> {
+function waitForPackagedWindowVisibility(window: AppWindow): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   const closed = () => reject(new Error('Packaged startup window closed before becoming visible'));
   if (window.destroyed) closed();

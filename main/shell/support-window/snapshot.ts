@@ -1,8 +1,8 @@
 import { sanitizeAttributes } from '../../contracts/diagnostics/attributes.ts';
 import type { DiagnosticEvent } from '../../contracts/diagnostics/events.ts';
 import {
-  MOST_LAUNCHER_RECORDS,
-  MOST_RUNTIME_EVENTS,
+  MAX_LAUNCHER_RECORDS,
+  MAX_RUNTIME_EVENTS,
   RUNTIME_DIAGNOSTICS_SCHEMA_VERSION,
   type RuntimeDiagnosticsSnapshot,
 } from '../../contracts/diagnostics/runtime-diagnostics.ts';
@@ -17,8 +17,8 @@ import type { SupportHistory } from '../diagnostics/recorder.ts';
 import type { RecoverySnapshot } from '../window/recovery.ts';
 import type { EngineState } from './engine.ts';
 
-const MOST_FAILURES = 100;
-const MOST_NAVIGATION = 12;
+const MAX_FAILURES = 100;
+const MAX_NAVIGATION = 12;
 
 interface LocalDataState {
   readonly phase: string;
@@ -59,10 +59,10 @@ export function createRuntimeDiagnosticsSnapshot(input: RuntimeDiagnosticsInput)
   return freeze({
     schemaVersion: RUNTIME_DIAGNOSTICS_SCHEMA_VERSION,
     history: describeHistory(input.history),
-    previousRunFailures: input.previousRunFailures.slice(-MOST_FAILURES).map(describeFailure),
+    previousRunFailures: input.previousRunFailures.slice(-MAX_FAILURES).map(describeFailure),
     ...(interfaceRecovery && { interfaceRecovery }),
     ...(launcherRecords.length > 0 && {
-      launcherRecords: launcherRecords.slice(-MOST_LAUNCHER_RECORDS).map(describeRecord),
+      launcherRecords: launcherRecords.slice(-MAX_LAUNCHER_RECORDS).map(describeRecord),
     }),
     diagnosticUpload: input.diagnosticUpload,
     capturedAt: timestamp(now),
@@ -80,7 +80,7 @@ export function createRuntimeDiagnosticsSnapshot(input: RuntimeDiagnosticsInput)
     updater: input.updater && describeUpdater(input.updater),
     interfaceHealth: input.interfaceHealth,
     actions: input.actions,
-    recentEvents: input.recentEvents.slice(-MOST_RUNTIME_EVENTS).map(describeEvent),
+    recentEvents: input.recentEvents.slice(-MAX_RUNTIME_EVENTS).map(describeEvent),
   });
 }
 
@@ -110,8 +110,8 @@ function describeHistory(history: RuntimeDiagnosticsInput['history']) {
     failureCapacity: history.failureCapacity,
     sinkFailures: history.sinkFailures,
     persistence: history.persistence,
-    navigation: history.navigation.slice(-MOST_NAVIGATION).map(describeFailure),
-    failures: history.failures.slice(-MOST_FAILURES).map((failure) => ({
+    navigation: history.navigation.slice(-MAX_NAVIGATION).map(describeFailure),
+    failures: history.failures.slice(-MAX_FAILURES).map((failure) => ({
       ...describeFailure(failure),
       occurrences: failure.occurrences,
       firstSeenAt: failure.firstSeenAt,

@@ -17,7 +17,7 @@ import { CONNECTOR_FAVICON_SCHEME } from './app-scheme.ts';
 const MAX_BYTES = 65_536;
 const MAX_FILES = 256;
 const FRESH_MS = 604_800_000;
-const MOST_LOADS = 64;
+const MAX_LOADS = 64;
 const FETCH_DEADLINE_MS = 10_000;
 const LARGEST_SIDE = 256;
 
@@ -57,7 +57,7 @@ export class ConnectorFaviconDiskCache {
     if (url === null) return Promise.resolve(null);
     const running = this.#loads.get(url);
     if (running) return running;
-    if (this.#loads.size >= MOST_LOADS) return Promise.resolve(null);
+    if (this.#loads.size >= MAX_LOADS) return Promise.resolve(null);
     const load = this.#load(url)
       .catch(() => null)
       .finally(() => this.#loads.delete(url));

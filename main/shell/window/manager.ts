@@ -68,6 +68,7 @@ export class PrimaryWindowManager {
   #window: AppWindow | null = null;
   #creation: Promise<AppWindow> | null = null;
   #recovery: RendererRecoveryController | null = null;
+  #mounted: Promise<void> = Promise.resolve();
   #previousDetached: Promise<void> = Promise.resolve();
   #saves: Promise<void> = Promise.resolve();
   #disposing = false;
@@ -79,6 +80,11 @@ export class PrimaryWindowManager {
   /** May be destroyed; whoever asks looks. */
   get currentWindow(): AppWindow | null {
     return this.#window;
+  }
+
+  /** Resolves once the current window's interface has first rendered, or the window has closed. */
+  get mounted(): Promise<void> {
+    return this.#mounted;
   }
 
   get recoverySnapshot(): RecoverySnapshot | null {
@@ -192,10 +198,15 @@ export class PrimaryWindowManager {
   }
 
   #listenForMounted(window: AppWindow, recovery: RendererRecoveryController): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#mounted = promise;
+    window.onClosed(resolve);
     return this.#options.platform.channels.hear(DESKTOP_IPC_CHANNELS.rendererMounted, ({ page, frame }) => {
       const own = page === window.page && frame !== null && frame === page.mainFrame;
       if (!own || this.#window !== window || window.destroyed) return;
-      if (isAllowedRendererNavigation(frame.address, this.#options.target)) recovery.mounted();
+      if (!isAllowedRendererNavigation(frame.address, this.#options.target)) return;
+      recovery.mounted();
+      resolve();
     });
   }
 

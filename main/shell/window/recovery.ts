@@ -1,7 +1,7 @@
 import type { Clock } from '../../support/clock.ts';
 
 const RELOAD_WINDOW_MS = 60_000;
-const MOST_RELOADS = 2;
+const MAX_RELOADS = 2;
 
 const CRASH_REASONS: ReadonlySet<string> = new Set([
   'crashed',
@@ -81,18 +81,18 @@ export class RendererRecoveryController {
     else if (CRASH_REASONS.has(reason)) void this.reload(false);
   }
 
-  /** Answers whether the page loaded and mounted again. */
+  /** Returns whether the page loaded and mounted again. */
   reload(manual = true): Promise<boolean> {
     if (this.#phase === 'stopped' || !this.#options.available()) return Promise.resolve(false);
     if (this.#pending) return this.#pending.result;
     const now = this.#options.now();
     this.#reloads = this.#reloads.filter((time) => now - time < RELOAD_WINDOW_MS);
-    if (!manual && this.#reloads.length >= MOST_RELOADS) {
+    if (!manual && this.#reloads.length >= MAX_RELOADS) {
       this.#phase = 'failed';
       this.#options.record('renderer-recovery-limit-reached');
       return Promise.resolve(false);
     }
-    this.#reloads = [...this.#reloads, now].slice(-MOST_RELOADS);
+    this.#reloads = [...this.#reloads, now].slice(-MAX_RELOADS);
     this.#phase = 'recovering';
     this.#loadFinished = false;
     this.#mounted = false;

@@ -1,4 +1,4 @@
-export type SkillPackageAdapterCode =
+type SkillPackageAdapterCode =
   | 'input_invalid'
   | 'io_failure'
   | 'archive_invalid'

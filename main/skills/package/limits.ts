@@ -12,7 +12,7 @@ export interface SkillPackageLimits {
   readonly maxTotalBytes: number;
 }
 
-export function defineSkillPackageLimits(limits: SkillPackageLimits): SkillPackageLimits {
+function defineSkillPackageLimits(limits: SkillPackageLimits): SkillPackageLimits {
   for (const [field, value] of Object.entries(limits)) {
     if (!Number.isSafeInteger(value) || value < 1) {
       throw new RangeError(`${field} must be a positive safe integer.`);

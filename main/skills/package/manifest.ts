@@ -15,7 +15,7 @@ export function createSkillPackageManifest(packageName: string, files: readonly 
 }
 
 /** For comparing values whatever the order of their keys. Unlike `canonicalJson` it sorts by code units. */
-export function canonicalSkillJson(value: unknown): string {
+function canonicalSkillJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalSkillJson).join(',')}]`;
   if (!isPlainRecord(value)) return JSON.stringify(value);
   const members = Object.keys(value)

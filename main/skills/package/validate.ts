@@ -36,7 +36,7 @@ const MESSAGES = {
   missing_skill_document: 'Package must contain SKILL.md at its root.',
 };
 
-export type SkillValidation = Checked<{ readonly package: ValidatedSkillPackage }>;
+type SkillValidation = Checked<{ readonly package: ValidatedSkillPackage }>;
 
 /** The one gate for every package. It reports all it can in one pass, and reads SKILL.md only in a sound structure. */
 export function validateSkillPackage(

@@ -17,7 +17,7 @@ import type { DownloadStatus } from './status.ts';
 import { transfer, type DownloadFetch } from './transfer.ts';
 
 /** What the file must pass after its digest, such as a signature check or a trial run. */
-export interface LastCheck<State extends string> {
+interface LastCheck<State extends string> {
   /** Shown while it runs. */
   readonly state: State;
   /** Its flag in the install record. */

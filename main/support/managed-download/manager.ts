@@ -7,7 +7,7 @@ import { DownloadStatus, type DownloadSnapshot } from './status.ts';
 
 export type DownloadOutcome<Failure extends string> = 'none' | 'cancelled' | DownloadFailure | Failure;
 
-export interface ManagedDownloadOptions<
+interface ManagedDownloadOptions<
   State extends string,
   Failure extends string,
 > extends InstallerOptions<State> {

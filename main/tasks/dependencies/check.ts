@@ -34,7 +34,7 @@ export interface DependencyWorkspaces {
 }
 
 interface Check {
-  readonly catalogue: DependencyCatalogue | undefined;
+  readonly catalogue: DependencyCatalogue;
   readonly workspaces: DependencyWorkspaces;
   readonly scope: LocalDataScope;
   readonly target: DependencyTarget;
@@ -127,7 +127,7 @@ async function checkWorkspaces({ workspaces, source, target }: Check) {
 async function checkConnectors({ catalogue, scope, source }: Check): Promise<Finding[]> {
   const needed = gather(source.tasks, ({ connectorIds }) => connectorIds, String);
   if (needed.length === 0) return [];
-  const { entries, failure } = await load(catalogue?.loadIntegrationCatalog(scope, undefined, 'refresh'));
+  const { entries, failure } = await load(catalogue.loadIntegrationCatalog(scope, undefined, 'refresh'));
   return needed.map(({ need: id, tasks }) => {
     const entry = entries.find((known) => known.id === id);
     const row = { kind: 'connector', id, label: entry?.name ?? 'Connector', tasks } as const;
@@ -154,7 +154,7 @@ async function checkSkills({ catalogue, scope, source, afterSetup }: Check): Pro
     (pin) => pin.libraryBranchId,
   );
   if (needed.length === 0) return [];
-  const { entries, failure } = await load(catalogue?.loadSkillVersions(scope, undefined, 'refresh'));
+  const { entries, failure } = await load(catalogue.loadSkillVersions(scope, undefined, 'refresh'));
   return needed.map(({ need: pin, tasks }) => {
     const { libraryBranchId: branch, revision } = pin;
     const version = resolveSkillDependency(pin, entries);
@@ -171,9 +171,9 @@ async function checkSkills({ catalogue, scope, source, afterSetup }: Check): Pro
 }
 
 /** A catalogue that cannot be read makes its rows unavailable, and leaves the others to be judged. */
-async function load<Entry>(read: Promise<readonly Entry[]> | undefined) {
+async function load<Entry>(read: Promise<readonly Entry[]>) {
   try {
-    return { entries: (await read) ?? [], failure: undefined };
+    return { entries: await read, failure: undefined };
   } catch (error) {
     return { entries: [], failure: `catalog=failed:${errorName(error)}` };
   }

@@ -41,7 +41,7 @@ interface DependencyServiceOptions {
     ): Promise<void>;
   };
   readonly library: Pick<LibraryRepository, 'receivedDependencySource' | 'installReceivedDependencies'>;
-  readonly catalogue: DependencyCatalogue | undefined;
+  readonly catalogue: DependencyCatalogue;
   readonly workspaces: DependencyWorkspaces;
 }
 

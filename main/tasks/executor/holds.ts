@@ -5,7 +5,7 @@ import { backoffDelay } from '../../support/wait.ts';
 
 const MAX_HOLDS = 200;
 const FIRST_WAIT_MS = 15_000;
-const LONGEST_WAIT_MS = 240_000;
+const MAX_WAIT_MS = 240_000;
 
 /** Keeps automatic launches from repeating, in every pass, a failure that only the member can mend. */
 export class LaunchHolds {
@@ -27,7 +27,7 @@ export class LaunchHolds {
   backOff(taskId: string, revision: number, reportedRevision = revision): number {
     const known = this.#timed.get(taskId);
     const failures = known?.revision === revision ? known.failures + 1 : 1;
-    const wait = backoffDelay(failures, FIRST_WAIT_MS, LONGEST_WAIT_MS);
+    const wait = backoffDelay(failures, FIRST_WAIT_MS, MAX_WAIT_MS);
     const until = this.#now() + wait;
     this.#timed.touch(taskId, { revision: Math.max(revision, reportedRevision), failures, until });
     return wait;

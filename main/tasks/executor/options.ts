@@ -44,9 +44,9 @@ export interface TaskAgentExecutorOptions {
   readonly workspaceAvailable: (workspaceHandleId: string) => Promise<boolean>;
   readonly prepareRuntime: (organizationId: string) => Promise<unknown>;
   /** Sets up what a received task needs, and returns the task as it stands afterwards. */
-  readonly prepareWorkspaceTask?: ((task: TaskRecord) => Promise<TaskRecord>) | undefined;
+  readonly prepareWorkspaceTask: (task: TaskRecord) => Promise<TaskRecord>;
   /** Non-null for a failure of that setup which only the member can mend. */
-  readonly dependencyFailure?: (
+  readonly dependencyFailure: (
     error: unknown,
   ) => { readonly revision: number; readonly attributes: DiagnosticAttributes } | null;
   /** A change was committed in the cloud; without a task, only a catch-up is needed. */

@@ -10,7 +10,7 @@ const MAX_FAILURES = 3;
 
 type Cursor = string | null;
 
-export function compareMessages(left: HarnessMessage, right: HarnessMessage): number {
+function compareMessages(left: HarnessMessage, right: HarnessMessage): number {
   return compareCodeUnits(left.createdAt, right.createdAt) || compareCodeUnits(left.id, right.id);
 }
 

@@ -84,11 +84,9 @@ async function launchSteps(run: TaskRunContext, attempt: Attempt): Promise<Harne
   await releaseEndedRun(run, task);
   if (!(await isFolderHere(run, task, attempt))) return null;
   const { prepareWorkspaceTask } = state.options;
-  if (prepareWorkspaceTask) {
-    run.stage = 'dependencies';
-    task = await state.preparations.join('dependencies', task, prepareWorkspaceTask, run.signal);
-    run.check();
-  }
+  run.stage = 'dependencies';
+  task = await state.preparations.join('dependencies', task, prepareWorkspaceTask, run.signal);
+  run.check();
 
   const launchId = randomUUID();
   const claim = { expectedRevision: task.revision, automatic };
@@ -208,7 +206,7 @@ function hold(
   { taskId, revision, task, folderEvents }: Attempt,
   error: unknown,
 ) {
-  const setup = state.options.dependencyFailure?.(error);
+  const setup = state.options.dependencyFailure(error);
   if (setup || stage === 'catalog') {
     return { ...setup?.attributes, retryInMs: state.holds.backOff(taskId, revision, setup?.revision) };
   }

@@ -15,7 +15,7 @@ import { recordOfChat } from './queries.ts';
 import { newResumption, resumeDispatch, takesFollowUps } from './resumption.ts';
 
 /** A user message in a task's chat. */
-export interface ChatPrompt {
+interface ChatPrompt {
   readonly taskId: string;
   readonly sessionId: string;
   readonly promptId: string;

@@ -83,6 +83,8 @@ export class Computer {
       resolveWorkspace: async () => null,
       workspaceAvailable: async () => true,
       prepareRuntime: async () => {},
+      prepareWorkspaceTask: async (task) => task,
+      dependencyFailure: () => null,
       changed() {},
       turnEnded: async () => {},
       record: (event) => void this.diagnostics.push(event),

@@ -12,7 +12,7 @@ export interface Turn {
 }
 
 /** What the backend and the engines know of one task. Nothing here comes from a journal. */
-export interface TaskEvidence {
+interface TaskEvidence {
   /** The launch ids whose claim took effect. */
   readonly claims: number;
   readonly resets: number;

@@ -52,6 +52,16 @@ export const boards: Translation<typeof source> = {
   history: 'Verlauf',
   noHistory: 'Hier ist noch nichts geschehen.',
   historyFailed: 'Der Verlauf konnte nicht geladen werden. {reason}',
+  timeline: {
+    earlier: 'Frühere Durchläufe',
+    about: 'Zu diesem Eintrag',
+    handoff: 'Übergabe',
+    messages: 'Nachrichten von „{title}“',
+    agent: 'Agent',
+    more: 'Frühere Nachrichten stehen im Chat.',
+    empty: 'Noch keine Nachrichten.',
+    notLoaded: 'Die Nachrichten sind noch nicht geladen.',
+  },
   events: {
     created: 'Begonnen',
     moved: 'Nach {stage} verschoben',

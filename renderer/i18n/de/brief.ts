@@ -7,6 +7,8 @@ export const brief: Translation<typeof source> = {
   skip: 'Überspringen',
   next: 'Weiter',
   start: 'Loslegen',
+  preview: 'Vorschau',
+  welcome: 'Willkommen',
   hello: 'Willkommen bei Ostrel',
   helloText: 'Planen Sie Arbeit mit Ihren Kolleginnen und Kollegen und geben Sie Teile davon an Agenten ab.',
   look: 'So, wie es Ihnen gefällt',

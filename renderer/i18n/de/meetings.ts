@@ -21,6 +21,8 @@ export const meetings: Translation<typeof source> = {
   },
   writeSummary: 'Zusammenfassen',
   openSummary: 'Zusammenfassung öffnen',
+  summaryGone:
+    'Der Chat mit der Zusammenfassung wurde nicht gefunden. Vielleicht wurde er archiviert oder gelöscht.',
   summaryFailed:
     'Die Zusammenfassung konnte nicht begonnen werden. Das Transkript bleibt; versuchen Sie es später erneut.',
   actionFailed: 'Das hat nicht geklappt. Versuchen Sie es erneut.',

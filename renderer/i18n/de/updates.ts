@@ -15,11 +15,13 @@ export const updates: Translation<typeof source> = {
   install: 'Installieren und neu starten',
   fetchYourself: 'Im Browser laden',
   look: 'Nach Updates suchen',
+  downloading: 'Update wird geladen…',
   newest: 'Sie haben die neueste Version.',
   ready: 'Eine neuere Version ist bereit.',
   faults: {
     install: 'Das Update konnte nicht installiert werden. Versuchen Sie es erneut.',
     installer: 'Ihr Browser ließ sich nicht öffnen. Versuchen Sie es erneut.',
-    look: 'Die neuere Version konnte nicht geladen werden.',
+    look: 'Ostrel konnte nicht nach Updates suchen.',
+    download: 'Die neuere Version konnte nicht geladen werden.',
   },
 };

@@ -49,6 +49,16 @@ export const boards = {
   history: 'History',
   noHistory: 'Nothing has happened here yet.',
   historyFailed: 'The history could not be loaded. {reason}',
+  timeline: {
+    earlier: 'Earlier runs',
+    about: 'About this item',
+    handoff: 'Hand-off',
+    messages: 'Messages of “{title}”',
+    agent: 'Agent',
+    more: 'Earlier messages are in the chat.',
+    empty: 'No messages yet.',
+    notLoaded: 'The messages have not loaded yet.',
+  },
   events: {
     created: 'Started',
     moved: 'Moved to {stage}',

@@ -4,6 +4,8 @@ export const brief = {
   skip: 'Skip',
   next: 'Next',
   start: 'Start working',
+  preview: 'Preview',
+  welcome: 'Welcome',
   hello: 'Welcome to Ostrel',
   helloText: 'Plan work with your colleagues, and hand parts of it to agents.',
   look: 'Make it yours',

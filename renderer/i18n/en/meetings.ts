@@ -18,6 +18,7 @@ export const meetings = {
   },
   writeSummary: 'Write summary',
   openSummary: 'Open summary',
+  summaryGone: 'The summary chat was not found. It may have been archived or deleted.',
   summaryFailed: 'The summary could not be started. The transcript is kept; try again later.',
   actionFailed: 'That did not work. Try again.',
   stuckText: 'The audio is kept. Transcribing needs the speech model and free disk space.',

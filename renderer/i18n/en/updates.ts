@@ -11,11 +11,13 @@ export const updates = {
   install: 'Install and restart',
   fetchYourself: 'Fetch it in the browser',
   look: 'Look for updates',
+  downloading: 'Fetching the update…',
   newest: 'You have the newest version.',
   ready: 'A newer version is ready.',
   faults: {
     install: 'The update could not be installed. Try again.',
     installer: 'Your browser could not be opened. Try again.',
-    look: 'The newer version could not be fetched.',
+    look: 'Ostrel could not look for updates.',
+    download: 'The newer version could not be fetched.',
   },
 } as const;

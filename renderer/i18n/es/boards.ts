@@ -52,6 +52,16 @@ export const boards: Translation<typeof source> = {
   history: 'Historial',
   noHistory: 'Aquí aún no ha pasado nada.',
   historyFailed: 'No se pudo cargar el historial. {reason}',
+  timeline: {
+    earlier: 'Ejecuciones anteriores',
+    about: 'Sobre este elemento',
+    handoff: 'Traspaso',
+    messages: 'Mensajes de «{title}»',
+    agent: 'Agente',
+    more: 'Los mensajes anteriores están en el chat.',
+    empty: 'Aún no hay mensajes.',
+    notLoaded: 'Los mensajes aún no se han cargado.',
+  },
   events: {
     created: 'Empezado',
     moved: 'Movido a {stage}',

@@ -7,6 +7,8 @@ export const brief: Translation<typeof source> = {
   skip: 'Omitir',
   next: 'Siguiente',
   start: 'Empezar a trabajar',
+  preview: 'Vista previa',
+  welcome: 'Bienvenida',
   hello: 'Te damos la bienvenida a Ostrel',
   helloText: 'Planifica el trabajo con tus compañeros y deja partes en manos de agentes.',
   look: 'Hazlo tuyo',

@@ -21,6 +21,7 @@ export const meetings: Translation<typeof source> = {
   },
   writeSummary: 'Escribir resumen',
   openSummary: 'Abrir resumen',
+  summaryGone: 'No se encontró el chat del resumen. Puede que se haya archivado o eliminado.',
   summaryFailed: 'No se pudo iniciar el resumen. La transcripción se conserva; inténtalo más tarde.',
   actionFailed: 'No ha funcionado. Inténtalo de nuevo.',
   stuckText: 'El audio se conserva. Para transcribir hacen falta el modelo de voz y espacio libre.',

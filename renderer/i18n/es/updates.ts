@@ -14,11 +14,13 @@ export const updates: Translation<typeof source> = {
   install: 'Instalar y reiniciar',
   fetchYourself: 'Descargarla en el navegador',
   look: 'Buscar actualizaciones',
+  downloading: 'Descargando la actualización…',
   newest: 'Tienes la versión más reciente.',
   ready: 'Hay una versión más reciente lista.',
   faults: {
     install: 'No se pudo instalar la actualización. Inténtalo de nuevo.',
     installer: 'No se pudo abrir el navegador. Inténtalo de nuevo.',
-    look: 'No se pudo descargar la versión más reciente.',
+    look: 'Ostrel no pudo buscar actualizaciones.',
+    download: 'No se pudo descargar la versión más reciente.',
   },
 };

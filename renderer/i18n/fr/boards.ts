@@ -52,6 +52,16 @@ export const boards: Translation<typeof source> = {
   history: 'Historique',
   noHistory: 'Il ne s’est encore rien passé ici.',
   historyFailed: 'L’historique n’a pas pu être chargé. {reason}',
+  timeline: {
+    earlier: 'Exécutions précédentes',
+    about: 'À propos de cet élément',
+    handoff: 'Passation',
+    messages: 'Messages de « {title} »',
+    agent: 'Agent',
+    more: 'Les messages précédents sont dans la discussion.',
+    empty: 'Pas encore de messages.',
+    notLoaded: 'Les messages ne sont pas encore chargés.',
+  },
   events: {
     created: 'Démarré',
     moved: 'Déplacé vers {stage}',

@@ -7,6 +7,8 @@ export const brief: Translation<typeof source> = {
   skip: 'Passer',
   next: 'Suivant',
   start: 'Commencer à travailler',
+  preview: 'Aperçu',
+  welcome: 'Bienvenue',
   hello: 'Bienvenue dans Ostrel',
   helloText: 'Planifiez le travail avec vos collègues et confiez-en des parties à des agents.',
   look: 'À votre goût',

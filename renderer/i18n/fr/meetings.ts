@@ -21,6 +21,7 @@ export const meetings: Translation<typeof source> = {
   },
   writeSummary: 'Rédiger le résumé',
   openSummary: 'Ouvrir le résumé',
+  summaryGone: 'La discussion du résumé est introuvable. Elle a peut-être été archivée ou supprimée.',
   summaryFailed: 'Le résumé n’a pas pu être lancé. La transcription est conservée ; réessayez plus tard.',
   actionFailed: 'Cela n’a pas fonctionné. Réessayez.',
   stuckText: 'L’audio est conservé. La transcription nécessite le modèle vocal et de l’espace libre.',

@@ -15,11 +15,13 @@ export const updates: Translation<typeof source> = {
   install: 'Installer et redémarrer',
   fetchYourself: 'La télécharger dans le navigateur',
   look: 'Rechercher des mises à jour',
+  downloading: 'Téléchargement de la mise à jour…',
   newest: 'Vous avez la dernière version.',
   ready: 'Une nouvelle version est prête.',
   faults: {
     install: 'La mise à jour n’a pas pu être installée. Réessayez.',
     installer: 'Votre navigateur n’a pas pu être ouvert. Réessayez.',
-    look: 'La nouvelle version n’a pas pu être téléchargée.',
+    look: 'Ostrel n’a pas pu rechercher de mises à jour.',
+    download: 'La nouvelle version n’a pas pu être téléchargée.',
   },
 };

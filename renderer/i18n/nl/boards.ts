@@ -52,6 +52,16 @@ export const boards: Translation<typeof source> = {
   history: 'Geschiedenis',
   noHistory: 'Hier is nog niets gebeurd.',
   historyFailed: 'De geschiedenis kon niet worden geladen. {reason}',
+  timeline: {
+    earlier: 'Eerdere uitvoeringen',
+    about: 'Over dit item',
+    handoff: 'Overdracht',
+    messages: 'Berichten van ‘{title}’',
+    agent: 'Agent',
+    more: 'Eerdere berichten staan in de chat.',
+    empty: 'Nog geen berichten.',
+    notLoaded: 'De berichten zijn nog niet geladen.',
+  },
   events: {
     created: 'Begonnen',
     moved: 'Naar {stage} verplaatst',

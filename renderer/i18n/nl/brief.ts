@@ -7,6 +7,8 @@ export const brief: Translation<typeof source> = {
   skip: 'Overslaan',
   next: 'Volgende',
   start: 'Aan het werk',
+  preview: 'Voorbeeld',
+  welcome: 'Welkom',
   hello: 'Welkom bij Ostrel',
   helloText: 'Plan werk met je collega’s en geef delen ervan aan agents.',
   look: 'Maak het van jou',

@@ -21,6 +21,7 @@ export const meetings: Translation<typeof source> = {
   },
   writeSummary: 'Samenvatten',
   openSummary: 'Samenvatting openen',
+  summaryGone: 'De chat met de samenvatting is niet gevonden. Misschien is die gearchiveerd of verwijderd.',
   summaryFailed:
     'De samenvatting kon niet worden gestart. Het transcript blijft bewaard; probeer het later opnieuw.',
   actionFailed: 'Dat is niet gelukt. Probeer het opnieuw.',

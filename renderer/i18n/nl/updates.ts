@@ -14,11 +14,13 @@ export const updates: Translation<typeof source> = {
   install: 'Installeren en opnieuw starten',
   fetchYourself: 'Ophalen in de browser',
   look: 'Naar updates zoeken',
+  downloading: 'Update wordt opgehaald…',
   newest: 'Je hebt de nieuwste versie.',
   ready: 'Er staat een nieuwere versie klaar.',
   faults: {
     install: 'De update kon niet worden geïnstalleerd. Probeer het opnieuw.',
     installer: 'Je browser kon niet worden geopend. Probeer het opnieuw.',
-    look: 'De nieuwere versie kon niet worden opgehaald.',
+    look: 'Ostrel kon niet naar updates zoeken.',
+    download: 'De nieuwere versie kon niet worden opgehaald.',
   },
 };

@@ -52,6 +52,16 @@ export const boards: Translation<typeof source> = {
   history: 'Histórico',
   noHistory: 'Ainda não aconteceu nada aqui.',
   historyFailed: 'Não foi possível carregar o histórico. {reason}',
+  timeline: {
+    earlier: 'Execuções anteriores',
+    about: 'Sobre este item',
+    handoff: 'Passagem de trabalho',
+    messages: 'Mensagens de «{title}»',
+    agent: 'Agente',
+    more: 'As mensagens anteriores estão na conversa.',
+    empty: 'Ainda não há mensagens.',
+    notLoaded: 'As mensagens ainda não foram carregadas.',
+  },
   events: {
     created: 'Começado',
     moved: 'Movido para {stage}',

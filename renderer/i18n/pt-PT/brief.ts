@@ -7,6 +7,8 @@ export const brief: Translation<typeof source> = {
   skip: 'Saltar',
   next: 'Seguinte',
   start: 'Começar a trabalhar',
+  preview: 'Pré-visualização',
+  welcome: 'Boas-vindas',
   hello: 'Bem-vindo ao Ostrel',
   helloText: 'Planeie o trabalho com os seus colegas e entregue partes dele a agentes.',
   look: 'À sua maneira',

@@ -21,6 +21,7 @@ export const meetings: Translation<typeof source> = {
   },
   writeSummary: 'Escrever resumo',
   openSummary: 'Abrir resumo',
+  summaryGone: 'A conversa do resumo não foi encontrada. Pode ter sido arquivada ou eliminada.',
   summaryFailed: 'Não foi possível iniciar o resumo. A transcrição fica guardada; tente mais tarde.',
   actionFailed: 'Não funcionou. Tente novamente.',
   stuckText: 'O áudio fica guardado. A transcrição precisa do modelo de voz e de espaço livre.',

@@ -14,11 +14,13 @@ export const updates: Translation<typeof source> = {
   install: 'Instalar e reiniciar',
   fetchYourself: 'Transferir no navegador',
   look: 'Procurar atualizações',
+  downloading: 'A transferir a atualização…',
   newest: 'Tem a versão mais recente.',
   ready: 'Há uma versão mais recente pronta.',
   faults: {
     install: 'Não foi possível instalar a atualização. Tente de novo.',
     installer: 'Não foi possível abrir o navegador. Tente de novo.',
-    look: 'Não foi possível obter a versão mais recente.',
+    look: 'O Ostrel não conseguiu procurar atualizações.',
+    download: 'Não foi possível obter a versão mais recente.',
   },
 };

@@ -1,4 +1,4 @@
-import { useMemo, type ReactNode } from 'react';
+import { lazy, Suspense, useMemo, type ReactNode } from 'react';
 import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import type { WorkflowBoardContext } from '../../../main/contracts/boards/responses.ts';
 import { useAccount } from '../../app/account.tsx';
@@ -15,7 +15,6 @@ import { StageIcon } from '../../parts/stage.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { dayText, localDay } from '../../rules/days.ts';
 import { ItemChatButton } from '../chats/area/project-chat.tsx';
-import { ChatTimeline } from '../tasks/agent/chats.tsx';
 import { runningFlow, stepsInOrder } from '../workflows/flow.ts';
 import { StepList } from '../workflows/step-list.tsx';
 import { nextStep, stepGroup, type Step, type Workflow } from '../workflows/steps.ts';
@@ -27,6 +26,8 @@ import { ItemFields } from './item-fields.tsx';
 import css from './item.module.css';
 import { ItemNote } from './note.tsx';
 import { itemRequest, type Card } from './requests.ts';
+
+const ItemTimeline = lazy(() => import('./timeline/timeline.tsx'));
 
 interface ItemPanelProps {
   readonly workflowId: string;
@@ -86,7 +87,11 @@ function ItemDetails({ item, workflow, startedAt, onTask }: ItemDetailsProps) {
     return Map.groupBy(stepsInOrder(running), ({ laneId }) => laneId);
   }, [item, workflow]);
   const ordered = [...steps.values()].flat().map(({ step }) => step);
-  const agentTaskIds = ordered.filter(({ execution }) => execution !== 'user').map(({ id }) => id);
+  const stages = definition.states.map(({ id, name }) => ({
+    id,
+    name,
+    steps: steps.get(id)?.map(({ step }) => step) ?? [],
+  }));
   const current = next ?? ordered.findLast(({ status }) => status !== 'blocked');
   return (
     <>
@@ -108,19 +113,19 @@ function ItemDetails({ item, workflow, startedAt, onTask }: ItemDetailsProps) {
       {next && <NextStep step={next} onOpen={() => onTask(next.id)} />}
       <ItemFields item={item} />
       <Section label={t('workflows.tasks')}>
-        {definition.states.map(({ id, name }) => {
-          const here = steps.get(id);
-          return (
-            here && (
+        {stages.map(
+          ({ id, name, steps: here }) =>
+            here.length > 0 && (
               <div key={id} className={css.group}>
                 <h4>{name}</h4>
-                <StepList steps={here.map(({ step }) => step)} onOpen={onTask} />
+                <StepList steps={here} onOpen={onTask} />
               </div>
-            )
-          );
-        })}
+            ),
+        )}
       </Section>
-      <ChatTimeline taskIds={agentTaskIds} workflowId={workflow.id} />
+      <Suspense>
+        <ItemTimeline workflow={workflow} stages={stages} />
+      </Suspense>
       {current && (
         <Section label={t('tasks.comments')}>
           <ItemComments steps={ordered} current={current} />

@@ -31,7 +31,7 @@ export interface Slot {
   readonly hour: number;
 }
 
-export type EventProblem =
+type EventProblem =
   | { readonly kind: 'address'; readonly text: string }
   | { readonly kind: 'title' | 'times' | 'tooMany' };
 

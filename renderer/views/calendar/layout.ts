@@ -28,7 +28,7 @@ export function minuteOn(day: string, moment: Date): number {
   return localDay(moment) < day ? 0 : DAY_MINUTES;
 }
 
-export interface PlacedEvent {
+interface PlacedEvent {
   readonly event: CalendarEvent;
   /** Minutes of the day. */
   readonly start: number;

@@ -92,7 +92,7 @@ export default function Chats() {
                 <div className={css.welcome}>
                   <Empty title={t('chats.composer.placeholder')} text={t('chats.welcome')} />
                 </div>
-                <div className={css.foot}>
+                <div className={css.foot} data-dock>
                   <NewChatComposer autoFocus />
                 </div>
               </>

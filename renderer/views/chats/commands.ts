@@ -152,5 +152,3 @@ export function useChatCommands(session: HarnessSession) {
     },
   };
 }
-
-export type ChatCommands = ReturnType<typeof useChatCommands>;

@@ -34,7 +34,7 @@ const ICONS: readonly (readonly [RegExp, LucideIcon])[] = [
   [/\.(?:docx?|odt|rtf|pdf|md|txt)$/i, FileText],
 ];
 
-export type FileRow = Omit<ProjectFileEntry, 'name'> & { readonly path: FilePath };
+type FileRow = Omit<ProjectFileEntry, 'name'> & { readonly path: FilePath };
 
 interface FileTableProps {
   readonly rows: readonly FileRow[];

@@ -57,7 +57,7 @@ export default function Home() {
         {!calendar && fault && <p className={css.noMeetings}>{t('calendar.failed')}</p>}
         <Today today={today} />
       </div>
-      <div className={css.composer} data-region>
+      <div className={css.composer} data-region data-dock>
         <Suspense>
           <NewChatComposer />
         </Suspense>

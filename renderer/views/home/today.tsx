@@ -11,7 +11,7 @@ import { statusGroup, type Task } from '../tasks/task.ts';
 import css from './home.module.css';
 import { moveWithArrows } from './row-keys.ts';
 
-const MOST_TASKS = 5;
+const MAX_TASKS = 5;
 
 /** The first tasks that are due. */
 export function Today({ today }: { readonly today: string }) {
@@ -24,7 +24,7 @@ export function Today({ today }: { readonly today: string }) {
       search: '',
       filters: taskFilters(EVERYTHING, today),
       cursor: null,
-      limit: MOST_TASKS,
+      limit: MAX_TASKS,
     },
   });
   const tasks = value?.items ?? [];
@@ -44,7 +44,7 @@ export function Today({ today }: { readonly today: string }) {
       ) : fault && fault !== 'saved' ? (
         <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={reload} />
       ) : (
-        <SkeletonRows count={MOST_TASKS} />
+        <SkeletonRows count={MAX_TASKS} />
       )}
       <ul className={css.tasks} onKeyDown={moveWithArrows}>
         {tasks.map((task) => (

@@ -6,7 +6,7 @@ import { Dialog, DialogActions } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
-import { LONGEST_TITLE } from '../templates/content.ts';
+import { MAX_TITLE_LENGTH } from '../templates/content.ts';
 import { useLibraryCommand } from './commands.ts';
 import type { LibraryItem } from './items.ts';
 import css from './library.module.css';
@@ -48,7 +48,7 @@ export function NewTemplate({ kind, onCreated, onClose }: NewTemplateProps) {
           autoFocus
           required
           label={t('templates.name')}
-          maxLength={LONGEST_TITLE}
+          maxLength={MAX_TITLE_LENGTH}
           value={draft.title}
           onChange={(event) => setDraft({ ...draft, title: event.currentTarget.value })}
         />

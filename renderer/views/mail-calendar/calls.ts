@@ -14,13 +14,13 @@ export type Scope = MailCalendarChange['scope'];
 type Method = keyof MailCalendarMethods;
 type ResultOf<Name extends Method> = ReturnType<MailCalendarMethods[Name]['result']>;
 
-export interface CallFailure {
+interface CallFailure {
   readonly ok: false;
   readonly fault: Fault | 'saved';
   /** The provider's own words, or the service's. */
   readonly message: string;
 }
-export type CallOutcome<Value> = { readonly ok: true; readonly value: Value } | CallFailure;
+type CallOutcome<Value> = { readonly ok: true; readonly value: Value } | CallFailure;
 export type Call = <Name extends Method>(
   method: Name,
   input?: object,

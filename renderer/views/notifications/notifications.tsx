@@ -37,7 +37,7 @@ const ICONS: Readonly<Record<NotificationView['kind'], LucideIcon>> = {
   workspace: MessageSquare,
 };
 /** So many can be marked in one request. */
-const MOST_AT_ONCE = 100;
+const MAX_AT_ONCE = 100;
 const ALL = { refreshCatalog: false } as const;
 
 /** What happened while the member looked elsewhere, behind a bell. */
@@ -52,8 +52,8 @@ export function Notifications({ onChoose }: { readonly onChoose: () => void }) {
 
   const mark = async (ids: readonly string[]) => {
     setMarking(true);
-    for (let start = 0; start < ids.length; start += MOST_AT_ONCE) {
-      const notificationIds = ids.slice(start, start + MOST_AT_ONCE);
+    for (let start = 0; start < ids.length; start += MAX_AT_ONCE) {
+      const notificationIds = ids.slice(start, start + MAX_AT_ONCE);
       const outcome = await settle(desktop.product['notifications.markRead']({ notificationIds }));
       if (!outcome.ok) break;
     }

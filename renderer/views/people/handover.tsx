@@ -20,7 +20,7 @@ export interface Leaving {
 }
 
 /** So many can have a recipient of their own; the others follow the choice for all. */
-const MOST_SINGLE = 200;
+const MAX_SINGLE = 200;
 
 interface HandOverProps {
   readonly project: ProjectView;
@@ -94,7 +94,7 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
             <Select label={t('people.successor')} value={everything} options={people} onChange={choose} />
           </div>
           <ul className={css.items}>
-            {items.slice(0, MOST_SINGLE).map(({ kind, id, title }) => (
+            {items.slice(0, MAX_SINGLE).map(({ kind, id, title }) => (
               <li key={`${kind}:${id}`}>
                 <span>
                   {title}

@@ -9,7 +9,7 @@ import type { Translate } from '../../i18n/texts.ts';
 /** Those that need no folder of this computer. */
 type Command = Extract<ProjectCommand, { readonly kind: 'update' | 'set_member' | 'leave' | 'archive' }>;
 
-/** Sends a change of a project. Answers why it was not made, else null. */
+/** Sends a change of a project. Returns why it was not made, else null. */
 export function useProjectCommand() {
   const { desktop, readings } = useRuntime();
   const { t } = useTexts();

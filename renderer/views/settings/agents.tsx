@@ -8,6 +8,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Switch } from '../../parts/choices.tsx';
 import { Confirmation } from '../../parts/dialog.tsx';
+import { ProviderMark } from '../../parts/marks.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { Pill } from '../../parts/status.tsx';
 import { useChats } from '../chats/state/context.tsx';
@@ -59,8 +60,8 @@ export function ModelSettings() {
       ) : (
         <SkeletonRows count={3} />
       )}
-      {models?.map(({ id, label }) => (
-        <Row key={id} name={label}>
+      {models?.map(({ id, label, providerKey }) => (
+        <Row key={id} name={label} icon={<ProviderMark provider={providerKey} />}>
           {id === catalog?.defaultModelId && <Pill icon={Check}>{t('chats.settings.defaultModel')}</Pill>}
         </Row>
       ))}

@@ -1,9 +1,10 @@
 import { Check, CircleHelp, TriangleAlert, type LucideIcon } from 'lucide-react';
-import { useEffect, useState, type ComponentProps } from 'react';
+import { useCallback, useEffect, useState, type ComponentProps } from 'react';
 import type { DevicePermissions } from '../../../main/contracts/ipc/device-permissions.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
+import { focusSoon } from '../../parts/focus.ts';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { Pill } from '../../parts/status.tsx';
 import { useToast } from '../../parts/toasts.tsx';
@@ -34,18 +35,24 @@ export function SystemPermissions() {
   const { permissions } = useRuntime().desktop;
   const toast = useToast();
   const [states, setStates] = useState<DevicePermissions | 'failed' | null>(null);
-  const [attempt, setAttempt] = useState(0);
+  const read = useCallback(async () => {
+    const got = await resultOf(permissions.get());
+    setStates(got.ok ? got.value : 'failed');
+    return got.ok;
+  }, [permissions]);
   useEffect(() => {
-    const read = () =>
-      void resultOf(permissions.get()).then((got) => setStates(got.ok ? got.value : 'failed'));
-    read();
-    window.addEventListener('focus', read);
-    return () => window.removeEventListener('focus', read);
-  }, [permissions, attempt]);
+    const refresh = () => void read();
+    refresh();
+    window.addEventListener('focus', refresh);
+    return () => window.removeEventListener('focus', refresh);
+  }, [read]);
+  const retry = async () => {
+    if (await read()) focusSoon(() => document.querySelector<HTMLElement>('[data-permission]'));
+  };
 
   if (states === null) return <SkeletonRows count={PERMISSIONS.length} />;
   if (states === 'failed')
-    return <Failure title={t('settings.system.failed')} onRetry={() => setAttempt(attempt + 1)} />;
+    return <Failure title={t('settings.system.failed')} onRetry={() => void retry()} />;
 
   const change = async (operation: (typeof PERMISSIONS)[number][1] | 'requestMicrophone') => {
     const changed = await resultOf(permissions[operation]());
@@ -68,6 +75,7 @@ export function SystemPermissions() {
             </Pill>
             <Button
               small
+              data-permission={permission}
               aria-label={`${action}: ${name}`}
               off={state === 'unsupported'}
               onClick={() => void change(asks ? 'requestMicrophone' : operation)}

@@ -11,6 +11,7 @@ import { CreateAccount, RecoverPassword, VerifyEmail } from './account-steps.tsx
 import { UseInvitation } from './invitation.tsx';
 import { ChooseOrganization } from './organizations.tsx';
 import { PasswordSignIn } from './password-sign-in.tsx';
+import { RecordingStatus } from '../meetings/recording.tsx';
 import css from './sign-in.module.css';
 import type { SignInState, SignInStep } from './steps.ts';
 import { Stopped } from './stopped.tsx';
@@ -24,20 +25,21 @@ export function SignIn({ state }: { readonly state: SignInState }) {
       <div className={css.panel}>
         <Landscape palette={palette} crop="panel" className={css.picture} />
         <div className={css.drag} />
-        <div className={css.words}>
+        <header className={css.words}>
           <p className={css.brand}>
             <ProductMark size={30} />
             Ostrel
           </p>
           <p className={css.slogan}>{t('signIn.slogan')}</p>
           <p>{t('signIn.sloganText')}</p>
-        </div>
+        </header>
       </div>
-      <main className={css.side}>
+      <main id="content" tabIndex={-1} className={css.side}>
         <LanguageChoice />
         <div className={css.middle}>
           <Step state={state} />
         </div>
+        <RecordingStatus />
       </main>
     </div>
   );

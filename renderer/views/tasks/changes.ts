@@ -50,7 +50,7 @@ interface Attempt {
   sent: { readonly commandId: string; readonly command: TaskCommand } | null;
 }
 
-const MOST_CONFLICTS = 3;
+const MAX_CONFLICTS = 3;
 
 /** Saves the changes of one task one after the other, and keeps what could not be saved; texts also across a restart. */
 export class TaskChanges {
@@ -170,7 +170,7 @@ export class TaskChanges {
       }
       attempt.sent = null;
       conflicts += 1;
-      if (!(await this.#loadAnew()) || conflicts === MOST_CONFLICTS) return this.#fail(attempt, 'conflict');
+      if (!(await this.#loadAnew()) || conflicts === MAX_CONFLICTS) return this.#fail(attempt, 'conflict');
     }
   }
 

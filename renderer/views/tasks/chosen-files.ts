@@ -2,7 +2,7 @@ import type { DesktopApi } from '../../../bridge/desktop-api.ts';
 import type { NativeAttachmentSelection } from '../../../main/contracts/ipc/attachments.ts';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 
-const MOST_FILES = 20;
+const MAX_FILES = 20;
 const LARGEST_FILE = 50 * 1024 * 1024;
 
 type AttachmentHandle = NativeAttachmentSelection['attachmentHandleId'];
@@ -34,9 +34,9 @@ export class ChosenFiles {
   readonly get = (): readonly ChosenFile[] => this.#chosen;
   readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
 
-  /** Answers why not everything could be added, or null. */
+  /** Returns why not everything could be added, or null. */
   async add(files: readonly File[]): Promise<ChoiceFault | null> {
-    if (this.#chosen.length + files.length > MOST_FILES) return { kind: 'tooMany' };
+    if (this.#chosen.length + files.length > MAX_FILES) return { kind: 'tooMany' };
     const large = files.find(({ size }) => size > LARGEST_FILE);
     if (large) return { kind: 'tooLarge', name: large.name };
     const added = files.map((file) => ({ file, key: crypto.randomUUID() }));

@@ -60,7 +60,7 @@ export function useTaskSteps() {
     },
     [desktop, readings, intent, t],
   );
-  /** Answers why it did not work, for a place that can show it, else null. */
+  /** Returns why it did not work, for a place that can show it, else null. */
   const run = useCallback(async (step: TaskStep) => (await attempt(step))?.text ?? null, [attempt]);
   /** For a step without such a place. */
   const runAndTell = useCallback(

@@ -71,7 +71,7 @@ export class CommentOutbox {
     this.#deliver(comment);
   }
 
-  /** Back into the field, to be changed. Answers the files that went with it. */
+  /** Back into the field, to be changed. Returns the files that went with it. */
   takeBack(id: string): readonly ChosenFile[] {
     const comment = this.#state.outgoing.find((candidate) => candidate.id === id);
     if (!comment?.fault) return [];

@@ -25,7 +25,7 @@ import { may, type Task } from './task.ts';
 const AgentReply = lazy(() => import('./agent/reply.tsx'));
 
 const FIRST_PAGE = { cursor: null, limit: 50 } as const;
-const LONGEST_COMMENT = 131_072;
+const MAX_COMMENT_LENGTH = 131_072;
 
 function useOutbox(taskId: string) {
   const { desktop, readings } = useRuntime();
@@ -226,7 +226,7 @@ export function CommentField({ task }: { readonly task: Task }) {
         rows={1}
         aria-label={label}
         placeholder={label}
-        maxLength={LONGEST_COMMENT}
+        maxLength={MAX_COMMENT_LENGTH}
         value={text}
         onChange={(event) => outbox.write(event.currentTarget.value)}
         onKeyDown={onKeyDown}

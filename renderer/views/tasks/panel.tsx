@@ -127,7 +127,7 @@ function TaskDetails({ task, steps, settled, onOpen }: TaskDetailsProps) {
       {task.execution !== 'user' && <AgentResources task={task} steps={steps} />}
       <LongText {...texts} field="description" wanted />
       <LongText {...texts} field="result" editable={editable && task.execution === 'user'} wanted />
-      {settled && <ChatTimeline taskIds={[task.id]} />}
+      {settled && <ChatTimeline taskId={task.id} />}
       {settled && <Comments taskId={task.id} />}
       <CommentField task={task} />
     </>

@@ -13,7 +13,7 @@ import css from './panel.module.css';
 import type { Task } from './task.ts';
 
 const SCORES = [1, 2, 3, 4, 5] as const;
-const LONGEST_COMMENT = 32_768;
+const MAX_COMMENT_LENGTH = 32_768;
 const DraftSchema = z.object({ score: z.number(), comment: z.string() });
 const NOTHING_WRITTEN = { score: 0, comment: '' };
 
@@ -64,7 +64,7 @@ export function ReviewDialog({ task, steps, onClose }: ReviewDialogProps) {
       <TextArea
         label={t('tasks.reviewComment')}
         rows={3}
-        maxLength={LONGEST_COMMENT}
+        maxLength={MAX_COMMENT_LENGTH}
         value={comment}
         onChange={(event) => setDraft({ ...draft, comment: event.currentTarget.value })}
       />

@@ -144,8 +144,8 @@ export function TaskMenu({ task, steps }: { readonly task: Task; readonly steps:
   );
 }
 
-const MOST_TITLES = 5;
+const MAX_TITLES = 5;
 
 function shortList(titles: readonly string[]): string {
-  return titles.slice(0, MOST_TITLES).join(', ') + (titles.length > MOST_TITLES ? ' …' : '');
+  return titles.slice(0, MAX_TITLES).join(', ') + (titles.length > MAX_TITLES ? ' …' : '');
 }

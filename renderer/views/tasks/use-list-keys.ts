@@ -12,7 +12,7 @@ import type { VirtualizerHandle } from 'virtua';
 import { isStop, type ListItem } from './list-items.ts';
 
 const PAGE = 10;
-const MOST_FRAMES = 30;
+const MAX_FRAMES = 30;
 
 interface ListKeysOptions {
   readonly items: readonly ListItem[];
@@ -102,7 +102,7 @@ export function useListKeys({ items, isFirst, onMove }: ListKeysOptions) {
 function focusRow(list: HTMLElement | null, key: string, isWanted: () => boolean, frame = 0): void {
   const row = list?.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"] [data-row]`);
   row?.focus({ preventScroll: true });
-  if (document.activeElement === row || frame === MOST_FRAMES) return;
+  if (document.activeElement === row || frame === MAX_FRAMES) return;
   requestAnimationFrame(() => {
     if (isWanted()) focusRow(list, key, isWanted, frame + 1);
   });

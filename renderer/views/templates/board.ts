@@ -8,8 +8,8 @@ type FlowNode = Board['nodes'][number];
 type Edge = Board['edges'][number];
 type TaskNode = Extract<FlowNode, { readonly kind: 'task' }>;
 
-export const MOST_STAGES = 30;
-export const MOST_WAYS = 5;
+export const MAX_STAGES = 30;
+export const MAX_WAYS = 5;
 
 /** Where the work goes on. */
 export type Target = { readonly kind: 'task' | 'stage'; readonly id: string } | { readonly kind: 'end' };

@@ -4,7 +4,7 @@ import type {
 } from '../../../main/contracts/product-api/templates/editors.ts';
 import { rebaseWorkflowTemplateNodePins } from '../../../main/contracts/product-api/templates/pins.ts';
 
-export { LONGEST_TEMPLATE_TITLE as LONGEST_TITLE } from '../../../main/contracts/product-api/templates/editors.ts';
+export { MAX_TEMPLATE_TITLE_LENGTH as MAX_TITLE_LENGTH } from '../../../main/contracts/product-api/templates/editors.ts';
 
 export type WorkflowTemplate = WorkflowTemplateEditorView;
 export type TaskTemplate = TaskTemplateEditorView;

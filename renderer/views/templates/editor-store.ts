@@ -48,10 +48,10 @@ export interface EditorState<View> {
 
 const PAUSE_MS = 800;
 const RETRY_MS = 10_000;
-const MOST_ATTEMPTS = 3;
+const MAX_ATTEMPTS = 3;
 /** After each write the computer has this many times as long for everything else. */
 const REST = 8;
-const LONGEST_REST_MS = 500;
+const MAX_REST_MS = 500;
 
 /** One open template: every edit is kept on this computer at once and saved after a pause. */
 export class TemplateEditorStore<View extends TemplateVersion> {
@@ -114,9 +114,9 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     if (schedule) this.#schedule();
   }
 
-  /** Saves what is not saved yet. Answers whether the cloud has everything then. */
+  /** Saves what is not saved yet. Returns whether the cloud has everything then. */
   async flush(): Promise<boolean> {
-    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt += 1) {
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
       await (this.#saving ?? this.#saveNow());
       const { draft, changed, fault, phase } = this.#state;
       if (!changed) return draft !== null;
@@ -125,7 +125,7 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     return false;
   }
 
-  /** Gives up the member's own version for that of somebody else. Answers whether that could be read. */
+  /** Gives up the member's own version for that of somebody else. Returns whether that could be read. */
   async takeTheirs(): Promise<boolean> {
     const { theirs } = this.#state;
     const outcome = theirs ? { ok: true as const, value: theirs } : await this.#ports.load();
@@ -285,7 +285,7 @@ export class TemplateEditorStore<View extends TemplateVersion> {
 
   async #keep(): Promise<void> {
     const begun = performance.now();
-    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt += 1) {
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
       this.#unkept = false;
       const { base, draft } = this.#state;
       if (!base || !draft) break;
@@ -296,7 +296,7 @@ export class TemplateEditorStore<View extends TemplateVersion> {
       if (kept.ok) this.#recoveryRevision = kept.value?.recoveryRevision ?? 0;
     }
     const now = performance.now();
-    this.#restUntil = now + Math.min((now - begun) * REST, LONGEST_REST_MS);
+    this.#restUntil = now + Math.min((now - begun) * REST, MAX_REST_MS);
     this.#keeping = null;
     this.#keepSoon();
   }

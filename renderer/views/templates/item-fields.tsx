@@ -27,8 +27,8 @@ const TYPES = [
   'url',
   'list',
 ] as const satisfies readonly Field['type'][];
-const MOST_FIELDS = 50;
-const MOST_ON_CARDS = 3;
+const MAX_FIELDS = 50;
+const MAX_ON_CARDS = 3;
 const IDENTIFYING: readonly Field['type'][] = ['text', 'number', 'date', 'email', 'url'];
 
 interface ItemFieldsDialogProps {
@@ -130,7 +130,7 @@ export function ItemFieldsDialog({ board, store, onClose }: ItemFieldsDialogProp
               </CheckBox>
               <CheckBox
                 checked={field.visible}
-                disabled={!field.visible && shown >= MOST_ON_CARDS}
+                disabled={!field.visible && shown >= MAX_ON_CARDS}
                 onChange={(event) => change(field.id, { visible: event.currentTarget.checked })}
               >
                 {t('templates.onCard')}
@@ -154,7 +154,7 @@ export function ItemFieldsDialog({ board, store, onClose }: ItemFieldsDialogProp
       <Button
         small
         look="quiet"
-        off={fields.length >= MOST_FIELDS}
+        off={fields.length >= MAX_FIELDS}
         className={css.add}
         onClick={() =>
           setEntity({

@@ -25,7 +25,7 @@ import { SkeletonRows } from '../../parts/states.tsx';
 import { dayText } from '../../rules/days.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
-import { LONGEST_TITLE, textsOf } from './content.ts';
+import { MAX_TITLE_LENGTH, textsOf } from './content.ts';
 import { useIntent } from '../../data/intent.ts';
 import css from './templates.module.css';
 import { useTaskEditor, useWorkflowEditor } from './use-editor.ts';
@@ -247,7 +247,7 @@ function OrderForm(props: OrderFormProps) {
           required
           id={titleId}
           aria-invalid={untitled || undefined}
-          maxLength={LONGEST_TITLE}
+          maxLength={MAX_TITLE_LENGTH}
           value={title}
           className={classes(css.description, css.line)}
           onChange={(typed) => setDraft({ title: typed, values })}

@@ -6,7 +6,7 @@ import { focusSoon } from '../../parts/focus.ts';
 import { Menu, MenuItem, Select } from '../../parts/menu.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
 import {
-  MOST_WAYS,
+  MAX_WAYS,
   addWay,
   boardOf,
   changeBoard,
@@ -18,7 +18,7 @@ import {
   type Board,
   type Target,
 } from './board.ts';
-import { LONGEST_TITLE, textsOf, type Step, type WorkflowTemplate } from './content.ts';
+import { MAX_TITLE_LENGTH, textsOf, type Step, type WorkflowTemplate } from './content.ts';
 import { changeStep, possibleEarlierSteps, stopWaiting, waitFor } from './steps.ts';
 import { TaskForm } from './task-form.tsx';
 import css from './templates.module.css';
@@ -74,7 +74,7 @@ export function StepPanel({ branchId, stepId, onClose }: StepPanelProps) {
           rows={1}
           aria-label={t('tasks.titleField')}
           placeholder={t('tasks.titleField')}
-          maxLength={LONGEST_TITLE}
+          maxLength={MAX_TITLE_LENGTH}
           readOnly={!editable}
           value={step.title}
           className={css.title}
@@ -226,7 +226,7 @@ const WaysOut = memo(function WaysOut({
           </li>
         ))}
       </ul>
-      {editable && ways.length < MOST_WAYS && (
+      {editable && ways.length < MAX_WAYS && (
         <Button
           small
           look="quiet"

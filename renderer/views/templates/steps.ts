@@ -1,9 +1,9 @@
-import { MOST_TEMPLATE_TASKS } from '../../../main/contracts/product-api/templates/editors.ts';
+import { MAX_TEMPLATE_TASKS } from '../../../main/contracts/product-api/templates/editors.ts';
 import type { Position } from '../../parts/flow/layout.ts';
 import { boardOf, changeBoard, insertTask, removeStage, removeTaskNode } from './board.ts';
 import type { Connection, Step, WorkflowTemplate } from './content.ts';
 
-export { MOST_TEMPLATE_TASKS };
+export { MAX_TEMPLATE_TASKS };
 
 const COLUMN = 320;
 const ROW = 96;

@@ -3,7 +3,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { boardFaultText } from '../boards/faults.ts';
 import { ConflictNote } from './conflict.tsx';
-import { LONGEST_TITLE, textsOf, type TaskContent } from './content.ts';
+import { MAX_TITLE_LENGTH, textsOf, type TaskContent } from './content.ts';
 import { TaskForm } from './task-form.tsx';
 import css from './templates.module.css';
 import { useTaskEditor } from './use-editor.ts';
@@ -42,7 +42,7 @@ export function TaskTemplateEditor({ branchId, onCopied }: TaskTemplateEditorPro
           rows={1}
           aria-label={t('tasks.titleField')}
           placeholder={t('tasks.titleField')}
-          maxLength={LONGEST_TITLE}
+          maxLength={MAX_TITLE_LENGTH}
           readOnly={!editable}
           value={title}
           className={css.title}

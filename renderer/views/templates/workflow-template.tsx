@@ -13,12 +13,12 @@ import { useNarrow } from '../../parts/narrow.ts';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { boardFaultText } from '../boards/faults.ts';
-import { MOST_STAGES, addStage, boardOf, changeBoard } from './board.ts';
+import { MAX_STAGES, addStage, boardOf, changeBoard } from './board.ts';
 import { ConflictNote } from './conflict.tsx';
 import type { Step, WorkflowTemplate } from './content.ts';
 import { ItemFieldsDialog } from './item-fields.tsx';
 import { StageDialog } from './stage-dialog.tsx';
-import { MOST_TEMPLATE_TASKS, addStep, isArranged } from './steps.ts';
+import { MAX_TEMPLATE_TASKS, addStep, isArranged } from './steps.ts';
 import css from './templates.module.css';
 import { useWorkflowEditor } from './use-editor.ts';
 import { UseStagesDialog } from './use-stages.tsx';
@@ -83,7 +83,7 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
     if (id === stepId) onStep(null);
     edits.remove(id);
   };
-  const full = draft.nodes.length >= MOST_TEMPLATE_TASKS;
+  const full = draft.nodes.length >= MAX_TEMPLATE_TASKS;
   return (
     <div className={css.editor}>
       {state.phase === 'conflict' && <ConflictNote branchId={branchId} store={store} onCopied={onCopied} />}
@@ -120,7 +120,7 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
                     <>
                       <Button
                         small
-                        off={board.states.length >= MOST_STAGES}
+                        off={board.states.length >= MAX_STAGES}
                         onClick={() => {
                           const added = addStage(board, t('templates.newStage'));
                           store.edited((template) => changeBoard(template, () => added.board));

@@ -10,7 +10,7 @@ const BUSY_RETRY_MS = 250;
 /** Whisper writes "[BLANK_AUDIO]" and the like where nobody speaks. */
 const NON_SPEECH = /\[[^\]]*\]/g;
 
-export type DictationFault = 'denied' | 'noMicrophone' | 'unavailable' | 'nothingHeard' | 'failed';
+type DictationFault = 'denied' | 'noMicrophone' | 'unavailable' | 'nothingHeard' | 'failed';
 
 export type DictationState =
   | { readonly phase: 'idle'; readonly fault?: DictationFault }

@@ -24,7 +24,7 @@ interface MembersDialogProps {
   readonly members: readonly Member[] | undefined;
   readonly mayManage: boolean;
   readonly fault: string | null;
-  /** Without a role the member goes. Answers why not, else null. */
+  /** Without a role the member goes. Returns why not, else null. */
   readonly onChange: (userId: string, before: Role | null, role: Role | null) => Promise<string | null>;
   readonly onClose: () => void;
 }

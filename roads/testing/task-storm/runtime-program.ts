@@ -2,7 +2,7 @@
 import { writeSync } from 'node:fs';
 import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
-import { startWindowless, type WindowlessSetup } from '../../../main/composition/testing/windowless.ts';
+import { startWindowless, type WindowlessSetup } from '../windowless.ts';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import { PowerMonitorPresence } from '../../../main/shell/member/presence.ts';
 import { systemScheduler } from '../../../main/support/deadline.ts';

@@ -8,10 +8,10 @@ import { occurrenceStarts } from './recurrence.ts';
 import { sampleEvents } from './sample.ts';
 
 export const CALENDAR_PROVIDERS = ['google', 'microsoft'] as const;
-export type CalendarProvider = (typeof CALENDAR_PROVIDERS)[number];
+type CalendarProvider = (typeof CALENDAR_PROVIDERS)[number];
 
 /** Beside their own ("primary"), all sample members have these. */
-export const SHARED_CALENDARS = [
+const SHARED_CALENDARS = [
   { key: 'marketing', name: 'Marketing', color: '#6A4BB0' },
   { key: 'cafes', name: 'Cafés', color: '#3D7A2C' },
   { key: 'holidays', name: 'Public holidays', color: '#A85A14' },

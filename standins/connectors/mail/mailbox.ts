@@ -7,7 +7,7 @@ import { personAt, type Person } from '../people.ts';
 import { SAMPLE_LABELS, sampleMail } from './sample.ts';
 
 export const MAIL_PROVIDERS = ['gmail', 'outlook'] as const;
-export type MailProvider = (typeof MAIL_PROVIDERS)[number];
+type MailProvider = (typeof MAIL_PROVIDERS)[number];
 
 export interface MailFile {
   readonly name: string;

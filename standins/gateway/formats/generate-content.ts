@@ -20,7 +20,11 @@ const part = z.union([
   z.object({ inlineData: z.object({ mimeType: text, data: text }) }),
   z.object({ functionCall: z.object({ id: text.optional(), name: text, args: schema }) }),
   z.object({
-    functionResponse: z.object({ id: text.optional(), name: text, response: z.object({ content: text }) }),
+    functionResponse: z.object({
+      id: text.optional(),
+      name: text,
+      response: z.union([z.object({ content: text }), z.object({ error: text })]),
+    }),
   }),
 ]);
 
@@ -49,7 +53,7 @@ function entriesOf(role: 'user' | 'model', sent: z.infer<typeof part>): Entry[] 
     return [{ kind: 'call', id, name, input: JSON.stringify(args) }];
   }
   const { name, id = name, response } = sent.functionResponse;
-  return [{ kind: 'result', id, text: response.content }];
+  return [{ kind: 'result', id, text: 'error' in response ? response.error : response.content }];
 }
 
 function partOf(piece: Piece) {

@@ -1,5 +1,6 @@
+import { fieldsOf } from '../../../main/contracts/values/records.ts';
 import { cutText } from '../../../main/contracts/values/text.ts';
-import type { ModelRequest } from '../exchange.ts';
+import type { ModelRequest, OfferedTool } from '../exchange.ts';
 import { newestPrompt } from '../purpose.ts';
 import type { PracticeCall, PracticeCommand } from './command.ts';
 import { FILE_COMMANDS } from './commands/files.ts';
@@ -10,6 +11,8 @@ import { readTaskPrompt } from './task-prompt.ts';
 
 const MAX_REPORT_LENGTH = 4_000;
 const JOINT = /(,?\s+(?:and then|and|then)\s+|\s*\n\s*)/i;
+const SHOWN_PROJECT = /^<app_note [^]*^\{"kind":"projects".*"projectId":"([^"]+)"\}$/m;
+const LATE_ANSWERS = /^Answers to your questions:\s+([^]+)$/;
 
 const INTRODUCTION = 'I am a practice model, not a real one: I only follow plain commands.';
 const listOf = (commands: readonly PracticeCommand[]) =>
@@ -30,6 +33,9 @@ export function chatReply(request: ModelRequest): PracticeReply {
   const { text, since } = newestPrompt(request);
   const relayed = replyToHelper(text);
   if (relayed !== undefined) return { text: relayed };
+  // Answers to a question that outlived its turn arrive as a prompt.
+  const answers = LATE_ANSWERS.exec(text)?.[1];
+  if (answers !== undefined) return { text: report(answers) };
   const task = readTaskPrompt(request, text);
   const meeting = MEETING_SUMMARY.pattern.exec(text.trim());
   const isFirst =
@@ -56,13 +62,27 @@ export function chatReply(request: ModelRequest): PracticeReply {
     for (let call = next(); call; call = next()) {
       const result = results.shift();
       const { tool } = call;
+      const offered = request.tools.find(({ name }) => name === tool);
       if (result !== undefined) own.push(result);
-      else if (request.tools.some(({ name }) => name === tool)) return { text: say(), call };
+      else if (offered) return { text: say(), call: inShownProject(call, offered, request) };
       else return { text: say(...reports, `I was not offered the tool \`${tool}\` in this chat.`) };
     }
     reports.push(command.report?.(words, own) ?? report(own.at(-1) ?? ''));
   }
   return { text: say(...reports) };
+}
+
+/** A chat inside a project's view may itself lie in the Private folder. */
+function inShownProject(
+  call: PracticeCall,
+  { schema }: OfferedTool,
+  { entries }: ModelRequest,
+): PracticeCall {
+  const shown = entries
+    .flatMap((entry) => (entry.kind === 'user' && SHOWN_PROJECT.exec(entry.text)?.[1]) || [])
+    .at(-1);
+  if (!shown || !('project_id' in fieldsOf(schema['properties']))) return call;
+  return { ...call, input: { project_id: shown, ...call.input } };
 }
 
 function readOrder(text: string) {

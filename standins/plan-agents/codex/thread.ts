@@ -22,7 +22,7 @@ const ERRORS: Readonly<Record<FailureKind, string>> = {
   other: 'other',
 };
 
-export interface ThreadOptions {
+interface ThreadOptions {
   readonly peer: RpcPeer;
   readonly account: Account;
   readonly settings: Settings;

@@ -1,13 +1,12 @@
-import { assertLive, required, type ChatCall } from '../call.ts';
+import { assertLive, type ChatCall } from '../call.ts';
 import type { ApprovalRequest, NewApprovalRequest } from '../ports.ts';
 
 /** Hands one step of the approval protocol to the harness, where the member's card waits. */
 export async function relayApproval(call: ChatCall, request: ApprovalRequest): Promise<unknown> {
-  const approval = required(call.ports.approval);
   const opens = request.action === 'approval.wait' || request.action === 'approval.ensure';
   const forwarded = opens ? await withOwnFacts(call, request) : request;
   call.signal.throwIfAborted();
-  const answer = await approval(call.scope, forwarded, call.signal);
+  const answer = await call.ports.approval(call.scope, forwarded, call.signal);
   await assertLive(call);
   return answer;
 }
@@ -18,9 +17,9 @@ async function withOwnFacts(
   { automation: _automation, project: _project, task: _task, ...request }: NewApprovalRequest,
 ): Promise<NewApprovalRequest> {
   const [automation, project, task] = await Promise.all([
-    Promise.try(() => ports.automationApprovalFacts?.(scope, request, signal)).catch(() => null),
-    Promise.try(() => ports.projectApprovalFacts?.(scope, request, signal)).catch(() => null),
-    Promise.try(() => ports.taskApprovalFacts?.(scope, request, signal)).catch(() => null),
+    Promise.try(() => ports.automationApprovalFacts(scope, request, signal)).catch(() => null),
+    Promise.try(() => ports.projectApprovalFacts(scope, request, signal)).catch(() => null),
+    Promise.try(() => ports.taskApprovalFacts(scope, request, signal)).catch(() => null),
   ]);
   return {
     ...request,

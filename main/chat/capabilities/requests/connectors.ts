@@ -2,7 +2,7 @@ import { openCodeMcpToolName, ostrelMcpServerName } from '../../../contracts/age
 import { CapabilityFailure } from '../../../contracts/agents/failures.ts';
 import type { CapabilityRequestOf } from '../../../governance/bridge.ts';
 import { assertConnectorAccess } from '../../../governance/connector-access.ts';
-import { assertLive, required, type ChatCall } from '../call.ts';
+import { assertLive, type ChatCall } from '../call.ts';
 
 function assertLoaded({ selections, scope, catalog, sessionId }: ChatCall, connectorId: string): void {
   const { connectors } = selections.read(scope, catalog, sessionId);
@@ -17,18 +17,16 @@ export async function executeConnectorTool(
   const { ports, scope, signal } = call;
   const connector = assertConnectorAccess(call.catalog, request.connectorId, request.toolName);
   assertLoaded(call, connector.id);
-  const execute = required(ports.execution, 'connector_execution_failed');
-  const authenticate = required(ports.authentication, 'authentication_required');
   const authorize = async () => {
     await assertLive(call);
     await authorizeExecution();
     signal.throwIfAborted();
   };
   await authorize();
-  await authenticate(scope, connector.id, signal);
+  await ports.authentication(scope, connector.id, signal);
   await authorize();
   // No check follows: once the tool has acted, a failure here would have the agent repeat it.
-  return execute(scope, connector, request, signal, authorize);
+  return ports.execution(scope, connector, request, signal, authorize);
 }
 
 export async function authenticateConnector(
@@ -37,9 +35,8 @@ export async function authenticateConnector(
   authorizeExecution: () => Promise<void>,
 ): Promise<unknown> {
   assertConnectorAccess(call.catalog, connectorId);
-  const authenticate = required(call.ports.authentication, 'authentication_required');
   await authorizeExecution();
-  const signedIn = await authenticate(call.scope, connectorId, call.signal);
+  const signedIn = await call.ports.authentication(call.scope, connectorId, call.signal);
   await authorizeExecution();
   await assertLive(call);
   return { authenticated: true, signedIn };
@@ -62,8 +59,7 @@ export async function materializeResult(
     throw new CapabilityFailure('invalid_arguments');
   const toolName = listed?.name ?? request.toolName.slice(serverName.length + 1);
   assertConnectorAccess(catalog, connector.id, toolName);
-  const materialize = required(ports.materialization, 'connector_execution_failed');
-  const result = await materialize(scope, connector, { ...request, toolName }, signal);
+  const result = await ports.materialization(scope, connector, { ...request, toolName }, signal);
   await assertLive(call);
   return result;
 }

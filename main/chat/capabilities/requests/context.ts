@@ -9,13 +9,13 @@ export async function chatContext(call: ChatCall, epoch: string | undefined): Pr
   const loaded = selections.read(scope, catalog, sessionId);
   const index = selections.index(catalog);
   const skills = loaded.skills.flatMap((id) => index.skills.get(id) ?? []);
-  const advisorModelId = ports.advisor?.modelId(catalog);
-  const [{ project, memory }, chat, taskRetryEnabled = false, decides, hasProjectFiles] = await Promise.all([
+  const advisorModelId = ports.advisor.modelId(catalog);
+  const [{ project, memory }, chat, taskRetryEnabled, decides, hasProjectFiles] = await Promise.all([
     call.promptContexts.read(scope, sessionId, epoch),
     bindings.get(sessionId).catch(() => null),
-    ports.taskRetry?.(scope, sessionId),
-    ports.decider?.available(scope),
-    Promise.try(() => ports.projectFiles?.available(scope, sessionId)).catch(() => false),
+    ports.taskRetry(scope, sessionId),
+    ports.decider.available(scope),
+    Promise.try(() => ports.projectFiles.available(scope, sessionId)).catch(() => false),
   ]);
   return {
     connectorPrefixes: loaded.connectors.flatMap((id) => {

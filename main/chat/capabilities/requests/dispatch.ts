@@ -1,5 +1,5 @@
 import { accessSearchCheckpoint } from '../../usage/search-checkpoints.ts';
-import { assertLive, required, type ChatCall } from '../call.ts';
+import { assertLive, type ChatCall } from '../call.ts';
 import { activeAccess } from '../chats.ts';
 import type { ChatRequest } from '../ports.ts';
 import { assertOwnCatalog, catalogStamp } from '../selections.ts';
@@ -51,7 +51,7 @@ async function answerBoundRequest(
     case 'load_capabilities':
       return loadToolsets(call, request.ids);
     case 'local_search.progress':
-      await ports.searchProgress?.(scope, request, signal);
+      await ports.searchProgress(scope, request, signal);
       return { observed: true };
     case 'local_search.checkpoint':
       return accessSearchCheckpoint(
@@ -62,22 +62,22 @@ async function answerBoundRequest(
       );
     case 'chat.message': {
       const message = { fromSessionId: sessionId, toSessionId: request.targetSessionId, text: request.text };
-      return required(ports.chatMessage)(scope, message);
+      return ports.chatMessage(scope, message);
     }
     case 'decision.ask':
-      return required(ports.decider).ask(scope, request, signal);
+      return ports.decider.ask(scope, request, signal);
     case 'advisor.ask':
-      return required(ports.advisor, 'advisor_unavailable').ask(scope, request, signal);
+      return ports.advisor.ask(scope, request, signal);
     case 'project_files.list':
       return listProjectFiles(call);
     case 'project_files.fetch':
       return fetchProjectFiles(call, request.paths);
     case 'chat.sessions':
-      return { sessions: await required(ports.chatSessions)(scope, sessionId) };
+      return { sessions: await ports.chatSessions(scope, sessionId) };
     case 'chat.history':
-      return { messages: (await ports.planChatHistory?.(scope, sessionId)) ?? null };
+      return { messages: (await ports.planChatHistory(scope, sessionId)) ?? null };
     case 'session.files': {
-      const { root, directory } = await required(ports.temporaryFiles)(scope, sessionId, signal);
+      const { root, directory } = await ports.temporaryFiles(scope, sessionId, signal);
       await assertLive(call);
       return { root, directory };
     }

@@ -6,14 +6,14 @@ import {
   type ProjectFilesFetchResult,
   type ProjectFilesListResult,
 } from '../../../governance/bridge.ts';
-import { required, type ChatCall } from '../call.ts';
+import type { ChatCall } from '../call.ts';
 
 const PROJECT_FILES_LIST_CHARACTERS = 500_000;
 /** What an entry takes in the answer besides its path. */
 const ENTRY_CHARACTERS = 40;
 
 async function projectFiles({ ports, scope, sessionId, signal }: ChatCall) {
-  const files = required(ports.projectFiles);
+  const files = ports.projectFiles;
   if (!(await files.available(scope, sessionId))) throw new CapabilityFailure('permission_denied');
   signal.throwIfAborted();
   return files;

@@ -6,7 +6,7 @@ import {
 } from '../../../contracts/harness/bindings.ts';
 import { publicText } from '../../../contracts/safety/public-text.ts';
 import type { CapabilityRequestOf } from '../../../governance/bridge.ts';
-import { required, type ChatCall } from '../call.ts';
+import type { ChatCall } from '../call.ts';
 import { activeAccess, boundChat, isLiveChat } from '../chats.ts';
 
 const MAX_TITLE_LENGTH = 240;
@@ -41,7 +41,7 @@ export async function registerSubagent(call: ChatCall, request: Registration): P
   if (toolCall) {
     const link = { sessionId, ...toolCall, childSessionId: child.id };
     // The link only serves the running card in the parent's chat.
-    await Promise.try(() => ports.subagentChat?.(scope, link, signal)).catch(() => undefined);
+    await Promise.try(() => ports.subagentChat(scope, link, signal)).catch(() => undefined);
   }
   return { registered: true };
 }
@@ -78,6 +78,6 @@ export async function recordSubagentWork(call: ChatCall, work: SubagentWork): Pr
     if (parent.taskId === null) subagentJournal.record(access, sessionId, work);
     return parent.taskId;
   });
-  if (taskId !== null) await required(call.ports.subagentWork)(taskId, sessionId, work);
+  if (taskId !== null) await call.ports.subagentWork(taskId, sessionId, work);
   return { recorded: true };
 }

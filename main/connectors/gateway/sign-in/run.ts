@@ -35,7 +35,7 @@ export type SignInEntry = Pick<
   'id' | 'name' | 'faviconUrl' | 'authenticationStrategies' | 'oauthClients' | 'gatewayRouteId' | 'connection'
 >;
 
-export interface BrowserHandOff {
+interface BrowserHandOff {
   readonly expiresAt: string;
   openBrowser(): Promise<void>;
 }

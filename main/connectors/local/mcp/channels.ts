@@ -21,7 +21,7 @@ const SESSION_ID = /^[^\0\r\n]{1,1024}$/;
 const SESSION_CLOSE_TIMEOUT_MS = 2000;
 const ENDPOINT_EVENT_LIMIT = 16;
 
-export interface ChannelOptions {
+interface ChannelOptions {
   readonly url: URL;
   readonly send: ConnectorSend;
   readonly loginHeaders: Readonly<Record<string, string>>;

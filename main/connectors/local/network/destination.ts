@@ -16,7 +16,7 @@ export class LocalConnectorNetworkError extends Error {
   }
 }
 
-export type ResolveHost = (hostname: string, signal: AbortSignal) => Promise<readonly string[]>;
+type ResolveHost = (hostname: string, signal: AbortSignal) => Promise<readonly string[]>;
 
 /** Returns the addresses that passed. Connect to no others: a second lookup could answer differently. */
 export async function assertDesktopReachable(

@@ -14,11 +14,11 @@ import {
   whole,
 } from '../primitives/index.ts';
 
-const MOST_STEPS = 10_000;
+const MAX_STEPS = 10_000;
 
 const readProgress = record({
-  target: named('achievement progress target', whole(1, MOST_STEPS)),
-  value: named('achievement progress', whole(0, MOST_STEPS)),
+  target: named('achievement progress target', whole(1, MAX_STEPS)),
+  value: named('achievement progress', whole(0, MAX_STEPS)),
 });
 export type AchievementProgress = ReturnType<typeof readProgress>;
 

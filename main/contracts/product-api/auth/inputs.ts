@@ -10,13 +10,13 @@ import {
   type Field,
 } from '../primitives/index.ts';
 
-export const LONGEST_PASSWORD = 4096;
-const LEAST_PASSWORD_CHARACTERS = 8;
+export const MAX_PASSWORD_LENGTH = 4096;
+const MIN_PASSWORD_CHARACTERS = 8;
 
 /** What every new password holds. Its least length is counted where it is asked for. */
 export function isStrongPassword(password: string): boolean {
   return (
-    password.length <= LONGEST_PASSWORD &&
+    password.length <= MAX_PASSWORD_LENGTH &&
     /[a-z]/.test(password) &&
     /[A-Z]/.test(password) &&
     /\d/.test(password) &&
@@ -25,7 +25,7 @@ export function isStrongPassword(password: string): boolean {
 }
 
 function parseCurrentPassword(value: unknown): string {
-  if (typeof value !== 'string' || value === '' || value.length > LONGEST_PASSWORD) {
+  if (typeof value !== 'string' || value === '' || value.length > MAX_PASSWORD_LENGTH) {
     throw new ProductContractError('Invalid password input.');
   }
   return value;
@@ -35,7 +35,7 @@ function parseNewPassword(value: unknown): string {
   if (
     typeof value !== 'string' ||
     !isStrongPassword(value) ||
-    Array.from(value).length < LEAST_PASSWORD_CHARACTERS
+    Array.from(value).length < MIN_PASSWORD_CHARACTERS
   ) {
     throw new ProductContractError('Invalid signup password input.');
   }

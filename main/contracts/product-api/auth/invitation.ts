@@ -3,9 +3,9 @@ import { trimmedEmail } from '../../values/email.ts';
 import { denotesInstant } from '../primitives/index.ts';
 import { isStrongPassword } from './inputs.ts';
 
-const LONGEST_EMAIL = 320;
-const LONGEST_DISPLAY_NAME = 120;
-const LEAST_PASSWORD_UNITS = 8;
+const MAX_EMAIL_LENGTH = 320;
+const MAX_DISPLAY_NAME_LENGTH = 120;
+const MIN_PASSWORD_UNITS = 8;
 /** A typed code, or the longer one of a link. */
 export const INVITATION_CODE_PATTERN = /^(?:[A-Za-z0-9]{6}|[0-9A-Fa-f-]{16,19})$/;
 
@@ -101,13 +101,13 @@ function isDeadline(value: unknown): boolean {
 
 /** The address travels as it was typed; only its form is tested without the outer white space. */
 function isEmail(value: unknown): boolean {
-  return typeof value === 'string' && value.length <= LONGEST_EMAIL && trimmedEmail(value) !== null;
+  return typeof value === 'string' && value.length <= MAX_EMAIL_LENGTH && trimmedEmail(value) !== null;
 }
 
 function isDisplayName(value: unknown): boolean {
-  return typeof value === 'string' && value.length <= LONGEST_DISPLAY_NAME && value.trim() !== '';
+  return typeof value === 'string' && value.length <= MAX_DISPLAY_NAME_LENGTH && value.trim() !== '';
 }
 
 function isNewPassword(value: unknown): boolean {
-  return typeof value === 'string' && value.length >= LEAST_PASSWORD_UNITS && isStrongPassword(value);
+  return typeof value === 'string' && value.length >= MIN_PASSWORD_UNITS && isStrongPassword(value);
 }

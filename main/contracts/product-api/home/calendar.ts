@@ -2,8 +2,8 @@ import { denotesInstant } from '../primitives/index.ts';
 
 const HOUR = 60 * 60 * 1000;
 /** The longest local day, with the clock set back twice over. */
-const LONGEST_DAY = 26 * HOUR;
-const MOST_MEETINGS = 100;
+const MAX_DAY_MS = 26 * HOUR;
+const MAX_MEETINGS = 100;
 
 export interface HomeCalendarRange {
   readonly from: string;
@@ -27,13 +27,13 @@ export function parseHomeCalendarRange(value: unknown): HomeCalendarRange {
   const from = timestamp(range.from);
   const to = timestamp(range.to);
   const length = Date.parse(to) - Date.parse(from);
-  if (length <= 0 || length > LONGEST_DAY) throw new Error('Calendar range must fit one local day');
+  if (length <= 0 || length > MAX_DAY_MS) throw new Error('Calendar range must fit one local day');
   return { from, to };
 }
 
 export function parseHomeCalendarView(value: unknown): HomeCalendarView {
   const { enabled, meetings } = calendarRecord(value);
-  if (typeof enabled !== 'boolean' || !Array.isArray(meetings) || meetings.length > MOST_MEETINGS) {
+  if (typeof enabled !== 'boolean' || !Array.isArray(meetings) || meetings.length > MAX_MEETINGS) {
     throw new Error('Invalid calendar view');
   }
   const view = { enabled, meetings: Array.from(meetings, parseMeeting) };

@@ -11,7 +11,7 @@ import { hasRepeats } from '../primitives/index.ts';
 
 export const CONNECTOR_TOOL_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,95}$/;
 
-const MOST_TOOLS = 2000;
+const MAX_TOOLS = 2000;
 const WRONG_KEYS = 'connector settings fields';
 
 /** What a member chose for one tool; "default" follows the connector. */
@@ -23,7 +23,7 @@ const preference = {
 export const parseConnectorToolPreference = strictRecord('connector settings', preference, WRONG_KEYS);
 export type ConnectorToolPreference = ReturnType<typeof parseConnectorToolPreference>;
 
-const readPreferences = listOf('tool defaults', MOST_TOOLS, parseConnectorToolPreference);
+const readPreferences = listOf('tool defaults', MAX_TOOLS, parseConnectorToolPreference);
 
 export function parseConnectorPreferences(value: unknown): readonly ConnectorToolPreference[] {
   return withDistinctNames(readPreferences(value), 'Duplicate tool default');
@@ -69,7 +69,7 @@ function parseTool(value: unknown): ConnectorTool {
   return tool;
 }
 
-const readTools = listOf('connector tools', MOST_TOOLS, parseTool);
+const readTools = listOf('connector tools', MAX_TOOLS, parseTool);
 
 export const parseConnectorToolsView = strictRecord(
   'connector settings',

@@ -32,7 +32,7 @@ export const INTEGRATION_AUTHENTICATION_STRATEGIES = [
 ] as const;
 export const INTEGRATION_SCOPE_PATTERN = /^[a-z0-9]+(?:[._:-][a-z0-9]+)*$/;
 
-const MOST_TOOLS = 100_000;
+const MAX_TOOLS = 100_000;
 
 function parseScope(value: unknown): string {
   const scope = boundedString(value, 'integration scope', 160);
@@ -66,8 +66,8 @@ export const parseIntegrationConnectCommand = variants('integration authenticati
 export type IntegrationConnectCommand = ReturnType<typeof parseIntegrationConnectCommand>;
 
 const readIntegration = record({
-  toolCount: whole(0, MOST_TOOLS),
-  allowedToolCount: whole(0, MOST_TOOLS),
+  toolCount: whole(0, MAX_TOOLS),
+  allowedToolCount: whole(0, MAX_TOOLS),
   authenticationStrategies: named(
     'authentication strategies',
     distinct(

@@ -32,7 +32,7 @@ export const parseAgentResourcesRequest = record({
 
 const COLOR_PATTERN = /^#[0-9a-f]{6}$/i;
 const CONNECTOR_TOKEN_PATTERN = /^@[a-z0-9]+(?:[._-][a-z0-9]+)*$/;
-const MOST_CHOICES = 500;
+const MAX_CHOICES = 500;
 
 const parseModel = record({
   id: named('model id', parseId),
@@ -108,13 +108,13 @@ const parseConnector = record({
 
 const readResources = record({
   defaultModelId: optional(named('default model id', nullableId)),
-  models: optional(named('task models', list(parseModel, MOST_CHOICES))),
+  models: optional(named('task models', list(parseModel, MAX_CHOICES))),
   workspaces: optional(named('task workspaces', list(parseWorkspace, 1000))),
   /** The list of skills, or of connectors, could not be loaded. */
   skillsUnavailable: optional(parseBoolean),
   connectorsUnavailable: optional(parseBoolean),
-  skills: named('agent skills', list(parseSkill, MOST_CHOICES)),
-  connectors: named('agent connectors', list(parseConnector, MOST_CHOICES)),
+  skills: named('agent skills', list(parseSkill, MAX_CHOICES)),
+  connectors: named('agent connectors', list(parseConnector, MAX_CHOICES)),
 });
 export type TaskAgentResources = ReturnType<typeof readResources>;
 

@@ -41,12 +41,11 @@ export const LIBRARY_BRANCH_KINDS = [
   'standard',
   'workflow_scoped',
 ] as const;
-export type LibraryBranchKind = (typeof LIBRARY_BRANCH_KINDS)[number];
 
 /** The longest text of one file of a skill package. */
 export const MAX_LIBRARY_FILE_CONTENT_CHARS = 1024 * 1024;
 
-const MOST_FILES = 500;
+const MAX_FILES = 500;
 const LARGEST_MANIFEST = 128 * 1024;
 
 export const parseLibraryFile = record({
@@ -114,8 +113,8 @@ const readBranch = record({
   /** Null when not counted. */
   usages: nullable(whole(0)),
   /** Empty, like the diagnostics, unless a skill package is loaded. */
-  files: named('library files', list(parseLibraryFile, MOST_FILES)),
-  diagnostics: named('package diagnostics', list(parsePackageDiagnostic, MOST_FILES)),
+  files: named('library files', list(parseLibraryFile, MAX_FILES)),
+  diagnostics: named('package diagnostics', list(parsePackageDiagnostic, MAX_FILES)),
   allowedActions: named('library actions', actionSet(LIBRARY_ACTIONS)),
   skillMetadata: optional(parseLibrarySkillMetadata),
 });

@@ -17,7 +17,7 @@ export const MAX_CATALOG_ID_LENGTH = 256;
 export const MAX_VIEW_CHAT_SESSIONS = 200;
 const sessionIdPattern = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,159}$/;
 
-export interface CatalogDiscovery {
+interface CatalogDiscovery {
   readonly known: readonly string[];
   readonly unseen: readonly string[];
 }

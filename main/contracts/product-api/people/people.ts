@@ -17,7 +17,7 @@ import {
   whole,
 } from '../primitives/index.ts';
 
-const MOST_MEMBERS = 500;
+const MAX_MEMBERS = 500;
 
 export const memberIdentity = {
   id: named('person id', parseId),
@@ -30,7 +30,7 @@ export const parsePersonView = record({ ...memberIdentity, email: optional(named
 export type PersonView = ReturnType<typeof parsePersonView>;
 
 export function parsePeople(value: unknown): readonly PersonView[] {
-  return parseArray(value, parsePersonView, MOST_MEMBERS, 'people');
+  return parseArray(value, parsePersonView, MAX_MEMBERS, 'people');
 }
 
 export const parseEligibleTaskMemberView = record({
@@ -41,7 +41,7 @@ export const parseEligibleTaskMemberView = record({
 export type EligibleTaskMemberView = ReturnType<typeof parseEligibleTaskMemberView>;
 
 export function parseEligibleTaskMembers(value: unknown): readonly EligibleTaskMemberView[] {
-  return parseArray(value, parseEligibleTaskMemberView, MOST_MEMBERS, 'eligible task members');
+  return parseArray(value, parseEligibleTaskMemberView, MAX_MEMBERS, 'eligible task members');
 }
 
 const PEOPLE_PURPOSES = ['workflow_invite', 'library_share', 'member_assignment'] as const;

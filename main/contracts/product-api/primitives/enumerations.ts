@@ -68,4 +68,3 @@ export const LIBRARY_ACTIONS = [
   'share',
   'standardize',
 ] as const;
-export type LibraryAction = (typeof LIBRARY_ACTIONS)[number];

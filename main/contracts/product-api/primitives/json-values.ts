@@ -8,8 +8,8 @@ import { ProductContractError } from './refusal.ts';
 export const MAX_PRODUCT_AGGREGATE_JSON_CHARS = 8 * 1024 * 1024;
 
 const DEEPEST = 20;
-const MOST_ENTRIES = 2000;
-const LONGEST_KEY = 256;
+const MAX_ENTRIES = 2000;
+const MAX_KEY_LENGTH = 256;
 const FORBIDDEN_KEYS: ReadonlySet<string> = new Set(['__proto__', 'constructor', 'prototype']);
 
 export type { JsonValue };
@@ -39,7 +39,7 @@ export function parseTemplateJsonValue(value: unknown, label: string, depth = 0)
     return value;
   }
   if (Array.isArray(value)) {
-    if (value.length > MOST_ENTRIES) throw new ProductContractError(`${label} contains too many items`);
+    if (value.length > MAX_ENTRIES) throw new ProductContractError(`${label} contains too many items`);
     return Array.from(value, (item) => parseTemplateJsonValue(item, label, depth + 1));
   }
   return copyObject(asRecord(value), label, depth);
@@ -55,10 +55,10 @@ export function parseTemplateJsonObject(value: unknown, label: string): JsonObje
 
 function copyObject(record: PlainRecord, label: string, depth: number): JsonObject {
   const keys = Object.keys(record);
-  if (keys.length > MOST_ENTRIES) throw new ProductContractError(`${label} contains too many fields`);
+  if (keys.length > MAX_ENTRIES) throw new ProductContractError(`${label} contains too many fields`);
   const copy: Record<string, JsonValue> = {};
   for (const key of keys) {
-    if (key === '' || key.length > LONGEST_KEY || key.includes('\0') || FORBIDDEN_KEYS.has(key)) {
+    if (key === '' || key.length > MAX_KEY_LENGTH || key.includes('\0') || FORBIDDEN_KEYS.has(key)) {
       throw new ProductContractError(`${label} contains an invalid field name`);
     }
     copy[key] = parseTemplateJsonValue(record[key], label, depth + 1);

@@ -5,8 +5,8 @@ import { ProductContractError, possiblyEmptyString } from './refusal.ts';
 
 const MACHINE_TEXT_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._/+ -]*$/;
 const LINK_PATTERN = /^(?:file|https?):/i;
-const LONGEST_SECRET = 16_384;
-const LONGEST_EMAIL = 320;
+const MAX_SECRET_LENGTH = 16_384;
+const MAX_EMAIL_LENGTH = 320;
 
 export function isLink(text: string): boolean {
   return LINK_PATTERN.test(text);
@@ -36,15 +36,15 @@ export function boundedMachineString(value: unknown, label: string, maximum: num
 }
 
 export function boundedWriteOnlySecret(value: unknown, label: string): string {
-  const text = boundedString(value, label, LONGEST_SECRET);
-  if (/[\0-\x1f\x7f]/.test(text) || utf8Size(text) > LONGEST_SECRET) {
+  const text = boundedString(value, label, MAX_SECRET_LENGTH);
+  if (/[\0-\x1f\x7f]/.test(text) || utf8Size(text) > MAX_SECRET_LENGTH) {
     throw new ProductContractError(`${label} is invalid`);
   }
   return text;
 }
 
 export function parseAuthEmail(value: unknown): string {
-  const email = typeof value === 'string' && value.length <= LONGEST_EMAIL ? trimmedEmail(value) : null;
+  const email = typeof value === 'string' && value.length <= MAX_EMAIL_LENGTH ? trimmedEmail(value) : null;
   if (email === null) throw new ProductContractError('Invalid email input.');
   return email;
 }

@@ -21,7 +21,7 @@ import {
   parseWorkspaceHandle,
 } from './values.ts';
 
-const MOST_NEW_MEMBERS = 200;
+const MAX_NEW_MEMBERS = 200;
 
 /** The folder of this computer that becomes the project's. */
 export const parseProjectWorkspaceSource = variants('workspace source', {
@@ -34,7 +34,7 @@ export const parseNewProjectMembers = named(
   'project members',
   distinct(
     'project members repeat a person',
-    list(record({ userId: named('project member', parseUuid), role: parseProjectRole }), MOST_NEW_MEMBERS),
+    list(record({ userId: named('project member', parseUuid), role: parseProjectRole }), MAX_NEW_MEMBERS),
     ({ userId }) => userId,
   ),
 );

@@ -25,7 +25,7 @@ export const THEMES = [
   'peach',
   'silver',
 ] as const;
-export const DENSITIES = ['comfortable', 'compact'] as const;
+const DENSITIES = ['comfortable', 'compact'] as const;
 
 /** Facts of this version that travel with the settings; a window of another version would show them wrongly. */
 const FIXED = {

@@ -11,7 +11,7 @@ export const SOUND_IDS: readonly SoundId[] = Object.entries(FAMILIES).flatMap(([
 );
 const KNOWN_IDS: ReadonlySet<unknown> = new Set(SOUND_IDS);
 
-export interface SoundChoice {
+interface SoundChoice {
   readonly enabled: boolean;
   readonly soundId: SoundId;
 }

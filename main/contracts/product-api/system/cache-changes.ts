@@ -15,17 +15,17 @@ import {
   whole,
 } from '../primitives/index.ts';
 
-const MOST_COLLECTIONS = 64;
-const MOST_RECORDS = 256;
-const MOST_RECORDS_IN_ALL = 1024;
-const MOST_LOST_RECORDS = 512;
+const MAX_COLLECTIONS = 64;
+const MAX_RECORDS = 256;
+const MAX_RECORDS_IN_ALL = 1024;
+const MAX_LOST_RECORDS = 512;
 const COLLECTION_NAME = /^[a-z][a-z0-9_]{0,63}$/;
 
 /** A record by collection, whose names come from the backend's own list. */
 export function isCollectionMap(value: unknown): value is PlainRecord {
   if (!isPlainRecord(value)) return false;
   const names = Object.keys(value);
-  return names.length <= MOST_COLLECTIONS && names.every((name) => COLLECTION_NAME.test(name));
+  return names.length <= MAX_COLLECTIONS && names.every((name) => COLLECTION_NAME.test(name));
 }
 
 const recordId = text(128);
@@ -48,17 +48,17 @@ const parseCollectionChange = record({
   /** Every change of the collection is listed. */
   complete: parseBoolean,
   revision: whole(0),
-  records: list(parseRecordChange, MOST_RECORDS),
+  records: list(parseRecordChange, MAX_RECORDS),
 });
 export type CacheCollectionChange = ReturnType<typeof parseCollectionChange>;
 
 function parseCollections(value: unknown): Readonly<Record<string, CacheCollectionChange>> {
   if (!isCollectionMap(value)) throw new ProductContractError('Invalid cache summary collections');
-  let room = MOST_RECORDS_IN_ALL;
+  let room = MAX_RECORDS_IN_ALL;
   return Object.fromEntries(
     Object.entries(value).map(([name, change]) => {
       const { records } = asRecord(change);
-      if (!Array.isArray(records) || records.length > Math.min(room, MOST_RECORDS)) {
+      if (!Array.isArray(records) || records.length > Math.min(room, MAX_RECORDS)) {
         throw new ProductContractError('Invalid cache summary records');
       }
       room -= records.length;
@@ -68,7 +68,7 @@ function parseCollections(value: unknown): Readonly<Record<string, CacheCollecti
 }
 
 function lostRecords(value: unknown): readonly string[] {
-  if (!Array.isArray(value) || value.length > MOST_LOST_RECORDS) {
+  if (!Array.isArray(value) || value.length > MAX_LOST_RECORDS) {
     throw new ProductContractError('Invalid workflow access changes');
   }
   return Array.from(value, (id) => recordId(id, 'access record id'));

@@ -40,8 +40,8 @@ import {
   type TaskView,
 } from './views.ts';
 
-const MOST_AFFECTED_TASKS = 500;
-const MOST_ATTACHMENTS = 20;
+const MAX_AFFECTED_TASKS = 500;
+const MAX_ATTACHMENTS = 20;
 
 const parseSkillPin = record({
   branchId: parseId,
@@ -121,7 +121,7 @@ const readCommand = variants('task command', {
   reopen: {
     ...anyVersion,
     mode: named('reopen mode', oneOf(['cascade', 'direct'])),
-    acknowledgedAffectedTaskIds: idList(MOST_AFFECTED_TASKS),
+    acknowledgedAffectedTaskIds: idList(MAX_AFFECTED_TASKS),
   },
   start: versioned,
 });
@@ -144,7 +144,7 @@ export function parseTaskCommand(value: unknown): TaskCommand {
 
 /** Handles that the main process issued for files the member chose; no path crosses this contract. */
 export function parseUniqueOpaqueAttachmentHandleIds(value: unknown): readonly string[] {
-  const handles = parseArray(value, parseAttachmentHandle, MOST_ATTACHMENTS, 'attachment handles');
+  const handles = parseArray(value, parseAttachmentHandle, MAX_ATTACHMENTS, 'attachment handles');
   if (hasRepeats(handles)) throw new ProductContractError('attachment handles must be unique');
   return handles;
 }
@@ -179,7 +179,7 @@ const readCascadePreview = record({
         status: named('cascade affected task status', oneOf(TASK_STATUSES)),
         outcomeKey: parseCompletedOutcome,
       }),
-      MOST_AFFECTED_TASKS,
+      MAX_AFFECTED_TASKS,
     ),
   ),
 });

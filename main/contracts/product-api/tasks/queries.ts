@@ -32,7 +32,7 @@ export const TASK_TEMPLATE_FAMILY_FILTER_MAX = 20;
 const TASK_PAGINATION_CURSOR_PATTERN = /^(?:tc[12]\.)?[A-Za-z0-9_-]+$/;
 const TODAY_PAGE = 5;
 
-export const TASK_LIST_STATUSES = [
+const TASK_LIST_STATUSES = [
   'archived',
   'alerts',
   'assigned',

@@ -36,7 +36,7 @@ import {
   type Page,
 } from '../primitives/index.ts';
 
-const LONGEST_CONFIGURATION = 128 * 1024;
+const MAX_CONFIGURATION_LENGTH = 128 * 1024;
 
 export function parseCompletedOutcome(value: unknown): 'completed' | null {
   if (value !== null && value !== 'completed') throw new ProductContractError('outcomeKey is invalid');
@@ -87,7 +87,7 @@ export type TaskReview = ReturnType<typeof parseTaskReview>;
 
 /** The services fill this; the contract bounds it and does not look inside. */
 export function parseTaskAgentConfiguration(value: unknown): JsonObject {
-  assertJsonBound(value, LONGEST_CONFIGURATION, 'Task agent configuration');
+  assertJsonBound(value, MAX_CONFIGURATION_LENGTH, 'Task agent configuration');
   return parseTemplateJsonObject(value, 'Task agent configuration');
 }
 

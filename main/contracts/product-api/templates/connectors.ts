@@ -1,14 +1,14 @@
 import { isPlainRecord } from '../../values/records.ts';
 import type { LibraryComponentType } from '../primitives/index.ts';
-import { MOST_TEMPLATE_TASKS } from './editors.ts';
+import { MAX_TEMPLATE_TASKS } from './editors.ts';
 
-const MOST_CONNECTORS = 500;
-const LONGEST_ID = 200;
+const MAX_CONNECTORS = 500;
+const MAX_ID_LENGTH = 200;
 
 /** The good ids of a stored list, each once. */
 export function libraryConnectorIds(value: unknown): readonly string[] {
   if (!Array.isArray(value)) return [];
-  const ids = value.slice(0, MOST_CONNECTORS).filter(isConnectorId);
+  const ids = value.slice(0, MAX_CONNECTORS).filter(isConnectorId);
   return [...new Set(ids)];
 }
 
@@ -24,7 +24,7 @@ export function templateConnectorIds(
   if (!Array.isArray(tasks)) return [];
   return libraryConnectorIds(
     tasks
-      .slice(0, MOST_TEMPLATE_TASKS)
+      .slice(0, MAX_TEMPLATE_TASKS)
       .flatMap((task) => configuredConnectors(entryOf(task, 'agent_configuration'))),
   );
 }
@@ -38,5 +38,5 @@ function entryOf(value: unknown, key: string): unknown {
 }
 
 function isConnectorId(value: unknown): value is string {
-  return typeof value === 'string' && value.length >= 1 && value.length <= LONGEST_ID;
+  return typeof value === 'string' && value.length >= 1 && value.length <= MAX_ID_LENGTH;
 }

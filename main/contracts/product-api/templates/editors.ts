@@ -27,8 +27,8 @@ import {
   parseWorkflowNode,
 } from '../workflows/graph.ts';
 
-export const LONGEST_TEMPLATE_TITLE = 240;
-export const MOST_TEMPLATE_TASKS = 200;
+export const MAX_TEMPLATE_TITLE_LENGTH = 240;
+export const MAX_TEMPLATE_TASKS = 200;
 
 /** A running workflow's structure, offered for saving as a template. */
 export const parseWorkflowTemplateDraft = record({
@@ -62,7 +62,7 @@ const storedVersion = {
 export const parseTaskTemplateEditorView = record({
   templateId: parseId,
   branchId: parseId,
-  title: named('template title', text(LONGEST_TEMPLATE_TITLE)),
+  title: named('template title', text(MAX_TEMPLATE_TITLE_LENGTH)),
   ...taskContent('template'),
   ...storedVersion,
 });
@@ -99,7 +99,7 @@ function nodeDraft(title: TitleRule) {
   return record({
     position: parseCanvasPosition,
     id: named('template node id', parseId),
-    title: named('template node title', title(LONGEST_TEMPLATE_TITLE)),
+    title: named('template node title', title(MAX_TEMPLATE_TITLE_LENGTH)),
     defaultOwnerId: nullableId,
     ...taskContent('template node'),
     taskBranch: nullable(parseTemplateBranchPin),
@@ -110,11 +110,7 @@ function workflowEditor(title: TitleRule) {
   return record({
     nodes: named(
       'workflow template nodes',
-      distinct(
-        'Workflow template node IDs must be unique',
-        list(nodeDraft(title), MOST_TEMPLATE_TASKS),
-        idOf,
-      ),
+      distinct('Workflow template node IDs must be unique', list(nodeDraft(title), MAX_TEMPLATE_TASKS), idOf),
     ),
     connections: named(
       'workflow template connections',
@@ -126,7 +122,7 @@ function workflowEditor(title: TitleRule) {
     ),
     templateId: parseId,
     branchId: parseId,
-    title: named('template title', title(LONGEST_TEMPLATE_TITLE)),
+    title: named('template title', title(MAX_TEMPLATE_TITLE_LENGTH)),
     description: named('template description', openText(32_768)),
     settings: parseSettings,
     ...storedVersion,

@@ -19,11 +19,11 @@ import {
   text,
   type Field,
 } from '../primitives/index.ts';
-import { LONGEST_TEMPLATE_TITLE, MOST_TEMPLATE_TASKS } from './editors.ts';
+import { MAX_TEMPLATE_TITLE_LENGTH, MAX_TEMPLATE_TASKS } from './editors.ts';
 import { parseTemplateVariableValues } from './variables.ts';
 
-const MOST_CHOICES = 500;
-const title = text(LONGEST_TEMPLATE_TITLE);
+const MAX_CHOICES = 500;
+const title = text(MAX_TEMPLATE_TITLE_LENGTH);
 
 export const parseTemplateTargetWorkflow = record({
   id: named('workflow id', parseId),
@@ -33,8 +33,8 @@ export type TemplateTargetWorkflow = ReturnType<typeof parseTemplateTargetWorkfl
 
 /** What a member chooses from when a template becomes a task or a workflow. */
 export const parseTemplateMaterializationContext = record({
-  organizationMembers: named('organization members', list(parsePersonView, MOST_CHOICES)),
-  targetWorkflows: named('target workflows', list(parseTemplateTargetWorkflow, MOST_CHOICES)),
+  organizationMembers: named('organization members', list(parsePersonView, MAX_CHOICES)),
+  targetWorkflows: named('target workflows', list(parseTemplateTargetWorkflow, MAX_CHOICES)),
   currentUser: parsePersonView,
 });
 export type TemplateMaterializationContext = ReturnType<typeof parseTemplateMaterializationContext>;
@@ -82,7 +82,7 @@ export const parseWorkflowTemplateMaterializationInput = record({
       'Workflow template assignments must be unique',
       atLeastOne(
         'Workflow template assignments are required',
-        list(parseWorkflowTemplateNodeAssignment, MOST_TEMPLATE_TASKS),
+        list(parseWorkflowTemplateNodeAssignment, MAX_TEMPLATE_TASKS),
       ),
       ({ nodeId }) => nodeId,
     ),

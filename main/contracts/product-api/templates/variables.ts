@@ -9,9 +9,9 @@ import {
 const ID = '[A-Za-z0-9_]+(?: [A-Za-z0-9_]+)*';
 const ID_PATTERN = new RegExp(`^${ID}$`);
 const TOKEN_PATTERN = new RegExp(`\\{\\{(${ID})\\}\\}`, 'g');
-const MOST_VALUES = 200;
-const LONGEST_ID = 240;
-const LONGEST_VALUE = 32_768;
+const MAX_VALUES = 200;
+const MAX_ID_LENGTH = 240;
+const MAX_VALUE_LENGTH = 32_768;
 const LARGEST_VALUES = 128 * 1024;
 const TOO_MANY = 'Too many template variable values';
 
@@ -28,15 +28,15 @@ const requireSmallValues = refusedAs(TOO_MANY, (value) => assertJsonBound(value,
 export function parseTemplateVariableValues(value: unknown): TemplateVariableValues {
   const given = asRecord(value);
   const ids = Object.keys(given);
-  if (ids.length > MOST_VALUES) throw new ProductContractError(TOO_MANY);
+  if (ids.length > MAX_VALUES) throw new ProductContractError(TOO_MANY);
   requireSmallValues(given);
   // Without a prototype: a variable may be called "constructor".
   const values = Object.create(null) as Record<string, string>;
   for (const id of ids) {
-    if (id.length > LONGEST_ID || !ID_PATTERN.test(id)) {
+    if (id.length > MAX_ID_LENGTH || !ID_PATTERN.test(id)) {
       throw new ProductContractError('Invalid template variable ID');
     }
-    const text = boundedString(given[id], 'variable value', LONGEST_VALUE);
+    const text = boundedString(given[id], 'variable value', MAX_VALUE_LENGTH);
     if (text.trim() === '') throw new ProductContractError('Variable value is required');
     const key = canonicalVariableId(id);
     if ((values[key] ?? text) !== text) {
@@ -47,7 +47,7 @@ export function parseTemplateVariableValues(value: unknown): TemplateVariableVal
   return values;
 }
 
-export interface TemplateVariableToken {
+interface TemplateVariableToken {
   readonly id: string;
   /** As the template spells it, with its braces. */
   readonly text: string;

@@ -30,7 +30,7 @@ import { parseWorkflowConnection, parseWorkflowNode } from './graph.ts';
 
 export const WORKFLOW_ROLES = ['editor', 'manager', 'collaborator', 'viewer'] as const;
 
-const MOST_TASKS = 500;
+const MAX_TASKS = 500;
 
 const readListItem = record({
   totalTaskCount: parseRevision,
@@ -93,7 +93,7 @@ export const parseWorkflowListTasks = record({
         dueOn: nullableDate,
         ...taskRunEvidence,
       }),
-      MOST_TASKS,
+      MAX_TASKS,
     ),
   ),
 });
@@ -118,10 +118,10 @@ export const parseWorkflowView = record({
   revision: parseRevision,
   /** The revision of the task graph, which changes apart from the workflow's own. */
   graphRevision: parseRevision,
-  members: named('workflow members', list(parseWorkflowMember, MOST_TASKS)),
-  nodes: named('workflow nodes', list(parseWorkflowNode, MOST_TASKS)),
+  members: named('workflow members', list(parseWorkflowMember, MAX_TASKS)),
+  nodes: named('workflow nodes', list(parseWorkflowNode, MAX_TASKS)),
   /** The tasks that a later run of the same step replaced. */
-  earlierRuns: optional(named('workflow earlier runs', list(parseWorkflowNode, MOST_TASKS))),
+  earlierRuns: optional(named('workflow earlier runs', list(parseWorkflowNode, MAX_TASKS))),
   connections: named('workflow connections', list(parseWorkflowConnection, 2000)),
   allowedActions: named('workflow actions', actionSet(WORKFLOW_ACTIONS)),
 });

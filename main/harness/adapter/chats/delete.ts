@@ -33,9 +33,9 @@ export async function forgetChat(
   { organizationId, sessionId }: HarnessSessionBinding,
 ): Promise<void> {
   const { options } = context;
-  const cleanUps = [
+  const cleanUps: (() => Promise<unknown> | void)[] = [
     () => revokeApprovals(context, sessionId),
-    () => options.toolDisplayHistory?.deleteSession({ organizationId, sessionId }),
+    () => options.toolDisplayHistory.deleteSession({ organizationId, sessionId }),
     () => options.promptSnapshots.deleteSession({ organizationId, sessionId }),
     () => context.questions.delete(sessionId),
     () => context.accounting.invalidate(sessionId),

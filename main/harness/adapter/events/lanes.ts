@@ -4,7 +4,7 @@ import type { TransportDelta } from '../../engine-transport.ts';
 const MAX_LANES = 1024;
 const MAX_LANE_ITEMS = 256;
 
-export interface LaneWork {
+interface LaneWork {
   run(): Promise<void>;
   /** Folds the next item into this one while it still waits. */
   absorb?(next: LaneWork): boolean;

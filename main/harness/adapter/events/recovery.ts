@@ -151,8 +151,8 @@ function answerToLatestPrompt(messages: readonly TransportMessage[]): TransportM
 }
 
 async function adoptUnboundSessions(context: AdapterContext, known: Set<string>, signal: AbortSignal) {
-  const { transport, options } = context;
-  if (!transport.listRecoverableSessions || !options.recoverBinding) return;
+  const { transport } = context;
+  if (!transport.listRecoverableSessions) return;
   const cursors = new Set<string | null>();
   let cursor: string | null = null;
   do {
@@ -199,7 +199,7 @@ async function adopt(
     hasMessages: messages.length > 0,
     archivedAt: optionalTimestamp(session.archivedAtMs),
   });
-  const binding = await options.recoverBinding?.({ binding: proposal, location });
+  const binding = await options.recoverBinding({ binding: proposal, location });
   if (!binding) return;
   events.publish(sessionUpserted(binding));
   events.publish(harnessEvent({ kind: 'session.invalidated', sessionId }));

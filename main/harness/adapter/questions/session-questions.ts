@@ -14,11 +14,11 @@ interface ChatQuestions {
 
 /** Each chat's open and settled questions. They outlive the engine, which forgets its own at a restart. */
 export class SessionQuestions {
-  readonly #store: PendingQuestionStore | undefined;
+  readonly #store: PendingQuestionStore;
   readonly #chats = new Map<string, ChatQuestions>();
   #revision = 0;
 
-  constructor(store?: PendingQuestionStore) {
+  constructor(store: PendingQuestionStore) {
     this.#store = store;
   }
 
@@ -75,7 +75,7 @@ export class SessionQuestions {
 
   delete(sessionId: string): void {
     this.#chats.delete(sessionId);
-    this.#store?.delete(sessionId);
+    this.#store.delete(sessionId);
   }
 
   #open(sessionId: string): HarnessQuestionRequest[] {
@@ -94,7 +94,7 @@ export class SessionQuestions {
 
   #changed(sessionId: string): void {
     this.observe(sessionId);
-    this.#store?.set(sessionId, {
+    this.#store.set(sessionId, {
       questions: this.#open(sessionId),
       settled: [...this.#chat(sessionId).settled],
     });
@@ -103,7 +103,7 @@ export class SessionQuestions {
   #chat(sessionId: string): ChatQuestions {
     const loaded = this.#chats.get(sessionId);
     if (loaded) return loaded;
-    const saved = this.#store?.get(sessionId);
+    const saved = this.#store.get(sessionId);
     const pending = new Map(saved?.questions.map((card) => [card.questionId, card]));
     const chat = { pending, settled: new BoundedSet<string>(MAX_SETTLED), revision: ++this.#revision };
     for (const questionId of saved?.settled ?? []) chat.settled.add(questionId);

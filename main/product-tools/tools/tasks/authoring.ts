@@ -87,10 +87,7 @@ const createTask = writeTool({
     assertInScope(task.workflowId === null && task.ownerId === call.actorUserId);
     const isDue = task.executionType !== 'user' && task.status === 'not_started' && !isScheduled(task);
     const started =
-      isDue &&
-      !suggestion &&
-      !mutation.replayed &&
-      call.ports.launchCreatedTask?.(task.id, task.revision) === true;
+      isDue && !suggestion && !mutation.replayed && call.ports.launchCreatedTask(task.id, task.revision);
     const saved = taskData(task, call);
     const guidance = { ...saved.guidance, ...(started && LAUNCHING) };
     return {

@@ -30,7 +30,7 @@ export const TaskGuidanceSchema = z.strictObject({
     }),
   ),
 });
-export type TaskGuidance = z.infer<typeof TaskGuidanceSchema>;
+type TaskGuidance = z.infer<typeof TaskGuidanceSchema>;
 
 /** What a read knows beside the task. The answer to a write has none of it. */
 export interface TaskCircumstances {

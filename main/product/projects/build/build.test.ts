@@ -3,7 +3,7 @@ import { ACME, MEMBER } from '../../../cloud/testing/session-fixture.ts';
 import type { ProjectAutomation } from '../../../repositories/projects.ts';
 import { SCOPE, projectRows, taskRow, testId, workflowRow } from '../../testing/application.ts';
 import { TestLocalData, UPDATED, type Row } from '../../testing/local-data.ts';
-import { KeptReads } from './kept-reads.ts';
+import { BuildReadCache } from './kept-reads.ts';
 import { composeBuildOverview } from './overview.ts';
 
 const PROJECT = testId(1);
@@ -225,7 +225,7 @@ test("only the member's own automation shows its check, as it stands", () => {
 test('an answer of the cloud serves until automations change, or for a minute when the map comes into view', async () => {
   let [revision, now] = [1, 0];
   const load = vi.fn<() => Promise<string | null>>(async () => 'answer');
-  const reads = new KeptReads(
+  const reads = new BuildReadCache(
     () => revision,
     () => now,
   );

@@ -10,7 +10,7 @@ interface KeptRead {
 }
 
 /** Answers of the cloud that views ask for after every change of an item. They serve until this desktop's automations change. */
-export class KeptReads {
+export class BuildReadCache {
   readonly #reads = new Map<string, KeptRead>();
   readonly #revision: (() => number) | undefined;
   readonly #now: Clock;

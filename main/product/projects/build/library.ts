@@ -17,8 +17,8 @@ import type { LocalDataAccess } from '../../context/local-data.ts';
 
 const TEMPLATE_PAGE = 100;
 const TEMPLATE_PAGES = 100;
-const LONGEST_TITLE = 240;
-const MOST_CONNECTORS = 50;
+const MAX_TITLE_LENGTH = 240;
+const MAX_CONNECTORS = 50;
 const LISTED_BRANCH_KINDS: readonly unknown[] = ['built_in', 'personal', 'standard'];
 
 type Access = Pick<LocalDataAccess, 'scope' | 'cache'>;
@@ -162,10 +162,10 @@ function taskOf(row: PlainRecord, { id, familyId }: Branch): BuildTask | null {
   return {
     familyId,
     branchId: id,
-    title: cutWhole(title, LONGEST_TITLE),
+    title: cutWhole(title, MAX_TITLE_LENGTH),
     execution,
     retryLimit: retryLimitOf(configuration),
-    connectorIds: templateConnectorIds('task_template', configuration, null).slice(0, MOST_CONNECTORS),
+    connectorIds: templateConnectorIds('task_template', configuration, null).slice(0, MAX_CONNECTORS),
   };
 }
 

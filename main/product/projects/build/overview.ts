@@ -17,7 +17,7 @@ import { cachedTasks, canonical, shownVersion, workflowFamilies, type WorkflowVe
 import { buildWorkflow, type BuildPlace } from './workflow.ts';
 
 const MANUAL_TASKS_MAX = 200;
-const MOST_WORKFLOWS = 2 * BUILD_LIST_MAX;
+const MAX_WORKFLOWS = 2 * BUILD_LIST_MAX;
 
 interface BuildInput extends BuildPlace {
   readonly automations: readonly ProjectAutomation[];
@@ -104,5 +104,5 @@ function listedFamilies(
     .toSorted(
       (left, right) => left.shown.title.localeCompare(right.shown.title) || left.id.localeCompare(right.id),
     );
-  return [...chosen, ...fed].slice(0, MOST_WORKFLOWS);
+  return [...chosen, ...fed].slice(0, MAX_WORKFLOWS);
 }

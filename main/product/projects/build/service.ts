@@ -9,7 +9,7 @@ import type { ActiveMember } from '../../context/context.ts';
 import type { ProjectAccess } from '../access.ts';
 import { AUTOMATION_RUNNER_MESSAGES, BUILD_LIST_MESSAGES, explained, projectGone } from '../refusals.ts';
 import { assertOwnProject } from '../views.ts';
-import { KeptReads } from './kept-reads.ts';
+import { BuildReadCache } from './kept-reads.ts';
 import { canonical } from './library.ts';
 import { composeBuildOverview } from './overview.ts';
 
@@ -27,13 +27,13 @@ type RunnerChoice = Pick<AutomationRunner, 'automationId' | 'expectedRevision' |
 export class ProjectBuild {
   readonly #access: ProjectAccess;
   readonly #options: ProjectBuildOptions;
-  readonly #kept: KeptReads;
+  readonly #kept: BuildReadCache;
 
   constructor(options: ProjectBuildOptions) {
     const { access, automationRevision } = options;
     this.#access = access;
     this.#options = options;
-    this.#kept = new KeptReads(automationRevision, access.context.clock);
+    this.#kept = new BuildReadCache(automationRevision, access.context.clock);
   }
 
   async overview(projectId: string, fresh: boolean): Promise<BuildOverview> {

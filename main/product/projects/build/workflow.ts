@@ -11,7 +11,7 @@ import type { LocalDataAccess } from '../../context/local-data.ts';
 import type { WorkflowVersion } from './library.ts';
 
 const OLDER_TEMPLATES_MAX = 50;
-const LONGEST_TITLE = 240;
+const MAX_TITLE_LENGTH = 240;
 
 export interface BuildPlace {
   readonly access: Pick<LocalDataAccess, 'scope' | 'cache'>;
@@ -43,7 +43,7 @@ export function buildWorkflow(
     templateId: shown.templateId,
     branchId: branch.id,
     revision: shown.revision,
-    title: cutWhole(shown.title, LONGEST_TITLE),
+    title: cutWhole(shown.title, MAX_TITLE_LENGTH),
     entity: { name: definition.entity.name, icon: definition.entity.icon },
     stages: definition.states.map((state) => {
       const { id, name, final } = state;

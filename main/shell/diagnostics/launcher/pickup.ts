@@ -6,7 +6,7 @@ import { replacePrivateFileSync } from '../../../support/private-file-sync.ts';
 import { launcherDiagnostic, type LauncherRecordSource } from './records.ts';
 
 const MAX_CURSOR_BYTES = 262_144;
-const MOST_IDS = 4096;
+const MAX_IDS = 4096;
 const MAX_EVENTS_PER_DRAIN = 20;
 const MAX_RECORD_AGE_MS = 30 * 86_400_000;
 
@@ -30,7 +30,7 @@ export class LauncherRecordCursor {
   }
 
   save(ids: readonly string[]): void {
-    replacePrivateFileSync(this.#file, JSON.stringify({ schema: 1, ids: ids.slice(-MOST_IDS) }));
+    replacePrivateFileSync(this.#file, JSON.stringify({ schema: 1, ids: ids.slice(-MAX_IDS) }));
   }
 }
 

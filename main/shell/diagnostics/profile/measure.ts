@@ -66,7 +66,7 @@ const PYTHON_KINDS: ReadonlyMap<string | undefined, 'pythonChat' | 'pythonShared
 /** How large and how old the data folder has become, which explains many a slow operation. It never fails. */
 export async function measureProfileHealth(options: ProfileHealthOptions): Promise<ProfileHealth> {
   const began = performance.now();
-  const walk = new ProfileWalk(options);
+  const walk = new ProfileScanner(options);
   await walk.run();
   const profileKind = await classifyProfilePath({ ...options, realPath: realpath }).catch(() => null);
   const { areas, counts, reason, total } = walk;
@@ -74,7 +74,7 @@ export async function measureProfileHealth(options: ProfileHealthOptions): Promi
   return { reason, profileKind, walkMs, files: total.files, bytes: total.bytes, counts, areas };
 }
 
-class ProfileWalk {
+class ProfileScanner {
   readonly total = createTally();
   readonly areas = new Map<ProfileArea, ProfileTally>();
   readonly counts: ProfileCounts = {

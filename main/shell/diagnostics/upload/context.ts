@@ -1,11 +1,11 @@
 import { PERFORMANCE_COMPONENT } from '../../../contracts/diagnostics/performance.ts';
 import {
-  MOST_RECENT_EVENTS,
+  MAX_RECENT_EVENTS,
   type DesktopDiagnosticEvent,
 } from '../../../contracts/diagnostics/upload-report.ts';
 
 const PINNED_PERFORMANCE_CODES: ReadonlySet<string> = new Set(['profile.summary']);
-const MOST_PINNED = 8;
+const MAX_PINNED = 8;
 
 /** The events that led to a failure, of one member and organization only. */
 export class DiagnosticContext {
@@ -18,7 +18,7 @@ export class DiagnosticContext {
     return scopeKey === this.#scopeKey ? this.#events : [];
   }
 
-  /** Nothing of one member may explain a failure of another. Answers whether the scope is a new one. */
+  /** Nothing of one member may explain a failure of another. Returns whether the scope is a new one. */
   enter(scopeKey: string): boolean {
     if (scopeKey === this.#scopeKey) return false;
     this.#scopeKey = scopeKey;
@@ -31,17 +31,17 @@ export class DiagnosticContext {
   }
 
   add(event: DesktopDiagnosticEvent): void {
-    this.#events = [...this.#events, event].slice(-MOST_RECENT_EVENTS);
+    this.#events = [...this.#events, event].slice(-MAX_RECENT_EVENTS);
     const { attributes, code, component } = event;
     if (component !== PERFORMANCE_COMPONENT || !PINNED_PERFORMANCE_CODES.has(code)) return;
     const key = `${code}:${attributes.operation ?? attributes.area ?? ''}`;
     const others = [...this.#pinned].filter(([other]) => other !== key);
-    this.#pinned = new Map([...others, [key, event] as const].slice(-MOST_PINNED));
+    this.#pinned = new Map([...others, [key, event] as const].slice(-MAX_PINNED));
   }
 
   /** For a slow operation: the pinned records, then as many of the newest events as there is room for. */
   withPinned(): readonly DesktopDiagnosticEvent[] {
     const pinned = [...this.#pinned.values()].filter((event) => !this.#events.includes(event));
-    return [...pinned, ...this.#events.slice(pinned.length - MOST_RECENT_EVENTS)];
+    return [...pinned, ...this.#events.slice(pinned.length - MAX_RECENT_EVENTS)];
   }
 }

@@ -40,7 +40,7 @@ export class DiagnosticQueue {
     this.#store.save(kept);
   }
 
-  /** Answers how many reports were dropped to make room, the new one among them if it was not worth another's place. */
+  /** Returns how many reports were dropped to make room, the new one among them if it was not worth another's place. */
   add(entry: QueuedReport): { readonly added: boolean; readonly dropped: number } {
     const entries = [...this.#entries, entry];
     let dropped = 0;

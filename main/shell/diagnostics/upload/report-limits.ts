@@ -1,5 +1,5 @@
 const RECENT_MS = 60_000;
-const MOST_RECENT = 20;
+const MAX_RECENT = 20;
 const HOUR_MS = 3_600_000;
 const MAX_PERFORMANCE_PER_HOUR = 3;
 
@@ -11,7 +11,7 @@ export class ReportLimits {
   allows(key: string, slow: boolean, now: number): boolean {
     const within = (time: number, span: number) => time <= now && now - time < span;
     this.#recent = new Map([...this.#recent].filter(([, time]) => within(time, RECENT_MS)));
-    if (this.#recent.has(key) || this.#recent.size >= MOST_RECENT) return false;
+    if (this.#recent.has(key) || this.#recent.size >= MAX_RECENT) return false;
     if (!slow) return true;
     this.#slow = this.#slow.filter((time) => within(time, HOUR_MS));
     return this.#slow.length < MAX_PERFORMANCE_PER_HOUR;

@@ -5,9 +5,9 @@ import {
   desktopDiagnosticReportSchema,
   DIAGNOSTIC_UPLOAD_ATTRIBUTES,
   MAX_REPORT_BYTES,
-  MOST_RECENT_EVENTS,
-  MOST_REPORTS_PER_UPLOAD,
-  MOST_RESOURCE_SAMPLES,
+  MAX_RECENT_EVENTS,
+  MAX_REPORTS_PER_UPLOAD,
+  MAX_RESOURCE_SAMPLES,
   type DesktopDiagnosticEvent,
   type DesktopDiagnosticReport,
   type DesktopDiagnosticSample,
@@ -24,7 +24,7 @@ import { ReportLimits } from './report-limits.ts';
 import type { SendDiagnosticReports } from './transport.ts';
 
 const FLUSH_EVERY_MS = 30_000;
-const LONGEST_BACKOFF_MS = 600_000;
+const MAX_BACKOFF_MS = 600_000;
 const MAX_PERFORMANCE_QUEUED = 5;
 const UPDATE_FAILURE_CODES: ReadonlySet<string> = new Set([
   'install-handoff-failed',
@@ -201,7 +201,7 @@ export class DesktopDiagnosticUploader {
     scopeKey: string,
     update: UpdateCapture | null,
   ): readonly DesktopDiagnosticEvent[] {
-    if (update) return [...update.context, event].slice(-MOST_RECENT_EVENTS);
+    if (update) return [...update.context, event].slice(-MAX_RECENT_EVENTS);
     return isSlowOperation(event) ? this.#context.withPinned() : this.#context.eventsOf(scopeKey);
   }
 
@@ -213,7 +213,7 @@ export class DesktopDiagnosticUploader {
     this.#flushScope = key;
     const batch = this.#queue
       .matching((entry) => keyOf(entry.scope) === key)
-      .slice(0, MOST_REPORTS_PER_UPLOAD);
+      .slice(0, MAX_REPORTS_PER_UPLOAD);
     if (batch.length === 0) return;
     const sending = new AbortController();
     this.#sending = sending;
@@ -229,8 +229,7 @@ export class DesktopDiagnosticUploader {
     } catch {
       this.#lastOutcome = 'retrying';
       this.#failuresInARow += 1;
-      this.#nextAttemptAt =
-        this.#now() + backoffDelay(this.#failuresInARow, FLUSH_EVERY_MS, LONGEST_BACKOFF_MS);
+      this.#nextAttemptAt = this.#now() + backoffDelay(this.#failuresInARow, FLUSH_EVERY_MS, MAX_BACKOFF_MS);
     } finally {
       this.#sending = null;
     }
@@ -246,7 +245,7 @@ export class DesktopDiagnosticUploader {
 
   #resources(): readonly DesktopDiagnosticSample[] {
     try {
-      return this.#options.resources().slice(-MOST_RESOURCE_SAMPLES);
+      return this.#options.resources().slice(-MAX_RESOURCE_SAMPLES);
     } catch {
       return [];
     }

@@ -61,7 +61,7 @@ export interface Temporary<Held> {
 }
 
 /** The constructs refer to each other, so they reach each other through the compiler. */
-export interface Grammar {
+interface Grammar {
   /** An anonymous function takes the name. */
   readonly expression: (c: Compiler, node: AnyNode, name?: string) => Eval;
   readonly statement: (c: Compiler, node: AnyNode) => Eval<Completion>;

@@ -66,7 +66,7 @@ export function destructuredProperty(ctx: Interpreter, object: Value, key: Value
   return lookUp(ctx, object, keyFor(ctx, object, key, { object: node, property: node }), node);
 }
 
-export function readMember(ctx: Interpreter, object: Value, rawKey: Value, node: MemberExpression): Value {
+function readMember(ctx: Interpreter, object: Value, rawKey: Value, node: MemberExpression): Value {
   if (isIndex(rawKey)) {
     if (typeof object === 'string') return object[rawKey];
     const item =

@@ -22,7 +22,7 @@ export class Yielded {
 export type Task<Result = Value> = Generator<Value | Yielded, Result, Value>;
 
 /** Of all calls to either, only the first counts. */
-export interface Resolvers {
+interface Resolvers {
   readonly resolve: Native;
   readonly reject: Native;
   readonly fail: (failure: unknown) => void;

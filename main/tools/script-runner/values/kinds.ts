@@ -22,7 +22,7 @@ import {
   WRITABLE,
 } from './object.ts';
 
-export const joinItems = (items: readonly Value[], separator: string): string =>
+const joinItems = (items: readonly Value[], separator: string): string =>
   items.map((item) => (isNullish(item) ? '' : coerceToString(item))).join(separator);
 
 export class Arr extends Obj {

@@ -35,7 +35,7 @@ export const READONLY = CONFIGURABLE;
 export const FROZEN = 0;
 
 /** Only built-in prototypes have these, so reading a property never runs program code. */
-export interface Accessor {
+interface Accessor {
   readonly get: (receiver: Value) => Value;
   readonly set?: ((receiver: Value, value: Value) => void) | undefined;
 }

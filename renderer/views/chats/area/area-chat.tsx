@@ -116,6 +116,8 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
+    // A message's dialog lies elsewhere in the page, but its events pass through here.
+    if (!event.currentTarget.contains(event.target as Node)) return;
     event.preventDefault();
     resize('line');
   };

@@ -14,7 +14,10 @@ export interface Resource {
 
 /** No search finds these skills; an agent opens them only where they are named. */
 const SKILL_HINTS: ReadonlyMap<string, string> = new Map([
-  ['projects', 'To set up the project, load "skill:ostrel-project-setup".'],
+  [
+    'projects',
+    'This chat may lie in another project, so pass this projectId as project_id. To set up the project, load "skill:ostrel-project-setup".',
+  ],
   [
     'workflow_cards',
     'To find out why an item is stuck or went wrong, load "skill:ostrel-workflow-debugging".',

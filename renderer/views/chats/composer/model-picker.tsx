@@ -2,6 +2,7 @@ import type { ChatModel } from '../../../../main/contracts/product-api/chat/cata
 import type { ModelId } from '../../../../main/contracts/values/identifiers.ts';
 import { useSettings } from '../../../app/settings.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
+import { ProviderMark } from '../../../parts/marks.tsx';
 import { Select } from '../../../parts/menu.tsx';
 import { useVariants, type ModelChoice } from './models.ts';
 
@@ -22,7 +23,11 @@ export function ModelPicker({ models, choice, onChange }: ModelPickerProps) {
         label={t('chats.composer.model')}
         look="quiet"
         value={choice.selectedModelId}
-        options={models.map(({ id, label }) => ({ value: id as ModelId, label }))}
+        options={models.map(({ id, label, providerKey }) => ({
+          value: id as ModelId,
+          label,
+          icon: <ProviderMark provider={providerKey} />,
+        }))}
         onChange={(selectedModelId) => onChange({ selectedModelId, modelVariant: null })}
       />
       {/* A level that was chosen stays in view, since it still counts. */}

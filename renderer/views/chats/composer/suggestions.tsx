@@ -39,7 +39,7 @@ export function useSuggestions({ label, suggestions, remark }: SuggestionOptions
   };
 
   const list = (
-    <div className={classes(menu.menu, css.mentions)}>
+    <div data-open className={classes(menu.menu, css.mentions)}>
       {suggestions.length === 0 ? (
         <p role="status" className={menu.group}>
           {remark}

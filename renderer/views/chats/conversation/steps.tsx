@@ -25,6 +25,8 @@ import { memo, useState, type ReactNode } from 'react';
 import { notAllowedMessage } from '../../../../main/contracts/agents/approval-requests.ts';
 import { PRODUCT_TOOLS_BY_ID } from '../../../../main/contracts/agents/product-tools.ts';
 import type { LocalToolName } from '../../../../main/contracts/agents/tool-names.ts';
+import { EXCEL_SERVER_NAME, type ExcelTool } from '../../../../main/contracts/agents/toolsets.ts';
+import { COMPUTER_TOOL_ACTIONS } from '../../../../main/contracts/chat/computer-actions.ts';
 import type { HarnessToolPart, HarnessToolState } from '../../../../main/contracts/harness/messages.ts';
 import { PATH_REDACTION } from '../../../../main/contracts/safety/public-text.ts';
 import { useSettings } from '../../../app/settings.tsx';
@@ -83,6 +85,7 @@ const EVERYDAY_TOOLS: Partial<Readonly<Record<LocalToolName, readonly [PlainText
   ostrel_templates_archive: ['receipts.tools.templates.archive', LayoutTemplate],
 };
 
+const EXCEL_PREFIX = `${EXCEL_SERVER_NAME}_`;
 const TOLD_ELSEWHERE = /^(?:question|todowrite|show_ui|load_capabilities|chat_\w+|ostrel_templates_\w+)$/;
 
 function toolLabel({ source, nativeTool, mcpToolId, displayName }: HarnessToolPart, t: Translate): string {
@@ -90,6 +93,10 @@ function toolLabel({ source, nativeTool, mcpToolId, displayName }: HarnessToolPa
   if (productTool) return t(`receipts.tools.${productTool.name}`);
   // The name begins with the connector's key, and the step shows the connector beside it.
   if (source === 'external_mcp') return connectorToolLabel(displayName.replace(/^[^:]*: /, ''));
+  const action = nativeTool && COMPUTER_TOOL_ACTIONS.get(nativeTool);
+  if (action) return t(`receipts.tools.computer.${action}`);
+  if (nativeTool?.startsWith(EXCEL_PREFIX))
+    return t(`receipts.tools.excel.${nativeTool.slice(EXCEL_PREFIX.length) as ExcelTool}`);
   const known = nativeTool && EVERYDAY_TOOLS[nativeTool];
   return known ? t(known[0]) : displayName;
 }

@@ -104,6 +104,21 @@ describe('follow-ups', () => {
     return page;
   }
 
+  test('tell the agent what was open when they were written', async () => {
+    const { runtime, outbox } = await openPage();
+    const open = (text: string) => outbox.attachNote({ label: 'Open view', text });
+    await outbox.submit(prompt('Hello'));
+    open('the offer');
+    await outbox.submit(prompt('Delete this mail'));
+    open('the lease');
+    runtime.finish('completed');
+    await settled();
+    runtime.finish('completed');
+    await settled();
+    await outbox.submit(prompt('Answer this mail'));
+    expect(runtime.sends.map(({ note }) => note?.text)).toEqual([undefined, 'the offer', 'the lease']);
+  });
+
   test('go one at a time, each when the answer before it is complete, also after a restart', async () => {
     const { runtime, stored, close } = await busyChat();
     expect(stored()).toEqual(['First']);

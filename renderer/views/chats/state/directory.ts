@@ -11,7 +11,7 @@ import { resultOf, type Relay, type Result } from './relay.ts';
 
 const PAGE_SIZE = 100;
 
-export interface ChatFilter {
+interface ChatFilter {
   readonly lifecycle: HarnessSessionLifecycle;
   readonly query: string;
 }

@@ -34,7 +34,7 @@ type Delivery = 'admitted' | 'refused' | 'offline' | 'unknown';
 type SendOptions = Pick<SendHarnessPromptRequest, 'delivery' | 'quotaRecoveryMessageId'>;
 type Finished = Extract<HarnessEvent, { kind: 'execution.finished' }>;
 
-export interface OutboxOptions {
+interface OutboxOptions {
   readonly relay: Relay;
   readonly directory: ChatDirectory;
   readonly sessionId: HarnessSessionId;
@@ -60,6 +60,8 @@ export class Outbox {
   /** A prompt that the engine did not have when asked. It may still store it, so a second try keeps the id. */
   #lastRefused: { readonly text: string; readonly messageId: HarnessMessageId } | null = null;
   #note: PromptNote | null = null;
+  /** A prompt that waits keeps the note of its time: "this mail" may be another one when its turn comes. */
+  readonly #notesOfPrompts = new Map<HarnessMessageId, PromptNote | null>();
   #finishedRuns = 0;
   /** The end of the run that a steering prompt cuts short is no stop by the member. */
   #steering = false;
@@ -102,6 +104,7 @@ export class Outbox {
     if (this.sending.get().active || this.record.get().ordinarySend) return;
     const messageId = this.#lastRefused?.text === prompt.text ? this.#lastRefused.messageId : newMessageId();
     this.#lastRefused = null;
+    this.#notesOfPrompts.set(messageId, this.#note);
     const ordinarySend = {
       messageId,
       prompt,
@@ -214,7 +217,9 @@ export class Outbox {
   }
 
   #enqueue(prompt: ReadyPrompt): void {
-    const followUp = queued(prompt, newMessageId());
+    const messageId = newMessageId();
+    this.#notesOfPrompts.set(messageId, this.#note);
+    const followUp = queued(prompt, messageId);
     this.record.change((entry) => ({ ...entry, followUps: [...entry.followUps, followUp] }));
   }
 
@@ -225,7 +230,7 @@ export class Outbox {
     this.sending.set({ active: true, failure: null });
     await this.record.flush();
     const finishedRuns = this.#finishedRuns;
-    const note = this.#note;
+    const note = this.#notesOfPrompts.get(messageId);
     const request = {
       schemaVersion: 1,
       sessionId,
@@ -238,6 +243,7 @@ export class Outbox {
     const sent = await relay.call('messages.send', request);
     if (sent.ok) {
       onAdmitted(sent.value);
+      this.#notesOfPrompts.delete(messageId);
       if (this.#note === note) this.#note = null;
       // No event says that a run has begun, and a quick one may be over already.
       const session = directory.get(sessionId);

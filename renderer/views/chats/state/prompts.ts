@@ -1,13 +1,14 @@
 import type { HarnessMessageId, HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
-import type {
-  HarnessPersistedPrompt,
-  HarnessSessionUiEntry,
+import {
+  EMPTY_UI_VALUE,
+  type HarnessPersistedPrompt,
+  type HarnessSessionUiEntry,
 } from '../../../../main/contracts/harness/ui-state.ts';
 import { containsCredentialLikeValue } from '../../../../main/contracts/safety/credentials.ts';
 import type { ModelId } from '../../../../main/contracts/values/identifiers.ts';
 import type { RecentMap } from '../../../../main/contracts/values/recent-map.ts';
 import type { Relay } from './relay.ts';
-import { EMPTY_UI_VALUE, SavedRecord } from './saved-record.ts';
+import { SavedRecord } from './saved-record.ts';
 
 export type Prompt = HarnessPersistedPrompt;
 export type ReadyPrompt = Prompt & { readonly selectedModelId: ModelId };

@@ -1,21 +1,11 @@
 import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
-import type {
-  HarnessSessionUiState,
-  HarnessSessionUiValue,
+import {
+  EMPTY_UI_VALUE,
+  type HarnessSessionUiState,
+  type HarnessSessionUiValue,
 } from '../../../../main/contracts/harness/ui-state.ts';
 import { Cell, type Observable } from '../../../data/cell.ts';
 import { resultOf, type Relay } from './relay.ts';
-
-export const EMPTY_UI_VALUE: HarnessSessionUiValue = {
-  generalExpanded: true,
-  selectedSessionId: null,
-  selectedWorkspaceHandleId: null,
-  pinnedSessionIds: [],
-  navigationHistory: [],
-  navigationIndex: -1,
-  workspaces: [],
-  sessions: [],
-};
 
 interface RecordFormat<Value> {
   readonly read: (stored: HarnessSessionUiValue) => Value;

@@ -5,6 +5,7 @@ import { HarnessMessageSchema, type HarnessMessage } from '../../../../main/cont
 import type { SendHarnessPromptRequest } from '../../../../main/contracts/harness/prompts.ts';
 import { HarnessSessionSchema } from '../../../../main/contracts/harness/sessions.ts';
 import {
+  EMPTY_UI_VALUE,
   SaveHarnessSessionUiStateRequestSchema,
   type HarnessSessionUiValue,
 } from '../../../../main/contracts/harness/ui-state.ts';
@@ -19,7 +20,6 @@ import type { UtcTimestamp } from '../../../../main/contracts/values/times.ts';
 import { Cell } from '../../../data/cell.ts';
 import { EMPTY_PROMPT, type ReadyPrompt } from '../state/prompts.ts';
 import type { ChatDesktop } from '../state/relay.ts';
-import { EMPTY_UI_VALUE } from '../state/saved-record.ts';
 
 export const ORGANIZATION = '0b0e7a52-6c1d-4a0e-9d55-3f6f0c0a1e01';
 const MODEL = ModelIdSchema.parse('0b0e7a52-6c1d-4a0e-9d55-3f6f0c0a1e02');

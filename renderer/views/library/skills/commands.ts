@@ -14,7 +14,7 @@ import { refusalText } from './refusals.ts';
 
 type Reply = Promise<IpcResult<ProductResult<ValueOf<'library.execute'>>>>;
 
-export type SkillResult =
+type SkillResult =
   /** Without `skill` it was saved, but could not be read back. */
   | { readonly kind: 'done'; readonly skill: LibraryItem | null }
   | { readonly kind: 'cancelled' }

@@ -28,7 +28,7 @@ export const LetterSchema = z.object({
 });
 export type Letter = z.infer<typeof LetterSchema>;
 
-export type LetterProblem =
+type LetterProblem =
   | { readonly kind: 'address'; readonly text: string }
   | { readonly kind: 'noRecipient' | 'tooMany' | 'time' };
 

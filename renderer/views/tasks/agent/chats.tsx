@@ -24,43 +24,41 @@ const STATES = {
   idle: null,
 } as const satisfies Record<HarnessSession['state'], string | null>;
 
-interface ChatTimelineProps {
-  readonly taskIds: readonly string[];
-  readonly workflowId?: string;
-}
-
-/** The chats of a task, or of all tasks of an item, in the order in which they began. */
-export function ChatTimeline({ taskIds, workflowId }: ChatTimelineProps) {
-  const texts = useTexts();
-  const { t } = texts;
-  const now = useNow();
-  const openChat = useOpenChat();
-  const chats = useTaskChats(taskIds, workflowId);
+/** The chats of a task, in the order in which they began. */
+export function ChatTimeline({ taskId }: { readonly taskId: string }) {
+  const { t } = useTexts();
+  const chats = useTaskChats([taskId]);
   if (chats.length === 0) return null;
   return (
     <Fold label={t('chats.title')}>
       <ol className={css.timeline}>
-        {chats.toReversed().map((chat) => {
-          const state = STATES[chat.state];
-          return (
-            <li key={chat.id}>
-              <button type="button" onClick={() => openChat(chat.id)}>
-                <MessagesSquare size={16} strokeWidth={1.75} aria-hidden="true" />
-                <span className={css.title} title={chatTitle(chat, t)}>
-                  {chatTitle(chat, t)}
-                </span>
-                <small className={classes(state && css[state])}>
-                  {state
-                    ? t(`taskAgent.chatStates.${state}`)
-                    : momentText(new Date(chat.createdAt), now, texts)}
-                </small>
-              </button>
-              {chat === chats[0] && <LastReply key={chat.id} session={chat} />}
-            </li>
-          );
-        })}
+        {chats.toReversed().map((chat) => (
+          <li key={chat.id}>
+            <ChatButton chat={chat} />
+            {chat === chats[0] && <LastReply key={chat.id} session={chat} />}
+          </li>
+        ))}
       </ol>
     </Fold>
+  );
+}
+
+export function ChatButton({ chat }: { readonly chat: HarnessSession }) {
+  const texts = useTexts();
+  const { t } = texts;
+  const now = useNow();
+  const openChat = useOpenChat();
+  const state = STATES[chat.state];
+  return (
+    <button type="button" className={css.chat} onClick={() => openChat(chat.id)}>
+      <MessagesSquare size={16} strokeWidth={1.75} aria-hidden="true" />
+      <span className={css.title} title={chatTitle(chat, t)}>
+        {chatTitle(chat, t)}
+      </span>
+      <small className={classes(state && css[state])}>
+        {state ? t(`taskAgent.chatStates.${state}`) : momentText(new Date(chat.createdAt), now, texts)}
+      </small>
+    </button>
   );
 }
 

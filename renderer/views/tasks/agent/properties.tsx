@@ -3,6 +3,7 @@ import { fieldsOf } from '../../../../main/contracts/values/records.ts';
 import { taskExecutionPreferences } from '../../../../main/contracts/work-items/execution-preferences.ts';
 import { useIsOffline, useReading } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
+import { ProviderMark } from '../../../parts/marks.tsx';
 import { Select } from '../../../parts/menu.tsx';
 import { configureAgent } from '../agent-resources.tsx';
 import { useTaskSteps } from '../commands.ts';
@@ -47,7 +48,11 @@ function ModelChoice({ task }: { readonly task: Task }) {
   const { model_id: modelId, model_role: role } = preferences;
   const offered = [
     { value: 'default', label: t('taskAgent.roles.default') },
-    ...models.map(({ id, label }) => ({ value: id, label })),
+    ...models.map(({ id, label, providerKey }) => ({
+      value: id,
+      label,
+      icon: <ProviderMark provider={providerKey} />,
+    })),
   ];
   const value = modelId ?? role ?? 'default';
   // A template may name a role, and a colleague a model that this member does not have.

@@ -29,6 +29,15 @@ function* withTask(words: string, act: (task: PlainRecord) => Script): Script {
     : `Which one do you mean?\n\n${list(found.map(titleOf), '')}`;
 }
 
+function* listTasks(query: string, none: string): Script {
+  const { tasks } = yield product('tasks.search', { query });
+  const lines = records(tasks).map(
+    ({ title, task_id: id, status }) =>
+      `[${String(title).replace(/[[\]\\]/g, String.raw`\$&`)}](ostrel:task/${String(id)}): ${String(status).replaceAll('_', ' ')}`,
+  );
+  return list(lines, none);
+}
+
 function* change(call: PracticeCall, report: string): Script {
   yield call;
   return report;
@@ -49,14 +58,10 @@ export const TASK_COMMANDS: readonly PracticeCommand[] = [
   productCommand(
     'find tasks TEXT',
     String.raw`(?:find|list|show) (?:my |the )?tasks(?:\s+(.+?))?`,
-    function* (words = ''): Script {
-      const { tasks } = yield product('tasks.search', { query: unquote(words) });
-      const lines = records(tasks).map(
-        ({ title, task_id: id, status }) =>
-          `[${String(title).replace(/[[\]\\]/g, String.raw`\$&`)}](ostrel:task/${String(id)}): ${String(status).replaceAll('_', ' ')}`,
-      );
-      return list(lines, 'I found no such task here.');
-    },
+    (words = '') => listTasks(unquote(words), 'I found no such task here.'),
+  ),
+  productCommand('write my daily brief', 'write my daily brief', () =>
+    listTasks('', 'You have no tasks here.'),
   ),
   productCommand(
     'start task TITLE (or: cancel)',

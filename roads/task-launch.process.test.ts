@@ -4,13 +4,13 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { BackendControl } from '../../standins/backend/control/listener.ts';
-import { startBackend, type Backend } from '../../standins/backend/main.ts';
-import { runtimeSettings } from '../../standins/backend/settings.ts';
-import { Desktop as BareDesktop } from '../../standins/backend/testing/desktop.ts';
-import { buildDevelopment } from '../../tooling/build.ts';
-import { PLAIN_TASK } from '../product/testing/desktop.ts';
-import { removeSealedTree } from '../support/remove-tree.ts';
+import { BackendControl } from '../standins/backend/control/listener.ts';
+import { startBackend, type Backend } from '../standins/backend/main.ts';
+import { runtimeSettings } from '../standins/backend/settings.ts';
+import { Desktop as BareDesktop } from '../standins/backend/testing/desktop.ts';
+import { buildDevelopment } from '../tooling/build.ts';
+import { PLAIN_TASK } from '../main/product/testing/desktop.ts';
+import { removeSealedTree } from '../main/support/remove-tree.ts';
 import { startWindowless, type Windowless } from './testing/windowless.ts';
 
 // Where and whether Tomas's tasks start, on the real application and engine. Mara has no runtime here.

@@ -1,16 +1,16 @@
 import { expect, vi } from 'vitest';
-import type { HarnessEvent } from '../../contracts/harness/events.ts';
-import type { HarnessMessage, HarnessMessagePart } from '../../contracts/harness/messages.ts';
-import type { ProductHarnessRelayOperation } from '../../contracts/ipc/harness-relay-operations.ts';
-import { harnessEventSessionId } from '../../harness-state/client/events.ts';
-import type { ProductWindowHarnessRelay } from '../../harness-state/relay.ts';
-import { relayValue } from '../relay-value.ts';
+import type { HarnessEvent } from '../../main/contracts/harness/events.ts';
+import type { HarnessMessage, HarnessMessagePart } from '../../main/contracts/harness/messages.ts';
+import type { ProductHarnessRelayOperation } from '../../main/contracts/ipc/harness-relay-operations.ts';
+import { harnessEventSessionId } from '../../main/harness-state/client/events.ts';
+import type { ProductWindowHarnessRelay } from '../../main/harness-state/relay.ts';
+import { relayValue } from '../../main/composition/relay-value.ts';
 
 export const PATIENCE = { timeout: 60_000, interval: 20 };
 
 type EventOf<Kind> = Extract<HarnessEvent, { kind: Kind }>;
 
-export interface RelayWorld {
+interface RelayWorld {
   readonly relay: ProductWindowHarnessRelay;
   /** All that the relay has told so far. */
   readonly events: readonly HarnessEvent[];

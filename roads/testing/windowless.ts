@@ -2,23 +2,23 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
-import manifest from '../../../package.json' with { type: 'json' };
-import { ROOT } from '../../../tooling/tool.ts';
-import type { DesktopEnvironment } from '../../cloud/configuration.ts';
-import { dispatchDesktopProductRequest } from '../../contracts/product-api/dispatch.ts';
-import { parseDesktopProductRequest } from '../../contracts/product-api/requests.ts';
+import manifest from '../../package.json' with { type: 'json' };
+import { ROOT } from '../../tooling/tool.ts';
+import type { DesktopEnvironment } from '../../main/cloud/configuration.ts';
+import { dispatchDesktopProductRequest } from '../../main/contracts/product-api/dispatch.ts';
+import { parseDesktopProductRequest } from '../../main/contracts/product-api/requests.ts';
 import {
   resolveOpenCodeArtifactPlatform,
   resolveOpenCodeDesktopResourcePaths,
-} from '../../engine/resources.ts';
-import { discoverSidecarHostEnvironment } from '../../engine/supervision.ts';
-import { DesktopStartupCoordinator } from '../../shell/startup/phases.ts';
-import { systemClock } from '../../support/clock.ts';
-import { systemScheduler } from '../../support/deadline.ts';
-import { once } from '../../support/once.ts';
-import { ProductionDesktopApplication } from '../application.ts';
-import type { ProductionApplicationOptions } from '../context.ts';
-import { createEngineRuntime } from '../engine.ts';
+} from '../../main/engine/resources.ts';
+import { discoverSidecarHostEnvironment } from '../../main/engine/supervision.ts';
+import { DesktopStartupCoordinator } from '../../main/shell/startup/phases.ts';
+import { systemClock } from '../../main/support/clock.ts';
+import { systemScheduler } from '../../main/support/deadline.ts';
+import { once } from '../../main/support/once.ts';
+import { ProductionDesktopApplication } from '../../main/composition/application.ts';
+import type { ProductionApplicationOptions } from '../../main/composition/context.ts';
+import { createEngineRuntime } from '../../main/composition/engine.ts';
 
 export interface WindowlessSetup {
   /** Holds the data folder and the home folder. A second start there finds the member signed in. */
