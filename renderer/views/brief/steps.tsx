@@ -1,5 +1,5 @@
 import { Dialog, DialogHeading } from '@ariakit/react/dialog';
-import { lazy, Suspense, useState, type ComponentType, type CSSProperties } from 'react';
+import { lazy, Suspense, useRef, useState, type ComponentType, type CSSProperties } from 'react';
 import type { WhatsNewReleaseId } from '../../../main/contracts/product-api/member/scope.ts';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
@@ -9,6 +9,7 @@ import { classes } from '../../parts/classes.ts';
 import dialog from '../../parts/dialog.module.css';
 import { DailyBrief } from './daily-brief.tsx';
 import { MovedWork } from './moved-work.tsx';
+import { Preview } from './preview.tsx';
 import {
   ChatScene,
   ConnectorScene,
@@ -33,6 +34,8 @@ interface Step {
   readonly title: PlainTextKey;
   readonly text: PlainTextKey;
   readonly scene: ComponentType;
+  /** Names the scene among the tabs of the preview. Without it the scene stands alone. */
+  readonly tab?: PlainTextKey;
   /** Something to choose; the scene shows at once what comes of it. */
   readonly choice?: ComponentType<{ readonly onClose: () => void }>;
 }
@@ -41,16 +44,23 @@ export type Brief = 'welcome' | WhatsNewReleaseId;
 
 const STEPS: Readonly<Record<Brief, readonly Step[]>> = {
   welcome: [
-    { title: 'brief.hello', text: 'brief.helloText', scene: WelcomeScene },
-    { title: 'brief.look', text: 'brief.lookText', scene: WindowScene, choice: LookAndSound },
-    { title: 'plans.brief', text: 'plans.briefText', scene: PlanScene, choice: PlanList },
+    { title: 'brief.hello', text: 'brief.helloText', scene: WelcomeScene, tab: 'brief.welcome' },
+    {
+      title: 'brief.look',
+      text: 'brief.lookText',
+      scene: WindowScene,
+      tab: 'shell.home',
+      choice: LookAndSound,
+    },
+    { title: 'plans.brief', text: 'plans.briefText', scene: PlanScene, tab: 'plans.title', choice: PlanList },
     {
       title: 'connectors.brief',
       text: 'connectors.briefText',
       scene: ConnectorScene,
+      tab: 'connectors.title',
       choice: ConnectorGallery,
     },
-    { title: 'brief.day', text: 'brief.dayText', scene: DayScene, choice: DailyBrief },
+    { title: 'brief.day', text: 'brief.dayText', scene: DayScene, tab: 'home.day', choice: DailyBrief },
   ],
   'map-and-monitor': [
     { title: 'brief.map', text: 'brief.mapText', scene: MapScene },
@@ -83,19 +93,30 @@ export default function Steps({ briefs, onClose }: StepsProps) {
   const step = steps[at] ?? steps[0]!;
   const { scene: Scene, choice: Choice } = step;
   const isLast = at === steps.length - 1;
+  const next = useRef<HTMLButtonElement>(null);
+  const goBack = () => {
+    // The first step has no such button to keep the focus.
+    if (at === 1) next.current?.focus();
+    setAt(at - 1);
+  };
   return (
     <Dialog
       open
       onClose={onClose}
+      initialFocus={next}
       hideOnInteractOutside={false}
       backdrop={<div className={dialog.backdrop} />}
       className={classes(dialog.dialog, css.dialog)}
       style={{ '--dialog-width': '880px' } as CSSProperties}
     >
       <div className={css.words}>
-        <p className={css.count}>{t('brief.step', { step: at + 1, steps: steps.length })}</p>
-        <DialogHeading className={css.title}>{t(step.title)}</DialogHeading>
-        <p className={css.text}>{t(step.text)}</p>
+        <div aria-live="polite" className={css.head}>
+          <p className={css.count}>{t('brief.step', { step: at + 1, steps: steps.length })}</p>
+          <DialogHeading render={<h2 />} className={css.title}>
+            {t(step.title)}
+          </DialogHeading>
+          <p className={css.text}>{t(step.text)}</p>
+        </div>
         {Choice && (
           <div className={css.choice}>
             <Suspense>
@@ -104,27 +125,30 @@ export default function Steps({ briefs, onClose }: StepsProps) {
           </div>
         )}
       </div>
-      <div className={css.scene} aria-hidden="true">
-        <Scene />
-      </div>
+      {step.tab ? (
+        <Preview key={step.tab} tab={step.tab} text={step.text} scene={Scene} />
+      ) : (
+        <div className={css.scene} aria-hidden="true">
+          <Scene />
+        </div>
+      )}
       <div className={css.foot} data-dialog-dismiss>
         <span className={css.dots} aria-hidden="true">
           {steps.map(({ title }, index) => (
             <span key={title} data-current={index === at || undefined} />
           ))}
         </span>
-        {isLast ? (
-          at > 0 && (
-            <Button look="quiet" onClick={() => setAt(at - 1)}>
-              {t('common.back')}
-            </Button>
-          )
-        ) : (
+        {!isLast && (
           <Button look="quiet" onClick={onClose}>
             {t('brief.skip')}
           </Button>
         )}
-        <Button look="filled" autoFocus onClick={() => (isLast ? onClose() : setAt(at + 1))}>
+        {at > 0 && (
+          <Button look="quiet" onClick={goBack}>
+            {t('common.back')}
+          </Button>
+        )}
+        <Button ref={next} look="filled" onClick={() => (isLast ? onClose() : setAt(at + 1))}>
           {t(isLast ? 'brief.start' : 'brief.next')}
         </Button>
       </div>
