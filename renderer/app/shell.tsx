@@ -125,7 +125,8 @@ export function Shell() {
         {settingsSection && <SettingsDialog section={settingsSection} onClose={() => showSettings(null)} />}
         {achievementsOpen && <AchievementsDialog onClose={() => showAchievements(false)} />}
       </Suspense>
-      <Celebrations onShow={() => showAchievements(true)} />
+      {/* Its toast would cover the buttons of a brief, so it waits. */}
+      {briefs.shown.length === 0 && <Celebrations onShow={() => showAchievements(true)} />}
       <Briefs {...briefs} />
       <CopyNotices />
       <ConnectorPrompts />
