@@ -1,25 +1,19 @@
 import { mkdir, mkdtemp, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import process from 'node:process';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { ProductionDesktopApplication } from '../main/composition/application.ts';
 import { createProjectMemory } from '../main/composition/memory.ts';
 import { relayValue } from '../main/composition/relay-value.ts';
 import type { DiagnosticRequest } from '../main/contracts/diagnostics/events.ts';
 import { HarnessSessionSchema } from '../main/contracts/harness/sessions.ts';
-import { dispatchDesktopProductRequest } from '../main/contracts/product-api/dispatch.ts';
-import { parseDesktopProductRequest } from '../main/contracts/product-api/requests.ts';
 import type { MemoryClock } from '../main/projects/memory.ts';
-import { applicationOptions } from '../main/shell/startup/application-options.ts';
 import { systemScheduler } from '../main/support/deadline.ts';
 import { removeSealedTree } from '../main/support/remove-tree.ts';
-import manifest from '../package.json' with { type: 'json' };
 import { BackendControl } from '../standins/backend/control/listener.ts';
 import { startBackend } from '../standins/backend/main.ts';
 import { runtimeSettings } from '../standins/backend/settings.ts';
 import { buildDevelopment } from '../tooling/build.ts';
-import { ROOT } from '../tooling/tool.ts';
+import { startWindowless } from './testing/windowless.ts';
 
 // The daily pass with the real application, engine and backend. It runs without a window, so that it can have a clock of its own.
 
@@ -44,52 +38,18 @@ async function signedInApplication() {
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'ostrel-memory-')));
   const backend = await startBackend({ control: true });
   const log: DiagnosticRequest[] = [];
-  const { signal } = new AbortController();
-  const secrets = {
-    available: async () => true,
-    encrypt: async (text: string) => Buffer.from(text),
-    decrypt: async (bytes: Uint8Array) => Buffer.from(bytes).toString(),
-  };
-  const native = { system: process.platform, architecture: process.arch };
-  const start = {
-    platform: {
-      secrets,
-      host: { applicationVersion: manifest.version, system: 'darwin', packaged: false, native },
-      places: { application: ROOT, home: folder, downloads: folder, executable: process.execPath },
-    },
-    settings: {
-      mode: 'development',
-      environment: { ...runtimeSettings(backend), OSTREL_DEVELOPMENT_MEMORY_PASS: 'off' },
-      identity: { buildFlavor: 'semilocal', authCallbackUrl: 'ostrel://auth/callback' },
-      userDataPath: path.join(folder, 'data'),
-      homePath: path.join(folder, 'home'),
-    },
-    diagnostics: { recorder: { record: (event: DiagnosticRequest) => log.push(event) } },
-    startup: { signal, snapshot: {}, subscribe: () => () => undefined },
-    state: {},
-  };
-  await mkdir(start.settings.userDataPath);
-  const options = applicationOptions(start as never, {
-    present: () => true,
-    subscribe: () => () => undefined,
-  });
-  const application = await ProductionDesktopApplication.create(options, signal);
+  const member = { email: 'tomas@northfold.example', password: backend.password ?? '' };
+  const runtime = await startWindowless(
+    { folder, environment: runtimeSettings(backend), ...member },
+    { record: (event) => void log.push(event) },
+  );
   onTestFinished(async () => {
-    await application.shutdown();
-    await application.engine.stop(signal);
+    await runtime.stop();
     await backend.close();
     await removeSealedTree(folder);
   });
-  const ask = (operation: string, payload: object) =>
-    dispatchDesktopProductRequest(
-      application.product,
-      parseDesktopProductRequest({ schemaVersion: 1, operation, payload }),
-      signal,
-    );
-  const email = backend.members.find((member) => member.email.startsWith('tomas@'))?.email;
-  await ask('auth.signInWithPassword', { email, password: backend.password });
+  const { application } = runtime;
   const organizationId = application.cloud.session.snapshot.organizations[0]?.id ?? '';
-  await ask('auth.selectOrganization', { organizationId });
   const control = new BackendControl(backend.control ?? expect.unreachable());
   return { application, control, log, organizationId };
 }

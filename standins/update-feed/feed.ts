@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import {
   createServer as createPlainServer,
   type IncomingMessage,
@@ -9,10 +9,10 @@ import {
 } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
+import { dirname } from 'node:path';
 import process from 'node:process';
 import { RELEASE_METADATA_NAME, type UpdateRelease } from '../../main/contracts/desktop/update-feed.ts';
 import { LOOPBACK_HOST } from '../../main/support/loopback-server.ts';
-import { replacePrivateFile } from '../../main/support/private-file.ts';
 import { createLoopbackCertificate } from './certificate.ts';
 
 const CHANNEL = '/desktop/stable/local';
@@ -42,7 +42,8 @@ export class UpdateFeedServer {
     if (certificateFile !== null) {
       // Node.js reads only one such file, and the developer's own may be needed for their network.
       const own = await readFile(process.env['NODE_EXTRA_CA_CERTS'] ?? '', 'utf8').catch(() => '');
-      await replacePrivateFile(certificateFile, `${own}\n${identity.cert}`);
+      await mkdir(dirname(certificateFile), { recursive: true, mode: 0o700 });
+      await writeFile(certificateFile, `${own}\n${identity.cert}`);
     }
     const server = certificateFile === null ? createPlainServer() : createServer(identity);
     await once(server.listen(0, LOOPBACK_HOST), 'listening');
