@@ -119,6 +119,9 @@ async function drawWindow(child: ChildProcess): Promise<void> {
     try {
       const windows = (await ask({ command: 'windows' })) as readonly { visible: boolean }[];
       if (!windows.some(({ visible }) => visible)) continue;
+      const parameters = { expression: "Boolean(document.querySelector('main button'))" };
+      const drawn = await ask({ command: 'page', method: 'Runtime.evaluate', parameters });
+      if ((drawn as { result: { value?: boolean } }).result.value !== true) continue;
       const picture = await ask({ command: 'page', method: 'Page.captureScreenshot', parameters: {} });
       await writeFile(file, (picture as { data: string }).data, 'base64');
       say(`A picture of the window is in ${shown(file)}.`);
