@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type Backend } from '../../standins/backend/main.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import { CollaborationRepository } from './collaboration.ts';
 import { ManagedPolicyRepository } from './managed-policy.ts';
 import { CloudProductMcpRepository } from './product-tools.ts';
-import { id } from './testing/rows.ts';
 import { signedInTransport } from './testing/transports.ts';
 
 let backend: Backend;
@@ -164,7 +164,7 @@ test('a member learns what governs them, and an administrator groups members', a
   const catalog = await policy.loadRuntimeCatalog(organizationId);
   expect(configuration).toMatchObject({ userId, revision: revision?.revision });
   expect(catalog).toMatchObject({ organizationId, managedConfigurationRevision: revision?.revision });
-  expect(await policy.loadEffectiveConfiguration(organizationId, id(1))).toBeNull();
+  expect(await policy.loadEffectiveConfiguration(organizationId, uuid(1))).toBeNull();
   const { windowStart, resetsAt } = await policy.readUsageQuotas(organizationId, userId);
   expect(Date.parse(resetsAt) - Date.parse(windowStart)).toBe(7 * 86_400_000);
 

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { uuid } from '../support/testing/uuid.ts';
 import { CatalogRepository } from './catalog.ts';
 import { mapModel } from './mappers/catalog.ts';
-import { id, ORGANIZATION } from './testing/rows.ts';
+import { ORGANIZATION } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 
 const TIME = '2025-03-01T09:30:00+00:00';
@@ -20,7 +21,7 @@ const modelRow = {
   capabilities_expire_at: null,
   context_token_limit: 200_000,
   display_name: 'Taster',
-  id: id(1),
+  id: uuid(1),
   input_modalities: ['text'],
   input_per_million_usd: 0.0000005,
   organization_id: null,
@@ -29,7 +30,7 @@ const modelRow = {
   pricing_revision: 2,
   pricing_source: 'catalog',
   pricing_version: '1',
-  provider_id: id(2),
+  provider_id: uuid(2),
   revision: 1,
   status: 'active',
   upstream_model_id: 'taster-1',
@@ -48,7 +49,7 @@ test('a model has its whole price in plain digits, or none', () => {
 });
 
 test('models of an unsupported provider are left out, and the list still goes on', async () => {
-  const { catalog } = answering([modelRow], [{ id: id(2), provider_kind: 'google' }]);
+  const { catalog } = answering([modelRow], [{ id: uuid(2), provider_kind: 'google' }]);
   const page = await catalog.listModels(ORGANIZATION, null, { limit: 1 });
   expect(page.items).toEqual([]);
   expect(page.nextCursor).not.toBeNull();
@@ -71,7 +72,7 @@ const serverRow = (number: number) => ({
   draft_tool_manifest: {},
   execution_location: 'local',
   gateway_route_id: null,
-  id: id(number),
+  id: uuid(number),
   organization_id: ORGANIZATION,
   revision: 1,
   risk_metadata: {},
@@ -93,7 +94,7 @@ test("a page of the organization's connectors offers a next one only when there 
 
 test('only the draft that was checked is put into use', async () => {
   const reply = {
-    serverId: id(1),
+    serverId: uuid(1),
     draftRevision: 1,
     checkedDraftHash: HASH,
     checkedManifestHash: HASH,
@@ -101,27 +102,27 @@ test('only the draft that was checked is put into use', async () => {
     diagnostics: [],
   };
   const { catalog, transport } = answering(reply, serverRow(1));
-  const command = { serverId: id(1), expectedRevision: 1, idempotencyKey: id(9) };
-  const check = await catalog.checkConnectorDraft(id(1));
+  const command = { serverId: uuid(1), expectedRevision: 1, idempotencyKey: uuid(9) };
+  const check = await catalog.checkConnectorDraft(uuid(1));
   await catalog.activateConnectorDraft({ ...command, check });
   expect(transport.calls[1]?.input).toMatchObject({ checked_draft_hash: HASH, checked_draft_revision: 1 });
-  for (const wrong of [{ valid: false }, { serverId: id(2) }, { manifestHash: null }]) {
+  for (const wrong of [{ valid: false }, { serverId: uuid(2) }, { manifestHash: null }]) {
     const activation = catalog.activateConnectorDraft({ ...command, check: { ...check, ...wrong } });
     await expect(activation).rejects.toMatchObject({ code: 'invalid_argument' });
   }
 });
 
 test('a connector that went elsewhere than asked is refused', async () => {
-  const moved = { id: id(1), executionLocation: 'local', revision: 2, replayed: false };
+  const moved = { id: uuid(1), executionLocation: 'local', revision: 2, replayed: false };
   const relocate = (reply: object) =>
     answering(reply).catalog.setMcpServerExecutionLocation({
-      serverId: id(1),
+      serverId: uuid(1),
       expectedRevision: 1,
-      idempotencyKey: id(9),
+      idempotencyKey: uuid(9),
       location: 'local',
     });
   expect(await relocate(moved)).toEqual({ executionLocation: 'local', revision: 2 });
-  for (const wrong of [{ executionLocation: 'gateway' }, { extra: 1 }, { id: id(2) }]) {
+  for (const wrong of [{ executionLocation: 'gateway' }, { extra: 1 }, { id: uuid(2) }]) {
     await expect(relocate({ ...moved, ...wrong })).rejects.toThrow('returned invalid data');
   }
 });

@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { startBackend, type Backend } from '../../standins/backend/main.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import { CollaborationRepository } from './collaboration.ts';
 import { parseTaskDefinitionSaveResult } from './collaboration/task-definitions.ts';
 import { mapTask } from './records.ts';
-import { id, ORGANIZATION, OWNER, taskRow } from './testing/rows.ts';
+import { ORGANIZATION, OWNER, taskRow } from './testing/rows.ts';
 import { signedInTransport, TableTransport } from './testing/transports.ts';
 
 let backend: Backend;
@@ -66,7 +67,7 @@ test('a member creates a task, finds it page by page, changes it, discusses it a
     idempotencyKey: crypto.randomUUID(),
   });
   expect((await repository.listTaskComments(organizationId, taskId, { limit: 1 })).items).toEqual([comment]);
-  expect(await repository.loadTaskComment(organizationId, taskId, id(1))).toBeNull();
+  expect(await repository.loadTaskComment(organizationId, taskId, uuid(1))).toBeNull();
 
   const current = (await repository.loadTask(organizationId, taskId)) ?? updated;
   const done = await repository.setTaskStatus({ ...command(current.revision), status: 'completed' });
@@ -114,11 +115,11 @@ describe('the saved definition of a task', () => {
     canDirectReopen: false,
     canCascadeReopen: false,
     people: [{ id: OWNER, name: 'Ada' }],
-    auditEventId: id(2),
+    auditEventId: uuid(2),
     replayed: false,
   };
   const parse = (changes: object) =>
-    parseTaskDefinitionSaveResult({ ...reply, ...changes }, ORGANIZATION, id(1));
+    parseTaskDefinitionSaveResult({ ...reply, ...changes }, ORGANIZATION, uuid(1));
 
   test('may be newer than what was committed only after a replay', () => {
     const newer = { task: taskRow({ revision: 4 }) };
@@ -127,11 +128,11 @@ describe('the saved definition of a task', () => {
   });
 
   test.each([
-    ['another task', { task: taskRow({ id: id(3) }), committedTask: taskRow({ id: id(3) }) }],
-    ['a stranger', { people: [{ id: id(5), name: 'Eve' }] }],
+    ['another task', { task: taskRow({ id: uuid(3) }), committedTask: taskRow({ id: uuid(3) }) }],
+    ['a stranger', { people: [{ id: uuid(5), name: 'Eve' }] }],
     [
       'a task that feeds nothing',
-      { dependencies: [{ id: id(6), title: '', status: 'waiting', outcomeKey: null }] },
+      { dependencies: [{ id: uuid(6), title: '', status: 'waiting', outcomeKey: null }] },
     ],
   ])('is refused when it names %s', (_, changes) => {
     expect(() => parse(changes)).toThrow('crossed its command scope');
@@ -164,20 +165,20 @@ test.each([
 });
 
 test('a cascade is previewed with tasks that wait, and refused when its root is not among them', async () => {
-  const affected = { task_id: id(1), title: 'A', status: 'waiting', outcome_key: null };
+  const affected = { task_id: uuid(1), title: 'A', status: 'waiting', outcome_key: null };
   const transport = new TableTransport(
-    { root_task_id: id(1), affected_tasks: [affected] },
-    { root_task_id: id(2), affected_tasks: [affected] },
+    { root_task_id: uuid(1), affected_tasks: [affected] },
+    { root_task_id: uuid(2), affected_tasks: [affected] },
     null,
   );
-  const preview = () => new CollaborationRepository(transport).previewCascadeReopen(ORGANIZATION, id(1));
-  expect((await preview()).affectedTasks).toMatchObject([{ taskId: id(1), status: 'waiting' }]);
+  const preview = () => new CollaborationRepository(transport).previewCascadeReopen(ORGANIZATION, uuid(1));
+  expect((await preview()).affectedTasks).toMatchObject([{ taskId: uuid(1), status: 'waiting' }]);
   await expect(preview()).rejects.toThrow('Cascade reopen preview is malformed.');
   await expect(preview()).rejects.toMatchObject({ code: 'not_found' });
 });
 
 test('a reservation whose parts disagree is refused', async () => {
-  const path = [ORGANIZATION, id(1), OWNER, id(7), 'blob'].join('/');
+  const path = [ORGANIZATION, uuid(1), OWNER, uuid(7), 'blob'].join('/');
   const reservation = {
     attachment: {
       byte_size: 3,
@@ -187,17 +188,17 @@ test('a reservation whose parts disagree is refused', async () => {
       sha256: 'a'.repeat(64),
     },
     bucket_id: 'comment-attachments',
-    reservation_id: id(7),
+    reservation_id: uuid(7),
     upload_user_metadata: {
       file_name: 'a.txt',
       organization_id: ORGANIZATION,
       sha256: 'a'.repeat(64),
-      task_id: id(1),
+      task_id: uuid(1),
       uploader_user_id: OWNER,
     },
   };
   const file = {
-    taskId: id(1),
+    taskId: uuid(1),
     fileName: 'a.txt',
     mimeType: 'text/plain',
     byteSize: 3,
@@ -205,9 +206,9 @@ test('a reservation whose parts disagree is refused', async () => {
   };
   const reserve = (reply: object) =>
     new CollaborationRepository(new TableTransport(reply)).reserveCommentAttachment(file);
-  expect(await reserve(reservation)).toMatchObject({ intentId: id(7), attachment: { objectPath: path } });
+  expect(await reserve(reservation)).toMatchObject({ intentId: uuid(7), attachment: { objectPath: path } });
   for (const wrong of [
-    { reservation_id: id(8) },
+    { reservation_id: uuid(8) },
     { bucket_id: 'skill-packages' },
     { attachment: { ...reservation.attachment, file_name: 'b.txt' } },
     { attachment: { ...reservation.attachment, byte_size: 52_428_801 } },
@@ -217,7 +218,7 @@ test('a reservation whose parts disagree is refused', async () => {
 });
 
 test('only a plain yes confirms a run, and a claim must name its task', async () => {
-  const run = { taskId: id(1), launchId: id(2), deviceId: id(3) };
+  const run = { taskId: uuid(1), launchId: uuid(2), deviceId: uuid(3) };
   const transport = new TableTransport('yes', true, { claimed: true }, 'yes');
   const repository = new CollaborationRepository(transport);
   expect(await repository.finishTaskAgentLaunch({ ...run, error: null })).toBe(false);

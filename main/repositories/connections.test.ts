@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { json, scriptedServer } from '../cloud/testing/scripted-server.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import { ConnectionsRepository } from './connections.ts';
 import { DesktopPairingRepository } from './desktop-pairing.ts';
 import { LocalConnectorSharedLoginClient, LocalConnectorsRepository } from './local-connectors.ts';
 import { ConnectorOutgoingFilesRepository } from './outgoing-files.ts';
-import { id, ORGANIZATION, OWNER, usageEvent } from './testing/rows.ts';
+import { ORGANIZATION, OWNER, usageEvent } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 import { LibraryUsageIngestorRepository } from './usage.ts';
 
@@ -13,8 +14,8 @@ const connectionRow = (changes: object = {}) => ({
   authentication_strategy: 'oauth',
   created_at: TIME,
   external_account_label: null,
-  id: id(1),
-  mcp_server_id: id(2),
+  id: uuid(1),
+  mcp_server_id: uuid(2),
   organization_id: ORGANIZATION,
   owner_organization_id: ORGANIZATION,
   owner_user_id: null,
@@ -24,11 +25,11 @@ const connectionRow = (changes: object = {}) => ({
   updated_at: TIME,
   ...changes,
 });
-const base = (revision: number) => ({ id: id(1), deployed_revision: revision });
+const base = (revision: number) => ({ id: uuid(1), deployed_revision: revision });
 
 test('an account shows as a draft until what is drafted has been deployed', async () => {
   const load = (...replies: object[][]) =>
-    new ConnectionsRepository(new TableTransport(...replies)).getAdminConnection(ORGANIZATION, id(2));
+    new ConnectionsRepository(new TableTransport(...replies)).getAdminConnection(ORGANIZATION, uuid(2));
   expect(await load([connectionRow()], [])).toMatchObject({ deploymentStatus: 'draft' });
   expect(await load([connectionRow()], [base(1)])).toMatchObject({ deploymentStatus: 'draft' });
   expect(await load([connectionRow()], [base(2)], [connectionRow()])).toMatchObject({
@@ -54,14 +55,14 @@ test('a removal is pending only while its revision is not the deployed one', asy
 test('a file gets a place only under a plain name, and only in the place for such files', async () => {
   const file = {
     organizationId: ORGANIZATION,
-    serverId: id(2),
+    serverId: uuid(2),
     fileName: 'menu.pdf',
     mimeType: 'application/pdf',
     byteSize: 3,
     sha256: 'a'.repeat(64),
   };
   const reservation = {
-    fileId: id(3),
+    fileId: uuid(3),
     bucketId: 'connector-outgoing-files',
     objectPath: 'a/b',
     expiresAt: TIME,
@@ -91,7 +92,7 @@ test('a member sees who asks to act for them, and answers', async () => {
   const request = 'a'.repeat(32);
   const details = {
     authorization_id: request,
-    client: { id: id(1), name: ' Notebook ' },
+    client: { id: uuid(1), name: ' Notebook ' },
     redirect_uri: 'notebook://back',
     scope: 'email',
     user: { id: OWNER },
@@ -125,13 +126,13 @@ test('a member sees who asks to act for them, and answers', async () => {
 
 test('a shared login is released in the form of its type, or refused with the reason', async () => {
   const release = {
-    serverId: id(2),
-    version: id(3),
+    serverId: uuid(2),
+    version: uuid(3),
     authenticationStrategy: 'static_bearer',
     secret: { kind: 'bearer', token: 'secret' },
   };
   const wrong = [
-    { serverId: id(4) },
+    { serverId: uuid(4) },
     { authenticationStrategy: 'windows' },
     { secret: { kind: 'bearer', token: 'a\nb' } },
   ];
@@ -141,7 +142,7 @@ test('a shared login is released in the form of its type, or refused with the re
     json({ error: { code: 'shared_login_not_configured' } }, 412),
   );
   const logins = new LocalConnectorSharedLoginClient({ supabaseUrl, accessToken: async () => 'token' });
-  const ask = () => logins.release({ organizationId: ORGANIZATION, serverId: id(2) });
+  const ask = () => logins.release({ organizationId: ORGANIZATION, serverId: uuid(2) });
   expect(await ask()).toEqual(release);
   for (const _ of wrong) await expect(ask()).rejects.toThrow('The shared login response is invalid.');
   await expect(ask()).rejects.toMatchObject({
@@ -155,7 +156,7 @@ test('a shared login is released in the form of its type, or refused with the re
     fetcher: () => Promise.reject(new TypeError('fetch failed')),
   });
   // The request may have arrived: only its answer is known to be missing.
-  await expect(cutOff.release({ organizationId: ORGANIZATION, serverId: id(2) })).rejects.toMatchObject({
+  await expect(cutOff.release({ organizationId: ORGANIZATION, serverId: uuid(2) })).rejects.toMatchObject({
     code: 'unavailable',
     requestNotSent: false,
   });
@@ -166,9 +167,9 @@ test('a batch of usage counts as delivered only with one receipt for each event'
     new LibraryUsageIngestorRepository(
       Object.assign(new TableTransport(), {
         libraryUsageIngest: async () =>
-          receipts.map((number) => ({ runtimeEventId: id(number), status: 'inserted' })),
+          receipts.map((number) => ({ runtimeEventId: uuid(number), status: 'inserted' })),
       }),
-    ).ingestLibraryUsageEvents([usageEvent(id(1)), usageEvent(id(2))]);
+    ).ingestLibraryUsageEvents([usageEvent(uuid(1)), usageEvent(uuid(2))]);
   expect(await ingest(2, 1)).toHaveLength(2);
   await expect(ingest(1)).rejects.toThrow('incomplete receipt set');
   await expect(ingest(1, 1)).rejects.toThrow('unexpected receipt set');
@@ -177,10 +178,10 @@ test('a batch of usage counts as delivered only with one receipt for each event'
 
 test('a recorded tool call says one thing only', async () => {
   const call = {
-    runtimeEventId: id(1),
+    runtimeEventId: uuid(1),
     eventType: 'mcp.tool_call.completed',
-    mcpServerId: id(2),
-    mcpToolId: id(3),
+    mcpServerId: uuid(2),
+    mcpToolId: uuid(3),
     decision: 'allowed',
     terminalStatus: 'completed',
     reasonCode: null,

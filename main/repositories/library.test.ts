@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { uuid } from '../support/testing/uuid.ts';
 import { LibraryRepository, type LibraryUsageOutbox } from './library.ts';
-import { id, ORGANIZATION, OWNER, taskRow, usageEvent, workflowRow } from './testing/rows.ts';
+import { ORGANIZATION, OWNER, taskRow, usageEvent, workflowRow } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 
 const TIME = '2025-03-01T09:30:00+00:00';
@@ -19,8 +20,8 @@ const branch = (changes: object = {}) => ({
   created_at: TIME,
   deleted_at: null,
   deleted_by: null,
-  id: id(1),
-  lineage_root_id: id(1),
+  id: uuid(1),
+  lineage_root_id: uuid(1),
   organization_id: ORGANIZATION,
   owner_organization_id: null,
   owner_user_id: OWNER,
@@ -35,7 +36,7 @@ const branch = (changes: object = {}) => ({
 });
 
 test('the details of a long catalogue are read in a few large pieces, in their order', async () => {
-  const ids = Array.from({ length: 450 }, (_, index) => id(index));
+  const ids = Array.from({ length: 450 }, (_, index) => uuid(index));
   const rows = ids.map((branchId) => ({ id: branchId, created_at: TIME, branch_kind: 'personal' }));
   const { library, transport } = answering(rows.slice(0, 200), rows.slice(200, 400), rows.slice(400));
   const times = await library.loadBranchCreationTimes(ORGANIZATION, ids);
@@ -43,8 +44,8 @@ test('the details of a long catalogue are read in a few large pieces, in their o
   expect(transport.calls.map(({ input }) => input.limit)).toEqual([200, 200, 50]);
   expect(await library.loadTaskTemplatesByBranches(ORGANIZATION, [])).toEqual([]);
   for (const wrong of [
-    [...ids, ...Array.from({ length: 51 }, (_, index) => id(1000 + index))],
-    [id(1), id(1)],
+    [...ids, ...Array.from({ length: 51 }, (_, index) => uuid(1000 + index))],
+    [uuid(1), uuid(1)],
     ['x'],
   ]) {
     await expect(library.loadSkills(ORGANIZATION, wrong)).rejects.toThrow('detail branch set is invalid');
@@ -52,11 +53,11 @@ test('the details of a long catalogue are read in a few large pieces, in their o
 });
 
 test("a template family starts from the organization's standard, else from its newest branch", async () => {
-  const standard = branch({ id: id(2), branch_kind: 'standard' });
+  const standard = branch({ id: uuid(2), branch_kind: 'standard' });
   const resolve = (...replies: unknown[]) =>
-    answering(...replies).library.resolveDefaultWorkflowTemplateBranch(ORGANIZATION, id(1));
-  expect(await resolve([branch()], [standard])).toMatchObject({ id: id(2) });
-  expect(await resolve([branch()], [], [branch()])).toMatchObject({ id: id(1) });
+    answering(...replies).library.resolveDefaultWorkflowTemplateBranch(ORGANIZATION, uuid(1));
+  expect(await resolve([branch()], [standard])).toMatchObject({ id: uuid(2) });
+  expect(await resolve([branch()], [], [branch()])).toMatchObject({ id: uuid(1) });
   expect(await resolve([branch()], [], [])).toBeNull();
   for (const source of [
     { branch_kind: 'workflow_scoped' },
@@ -69,20 +70,20 @@ test("a template family starts from the organization's standard, else from its n
 
 const materialization = {
   organizationId: ORGANIZATION,
-  projectId: id(5),
-  templateId: id(3),
+  projectId: uuid(5),
+  templateId: uuid(3),
   expectedTemplateRevision: 1,
   expectedTemplateContentHash: HASH,
-  idempotencyKey: id(9),
+  idempotencyKey: uuid(9),
   title: 'Taste',
 };
 
 test('what a template becomes stays in the project that asked for it', async () => {
   const { library, transport } = answering(
     workflowRow(),
-    workflowRow({ project_id: id(6) }),
-    taskRow({ project_id: id(5) }),
-    taskRow({ workflow_id: id(7) }),
+    workflowRow({ project_id: uuid(6) }),
+    taskRow({ project_id: uuid(5) }),
+    taskRow({ workflow_id: uuid(7) }),
   );
   const workflow = { ...materialization, description: '', settings: {}, nodeAssignments: [] };
   expect(await library.materializeWorkflowTemplate(workflow)).toMatchObject({ title: 'Spring menu' });
@@ -96,14 +97,14 @@ test('what a template becomes stays in the project that asked for it', async () 
     canvasPosition: { x: 0, y: 0 },
   };
   await library.materializeTaskTemplate({ ...task, workflowId: null });
-  await library.materializeTaskTemplate({ ...task, workflowId: id(7) });
+  await library.materializeTaskTemplate({ ...task, workflowId: uuid(7) });
   expect(transport.calls[2]?.name).toBe('materialize_task_template_in_project');
   expect(transport.calls[3]?.name).toBe('materialize_task_template');
   expect(transport.calls[3]?.input).not.toHaveProperty('target_project_id');
 });
 
 test("the administrators' catalogue goes on from its own cursor and keeps to its organization", async () => {
-  const next = { rank: 1, name: 'Tasting', section: 'standard', updated: TIME, id: id(1) };
+  const next = { rank: 1, name: 'Tasting', section: 'standard', updated: TIME, id: uuid(1) };
   const page = (changes: object) => ({
     items: [{ branch: branch(changes), section: 'standard' }],
     sections: [{ id: 'standard', name: 'Standard', count: 1 }],
@@ -116,7 +117,9 @@ test("the administrators' catalogue goes on from its own cursor and keeps to its
       after,
     });
   const first = await browse({});
-  expect(first.items).toMatchObject([{ familyVersion: null, retiresOnDeploy: false, branch: { id: id(1) } }]);
+  expect(first.items).toMatchObject([
+    { familyVersion: null, retiresOnDeploy: false, branch: { id: uuid(1) } },
+  ]);
   expect(await browse({}, first.nextCursor)).toEqual(first);
   await expect(browse({}, '{"rank":9}')).rejects.toThrow('Invalid catalogue filters or cursor.');
   await expect(browse({ organization_id: null })).rejects.toThrow('scope does not match');
@@ -128,7 +131,7 @@ const skillRow = {
   created_at: TIME,
   description: 'Scores a cup.',
   display_name: 'Cupping',
-  library_branch_id: id(1),
+  library_branch_id: uuid(1),
   organization_id: ORGANIZATION,
   package_hash: HASH,
   package_manifest: {},
@@ -144,7 +147,7 @@ test('a skill package is answered only while it is the version that was asked fo
     const transport = Object.assign(new TableTransport(...replies), {
       downloadSkillPackage: async () => new Uint8Array([1]),
     });
-    return new LibraryRepository(transport).downloadSkillPackage(ORGANIZATION, id(1), 2, HASH);
+    return new LibraryRepository(transport).downloadSkillPackage(ORGANIZATION, uuid(1), 2, HASH);
   };
   expect((await download([pinned], [skillRow], [pinned])).bytes).toHaveLength(1);
   for (const replies of [
@@ -157,9 +160,9 @@ test('a skill package is answered only while it is the version that was asked fo
 });
 
 const governed = {
-  library_branch_id: id(1),
+  library_branch_id: uuid(1),
   organization_id: null,
-  lineage_root_id: id(1),
+  lineage_root_id: uuid(1),
   branch_revision: 1,
   branch_content_hash: HASH,
   slug: 'cupping',
@@ -180,35 +183,35 @@ test.each([
   { storage_object_path: 'a\tb' },
   { extra: 1 },
 ])('a governed skill with %j is refused', async (changes) => {
-  const load = (entry: object) => answering([entry]).library.loadGovernedSkills(ORGANIZATION, [id(1)]);
+  const load = (entry: object) => answering([entry]).library.loadGovernedSkills(ORGANIZATION, [uuid(1)]);
   expect(await load(governed)).toHaveLength(1);
   await expect(load({ ...governed, ...changes })).rejects.toThrow('Governed skill set is malformed.');
 });
 
-const draft = { contentHash: HASH, policyId: id(20), revision: 4 };
+const draft = { contentHash: HASH, policyId: uuid(20), revision: 4 };
 const receipt = {
   affectedPolicyGroupCount: 1,
-  affectedPolicyGroupIds: [id(21)],
+  affectedPolicyGroupIds: [uuid(21)],
   affectedPolicyGroupIdsTruncated: false,
   substitutionCount: 1,
   zeroSubstitution: false,
   organizationId: ORGANIZATION,
-  sourceBranchId: id(1),
+  sourceBranchId: uuid(1),
   sourceContentHash: HASH,
   sourceRevision: 2,
   targetRevision: 1,
-  targetStandardId: id(22),
-  auditEventId: id(23),
+  targetStandardId: uuid(22),
+  auditEventId: uuid(23),
   deduplicatedAssignmentCount: 0,
   draftBefore: draft,
   draftAfter: { ...draft, revision: 5 },
   newStandard: {
     componentType: 'skill',
     contentHash: HASH,
-    id: id(24),
-    lineageRootId: id(22),
+    id: uuid(24),
+    lineageRootId: uuid(22),
     organizationId: ORGANIZATION,
-    parentBranchId: id(1),
+    parentBranchId: uuid(1),
     parentContentHashAtFork: HASH,
     parentRevisionAtFork: 2,
     revision: 1,
@@ -219,15 +222,15 @@ test('a replaced standard is the source forked afresh, and the draft moved on by
   const replace = (changes: object) =>
     answering({ ...receipt, ...changes }).library.replaceStandard({
       organizationId: ORGANIZATION,
-      targetStandardId: id(22),
+      targetStandardId: uuid(22),
       expectedTargetRevision: 1,
-      sourceBranchId: id(1),
+      sourceBranchId: uuid(1),
       expectedSourceRevision: 2,
       expectedSourceContentHash: HASH,
-      draftPolicyId: id(20),
+      draftPolicyId: uuid(20),
       expectedDraftRevision: 4,
       expectedDraftContentHash: HASH,
-      idempotencyKey: id(9),
+      idempotencyKey: uuid(9),
     });
   expect(await replace({})).toEqual(receipt);
   const nobody = { affectedPolicyGroupCount: 0, affectedPolicyGroupIds: [], substitutionCount: 0 };

@@ -1,9 +1,9 @@
 import { z } from 'zod';
+import { hasDuplicates } from '../contracts/values/distinct.ts';
 import { UuidSchema } from '../contracts/values/identifiers.ts';
 import { isWholeNumberWithin } from '../contracts/values/records.ts';
 import { OffsetDateTimeSchema } from '../contracts/values/times.ts';
 import { localConnectorSharedLoginMetadataSchema } from './connections/shared-login.ts';
-import { hasDuplicates } from './shared/argument-checks.ts';
 import { checkedReply, invalidArgument } from './shared/replies.ts';
 import { backendKey, positiveRevision } from './shared/row-schemas.ts';
 import { invalidRow } from './shared/row-values.ts';

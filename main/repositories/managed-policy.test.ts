@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
+import { uuid } from '../support/testing/uuid.ts';
 import { ManagedPolicyRepository } from './managed-policy.ts';
 import { mapManagedPolicyCheck, mapPolicyGroupRow } from './mappers/policy.ts';
-import { id, ORGANIZATION, OWNER } from './testing/rows.ts';
+import { ORGANIZATION, OWNER } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 
 const model = (changes: object = {}) => ({
-  id: id(1),
+  id: uuid(1),
   organizationId: null,
-  providerId: id(2),
+  providerId: uuid(2),
   providerKey: 'anthropic',
   providerKind: 'anthropic',
   authenticationMode: 'api_key',
@@ -23,7 +24,7 @@ const model = (changes: object = {}) => ({
 });
 const planModel = (changes: object = {}) =>
   model({
-    id: id(3),
+    id: uuid(3),
     organizationId: ORGANIZATION,
     providerKey: 'chatgpt-plan',
     providerKind: 'openai',
@@ -31,7 +32,7 @@ const planModel = (changes: object = {}) =>
     ...changes,
   });
 const server = (changes: object = {}) => ({
-  id: id(4),
+  id: uuid(4),
   organizationId: null,
   serverKey: 'mail',
   displayName: 'Mail',
@@ -46,7 +47,7 @@ const server = (changes: object = {}) => ({
   ...changes,
 });
 const localServer = (changes: object = {}) => ({
-  id: id(5),
+  id: uuid(5),
   organizationId: ORGANIZATION,
   serverKey: 'scales',
   displayName: 'Scales',
@@ -79,8 +80,8 @@ const catalog = (changes: object = {}) => ({
   sourcePolicyEpoch: 0,
   models: [model()],
   mcpServers: [server()],
-  oauthClients: [{ id: id(6), serverId: id(4), clientName: 'Desktop' }],
-  connectionStates: [state(id(4))],
+  oauthClients: [{ id: uuid(6), serverId: uuid(4), clientName: 'Desktop' }],
+  connectionStates: [state(uuid(4))],
   ...changes,
 });
 const load = (reply: unknown) =>
@@ -88,7 +89,7 @@ const load = (reply: unknown) =>
 
 test('a catalogue is answered whole', async () => {
   expect(await load(catalog())).toMatchObject({
-    models: [{ id: id(1) }],
+    models: [{ id: uuid(1) }],
     mcpServers: [{ iconAsset: null }],
     localMcpServers: [{ sharedLogin: null }],
   });
@@ -105,18 +106,22 @@ const localRoute = {
 };
 
 test.each([
-  ['another organization', { organizationId: id(9), planModels: [] }, 'runtime_catalog_scope_invalid'],
+  ['another organization', { organizationId: uuid(9), planModels: [] }, 'runtime_catalog_scope_invalid'],
   ['local servers before their time', { schemaVersion: 5 }, 'runtime_catalog_inconsistent'],
   ['a shared login before its time', { schemaVersion: 7 }, 'runtime_catalog_inconsistent'],
-  ['one identity for two models', { planModels: [planModel({ id: id(1) })] }, 'runtime_catalog_inconsistent'],
+  [
+    'one identity for two models',
+    { planModels: [planModel({ id: uuid(1) })] },
+    'runtime_catalog_inconsistent',
+  ],
   [
     'a local server that is a remote one',
-    { localMcpServers: [localServer({ id: id(4) })] },
+    { localMcpServers: [localServer({ id: uuid(4) })] },
     'runtime_catalog_inconsistent',
   ],
   [
     'two ways to one provider',
-    { models: [model(), model({ id: id(7), baseUrl: 'https://other.example' })] },
+    { models: [model(), model({ id: uuid(7), baseUrl: 'https://other.example' })] },
     'runtime_catalog_inconsistent',
   ],
   ['a server without a state', { connectionStates: [] }, 'runtime_catalog_inconsistent'],
@@ -176,14 +181,14 @@ test('a group has quotas and model defaults only when any are set', () => {
   const row = {
     created_at: time,
     default_model_id: null,
-    id: id(1),
+    id: uuid(1),
     kind: 'everyone',
     name: 'Everyone',
     organization_id: ORGANIZATION,
     permitted_library_branch_ids: [],
     permitted_mcp_server_ids: [],
     permitted_mcp_tool_ids: [],
-    permitted_model_ids: [id(2)],
+    permitted_model_ids: [uuid(2)],
     personal_skills: true,
     reasoning_model_id: null,
     revision: 1,
@@ -193,11 +198,11 @@ test('a group has quotas and model defaults only when any are set', () => {
     writing_model_id: null,
     weekly_quotas: null,
   };
-  expect(mapPolicyGroupRow(row)).toMatchObject({ modelDefaults: null, permissions: { modelIds: [id(2)] } });
+  expect(mapPolicyGroupRow(row)).toMatchObject({ modelDefaults: null, permissions: { modelIds: [uuid(2)] } });
   expect(mapPolicyGroupRow(row)).not.toHaveProperty('weeklyQuotas');
   const quota = { scope: 'member', modelId: null, providerId: null, allowanceUsd: '5' };
-  const limited = mapPolicyGroupRow({ ...row, small_model_id: id(2), weekly_quotas: [quota] });
-  expect(limited).toMatchObject({ weeklyQuotas: [quota], modelDefaults: { smallModelId: id(2) } });
+  const limited = mapPolicyGroupRow({ ...row, small_model_id: uuid(2), weekly_quotas: [quota] });
+  expect(limited).toMatchObject({ weeklyQuotas: [quota], modelDefaults: { smallModelId: uuid(2) } });
 });
 
 test("a draft's check keeps of each finding what can be shown", () => {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { hasDuplicates } from './shared/argument-checks.ts';
+import { hasDuplicates } from '../contracts/values/distinct.ts';
 import { isPositiveInteger } from './shared/row-values.ts';
 import type { RepositoryTransport } from './shared/transport.ts';
 

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { CloudSupabaseError } from '../cloud/errors.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import { CollaborationRepository } from './collaboration.ts';
 import { CloudProductMcpRepository } from './product-tools.ts';
-import { automationView, id, ORGANIZATION, OWNER, taskRow } from './testing/rows.ts';
+import { automationView, ORGANIZATION, OWNER, taskRow } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 
 const answering = (...replies: unknown[]) => {
@@ -10,20 +11,20 @@ const answering = (...replies: unknown[]) => {
   return { transport, tools: new CloudProductMcpRepository(transport) };
 };
 const written = (changes: object = {}) => ({
-  auditEventId: id(3),
+  auditEventId: uuid(3),
   replayed: false,
   revision: 3,
   value: taskRow(),
   ...changes,
 });
-const creation = { definition: { title: 'Taste' }, idempotencyKey: id(9) };
+const creation = { definition: { title: 'Taste' }, idempotencyKey: uuid(9) };
 const unavailable = new CloudSupabaseError('unavailable', 'No answer.');
 
 test('a write whose outcome is unknown is sent once more, exactly as before', async () => {
   const { tools, transport } = answering(unavailable, written({ replayed: true }));
   expect(await tools.createTask(ORGANIZATION, creation)).toMatchObject({
     replayed: true,
-    value: { id: id(1) },
+    value: { id: uuid(1) },
   });
   expect(transport.calls[1]).toEqual(transport.calls[0]);
 });
@@ -50,18 +51,23 @@ test('only a saved answer of old may lack what tasks learned since', async () =>
   expect((await create({ value: older, replayed: true })).value.archivedAt).toBeNull();
   await expect(create({ value: older })).rejects.toThrow('Product MCP command task is malformed.');
   await expect(create({ revision: 4 })).rejects.toThrow('revision is inconsistent');
-  await expect(create({ value: taskRow({ workflow_id: id(8) }) })).rejects.toThrow('standalone scope');
+  await expect(create({ value: taskRow({ workflow_id: uuid(8) }) })).rejects.toThrow('standalone scope');
 });
 
 test('a task of another organization is never written to', async () => {
   const { tools, transport } = answering([]);
-  const change = { taskId: id(1), status: 'completed', expectedRevision: 1, idempotencyKey: id(9) } as const;
+  const change = {
+    taskId: uuid(1),
+    status: 'completed',
+    expectedRevision: 1,
+    idempotencyKey: uuid(9),
+  } as const;
   await expect(tools.setTaskStatus(ORGANIZATION, change)).rejects.toMatchObject({ code: 'not_found' });
   expect(transport.calls).toHaveLength(1);
 });
 
 test('tasks are found by the words of their title, not by patterns', async () => {
-  const rows = [taskRow({ status: 'sharing' }), taskRow({ id: id(2) })];
+  const rows = [taskRow({ status: 'sharing' }), taskRow({ id: uuid(2) })];
   const { tools, transport } = answering(rows);
   const search = { organizationId: ORGANIZATION, limit: 1, archived: false };
   const page = await tools.listTasks({
@@ -80,7 +86,7 @@ test('tasks are found by the words of their title, not by patterns', async () =>
     items: [],
     nextCursor: null,
   });
-  await expect(answering([taskRow({ organization_id: id(5) })]).tools.listTasks(search)).rejects.toThrow(
+  await expect(answering([taskRow({ organization_id: uuid(5) })]).tools.listTasks(search)).rejects.toThrow(
     'crossed',
   );
 });
@@ -92,30 +98,30 @@ const comment = (changes: object = {}) => ({
   automated_kind: null,
   body: 'x'.repeat(80_000),
   created_at: '2025-03-01T09:30:00.123456+00:00',
-  id: id(1),
+  id: uuid(1),
   is_automated: false,
   organization_id: ORGANIZATION,
-  task_id: id(7),
+  task_id: uuid(7),
   ...changes,
 });
 
 test('comments too long for one answer are cut between two, and none is jumped over', async () => {
   const names = [{ user_id: OWNER, display_name: 'Ada' }];
-  const { tools } = answering([comment(), comment({ id: id(2) })], names, [comment()]);
-  const page = await tools.listTaskComments(ORGANIZATION, id(7), null);
-  expect(page.items).toMatchObject([{ id: id(1), authorDisplayName: 'Ada' }]);
+  const { tools } = answering([comment(), comment({ id: uuid(2) })], names, [comment()]);
+  const page = await tools.listTaskComments(ORGANIZATION, uuid(7), null);
+  expect(page.items).toMatchObject([{ id: uuid(1), authorDisplayName: 'Ada' }]);
   const cursor = JSON.parse(Buffer.from(page.nextCursor ?? '', 'base64url').toString());
-  expect(cursor).toEqual({ id: id(1), value: comment().created_at });
+  expect(cursor).toEqual({ id: uuid(1), value: comment().created_at });
   const long = answering([comment({ body: 'x'.repeat(140_000) })], names).tools;
-  await expect(long.listTaskComments(ORGANIZATION, id(7), null)).rejects.toThrow(
+  await expect(long.listTaskComments(ORGANIZATION, uuid(7), null)).rejects.toThrow(
     'exceeds the response bound',
   );
 });
 
 test('an automation is saved and answered with its revision', async () => {
   const input = {
-    templateBranchId: id(5),
-    automationId: id(4),
+    templateBranchId: uuid(5),
+    automationId: uuid(4),
     expectedTemplateRevision: 1,
     expectedRevision: 1,
     schedule: { kind: 'after_meeting' },
@@ -123,25 +129,27 @@ test('an automation is saved and answered with its revision', async () => {
     timeZone: 'Europe/Madrid',
     dueAfterDays: null,
     dueDayKind: 'calendar',
-    projectId: id(6),
+    projectId: uuid(6),
   } as const;
-  const reply = { value: automationView(id(4)), revision: 1, auditEventId: id(3), replayed: false };
+  const reply = { value: automationView(uuid(4)), revision: 1, auditEventId: uuid(3), replayed: false };
   const { tools, transport } = answering(reply, { ...reply, revision: 2 });
-  expect(await tools.saveAutomation(ORGANIZATION, input, id(9))).toMatchObject({
+  expect(await tools.saveAutomation(ORGANIZATION, input, uuid(9))).toMatchObject({
     revision: 1,
-    auditEventId: id(3),
+    auditEventId: uuid(3),
   });
   expect(transport.calls[0]?.name).toBe('save_agent_automation');
-  await expect(tools.saveAutomation(ORGANIZATION, input, id(9))).rejects.toThrow('Invalid automation result');
+  await expect(tools.saveAutomation(ORGANIZATION, input, uuid(9))).rejects.toThrow(
+    'Invalid automation result',
+  );
 });
 
 test('automations are read to the last page, whose identities must rise', async () => {
   const page = (from: number, count: number) =>
-    Array.from({ length: count }, (_, index) => automationView(id(from + index)));
+    Array.from({ length: count }, (_, index) => automationView(uuid(from + index)));
   const transport = new TableTransport(page(1, 200), page(201, 1), page(1, 200), page(200, 1));
   const collaboration = new CollaborationRepository(transport);
   expect(await collaboration.listTaskRecurrences(ORGANIZATION)).toHaveLength(201);
-  expect(transport.calls[1]?.input.after_automation_id).toBe(id(200));
+  expect(transport.calls[1]?.input.after_automation_id).toBe(uuid(200));
   await expect(collaboration.listTaskRecurrences(ORGANIZATION)).rejects.toThrow('Invalid automation page');
 });
 
@@ -154,7 +162,7 @@ test("a listed automation keeps of its runner's approval what counts for running
     automatic: false,
     setUpBy: { userId: OWNER, name: 'Ada' },
   };
-  const transport = new TableTransport([{ ...automationView(id(4)), approval }]);
+  const transport = new TableTransport([{ ...automationView(uuid(4)), approval }]);
   const [automation] = await new CollaborationRepository(transport).listTaskRecurrences(ORGANIZATION);
   expect(automation?.approval).toEqual({
     state: 'approved',

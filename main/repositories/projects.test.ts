@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
 import { CloudSupabaseError } from '../cloud/errors.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import { projectRoleRefusal, ProjectsRepository, type NewProject } from './projects.ts';
-import { automationView, id, ORGANIZATION, OWNER } from './testing/rows.ts';
+import { automationView, ORGANIZATION, OWNER } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 
 const TIME = '2025-03-01T09:30:00+00:00';
 const workspace = { id: 'folder', label: 'Menu', owner_id: OWNER, device_id: 'mac', shared_id: 'shared-1' };
 const view = {
-  id: id(1),
+  id: uuid(1),
   organizationId: ORGANIZATION,
   createdBy: OWNER,
   kind: 'shared',
@@ -26,15 +27,15 @@ const settings = { name: ' Spring menu ', icon: 'coffee', memoryEnabled: true, b
 const creation: NewProject = {
   ...settings,
   organizationId: ORGANIZATION,
-  idempotencyKey: id(9),
+  idempotencyKey: uuid(9),
   workspace,
   members: [{ userId: OWNER, role: 'manager' }],
 };
 const command = {
   organizationId: ORGANIZATION,
-  projectId: id(1),
+  projectId: uuid(1),
   expectedRevision: 1,
-  idempotencyKey: id(9),
+  idempotencyKey: uuid(9),
 };
 
 test('a project is made with its trimmed name and answered with its folder', async () => {
@@ -63,8 +64,8 @@ test('a move names each template once, whatever the letter case', async () => {
 });
 
 test.each([
-  ['another organization', { organizationId: id(5) }, 'crossed its organization scope'],
-  ['another project', { id: id(5) }, 'crossed its project scope'],
+  ['another organization', { organizationId: uuid(5) }, 'crossed its organization scope'],
+  ['another project', { id: uuid(5) }, 'crossed its project scope'],
   ['no manager', { members: [{ ...view.members[0], role: 'viewer' }] }, 'has no manager'],
   ['a member twice', { members: [view.members[0], view.members[0]] }, 'members are duplicated'],
   ['no folder', { workspace: null }, 'Project has no workspace.'],
@@ -75,7 +76,7 @@ test.each([
 });
 
 test('a hand-over gives each item to one member', async () => {
-  const task = { kind: 'task', id: id(3), recipientId: OWNER } as const;
+  const task = { kind: 'task', id: uuid(3), recipientId: OWNER } as const;
   const leave = (...assignments: { kind: 'task' | 'automation'; id: string; recipientId: string }[]) =>
     answering(result(null)).leaveProject({ ...command, handover: { defaultRecipientId: null, assignments } });
   expect(await leave(task, { ...task, kind: 'automation' })).toMatchObject({ project: null });
@@ -84,7 +85,7 @@ test('a hand-over gives each item to one member', async () => {
 
 test('a project is read with all of its members, page by page', async () => {
   const row = {
-    id: id(1),
+    id: uuid(1),
     organization_id: ORGANIZATION,
     created_by: OWNER,
     kind: 'private',
@@ -98,17 +99,21 @@ test('a project is read with all of its members, page by page', async () => {
     updated_at: TIME,
   };
   const members = Array.from({ length: 201 }, (_, index) => ({
-    project_id: id(1),
+    project_id: uuid(1),
     organization_id: ORGANIZATION,
-    user_id: id(1000 + index),
+    user_id: uuid(1000 + index),
     role: 'editor',
     created_at: TIME,
   }));
   const transport = new TableTransport([row], members.slice(0, 200), members.slice(200));
-  const read = await new ProjectsRepository(transport).loadProject(ORGANIZATION, id(1));
+  const read = await new ProjectsRepository(transport).loadProject(ORGANIZATION, uuid(1));
   expect(read?.members).toHaveLength(201);
-  expect(transport.calls[2]?.input.cursor).toMatchObject({ value: TIME, id: id(1199), idColumn: 'user_id' });
-  const foreign = answering([{ ...row, organization_id: id(5) }], []).loadProject(ORGANIZATION, id(1));
+  expect(transport.calls[2]?.input.cursor).toMatchObject({
+    value: TIME,
+    id: uuid(1199),
+    idColumn: 'user_id',
+  });
+  const foreign = answering([{ ...row, organization_id: uuid(5) }], []).loadProject(ORGANIZATION, uuid(1));
   await expect(foreign).rejects.toThrow('crossed their organization scope');
 });
 
@@ -117,7 +122,7 @@ test('a refusal by role is read from the failure that carries it, and from no ot
     code: 'project_role_refused',
     reason: 'role',
     action: 'archive',
-    projectId: id(1),
+    projectId: uuid(1),
     projectName: 'Spring menu',
     role: 'viewer',
     contactKind: 'manager',
@@ -140,8 +145,8 @@ test('a refusal by role is read from the failure that carries it, and from no ot
 });
 
 const automation = {
-  ...automationView(id(4)),
-  projectId: id(1),
+  ...automationView(uuid(4)),
+  projectId: uuid(1),
   ownerName: 'Ada',
   editable: true,
   runMode: 'one_person',
@@ -149,18 +154,18 @@ const automation = {
 };
 
 test('automations belong to their project, and a runner is one person or each member', async () => {
-  expect(await answering([automation]).listAutomations(id(1))).toMatchObject([
+  expect(await answering([automation]).listAutomations(uuid(1))).toMatchObject([
     { ownerName: 'Ada', ownCopy: null },
   ]);
   const { ownCopy: _, ...withoutCopy } = automation;
   for (const [reply, message] of [
     [[withoutCopy], 'Project automation is malformed.'],
-    [[{ ...automation, projectId: id(2) }], 'crossed its project scope'],
+    [[{ ...automation, projectId: uuid(2) }], 'crossed its project scope'],
     [[automation, automation], 'automations are duplicated'],
   ] as const) {
-    await expect(answering(reply).listAutomations(id(1))).rejects.toThrow(message);
+    await expect(answering(reply).listAutomations(uuid(1))).rejects.toThrow(message);
   }
-  const choice = { ...command, automationId: id(4), runMode: 'each_member', runnerId: null } as const;
+  const choice = { ...command, automationId: uuid(4), runMode: 'each_member', runnerId: null } as const;
   expect(await answering(automation).setAutomationRunner(choice)).toMatchObject({ runMode: 'each_member' });
   await expect(answering().setAutomationRunner({ ...choice, runnerId: OWNER })).rejects.toThrow(
     'Choose one person',

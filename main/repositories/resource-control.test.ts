@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { uuid } from '../support/testing/uuid.ts';
 import { McpOAuthRepository } from './mcp-oauth.ts';
 import { PolicyGroupMcpRepository } from './policy-group-tools.ts';
 import { ResourceControlRepository } from './resource-control.ts';
-import { id, ORGANIZATION, OWNER } from './testing/rows.ts';
+import { ORGANIZATION, OWNER } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 
 const TIME = '2030-01-01T00:00:00+02:00';
@@ -23,18 +24,18 @@ function edge(...replies: unknown[]) {
 
 const account = {
   organizationId: ORGANIZATION,
-  serverId: id(1),
+  serverId: uuid(1),
   owner: { mode: 'user_connection', userId: OWNER },
   authenticationStrategy: 'basic',
   externalAccountLabel: null,
   scopes: ['mail.read'],
-  idempotencyKey: id(9),
+  idempotencyKey: uuid(9),
   secret: { kind: 'basic', username: 'ada', password: 'pass' },
 } as const;
 const connected = {
-  id: id(2),
+  id: uuid(2),
   organizationId: ORGANIZATION,
-  serverId: id(1),
+  serverId: uuid(1),
   ownerMode: 'user_connection',
   ownerUserId: OWNER,
   authenticationStrategy: 'basic',
@@ -48,12 +49,12 @@ const connected = {
 test('a member connects a connector with a login of their own, and the answer holds no secret', async () => {
   const { commands, transport } = edge(
     connected,
-    { ...connected, serverId: id(3) },
+    { ...connected, serverId: uuid(3) },
     { ...connected, secret: 'pass' },
   );
   const connect = () =>
     new ResourceControlRepository(transport).createIntegrationConnectionWithSecret(account);
-  expect(await connect()).toMatchObject({ id: id(2), lastCheckedAt: '2029-12-31T22:00:00.000Z' });
+  expect(await connect()).toMatchObject({ id: uuid(2), lastCheckedAt: '2029-12-31T22:00:00.000Z' });
   expect(commands[0]).toMatchObject({
     operation: 'createIntegrationConnectionWithSecret',
     ownerUserId: OWNER,
@@ -95,9 +96,9 @@ test.each([
   const put = (headers: { name: string; value: string }[]) =>
     new ResourceControlRepository(transport).putCustomModelProviderCredential({
       organizationId: ORGANIZATION,
-      idempotencyKey: id(9),
-      providerId: id(1),
-      validationModelId: id(2),
+      idempotencyKey: uuid(9),
+      providerId: uuid(1),
+      validationModelId: uuid(2),
       expectedRevision: 0,
       apiKey: null,
       customHeaders: headers,
@@ -154,8 +155,8 @@ test('a discovered server is the one that was asked for', async () => {
 
 const registration = {
   organizationId: ORGANIZATION,
-  serverId: id(1),
-  idempotencyKey: id(9),
+  serverId: uuid(1),
+  idempotencyKey: uuid(9),
   oauthClientId: null,
   expectedRevision: 0,
   registrationMode: 'pre_registered',
@@ -175,7 +176,7 @@ test.each([
   ['the platform application', { microsoftPlatformApp: true, ...unset }, true],
   [
     'the platform application of one tenant',
-    { microsoftPlatformApp: true, ...unset, tenantId: id(2) },
+    { microsoftPlatformApp: true, ...unset, tenantId: uuid(2) },
     false,
   ],
 ])('registering %s is decided before anything is sent', async (_, changes, isSent) => {
@@ -187,8 +188,8 @@ test.each([
 
 test('a member is sent only to a safe page, for the connection that they renew', async () => {
   const handoff = {
-    sessionId: id(3),
-    connectionId: id(2),
+    sessionId: uuid(3),
+    connectionId: uuid(2),
     connectionRevision: 1,
     authorizationUrl: 'https://login.example/authorize?state=1',
     expiresAt: TIME,
@@ -196,17 +197,17 @@ test('a member is sent only to a safe page, for the connection that they renew',
   const start = (changes: object) =>
     new McpOAuthRepository(edge({ ...handoff, ...changes }).transport).startAuthorization({
       organizationId: ORGANIZATION,
-      serverId: id(1),
-      idempotencyKey: id(9),
-      oauthClientId: id(4),
+      serverId: uuid(1),
+      idempotencyKey: uuid(9),
+      oauthClientId: uuid(4),
       owner: { mode: 'user_connection', userId: OWNER },
       externalAccountLabel: null,
       requestedScopes: [],
-      reconnect: { connectionId: id(2), expectedRevision: 1 },
+      reconnect: { connectionId: uuid(2), expectedRevision: 1 },
     });
   expect(await start({})).toMatchObject({ authorizationUrl: handoff.authorizationUrl });
   for (const wrong of [
-    { connectionId: id(5) },
+    { connectionId: uuid(5) },
     { authorizationUrl: 'http://login.example/' },
     { authorizationUrl: 'https://ada@login.example/' },
     { authorizationUrl: 'file:///etc/passwd' },
@@ -263,16 +264,16 @@ const tool = (name: string, drift: string) => ({
 });
 
 test('a new tool never inherits what was decided about an old one of its name', async () => {
-  const manifest = { id: id(3), revision: 2, hash: HASH };
+  const manifest = { id: uuid(3), revision: 2, hash: HASH };
   const removed = (name: string) => ({ name, fingerprint: HASH, decision: 'allow' });
   const review = {
-    assignmentId: id(1),
+    assignmentId: uuid(1),
     organizationId: ORGANIZATION,
-    policyGroupId: id(2),
-    policyGroup: { id: id(2), name: 'Everyone' },
+    policyGroupId: uuid(2),
+    policyGroup: { id: uuid(2), name: 'Everyone' },
     revision: 1,
     mode: 'reviewed',
-    server: { id: id(4), routeId: 'mail', name: 'Mail', status: 'active' },
+    server: { id: uuid(4), routeId: 'mail', name: 'Mail', status: 'active' },
     requiresReview: true,
     definitionUpdatesPreservePermissions: true,
     reviewedTools: [],
@@ -283,17 +284,17 @@ test('a new tool never inherits what was decided about an old one of its name', 
       tools: [tool('a', 'unchanged'), tool('b', 'changed'), tool('c', 'added')],
     },
   };
-  const transport = new TableTransport(review, { assignmentId: id(1), revision: 2, mode: 'reviewed' });
+  const transport = new TableTransport(review, { assignmentId: uuid(1), revision: 2, mode: 'reviewed' });
   const repository = new PolicyGroupMcpRepository(transport);
-  const state = await repository.getEditorState(id(1));
+  const state = await repository.getEditorState(uuid(1));
   const { restriction } = state.status === 'ready' ? state.data.assignment : { restriction: null };
   expect(restriction?.decisions.map(({ name }) => name)).toEqual(['a', 'd']);
 
   const save = (...names: string[]) =>
     repository.saveToolAssignment({
-      assignmentId: id(1),
+      assignmentId: uuid(1),
       expectedAssignmentRevision: 1,
-      idempotencyKey: id(9),
+      idempotencyKey: uuid(9),
       restriction: {
         mode: 'reviewed',
         manifestBinding: manifest,

@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import * as connections from './resource-control/connections.ts';
+import * as catalogs from './resource-control/model-catalogs.ts';
 import * as providers from './resource-control/model-providers.ts';
 import * as servers from './resource-control/remote-mcp.ts';
 import { sharedInbox, type SharedInboxCommand } from './resource-control/shared-inbox.ts';
@@ -8,7 +9,8 @@ import type { PageRequest } from './shared/paging.ts';
 import type { RepositoryTransport } from './shared/transport.ts';
 
 export type { NewSecretConnection } from './resource-control/connections.ts';
-export type { ModelCatalog, ModelProviderCredential } from './resource-control/model-providers.ts';
+export type { ModelCatalog } from './resource-control/model-catalogs.ts';
+export type { ModelProviderCredential } from './resource-control/model-providers.ts';
 export type { McpOAuthClient, OAuthClientPage, RemoteMcpPreflight } from './resource-control/remote-mcp.ts';
 export type { SharedInboxCommand, SharedInboxResult } from './resource-control/shared-inbox.ts';
 export type { StaticSecret } from './resource-control/static-secrets.ts';
@@ -29,7 +31,7 @@ export class ResourceControlRepository {
   }
 
   readonly connectOstrelProvider = this.#command(providers.connectOstrelProvider);
-  readonly resolveModelsDevProviderPreset = this.#command(providers.resolveModelsDevProviderPreset);
+  readonly resolveModelsDevProviderPreset = this.#command(catalogs.resolveModelsDevProviderPreset);
   readonly completeRuntimeModelProviderSetup = this.#command(providers.completeRuntimeModelProviderSetup);
   readonly putModelProviderCredential = this.#command(providers.putModelProviderCredential);
   readonly putCustomModelProviderCredential = this.#command(providers.putCustomModelProviderCredential);
@@ -45,8 +47,8 @@ export class ResourceControlRepository {
   readonly loadConnectionTools = this.#command(connections.loadConnectionTools);
   readonly discoverRemoteMcp = this.#command(servers.discoverRemoteMcp);
   readonly preflightRemoteMcp = this.#command(servers.preflightRemoteMcp);
-  readonly #loadCatalog = this.#command(providers.loadModelsDevCatalog);
-  readonly #loadPresets = this.#command(providers.loadModelsDevProviderPresets);
+  readonly #loadCatalog = this.#command(catalogs.loadModelsDevCatalog);
+  readonly #loadPresets = this.#command(catalogs.loadModelsDevProviderPresets);
   readonly #createConnection = this.#command(connections.createIntegrationConnectionWithSecret);
   readonly #checkDestinations = this.#command(connections.checkCloudDestinations);
   readonly #completeSetup = this.#command(servers.completeRemoteMcpSetup);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { uuid } from '../support/testing/uuid.ts';
 import { TelemetryRepository } from './telemetry.ts';
-import { id, ORGANIZATION, OWNER } from './testing/rows.ts';
+import { ORGANIZATION, OWNER } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 
 const HASH = 'a'.repeat(64);
@@ -169,7 +170,7 @@ test.each([
 
 const receipt = {
   schemaVersion: 1,
-  id: id(1),
+  id: uuid(1),
   organizationId: ORGANIZATION,
   requestedBy: OWNER,
   queryFrom: range.from,
@@ -179,7 +180,7 @@ const receipt = {
   byteSize: 100,
   sha256: HASH,
   bucketId: 'admin-audit-exports',
-  objectPath: `${ORGANIZATION}/${OWNER}/${id(1)}.csv`,
+  objectPath: `${ORGANIZATION}/${OWNER}/${uuid(1)}.csv`,
   expiresAt: range.to,
   createdAt: range.from,
   completedAt: range.from,
@@ -190,32 +191,35 @@ test('an audit export is downloaded once it is complete, from its own place', as
     downloadAuditExport: async ({ objectPath }: { objectPath: string }) => Buffer.from(objectPath),
   });
   const telemetry = new TelemetryRepository(transport);
-  const job = await telemetry.getAuditExportStatus(ORGANIZATION, id(1));
+  const job = await telemetry.getAuditExportStatus(ORGANIZATION, uuid(1));
   expect(String(await telemetry.downloadAuditExport(job))).toBe(receipt.objectPath);
-  const elsewhere = telemetry.downloadAuditExport({ ...job, objectPath: `${id(5)}/${OWNER}/${id(1)}.csv` });
+  const elsewhere = telemetry.downloadAuditExport({
+    ...job,
+    objectPath: `${uuid(5)}/${OWNER}/${uuid(1)}.csv`,
+  });
   await expect(elsewhere).rejects.toThrow('Audit export path is invalid.');
   await expect(telemetry.downloadAuditExport({ ...job, status: 'processing' })).rejects.toThrow('not ready');
 });
 
 test.each([
   [{ extra: 1 }, 'an invalid receipt'],
-  [{ organizationId: id(5) }, 'an invalid receipt'],
+  [{ organizationId: uuid(5) }, 'an invalid receipt'],
   [{ status: 'lost' }, 'an invalid status'],
   [{ byteSize: 0 }, 'invalid metadata'],
   [{ completedAt: null }, 'inconsistent metadata'],
   [{ status: 'queued' }, 'inconsistent metadata'],
-  [{ objectPath: `${id(5)}/${OWNER}/${id(1)}.csv` }, 'inconsistent metadata'],
+  [{ objectPath: `${uuid(5)}/${OWNER}/${uuid(1)}.csv` }, 'inconsistent metadata'],
 ])('an export receipt with %j is refused', async (changes, message) => {
-  const status = answering({ ...receipt, ...changes }).getAuditExportStatus(ORGANIZATION, id(1));
+  const status = answering({ ...receipt, ...changes }).getAuditExportStatus(ORGANIZATION, uuid(1));
   await expect(status).rejects.toThrow(`Audit export returned ${message}.`);
 });
 
 test('evidence counts only once the backend has checked it', async () => {
   const reservation = {
     bucket_id: 'bug-report-evidence',
-    intent_id: id(2),
+    intent_id: uuid(2),
     reference: {
-      objectPath: `${ORGANIZATION}/${OWNER}/${id(2)}/blob`,
+      objectPath: `${ORGANIZATION}/${OWNER}/${uuid(2)}/blob`,
       sha256: HASH,
       byteSize: 3,
       mimeType: 'text/plain',
@@ -225,7 +229,7 @@ test('evidence counts only once the backend has checked it', async () => {
   const evidence = { organizationId: ORGANIZATION, byteSize: 3, mimeType: 'text/plain', contentHash: HASH };
   const verified = {
     schemaVersion: 1,
-    intentId: id(2),
+    intentId: uuid(2),
     readiness: 'ready',
     validationCode: 'verified',
     verifiedAt: range.to,
@@ -240,17 +244,17 @@ test('evidence counts only once the backend has checked it', async () => {
   };
   expect(await upload(verified)).toMatchObject({ contentHash: HASH, byteSize: 3 });
   await expect(upload(verified, 'abcd')).rejects.toThrow('Bug evidence content is invalid.');
-  await expect(upload({ ...verified, intentId: id(3) })).rejects.toThrow('validation is malformed');
-  const rejected = { schemaVersion: 1, intentId: id(2), readiness: 'rejected', validationCode: 'hash' };
+  await expect(upload({ ...verified, intentId: uuid(3) })).rejects.toThrow('validation is malformed');
+  const rejected = { schemaVersion: 1, intentId: uuid(2), readiness: 'rejected', validationCode: 'hash' };
   await expect(upload(rejected)).rejects.toMatchObject({ code: 'failed_precondition' });
-  const elsewhere = answering({ ...reservation, intent_id: id(3) }).reserveBugEvidence(evidence);
+  const elsewhere = answering({ ...reservation, intent_id: uuid(3) }).reserveBugEvidence(evidence);
   await expect(elsewhere).rejects.toThrow('reservation is malformed');
 });
 
 test('a bug report never carries what its author works on', async () => {
   const submission = {
     organizationId: ORGANIZATION,
-    idempotencyKey: id(9),
+    idempotencyKey: uuid(9),
     category: 'crash',
     summary: 'It stopped.',
     description: 'After lunch.',

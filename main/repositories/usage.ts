@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { LibraryUsageEventSchema } from '../contracts/agents/library-usage.ts';
+import { hasDuplicates } from '../contracts/values/distinct.ts';
 import { isUuid, UuidSchema } from '../contracts/values/identifiers.ts';
 import { jsonSize } from '../contracts/values/text.ts';
-import { hasDuplicates } from './shared/argument-checks.ts';
 import { checkedReply, invalidArgument } from './shared/replies.ts';
 import { wholeCount } from './shared/row-schemas.ts';
 import { invalidRow } from './shared/row-values.ts';

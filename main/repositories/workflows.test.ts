@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { uuid } from '../support/testing/uuid.ts';
 import { CollaborationRepository, type WorkflowGraphCommand } from './collaboration.ts';
 import { CloudProductMcpRepository } from './product-tools.ts';
-import { id, ORGANIZATION, OWNER, taskRow, workflowRow } from './testing/rows.ts';
+import { ORGANIZATION, OWNER, taskRow, workflowRow } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 
 const WORKFLOW = workflowRow().id;
@@ -16,8 +17,8 @@ test('a workflow is loaded with everything in it, replaced runs marked as such',
   const whole = {
     workflow: workflowRow(),
     tasks: [
-      taskRow({ ...inWorkflow, superseded_by_task_id: id(2) }),
-      taskRow({ ...inWorkflow, id: id(2), rerun_from_state_id: 'state', skip_reason: 'Moved on' }),
+      taskRow({ ...inWorkflow, superseded_by_task_id: uuid(2) }),
+      taskRow({ ...inWorkflow, id: uuid(2), rerun_from_state_id: 'state', skip_reason: 'Moved on' }),
     ],
     memberships: [member],
   };
@@ -26,16 +27,16 @@ test('a workflow is loaded with everything in it, replaced runs marked as such',
   expect(await load(whole)).toMatchObject({
     workflow: { id: WORKFLOW, graphRevision: 4 },
     tasks: [
-      { supersededByTaskId: id(2) },
+      { supersededByTaskId: uuid(2) },
       { supersededByTaskId: null, rerunFromStateId: 'state', skipReason: 'Moved on' },
     ],
     memberships: [{ role: 'manager', userId: OWNER }],
   });
   expect(await load(null)).toBeNull();
   for (const foreign of [
-    { tasks: [taskRow({ workflow_id: id(5) })] },
-    { memberships: [{ ...member, workflow_id: id(5) }] },
-    { workflow: workflowRow({ organization_id: id(5) }) },
+    { tasks: [taskRow({ workflow_id: uuid(5) })] },
+    { memberships: [{ ...member, workflow_id: uuid(5) }] },
+    { workflow: workflowRow({ organization_id: uuid(5) }) },
   ]) {
     await expect(load({ ...whole, ...foreign })).rejects.toThrow('crossed its tenant boundary');
   }
@@ -58,7 +59,7 @@ test('a page of summaries survives an unreadable folder, and nothing else', asyn
   for (const rows of [
     [summary, summary, summary],
     [{ ...summary, final_task_count: 3 }],
-    [{ ...summary, workflow: workflowRow({ organization_id: id(5) }) }],
+    [{ ...summary, workflow: workflowRow({ organization_id: uuid(5) }) }],
   ]) {
     await expect(list(...rows)).rejects.toThrow('Workflow summary data is malformed.');
   }
@@ -73,13 +74,13 @@ test('a workflow lists its tasks while one of them waits', async () => {
   const list = (answer: unknown) =>
     answering(answer).repository.loadWorkflowListTasks(ORGANIZATION, WORKFLOW);
   expect(await list(reply)).toMatchObject([{ status: 'waiting' }, { status: 'not_started' }]);
-  await expect(list({ ...reply, workflow_id: id(5) })).rejects.toThrow(
+  await expect(list({ ...reply, workflow_id: uuid(5) })).rejects.toThrow(
     'Workflow task list data is malformed.',
   );
 });
 
 const committed = (changes: object = {}) => ({
-  auditEventId: id(3),
+  auditEventId: uuid(3),
   replayed: false,
   revision: 1,
   value: { ...workflowRow(), created_by: OWNER, settings: {}, ...changes },
@@ -91,17 +92,17 @@ test('a command on a workflow answers the workflow that it made', async () => {
       organizationId: ORGANIZATION,
       workflowId: WORKFLOW,
       expectedRevision: 1,
-      idempotencyKey: id(4),
+      idempotencyKey: uuid(4),
       patch: {},
     });
   expect(await update(committed())).toMatchObject({ id: WORKFLOW, title: 'Spring menu' });
-  await expect(update(committed({ project_id: id(5) }))).rejects.toThrow(
+  await expect(update(committed({ project_id: uuid(5) }))).rejects.toThrow(
     'Workflow command value is malformed.',
   );
   await expect(update({ ...committed(), revision: 2 })).rejects.toThrow(
     'Workflow command value is malformed.',
   );
-  await expect(update(committed({ organization_id: id(5) }))).rejects.toMatchObject({
+  await expect(update(committed({ organization_id: uuid(5) }))).rejects.toMatchObject({
     code: 'permission_denied',
   });
 });
@@ -127,7 +128,7 @@ const from = (fromNodeId: string) =>
 const graphOf = (...nodes: WorkflowGraphCommand['nodes']): WorkflowGraphCommand => ({
   workflowId: WORKFLOW,
   expectedGraphRevision: 3,
-  idempotencyKey: id(4),
+  idempotencyKey: uuid(4),
   nodes,
 });
 
@@ -143,13 +144,13 @@ test('a graph is sent whole and answers which task each node became', async () =
     value: { nodes, workflow: committed().value },
   });
   const { repository, transport } = answering(
-    reply(made('a', id(1)), made('b', id(2))),
-    reply(made('a', id(1)), made('z', id(2))),
+    reply(made('a', uuid(1)), made('b', uuid(2))),
+    reply(made('a', uuid(1)), made('z', uuid(2))),
   );
   const graph = graphOf(node, { ...node, clientNodeId: 'b', inputConnections: [from('a')] });
   expect((await repository.updateWorkflowGraph(graph)).nodes).toEqual([
-    { clientNodeId: 'a', taskId: id(1), revision: 1 },
-    { clientNodeId: 'b', taskId: id(2), revision: 1 },
+    { clientNodeId: 'a', taskId: uuid(1), revision: 1 },
+    { clientNodeId: 'b', taskId: uuid(2), revision: 1 },
   ]);
   expect(transport.calls[0]?.input.task_connections[0]).toMatchObject({
     title: 'Taste',
@@ -162,7 +163,7 @@ test.each([
   ['one node twice', graphOf(node, node)],
   ['a node that feeds itself', graphOf({ ...node, inputConnections: [from('a')] })],
   ['a connection from outside', graphOf({ ...node, inputConnections: [from('b')] })],
-  ['a task without its revision', graphOf({ ...node, taskId: id(1) })],
+  ['a task without its revision', graphOf({ ...node, taskId: uuid(1) })],
   ['a review without a reviewer', graphOf({ ...node, executionType: 'agent_review' })],
   ['a day that does not exist', graphOf({ ...node, dueOn: '2030-02-30' })],
 ])('a graph with %s is never sent', async (_, graph) => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { uuid } from '../support/testing/uuid.ts';
 import { CollaborationRepository } from './collaboration.ts';
-import { id, ORGANIZATION, OWNER } from './testing/rows.ts';
+import { ORGANIZATION, OWNER } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 
 const answering = (...replies: unknown[]) => new CollaborationRepository(new TableTransport(...replies));
@@ -12,9 +13,9 @@ test('members who confirmed a folder are named once each', async () => {
       workspaceId: 'shared-1',
       kind: 'inspect',
       discoveryKey: null,
-      deviceId: id(1),
+      deviceId: uuid(1),
     });
-  expect(await command([OWNER, id(2), OWNER])).toEqual([OWNER, id(2)]);
+  expect(await command([OWNER, uuid(2), OWNER])).toEqual([OWNER, uuid(2)]);
   for (const reply of [null, [1], Array(10_001).fill(OWNER)]) {
     await expect(command(reply)).rejects.toThrow('Invalid shared workspace confirmations');
   }

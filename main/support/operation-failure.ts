@@ -24,7 +24,7 @@ interface OperationFailure {
   readonly httpStatus: number | null;
 }
 
-const DEEPEST_CAUSE = 4;
+const MAX_CAUSE_DEPTH = 4;
 const MAX_TEXT_LENGTH = 4000;
 
 /** A property of something thrown; one that cannot be read counts as absent. */
@@ -43,7 +43,7 @@ function* causes(error: unknown): Generator<object> {
   while (typeof current === 'object' && current !== null && !visited.has(current)) {
     visited.add(current);
     yield current;
-    if (visited.size === DEEPEST_CAUSE) return;
+    if (visited.size === MAX_CAUSE_DEPTH) return;
     current = read(current, 'cause');
   }
 }
@@ -62,7 +62,7 @@ function describe(error: unknown): { readonly text: string; readonly status: num
     status = httpFailureStatus(read(value, 'status')) ?? status;
     last = read(value, 'cause');
   }
-  if (typeof last === 'string' && count < DEEPEST_CAUSE) texts.push(last.slice(0, MAX_TEXT_LENGTH));
+  if (typeof last === 'string' && count < MAX_CAUSE_DEPTH) texts.push(last.slice(0, MAX_TEXT_LENGTH));
   return { text: texts.join(' '), status };
 }
 

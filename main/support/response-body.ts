@@ -44,3 +44,8 @@ export async function readBodyWithin(
   const broken = await readBodyChunks(response, { maxBytes }, (chunk) => chunks.push(chunk));
   return broken ? null : new Uint8Array(Buffer.concat(chunks));
 }
+
+/** Frees the connection of a response that nobody will read. */
+export function discardBody(response: Response): void {
+  void response.body?.cancel().catch(() => undefined);
+}

@@ -14,3 +14,12 @@ export function toOwnAddress(address: string): string {
 export function schemeOf(address: string): string {
   return address.slice(0, Math.max(0, address.indexOf(':')));
 }
+
+/** The request for a document names no fragment. */
+export function sameDocumentAddress(expected: string, requested: string): boolean {
+  const bare = (address: string) => {
+    const { href } = new URL(toBrowserAddress(address));
+    return href.replace(/#.*$/, '');
+  };
+  return bare(expected) === bare(requested);
+}

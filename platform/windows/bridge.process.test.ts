@@ -1,7 +1,6 @@
 // What a page can and cannot do, shown in the real browser against pages that have no policy of their own.
 import { createServer as createWebServer } from 'node:http';
-import { createServer } from 'node:net';
-import type { AddressInfo } from 'node:net';
+import { createServer, type AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Sender, SessionDecisions } from '../ports.ts';
 import { openTestView } from '../testing/window.ts';

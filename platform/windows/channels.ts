@@ -3,7 +3,7 @@ import type { ChannelsPort, Remove, Sender } from '../ports.ts';
 type Handler = (sender: Sender, ...values: unknown[]) => unknown;
 type Listener = (sender: Sender, ...values: unknown[]) => void;
 
-/** Hands the messages of all pages to whoever answers or hears their names. */
+/** Routes the messages of all pages to the handlers and listeners of their channels. */
 export class Channels implements ChannelsPort {
   readonly #handlers = new Map<string, Handler>();
   readonly #listeners = new Map<string, Set<Listener>>();

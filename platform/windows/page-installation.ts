@@ -4,7 +4,7 @@ import type { PageSettings } from '../ports.ts';
 
 /**
  * Puts the bridge into every document that the page will ever show. The scripts run in this order, before any script of
- * the page: the bridge's half, the page's half, then the window's own bridge script. Answers once they are in force: true
+ * the page: the bridge's half, the page's half, then the window's own bridge script. Resolves once they are in force: true
  * when the page had a document before this began, which then has none of them.
  */
 export async function installPageScripts(

@@ -1,4 +1,5 @@
 import { Buffer } from 'node:buffer';
+import { messageOf } from '../../main/contracts/values/errors.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import { cutMessage, MessageJoiner, type FromPage, type ToPage } from '../page/messages.ts';
 import { decode, encode } from '../page/values.ts';
@@ -90,7 +91,7 @@ export class PageLink {
     answer(kind, context.frame, name, decode(values, toBytes) as unknown[])
       .then((value) => this.#send(context, ['answer', call, encode(value, toBase64)]))
       .catch((error: unknown) => {
-        this.#send(context, ['failure', call, error instanceof Error ? error.message : String(error)]);
+        this.#send(context, ['failure', call, messageOf(error)]);
       });
   }
 

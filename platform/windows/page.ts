@@ -3,9 +3,9 @@ import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
 import type { Frame, PageEvents, PageGuards, PageSettings, Remove, Sender } from '../ports.ts';
-import { toBrowserAddress, toOwnAddress } from './addresses.ts';
+import { sameDocumentAddress, toBrowserAddress, toOwnAddress } from './addresses.ts';
 import type { Channels } from './channels.ts';
-import type { ApplicationCommand, PageCommand } from '../page/messages.ts';
+import type { PageCommand } from '../page/messages.ts';
 import type { PageScripts } from '../page-scripts.ts';
 import { SURFACE_CHANNEL, type FromSurface } from '../page/surface/messages.ts';
 import { describeException, evaluateIn } from './evaluation.ts';
@@ -13,24 +13,9 @@ import { locateFile } from './file-location.ts';
 import { HangProbe, type ProbeTimes } from './hang-probe.ts';
 import { installPageScripts } from './page-installation.ts';
 import { BRIDGE_WORLD, PageLink } from './page-link.ts';
-import { rendererProcessId } from './renderer-process.ts';
+import type { PageOwner, WindowNotice } from './page-owner.ts';
+import { GONE_REASONS, rendererProcessId } from './renderer-process.ts';
 import type { SessionPage, ViewSession } from './session.ts';
-
-/** What the page notices of its window. */
-export type WindowNotice = 'focus' | 'placed' | 'visible' | 'hidden';
-
-/** What the window must hear of its page. */
-interface PageOwner {
-  /** The browser's window is there; the page has not started yet. */
-  opened(target: PageTarget): void;
-  /** Nobody waits for a page that is out of sight. */
-  isPutAway(): boolean;
-  closeAsked(): void;
-  pictured(): void;
-  changed(what: WindowNotice): void;
-  commanded(command: ApplicationCommand): void;
-  gone(): void;
-}
 
 interface PageOptions {
   readonly settings: PageSettings;
@@ -58,17 +43,8 @@ class PageFrame implements Frame {
   }
 }
 
-/** The browser's words for the end of a renderer, in those of the port. */
 const MAX_RELOAD_ATTEMPTS = 50;
 const RELOAD_RETRY_MS = 100;
-const GONE_REASONS: Readonly<Record<string, string>> = {
-  abnormal: 'abnormal-exit',
-  'failed to launch': 'launch-failed',
-  'integrity failure': 'integrity-failure',
-  'evicted for memory': 'memory-eviction',
-  'oom protected': 'oom',
-  normal: 'clean-exit',
-};
 
 const FAILED = -2;
 
@@ -97,8 +73,8 @@ export class ViewPage implements SessionPage {
   #link: PageLink | null = null;
   #probe: HangProbe | null = null;
   #load: Load | null = null;
-  /** The browser's address of where the page is about to go by itself. */
-  #wish: string | null = null;
+  /** Where the page itself has asked to navigate, as the browser spells it. */
+  #requestedUrl: string | null = null;
   #processId: Promise<number | null> | null = null;
   #busy = true;
   #installed = false;
@@ -190,7 +166,7 @@ export class ViewPage implements SessionPage {
     this.#listeners[event].notify(detail);
   }
 
-  // From the session, which hears the browser
+  // Called by the session
 
   /** Loads that this process started are not asked about. */
   mayNavigate(frameId: string, address: string): boolean {
@@ -238,7 +214,7 @@ export class ViewPage implements SessionPage {
     this.#options.owner.gone();
   }
 
-  /** The page starts when this is through. */
+  /** The page starts running once this resolves. */
   async #attach(target: PageTarget, scripts: PageScripts): Promise<void> {
     this.#target = target;
     const { settings, owner, probe } = this.#options;
@@ -256,7 +232,7 @@ export class ViewPage implements SessionPage {
     });
     const late = await installed;
     this.#installed = true;
-    // The first document can get ahead of its scripts. It is loaded again before anyone hears that it is there.
+    // The first document can get ahead of its scripts. It is loaded again before any listener is notified.
     if (late || this.address !== '') void this.#reloadFirstDocument(target.session);
   }
 
@@ -273,13 +249,13 @@ export class ViewPage implements SessionPage {
   }
 
   #watchDocuments({ id, session }: PageTarget): void {
-    const noteWish = (frameId: string, wish: string | null) => {
-      if (frameId === id) this.#wish = wish;
+    const noteRequest = (frameId: string, url: string | null) => {
+      if (frameId === id) this.#requestedUrl = url;
     };
-    session.on('Page.frameRequestedNavigation', ({ frameId, url }) => noteWish(frameId, url));
-    session.on('Page.frameClearedScheduledNavigation', ({ frameId }) => noteWish(frameId, null));
+    session.on('Page.frameRequestedNavigation', ({ frameId, url }) => noteRequest(frameId, url));
+    session.on('Page.frameClearedScheduledNavigation', ({ frameId }) => noteRequest(frameId, null));
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
-      noteWish(frameId, null);
+      noteRequest(frameId, null);
       const sameDocument = navigationType === 'sameDocument' || navigationType === 'historySameDocument';
       const mainFrame = frameId === id;
       this.#emit('navigation-started', { address: toOwnAddress(url), mainFrame, sameDocument });
@@ -343,14 +319,14 @@ export class ViewPage implements SessionPage {
    */
   #answerLeaving(session: ProtocolSession): void {
     const loading = this.#load !== null && !this.#load.committed;
-    const wish = this.#wish;
-    this.#wish = null;
+    const url = this.#requestedUrl;
+    this.#requestedUrl = null;
     // What makes a request is judged with it; nothing else may be opened.
-    const requested = wish !== null && /^https?:/.test(wish);
+    const requested = url !== null && /^https?:/.test(url);
     session.post('Page.handleJavaScriptDialog', { accept: loading || requested });
     if (loading || requested) return;
-    if (wish === null) this.#options.owner.closeAsked();
-    else this.#askGuards(true, toOwnAddress(wish));
+    if (url === null) this.#options.owner.closeAsked();
+    else this.#askGuards(true, toOwnAddress(url));
   }
 
   #connect(target: PageTarget): PageLink {
@@ -411,13 +387,4 @@ export class ViewPage implements SessionPage {
     const context = this.#link?.contextId;
     return this.#target && context ? locateFile(this.#target.session, context, Number(values[0])) : '';
   }
-}
-
-/** The request for a document names no fragment. */
-function sameDocumentAddress(wished: string, requested: string): boolean {
-  const bare = (address: string) => {
-    const { href } = new URL(toBrowserAddress(address));
-    return href.replace(/#.*$/, '');
-  };
-  return bare(wished) === bare(requested);
 }

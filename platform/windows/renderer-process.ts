@@ -42,3 +42,13 @@ export function rendererProcessId({ id, session }: PageTarget): Promise<number |
     return found;
   });
 }
+
+/** Maps the browser's termination status to the port's reason. */
+export const GONE_REASONS: Readonly<Record<string, string>> = {
+  abnormal: 'abnormal-exit',
+  'failed to launch': 'launch-failed',
+  'integrity failure': 'integrity-failure',
+  'evicted for memory': 'memory-eviction',
+  'oom protected': 'oom',
+  normal: 'clean-exit',
+};

@@ -38,7 +38,7 @@ export class Screens implements ScreensPort {
     };
   }
 
-  /** The wished place when the window can be reached there, else the middle of the first screen. */
+  /** The requested position when the window can be reached there, else the middle of the first screen. */
   place(size: { width: number; height: number }, wished: { x: number; y: number } | null): Bounds {
     if (wished !== null && this.reach({ ...size, ...wished })) return { ...size, ...wished };
     const [first = { x: 0, y: 0, ...size }] = this.#areas;

@@ -92,7 +92,7 @@ export class ViewSession implements WebSession {
     if (protocol === 'http:' || protocol === 'https:') this.#loadedOrigins.add(origin);
   }
 
-  /** The page starts when `attach` is through. */
+  /** The page starts once `attach` has resolved. */
   async openPage(
     url: string,
     page: SessionPage,

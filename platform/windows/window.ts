@@ -14,7 +14,8 @@ import type {
 } from '../ports.ts';
 import type { Channels } from './channels.ts';
 import type { ProbeTimes } from './hang-probe.ts';
-import { ViewPage, type WindowNotice } from './page.ts';
+import type { WindowNotice } from './page-owner.ts';
+import { ViewPage } from './page.ts';
 import type { Screens } from './screens.ts';
 import type { ViewSession } from './session.ts';
 
@@ -30,7 +31,7 @@ export interface WindowParts {
 
 type SurfaceState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
-/** The browser hears late what became of its window. Until then it tells of earlier states and may ignore a new one. */
+/** The browser learns late what became of its window. Until then it reports earlier states and may ignore a new one. */
 const SETTLE_MS = 500;
 
 /**

@@ -2,14 +2,17 @@ import { describe, expect, test } from 'vitest';
 import { defaultStageLook, workflowOutputPorts } from './board-rules.ts';
 import { buildRoutes, BuildOverviewSchema, BuildStageSchema } from './build-overview.ts';
 import { WorkflowPipelineCardSchema } from './cards.ts';
-import type { WorkflowBoardDefinition } from './definition.ts';
 import {
   workflowBoardDefinition,
   WorkflowBoardDefinitionSchema,
   workflowTemplateLinks,
+  type WorkflowBoardDefinition,
 } from './definition.ts';
-import type { WorkflowBoardRequestInput } from './requests.ts';
-import { isWorkflowBoardMutation, WorkflowBoardRequestSchema } from './requests.ts';
+import {
+  isWorkflowBoardMutation,
+  WorkflowBoardRequestSchema,
+  type WorkflowBoardRequestInput,
+} from './requests.ts';
 import { WorkflowBoardResponseSchema } from './responses.ts';
 
 const id = (number: number) => `0190aaaa-bbbb-7ccc-8ddd-${String(number).padStart(12, '0')}`;

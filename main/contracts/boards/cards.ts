@@ -1,11 +1,9 @@
 import { z } from 'zod';
 import { UuidSchema } from '../values/identifiers.ts';
 import { JsonValueSchema } from '../values/json.ts';
-import type { TaskRunStatus } from '../work-items/task-constants.ts';
-import { TASK_RUN_STATUSES } from '../work-items/task-constants.ts';
+import { TASK_RUN_STATUSES, type TaskRunStatus } from '../work-items/task-constants.ts';
 import { OffsetDateTimeSchema } from '../values/times.ts';
-import { DATABASE_EXECUTION_TYPES } from '../work-items/records.ts';
-import { ACCESS_ROLES } from '../work-items/records.ts';
+import { ACCESS_ROLES, DATABASE_EXECUTION_TYPES } from '../work-items/records.ts';
 import {
   WorkflowBoardDefinitionSchema,
   WorkflowEntityDataSchema,

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { areDistinct } from '../values/distinct.ts';
 import { trimmedText } from '../values/trimmed-text.ts';
 
 export const WORKFLOW_SWITCH_OUTPUT_LIMIT = 5;
@@ -116,8 +117,8 @@ export function boardElements(id: z.ZodString) {
         )
         .refine(
           (fields) =>
-            new Set(fields.map((entry) => entry.id)).size === fields.length &&
-            new Set(fields.map(({ name }) => name.toLowerCase())).size === fields.length,
+            areDistinct(fields.map((entry) => entry.id)) &&
+            areDistinct(fields.map(({ name }) => name.toLowerCase())),
           'Field IDs and names must be unique',
         ),
     }),

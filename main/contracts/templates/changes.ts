@@ -1,5 +1,4 @@
-import type { core } from 'zod';
-import { z } from 'zod';
+import { z, type core } from 'zod';
 
 /** The value that the writer read and the one it wants: the backend refuses the change when the first is outdated. */
 export function changePair<Before extends z.ZodType, After extends z.ZodType>(before: Before, after: After) {

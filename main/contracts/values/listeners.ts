@@ -40,3 +40,12 @@ export class ListenerSet<Value> {
     this.#listeners.clear();
   }
 }
+
+/** Calls an observer whose failure must not fail the work that it is told about. */
+export function ignoringFailure(notify: () => void): void {
+  try {
+    notify();
+  } catch {
+    // The work is done either way.
+  }
+}

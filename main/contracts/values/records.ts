@@ -33,3 +33,8 @@ export function fieldsOf(value: unknown): PlainRecord {
 export function itemsOf(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
 }
+
+/** The items of a list, each read as a record. */
+export function recordsOf(value: unknown): PlainRecord[] {
+  return itemsOf(value).map(fieldsOf);
+}

@@ -38,3 +38,7 @@ function isNormalRelativeKey(key: string): boolean {
     key.split('/').every((segment) => segment !== '' && segment !== '.' && segment !== '..')
   );
 }
+
+export function isSha256Hex(value: unknown): value is string {
+  return typeof value === 'string' && SHA256_HEX_PATTERN.test(value);
+}

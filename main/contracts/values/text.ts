@@ -85,3 +85,7 @@ export function firstCodePoints(text: string, limit: number): string {
 export function kilobytes(bytes: number): string {
   return `${Math.ceil(bytes / 1024)} KB`;
 }
+
+export function capitalized(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}

@@ -12,7 +12,7 @@ import { edgeCall, type RepositoryTransport } from '../shared/transport.ts';
 import { equals, readOne } from '../shared/reads.ts';
 
 const BUCKET = 'comment-attachments';
-const LARGEST_ATTACHMENT = 50 * 1024 * 1024;
+const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
 
 export async function loadTaskComment(
   transport: CloudTransport,
@@ -75,7 +75,7 @@ export interface ReservedAttachment {
 const ReservationSchema = z
   .strictObject({
     attachment: z.strictObject({
-      byte_size: z.int().min(0).max(LARGEST_ATTACHMENT),
+      byte_size: z.int().min(0).max(MAX_ATTACHMENT_BYTES),
       file_name: z.string(),
       mime_type: z.string(),
       object_path: z.string(),

@@ -3,9 +3,10 @@ import type { CloudTransport } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { mapTask, type TaskRecord } from '../mappers/task.ts';
 import { asRow, checkedReply, invalidArgument } from '../shared/replies.ts';
-import { positiveRevision, shownStatus, taskDatabaseStatusSchema } from '../shared/row-schemas.ts';
+import { shownStatus, taskDatabaseStatusSchema } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';
 import { taskCommand, taskNotFound, type TaskCommand } from './tasks.ts';
+import { CommandResultSchema } from './workflow-results.ts';
 
 const MAX_AFFECTED_TASKS = 500;
 
@@ -80,16 +81,9 @@ export async function reopenTask(
   return [mapTaskCommandResult(await transport.rpc('reopen_task_command_result', command, signal))];
 }
 
-const TaskCommandResultSchema = z.strictObject({
-  auditEventId: UuidSchema,
-  replayed: z.boolean(),
-  revision: positiveRevision,
-  value: z.unknown(),
-});
-
 function mapTaskCommandResult(reply: unknown): TaskRecord {
   const malformed = 'Task command result is malformed.';
-  const { revision, value } = checkedReply(TaskCommandResultSchema, reply, malformed);
+  const { revision, value } = checkedReply(CommandResultSchema, reply, malformed);
   const task = mapTask(asRow(value, malformed));
   return task.revision === revision ? task : invalidRow('Task command result revision is inconsistent.');
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { areDistinct } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { OpaqueIdSchema } from '../../contracts/values/text-forms.ts';
 import { DateOnlySchema, isDateOrTime } from '../../contracts/values/times.ts';
@@ -20,7 +21,6 @@ const MAX_CONNECTIONS = 2_000;
 const FARTHEST = 1_000_000;
 
 const coordinate = z.number().min(-FARTHEST).max(FARTHEST);
-const isDistinct = (values: readonly unknown[]) => new Set(values).size === values.length;
 
 const GraphNodeSchema = z
   .object({
@@ -67,10 +67,10 @@ const GraphCommandSchema = z
     );
     return (
       nodeIds.size === nodes.length &&
-      isDistinct(taskIds) &&
+      areDistinct(taskIds) &&
       connections.length <= MAX_CONNECTIONS &&
-      isDistinct(connections.map(({ id }) => id)) &&
-      isDistinct(connections.map(({ fromNodeId, to, outcomeKey }) => `${fromNodeId} ${to} ${outcomeKey}`)) &&
+      areDistinct(connections.map(({ id }) => id)) &&
+      areDistinct(connections.map(({ fromNodeId, to, outcomeKey }) => `${fromNodeId} ${to} ${outcomeKey}`)) &&
       connections.every(({ fromNodeId, to }) => fromNodeId !== to && nodeIds.has(fromNodeId))
     );
   });
@@ -167,8 +167,8 @@ export function mapWorkflowGraphCommandResult(reply: unknown): WorkflowGraphComm
   if (
     nodes.length < 1 ||
     nodes.length > WORKFLOW_GRAPH_BATCH_LIMIT ||
-    !isDistinct(nodes.map(({ clientNodeId }) => clientNodeId)) ||
-    !isDistinct(nodes.map(({ taskId }) => taskId))
+    !areDistinct(nodes.map(({ clientNodeId }) => clientNodeId)) ||
+    !areDistinct(nodes.map(({ taskId }) => taskId))
   ) {
     invalidRow(`${label} nodes are malformed.`);
   }

@@ -8,7 +8,7 @@ import { checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';
 
-const LARGEST_REPLY = 64_000;
+const MAX_REPLY_BYTES = 64_000;
 
 const EXPECTED_KIND = {
   basic: 'basic',
@@ -127,7 +127,7 @@ export class LocalConnectorSharedLoginClient {
       url: `${this.#origin}/functions/v1/${name}`,
       accessToken: await accessToken(),
       body,
-      mostReplyBytes: LARGEST_REPLY,
+      maxReplyBytes: MAX_REPLY_BYTES,
       fetcher,
       signal,
       unreachable: 'Ostrel could not reach the shared login service.',

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { isUuid, UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import type { LibraryComponentType } from '../../contracts/work-items/library.ts';
@@ -9,7 +10,6 @@ import {
   type LibraryBranch,
   type UserAchievement,
 } from '../mappers/library.ts';
-import { hasDuplicates } from '../shared/argument-checks.ts';
 import { ACHIEVEMENT_COLUMNS, BRANCH_COLUMNS } from '../shared/columns.ts';
 import { readPage, type Page, type PageRequest } from '../shared/paging.ts';
 import { asRow, checkedReply, invalidArgument } from '../shared/replies.ts';

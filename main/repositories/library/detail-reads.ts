@@ -1,7 +1,7 @@
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { hasDuplicates } from '../shared/argument-checks.ts';
 import { invalidArgument } from '../shared/replies.ts';
 import { equals, readOne } from '../shared/reads.ts';
 

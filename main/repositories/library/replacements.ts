@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { ContentHashSchema } from '../../contracts/values/text-forms.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
@@ -7,7 +8,6 @@ import {
   LIBRARY_COMPONENT_TYPES,
   STANDARD_REPLACEMENT_AFFECTED_GROUP_ID_LIMIT as MAX_LISTED,
 } from '../../contracts/work-items/library.ts';
-import { hasDuplicates } from '../shared/argument-checks.ts';
 import { checkedReply } from '../shared/replies.ts';
 import { positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
 

@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { ContentHashSchema } from '../../contracts/values/text-forms.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import { mapLibraryShare, type LibraryShare } from '../mappers/library.ts';
-import { hasDuplicates } from '../shared/argument-checks.ts';
 import { SHARE_COLUMNS } from '../shared/columns.ts';
 import { readPage, type Page, type PageRequest } from '../shared/paging.ts';
 import { asRow, asRows, checkedReply, invalidArgument } from '../shared/replies.ts';

@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { isUuid, UuidSchema } from '../../contracts/values/identifiers.ts';
 import { ContentHashSchema } from '../../contracts/values/text-forms.ts';
 import { mapLibraryBranch, mapSkill, type LibraryBranch, type LibrarySkill } from '../mappers/library.ts';
-import { checkedProjectId, hasDuplicates } from '../shared/argument-checks.ts';
+import { checkedProjectId } from '../shared/argument-checks.ts';
 import { SKILL_COLUMNS } from '../shared/columns.ts';
 import { asRow, checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision, uuidOrNull } from '../shared/row-schemas.ts';

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { isSupportedProviderRoute, providerRouteFields } from '../../contracts/agents/provider-routes.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { absoluteUrl } from '../../contracts/values/text-forms.ts';
-import { hasDuplicates } from '../shared/argument-checks.ts';
 import { backendKey, positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
 import { asJsonObject } from '../shared/row-values.ts';
 

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { areDistinct } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { mapMembership, type MembershipRecord } from '../mappers/organization.ts';
@@ -16,7 +17,7 @@ const ProfileSetSchema = z
   .array(z.strictObject({ display_name: z.string().min(1).max(120), user_id: UuidSchema }))
   .max(ORGANIZATION_PROFILE_SET_LIMIT)
   .refine(
-    (entries) => new Set(entries.map(({ user_id: userId }) => userId)).size === entries.length,
+    (entries) => areDistinct(entries.map(({ user_id: userId }) => userId)),
     'Expected each member once.',
   );
 
@@ -24,7 +25,7 @@ const AskedProfilesSchema = z
   .array(UuidSchema)
   .min(1)
   .max(ORGANIZATION_PROFILE_SET_LIMIT)
-  .refine((ids) => new Set(ids).size === ids.length, 'Expected each member once.');
+  .refine(areDistinct, 'Expected each member once.');
 
 export interface MemberName {
   readonly userId: string;

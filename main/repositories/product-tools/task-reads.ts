@@ -18,7 +18,7 @@ import { equals } from '../shared/reads.ts';
 
 const MAX_TASKS = 100;
 const COMMENTS_PER_PAGE = 10;
-const LARGEST_COMMENT_PAGE = 128 * 1024;
+const MAX_COMMENT_PAGE_BYTES = 128 * 1024;
 const LISTED_COLUMNS = ['id', 'organization_id', 'title', 'status', 'workflow_id', 'revision', 'updated_at'];
 
 export interface TaskSearch {
@@ -167,7 +167,7 @@ export async function listTaskComments(
     authorDisplayName: names.get(comment.authorUserId ?? '') ?? null,
   }));
   let size = 0;
-  const tooMany = comments.findIndex((comment) => (size += jsonSize(comment)) > LARGEST_COMMENT_PAGE);
+  const tooMany = comments.findIndex((comment) => (size += jsonSize(comment)) > MAX_COMMENT_PAGE_BYTES);
   if (tooMany === -1) return { items: comments, nextCursor: page.nextCursor };
   if (tooMany === 0) invalidRow('Task comment exceeds the response bound.');
   // A record's time is cut to milliseconds: a cursor made of it would jump over comments of the same moment.

@@ -5,10 +5,11 @@ import {
   type ProjectAutomationApproval,
 } from '../../contracts/automations/approval.ts';
 import { parseTaskRecurrence, type TaskRecurrence } from '../../contracts/automations/recurrence.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { MAX_PROJECT_AUTOMATIONS } from '../../contracts/product-api/projects/values.ts';
-import { checkedId, checkedRevision, hasDuplicates } from '../shared/argument-checks.ts';
+import { checkedId, checkedRevision } from '../shared/argument-checks.ts';
 import { asRow, checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';

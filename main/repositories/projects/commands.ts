@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import { BUILD_LIST_MAX } from '../../contracts/boards/build-overview.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { OPAQUE_ID_PATTERN } from '../../contracts/values/text-forms.ts';
@@ -13,7 +14,7 @@ import {
   MAX_PROJECT_HANDOVER_ASSIGNMENTS,
   parseProjectIcon,
 } from '../../contracts/product-api/projects/values.ts';
-import { checkedId, checkedRevision, hasDuplicates } from '../shared/argument-checks.ts';
+import { checkedId, checkedRevision } from '../shared/argument-checks.ts';
 import { checkedReply, invalidArgument } from '../shared/replies.ts';
 import { invalidRow } from '../shared/row-values.ts';
 import { parseProjectView, type ProjectView } from './project-data.ts';

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import {
@@ -11,7 +12,7 @@ import {
   MAX_PROJECT_MEMBERS,
   PROJECT_KINDS,
 } from '../../contracts/product-api/projects/values.ts';
-import { hasDuplicates, isSameId } from '../shared/argument-checks.ts';
+import { isSameId } from '../shared/argument-checks.ts';
 import { checkedReply } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';

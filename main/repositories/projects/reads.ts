@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import type { RoleRefusalAction } from '../../contracts/product/role-refusal.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
@@ -8,7 +9,7 @@ import {
   MAX_PROJECT_HANDOVER_ITEMS,
   MAX_PROJECT_MEMBERS,
 } from '../../contracts/product-api/projects/values.ts';
-import { checkedId, hasDuplicates, isSameId } from '../shared/argument-checks.ts';
+import { checkedId, isSameId } from '../shared/argument-checks.ts';
 import { PROJECT_COLUMNS, PROJECT_MEMBER_COLUMNS } from '../shared/columns.ts';
 import { MAX_PAGE_SIZE, readPage, type Page } from '../shared/paging.ts';
 import { checkedReply } from '../shared/replies.ts';

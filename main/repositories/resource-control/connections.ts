@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { areDistinct } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { boundedSecret, distinct, edgeOperation, timestamp } from '../shared/edge-operations.ts';
 import { positiveRevision, uuidOrNull } from '../shared/row-schemas.ts';
@@ -154,7 +155,7 @@ export const loadConnectionTools = edgeOperation({
       connectionRevision: positiveRevision,
       tools: z.array(z.strictObject({ name: toolName, description: z.string().max(4096) })).max(256),
     })
-    .refine(({ tools }) => new Set(tools.map(({ name }) => name)).size === tools.length),
+    .refine(({ tools }) => areDistinct(tools.map(({ name }) => name))),
   answers: (reply, command) =>
     reply.connectionId === command.connectionId && reply.connectionRevision === command.expectedRevision,
 });

@@ -22,7 +22,3 @@ export function checkedRevision(value: number, label: string): number {
 export function isSameId(left: string, right: string): boolean {
   return left.toLowerCase() === right.toLowerCase();
 }
-
-export function hasDuplicates(values: readonly unknown[]): boolean {
-  return new Set(values).size !== values.length;
-}

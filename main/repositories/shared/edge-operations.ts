@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { areDistinct } from '../../contracts/values/distinct.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { utf8Size } from '../../contracts/values/text.ts';
 import { checkedReply, invalidArgument } from './replies.ts';
@@ -73,14 +74,10 @@ export function lineOfText(longest: number) {
     .regex(/^[^\u0000-\u001f\u007f]*$/);
 }
 
-export function boundedSecret(mostBytes: number) {
-  return lineOfText(mostBytes).refine((secret) => utf8Size(secret) <= mostBytes);
+export function boundedSecret(maxBytes: number) {
+  return lineOfText(maxBytes).refine((secret) => utf8Size(secret) <= maxBytes);
 }
 
 export function distinct<Item extends z.ZodType>(item: Item, most: number, least = 0) {
-  return z
-    .array(item)
-    .min(least)
-    .max(most)
-    .refine((values) => new Set(values).size === values.length, 'Expected each value once.');
+  return z.array(item).min(least).max(most).refine(areDistinct, 'Expected each value once.');
 }

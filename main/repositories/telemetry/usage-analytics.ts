@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { isUuid, UuidSchema } from '../../contracts/values/identifiers.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import { mapLlmApiCall, type LlmApiCall } from '../mappers/telemetry.ts';
-import { hasDuplicates } from '../shared/argument-checks.ts';
 import { callPage, type Page, type PageRequest } from '../shared/paging.ts';
 import { checkedReply, invalidArgument } from '../shared/replies.ts';
 import { wholeCount } from '../shared/row-schemas.ts';

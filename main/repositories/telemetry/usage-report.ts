@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { BRANCH_KINDS, LIBRARY_COMPONENT_TYPES } from '../../contracts/work-items/library.ts';
-import { hasDuplicates } from '../shared/argument-checks.ts';
 import { timestamp } from '../shared/edge-operations.ts';
 import { wholeCount } from '../shared/row-schemas.ts';
 import { invalidRow } from '../shared/row-values.ts';

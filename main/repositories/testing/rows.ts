@@ -1,10 +1,8 @@
-/** Rows as the backend writes them, for tests to change in one place. */
-export function id(number: number): string {
-  return `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
-}
+// Rows as the backend writes them, for tests to change in one place.
+import { uuid } from '../../support/testing/uuid.ts';
 
-export const ORGANIZATION = id(900);
-export const OWNER = id(901);
+export const ORGANIZATION = uuid(900);
+export const OWNER = uuid(901);
 const TIME = '2025-03-01T09:30:00.123456+00:00';
 
 const noSource = {
@@ -17,7 +15,7 @@ const noSource = {
 export function taskRow(changes: object = {}) {
   return {
     ...noSource,
-    id: id(1),
+    id: uuid(1),
     organization_id: ORGANIZATION,
     owner_id: OWNER,
     created_by: OWNER,
@@ -73,7 +71,7 @@ export function taskRow(changes: object = {}) {
 export function workflowRow(changes: object = {}) {
   return {
     ...noSource,
-    id: id(800),
+    id: uuid(800),
     organization_id: ORGANIZATION,
     title: 'Spring menu',
     description: null,
@@ -93,7 +91,7 @@ export function workflowRow(changes: object = {}) {
 export function automationView(automationId: string) {
   return {
     id: automationId,
-    templateBranchId: id(5),
+    templateBranchId: uuid(5),
     templateKind: 'task_template',
     anchorDate: '2025-03-01',
     effectiveAt: TIME,
@@ -121,8 +119,8 @@ export function usageEvent(runtimeEventId: string) {
     userId: OWNER,
     componentType: 'skill',
     eventType: 'activated',
-    libraryBranchId: id(1),
-    lineageRootId: id(1),
+    libraryBranchId: uuid(1),
+    lineageRootId: uuid(1),
     branchRevision: 1,
     contentHash: 'a'.repeat(64),
     taskId: null,

@@ -14,5 +14,3 @@ export function downloadFailureOf(error: unknown): DownloadFailure {
   if (error instanceof IntegrityError || error instanceof UnsafePathError) return 'integrity';
   return (error as NodeJS.ErrnoException | undefined)?.code === 'ENOSPC' ? 'disk-space' : 'download';
 }
-
-export const capitalized = (noun: string): string => noun.charAt(0).toUpperCase() + noun.slice(1);

@@ -2,8 +2,9 @@ import { createHash } from 'node:crypto';
 import { constants, lstat, mkdir, open, statfs, type FileHandle } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
 import { createZstdDecompress } from 'node:zlib';
+import { capitalized } from '../../contracts/values/text.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../private-file.ts';
-import { capitalized, IntegrityError, UnsafePathError } from './errors.ts';
+import { IntegrityError, UnsafePathError } from './errors.ts';
 
 const NO_FOLLOW = constants.O_NOFOLLOW ?? 0;
 const SPARE_BYTES = 1024 * 1024;

@@ -1,7 +1,8 @@
 import type { Listener } from '../../contracts/values/listeners.ts';
+import { capitalized } from '../../contracts/values/text.ts';
 import { systemScheduler, type Scheduler } from '../deadline.ts';
 import { anySignal, raceSignal } from '../wait.ts';
-import { capitalized, downloadFailureOf, IntegrityError, type DownloadFailure } from './errors.ts';
+import { downloadFailureOf, IntegrityError, type DownloadFailure } from './errors.ts';
 import { Installer, type InstallerOptions } from './installer.ts';
 import { DownloadStatus, type DownloadSnapshot } from './status.ts';
 

@@ -14,7 +14,7 @@ export interface DownloadSnapshot<State extends string, Failure extends string> 
   readonly inUse: boolean;
 }
 
-/** Listeners hear of every change at once, but of progress only four times a second. */
+/** Listeners are notified of every change at once, but of progress only four times a second. */
 export class DownloadStatus<State extends string, Failure extends string> {
   readonly #listeners = new ListenerSet<DownloadSnapshot<State, Failure>>();
   readonly #scheduler: Scheduler;

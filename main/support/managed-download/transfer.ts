@@ -1,6 +1,7 @@
+import { capitalized } from '../../contracts/values/text.ts';
 import type { Scheduler } from '../deadline.ts';
 import { anySignal } from '../wait.ts';
-import { capitalized, IntegrityError } from './errors.ts';
+import { IntegrityError } from './errors.ts';
 import { writeFrom } from './files.ts';
 
 export const STALL_TIMEOUT_MS = 60_000;

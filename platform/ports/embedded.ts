@@ -1,6 +1,7 @@
 // Untrusted pages (web sites, previews) run in a windowless browser of their own and are drawn over an application window.
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
-import type { AppWindow, Bounds, Remove } from '../ports.ts';
+import type { Bounds, Remove } from './common.ts';
+import type { AppWindow } from './windows.ts';
 
 export interface PartitionsPort {
   /** Returns at once; the browser starts with the first view. */
@@ -106,7 +107,7 @@ export interface HeldDownload {
 }
 
 export interface ViewEvents {
-  /** The address, the title, `loading` or `fault` changed. */
+  /** The address, the title, `loading`, `fault` or `canGo` changed. */
   changed: undefined;
   /** The main frame sets out for another document. */
   'navigation-started': undefined;
@@ -117,8 +118,8 @@ export interface ViewEvents {
   responsive: undefined;
   /** The view stays; `load` or `reload` brings it back. */
   'renderer-gone': undefined;
-  /** Exactly once, also after `close`. */
-  destroyed: undefined;
+  /** Exactly once, also after `close`. `browserEnded` says that the whole browser went with the page open. */
+  destroyed: { readonly browserEnded: boolean };
 }
 
 export interface Glow {
@@ -148,6 +149,8 @@ export interface PageView {
   readonly loading: boolean;
   /** Why there is no page at the address. It lasts until the next document arrives. */
   readonly fault: 'unreachable' | 'crashed' | null;
+  /** Whether `go` has a step to take. */
+  readonly canGo: { readonly back: boolean; readonly forward: boolean };
   readonly destroyed: boolean;
   /** In CSS pixels of the window that shows it. */
   readonly size: Size;
