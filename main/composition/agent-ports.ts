@@ -187,8 +187,8 @@ export function connectorSetupPorts(agents: LateAgents): DesktopIpcOptions['conn
 
 export function learningGuidePort(agents: LateAgents): DesktopIpcOptions['learningGuide'] {
   return {
-    handle: async (request) => (await agents.load()).learningGuide.handle(request),
-    subscribe: (listener) => agents.whenLoaded(({ learningGuide }) => learningGuide.subscribe(listener)),
+    handle: async (request) => (await agents.load()).learning.guide.handle(request),
+    subscribe: (listener) => agents.whenLoaded(({ learning }) => learning.guide.subscribe(listener)),
   };
 }
 

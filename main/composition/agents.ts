@@ -4,8 +4,6 @@ import type { DesktopPrivateHarnessApplication } from '../harness-state/applicat
 import type { ProductWindowHarnessRelay } from '../harness-state/relay.ts';
 import type { ChatTemporaryFiles } from '../harness-state/temporary-files.ts';
 import { ScriptRunner } from '../scripts/script-runner.ts';
-import { runEveryStep } from '../support/run-steps.ts';
-import { settlesWithin } from '../support/wait.ts';
 import { createAgentData } from './agent-data.ts';
 import { createAutomations, type Automations } from './automations.ts';
 import { createBrowser } from './browser.ts';
@@ -27,10 +25,6 @@ import { createProductTools } from './product-tools.ts';
 import { createProjectServices } from './projects.ts';
 import { createSkills, type Skills } from './skills.ts';
 import { createTasks, type Tasks } from './tasks.ts';
-
-/** Long enough for a stopped memory pass to remove its hidden chat and its lock. */
-const MEMORY_STOP_MS = 2000;
-const MEETINGS_STOP_MS = 2000;
 
 export type Agents = ReturnType<typeof assemble>;
 
@@ -165,6 +159,7 @@ function assemble(
   const learning = createLearningGuide(context, { catalog, relay: harness.relay });
 
   return {
+    agentData,
     automations,
     browser,
     catalog,
@@ -172,13 +167,15 @@ function assemble(
     connectors,
     coordinator,
     harness,
-    learningGuide: learning.guide,
+    learning,
     meetings,
     memory,
     localConnectors,
     mailCalendar,
+    planChats,
     plans,
     projects,
+    scriptRunner,
     skills,
     tasks,
     start(): void {
@@ -205,39 +202,5 @@ function assemble(
         context.record({ level: 'error', component: 'harness-recovery', code: 'request-failed', attributes });
       });
     },
-    /** Admits nothing new. True when what ran has ended before the signal. */
-    async drain(signal: AbortSignal): Promise<boolean> {
-      automations.scheduler.stop();
-      projects.sharing.sharedWorkspaces.stop();
-      harness.recovery.dispose();
-      // While the window still stands, so that its capture hears the stop.
-      await settlesWithin(meetings.stop(), MEETINGS_STOP_MS);
-      // Before the relay closes, after which it deletes no hidden chat.
-      const hiddenChats = Promise.all([learning.guide.closeAll(), memory.scheduler.stop()]);
-      await settlesWithin(hiddenChats, MEMORY_STOP_MS);
-      const drains = [tasks.executor.beginShutdown(signal), harness.relay.beginShutdown(signal)];
-      return (await Promise.all(drains)).every(Boolean);
-    },
-    stop: () =>
-      runEveryStep('The agents could not be stopped.', [
-        () => skills.stop(),
-        () => meetings.stop(),
-        () => mailCalendar.stop(),
-        () => automations.scheduler.stop(),
-        () => connectors.stop(),
-        () => learning.stop(),
-        () => settlesWithin(memory.scheduler.stop(), MEMORY_STOP_MS),
-        () => projects.stop(),
-        () => coordinator.shutdown(),
-        // After the engine, so that the turns which its end cuts off are marked to be continued.
-        () => tasks.executor.stop(),
-        () => scriptRunner.dispose(),
-        () => planChats.stop(),
-        () => plans.stop(),
-        () => browser.stop(),
-        () => harness.stop(),
-        () => localConnectors.stop(),
-        () => agentData.stop(),
-      ]),
   };
 }

@@ -6,7 +6,6 @@ import {
   type CloudDesktopProductApplication,
 } from '../product/application.ts';
 import { DesktopRuntimeHealthAdapter } from '../product/runtime-health.ts';
-import { runEveryStep } from '../support/run-steps.ts';
 import { productPorts } from './agent-ports.ts';
 import { createDesktopCloudComposition, type CloudComposition } from './cloud.ts';
 import type { ApplicationContext, ProductionApplicationOptions } from './context.ts';
@@ -15,6 +14,7 @@ import { LateAgents } from './late-agents.ts';
 import { keepLocalDataFresh, reportAchievementFailure } from './local-data.ts';
 import { createPreviews, type Previews } from './previews.ts';
 import { relayValue } from './relay-value.ts';
+import { stopApplication } from './shutdown.ts';
 import { startUpdates, type Updates } from './updates.ts';
 import { startVoice, type Voice } from './voice.ts';
 
@@ -31,8 +31,8 @@ export class ProductionDesktopApplication implements ApplicationContext {
   readonly productDataRefresh: DesktopLocalDataRefreshLifecycle;
   readonly updates: Updates;
   readonly voice: Voice;
-  readonly #achievementSync: AchievementSyncScheduler;
-  readonly #followSession: () => void;
+  readonly achievementSync: AchievementSyncScheduler;
+  readonly stopFollowingSession: () => void;
   #shutdown: Promise<void> | undefined;
 
   private constructor(
@@ -76,7 +76,7 @@ export class ProductionDesktopApplication implements ApplicationContext {
     this.product = product;
     const { achievementService: achievements } = product;
     const delivery = cloud.cloud.achievements;
-    this.#achievementSync = new AchievementSyncScheduler({
+    this.achievementSync = new AchievementSyncScheduler({
       achievements,
       localData,
       session,
@@ -86,9 +86,9 @@ export class ProductionDesktopApplication implements ApplicationContext {
 
     achievements.start();
     product.startDisplayChecks();
-    this.#achievementSync.start();
+    this.achievementSync.start();
     // The local copy follows whoever is signed in.
-    this.#followSession = session.subscribe(() => void product.prepareLocalData());
+    this.stopFollowingSession = session.subscribe(() => void product.prepareLocalData());
     void product.prepareLocalData();
     this.productDataRefresh = keepLocalDataFresh(localData, record, () => product.recheckDisplayData());
   }
@@ -112,19 +112,7 @@ export class ProductionDesktopApplication implements ApplicationContext {
 
   /** An install needs the updater to the very end: it is what quits the application. */
   shutdown({ preserveUpdater = false } = {}): Promise<void> {
-    this.#shutdown ??= runEveryStep('Production desktop application shutdown failed.', [
-      () => this.files.dispose(),
-      () => this.productDataRefresh.stop(),
-      () => this.previews.stop(),
-      () => this.#achievementSync.stop(),
-      () => this.product.achievementService.stop(),
-      () => this.product.stopDisplayChecks(),
-      () => this.#followSession(),
-      () => this.agents.stop(),
-      () => preserveUpdater || this.updates.stop(),
-      () => this.cloud.shutdown(),
-      () => this.voice.stop(),
-    ]);
+    this.#shutdown ??= stopApplication(this, preserveUpdater);
     return this.#shutdown;
   }
 }

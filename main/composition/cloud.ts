@@ -56,7 +56,7 @@ export interface CloudComposition {
   readonly browserSignIn: BrowserAuthorizedDesktopSignIn | null;
   readonly recovery: InteractiveAuthRecovery;
   readonly connectorCredentials: SafeStorageLocalConnectorCredentialStore;
-  /** The listener hears the account's id before its stored connector credentials are purged. */
+  /** The listener receives the account's id before its stored connector credentials are purged. */
   onSignOut(listener: (accountId: string) => void): () => void;
   initialize(signal: AbortSignal): Promise<void>;
   shutdown(): Promise<void>;

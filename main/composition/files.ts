@@ -118,7 +118,7 @@ async function chooseDestination(
   return canceled ? null : filePath;
 }
 
-/** Listings pass over a record that this version cannot read. The log hears of each one once. */
+/** Listings skip a record that this version cannot read. Each one is logged once. */
 function unreadableRecordReporter(record: RecordDiagnostic): UnreadableRecordListener {
   const reported = new BoundedSet<string>(MAX_REPORTED_RECORDS);
   return ({ namespace, message }) => {

@@ -96,14 +96,12 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
         swept = localData.access;
       });
     },
-    stop: () =>
-      runEveryStep('The harness could not be stopped.', [
+    stopCleanups: () =>
+      runEveryStep('The file cleanups could not be stopped.', [
         () => stopFollowing?.(),
         () => stopSweeping?.(),
-        () => recovery.dispose(),
-        () => relay.dispose(),
-        () => staleFiles.stop(),
         () => temporaryFiles.stop(),
+        () => staleFiles.stop(),
       ]),
   };
 }

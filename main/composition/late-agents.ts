@@ -1,26 +1,34 @@
 import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import { ListenerSet } from '../contracts/values/listeners.ts';
-import { raceSignal } from '../support/wait.ts';
+import { systemScheduler, type Scheduler } from '../support/deadline.ts';
+import { backoffDelay, raceSignal } from '../support/wait.ts';
 import type { Agents } from './agents.ts';
 import type { ApplicationContext } from './context.ts';
+
+const FIRST_RETRY_MS = 2_000;
+const MAX_RETRY_MS = 300_000;
 
 /** The agents are most of the runtime's code and no part of the first screen: they load after it, or at their first use. */
 export class LateAgents {
   readonly #context: ApplicationContext;
+  readonly #scheduler: Scheduler;
   readonly #lifetime = new AbortController();
   readonly #loaded = new ListenerSet<Agents>();
   #loading: Promise<Agents> | null = null;
   #current: Agents | null = null;
+  #failures = 0;
+  #cancelRetry: (() => void) | undefined;
 
-  constructor(context: ApplicationContext) {
+  constructor(context: ApplicationContext, scheduler: Scheduler = systemScheduler) {
     this.#context = context;
+    this.#scheduler = scheduler;
   }
 
   get current(): Agents | null {
     return this.#current;
   }
 
-  /** A failure leaves the rest of the product usable; the next use tries again. */
+  /** A failure leaves the rest of the product usable; it is retried at the next use or after a back-off. */
   load(): Promise<Agents> {
     this.#loading ??= this.#load().catch(async (error: unknown) => {
       if (this.#lifetime.signal.aborted) throw error;
@@ -34,7 +42,8 @@ export class LateAgents {
         coalesce: true,
       });
       await engine.reportCompositionFailure('agents-unavailable');
-      this.#loading = null;
+      // Agents that failed while starting are partly running, and a second set must not join them.
+      if (!this.#current) this.#allowRetry();
       throw error;
     });
     return this.#loading;
@@ -48,16 +57,12 @@ export class LateAgents {
     return raceSignal(promise, this.#lifetime.signal);
   }
 
-  /** True when their work ended before the signal; null when they were never loaded. */
-  async drain(signal: AbortSignal): Promise<boolean | null> {
+  /** Ends a load under way and refuses later ones. Returns the agents that were built, for the caller to stop. */
+  async stopLoading(): Promise<Agents | null> {
     this.#lifetime.abort();
-    return this.#current?.drain(signal) ?? null;
-  }
-
-  async stop(): Promise<void> {
-    this.#lifetime.abort();
-    const agents = await this.#loading?.catch(() => null);
-    await agents?.stop();
+    await this.#loading?.catch(() => undefined);
+    this.#cancelRetry?.();
+    return this.#current;
   }
 
   /** Subscribes now, or as soon as they are loaded. */
@@ -69,12 +74,21 @@ export class LateAgents {
     return () => unsubscribe();
   }
 
+  /** Tasks, automations and reminders need the agents even when nobody uses the window. */
+  #allowRetry(): void {
+    this.#loading = null;
+    this.#cancelRetry?.();
+    const delay = backoffDelay(++this.#failures, FIRST_RETRY_MS, MAX_RETRY_MS);
+    this.#cancelRetry = this.#scheduler.schedule(delay, () => void this.load().catch(() => undefined));
+  }
+
   async #load(): Promise<Agents> {
     const { signal } = this.#lifetime;
     signal.throwIfAborted();
     const { createAgents } = await import('./agents.ts');
     const agents = await createAgents(this.#context, signal);
     this.#current = agents;
+    signal.throwIfAborted();
     this.#loaded.notify(agents);
     this.#loaded.clear();
     agents.start();

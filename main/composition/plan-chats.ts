@@ -118,6 +118,7 @@ export function createPlanChats(context: ApplicationContext, needs: PlanChatNeed
 
   return {
     chatPorts,
+    toolHost,
     route(engine: EngineChats) {
       const accountId = cloud.session.snapshot.user?.id;
       // The engine is about to end with the member's session, and no chat can be read meanwhile.
@@ -125,10 +126,9 @@ export function createPlanChats(context: ApplicationContext, needs: PlanChatNeed
       const ports = portsOf({ accountId, organizationId: engine.organizationId }, engine);
       return createPlanRoutingTransport(engine.transport, chats.createTransport(ports));
     },
-    async stop(): Promise<void> {
+    stopTurns(): Promise<void> {
       unfollow();
-      await chats.dispose();
-      await toolHost.close();
+      return chats.dispose();
     },
   };
 }

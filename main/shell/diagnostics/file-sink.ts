@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { DiagnosticEvent } from '../../contracts/diagnostics/events.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 
-const SMALLEST_CAPACITY = 1024;
+const MIN_CAPACITY = 1024;
 
 interface DiagnosticFileSink {
   (event: DiagnosticEvent): void;
@@ -19,7 +19,7 @@ export function createBoundedDiagnosticFileSink(options: {
   readonly maxBytes: number;
 }): DiagnosticFileSink {
   const { maxBytes } = options;
-  if (!Number.isSafeInteger(maxBytes) || maxBytes < SMALLEST_CAPACITY) {
+  if (!Number.isSafeInteger(maxBytes) || maxBytes < MIN_CAPACITY) {
     throw new Error('Diagnostic file capacity must be at least 1024 bytes');
   }
   const file = path.resolve(options.filePath);

@@ -7,10 +7,11 @@ import type {
 } from '../../contracts/diagnostics/events.ts';
 import { failureSignature } from '../../contracts/diagnostics/failure-signature.ts';
 import { diagnosticIdentifier } from '../../contracts/diagnostics/identifiers.ts';
+import { parseJson } from '../../contracts/values/json.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { RecentMap } from '../../contracts/values/recent-map.ts';
 
-const LARGEST_FILE = 1_048_576;
+const MAX_FILE_BYTES = 1_048_576;
 const MAX_FAILURES = 100;
 
 /** An event read back from a file; a reduced line has no run id. */
@@ -28,7 +29,7 @@ export function readDiagnosticFailures(file: string): readonly StoredDiagnosticE
 
 function readLines(file: string): string[] {
   try {
-    return statSync(file).size > LARGEST_FILE ? [] : readFileSync(file, 'utf8').split('\n');
+    return statSync(file).size > MAX_FILE_BYTES ? [] : readFileSync(file, 'utf8').split('\n');
   } catch {
     return [];
   }
@@ -51,14 +52,6 @@ function parseLine(line: string): StoredDiagnosticEvent | null {
     code: diagnosticIdentifier(code, 'unknown'),
     ...(isPlainRecord(attributes) && { attributes: sanitizeAttributes(plainValues(attributes)) }),
   };
-}
-
-function parseJson(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return null;
-  }
 }
 
 function plainValues(attributes: Readonly<Record<string, unknown>>): DiagnosticAttributes {

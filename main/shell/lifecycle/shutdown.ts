@@ -1,5 +1,7 @@
+import { drainAgents, EXECUTION_DRAIN_MS } from '../../composition/shutdown.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
+import { runEveryStep } from '../../support/run-steps.ts';
 import type { LifePort } from '../../../platform/ports.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
 import type { MemberPreferences } from '../startup/prepare.ts';
@@ -9,7 +11,6 @@ import type { ShutdownCoordinator } from './shutdown-coordinator.ts';
 import type { SingleInstance } from './single-instance.ts';
 import type { ProductWindowOpenCoordinator } from './window-opening.ts';
 
-const EXECUTION_DRAIN_MS = 5_000;
 const ENGINE_STOP_MS = 5_000;
 
 interface ShutdownOptions {
@@ -91,6 +92,7 @@ interface ShutdownTaskOptions {
 /** In the order in which they are registered; they run the other way round, so the last to be needed stops last. */
 export function registerShutdownTasks(options: ShutdownTaskOptions): void {
   const { state, shutdown, preferences, instance, opening } = options;
+  const agents = () => state.agents?.current;
   shutdown.register('runtime-diagnostics', () => {
     state.endDiagnosticsNotices?.();
     state.endDiagnosticsNotices = null;
@@ -101,6 +103,7 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
     await state.windowManager?.dispose();
     state.windowManager = null;
   });
+  shutdown.register('product-harness-relay', () => agents()?.harness.relay.dispose());
   shutdown.register('runtime-tray', () => {
     state.tray?.dispose();
     state.tray = null;
@@ -108,6 +111,14 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
   shutdown.register('locale-preference', () => preferences.locale.flush());
   shutdown.register('auth-email-preference', () => preferences.email.flush());
   shutdown.register('desktop-ipc', () => closeIpc(state));
+  shutdown.register('meetings', () => agents()?.meetings.stop());
+  shutdown.register('local-voice', () =>
+    runEveryStep('Voice and plans could not be stopped.', [
+      () => state.voice?.stop(),
+      () => agents()?.plans.stop(),
+      () => agents()?.planChats.toolHost.close(),
+    ]),
+  );
   shutdown.register('single-instance', () => instance.dispose());
   shutdown.register('product-window-open', () => opening.dispose());
   shutdown.register('opencode-harness', async () => {
@@ -125,13 +136,18 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
     await state.application?.shutdown({ preserveUpdater: reason === 'update-install' });
     state.application = null;
   });
+  shutdown.register('harness-recovery', () => agents()?.harness.recovery.dispose());
   shutdown.register('execution-drain', ({ reason }) => drainExecution(options, reason));
 }
 
 /** Nothing new may begin, and what agents are doing gets a moment to end. */
 async function drainExecution({ state, record }: ShutdownTaskOptions, reason: string): Promise<void> {
   closeIpc(state);
-  if ((await state.application?.agents.drain(deadlineSignal(EXECUTION_DRAIN_MS))) !== false) return;
+  const agents = await state.agents?.stopLoading();
+  if (!agents) return;
+  agents.harness.recovery.dispose();
+  const drains = await drainAgents(agents, deadlineSignal(EXECUTION_DRAIN_MS));
+  if (drains.applicationDrained && drains.relayDrained) return;
   const { engine } = state;
   record({
     level: 'warning',
@@ -139,6 +155,7 @@ async function drainExecution({ state, record }: ShutdownTaskOptions, reason: st
     code: 'execution-drain-expired',
     attributes: {
       reason,
+      ...drains,
       phase: engine?.snapshot.phase ?? 'unavailable',
       generation: engine?.generation ?? null,
     },

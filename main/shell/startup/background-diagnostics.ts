@@ -15,7 +15,7 @@ import type { DesktopStart } from './start-context.ts';
 
 type Session = ProductionDesktopApplication['cloud']['session'];
 
-/** Brings failures to those who can mend them. `since` is the first event that this was too late to hear. */
+/** Reports failures to the developers. `since` is the first event recorded before this started. */
 export function startBackgroundDiagnostics(
   start: DesktopStart,
   { cloud: { session } }: ProductionDesktopApplication,

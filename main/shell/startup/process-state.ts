@@ -1,4 +1,6 @@
 import type { ProductionDesktopApplication } from '../../composition/application.ts';
+import type { LateAgents } from '../../composition/late-agents.ts';
+import type { Voice } from '../../composition/voice.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import type { DesktopOpenCodeRuntime } from '../../engine/runtime.ts';
 import type { MeetingsService } from '../../meetings/service.ts';
@@ -17,6 +19,9 @@ export class ProcessState {
   application: ProductionDesktopApplication | null = null;
   /** Settles when the application stands, or when what was begun of it has ended again. */
   applicationStart: Promise<unknown> | null = null;
+  /** These outlive the application: voice, plans, meetings and the relay stop after the engine. */
+  agents: LateAgents | null = null;
+  voice: Voice | null = null;
   updater: DesktopUpdater | null = null;
   presence: PowerMonitorPresence | null = null;
   /** Made when it is first wanted. */
@@ -47,6 +52,6 @@ export class ProcessState {
 
   /** Null before meetings have started, and once they stop. */
   get meetings(): MeetingsService | null {
-    return this.application?.agents.current?.meetings.service() ?? null;
+    return this.agents?.current?.meetings.service() ?? null;
   }
 }

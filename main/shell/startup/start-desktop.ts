@@ -57,6 +57,8 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   state.applicationStart = starting.catch(() => undefined);
   const application = await starting;
   state.application = application;
+  state.agents = application.agents;
+  state.voice = application.voice;
   const firstUnheard = recorder.supportHistory().totalEvents;
   let uploading: Promise<void> | undefined;
   state.startDiagnosticUpload = () =>

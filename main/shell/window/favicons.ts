@@ -19,9 +19,9 @@ const MAX_FILES = 256;
 const FRESH_MS = 604_800_000;
 const MAX_LOADS = 64;
 const FETCH_DEADLINE_MS = 10_000;
-const LARGEST_SIDE = 256;
+const MAX_SIDE_PIXELS = 256;
 
-const SHORTEST_PNG = 24;
+const MIN_PNG_BYTES = 24;
 const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
 const ICON_FILE = /^[0-9a-f]{64}\.png$/;
 
@@ -133,9 +133,9 @@ async function boundedPng(response: Response): Promise<Icon | null> {
 }
 
 export function validPng(bytes: Uint8Array): boolean {
-  if (bytes.byteLength < SHORTEST_PNG || bytes.byteLength > MAX_BYTES) return false;
+  if (bytes.byteLength < MIN_PNG_BYTES || bytes.byteLength > MAX_BYTES) return false;
   const view = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const isSide = (length: number) => length >= 1 && length <= LARGEST_SIDE;
+  const isSide = (length: number) => length >= 1 && length <= MAX_SIDE_PIXELS;
   return (
     view.subarray(0, PNG_SIGNATURE.length).equals(PNG_SIGNATURE) &&
     isSide(view.readUInt32BE(16)) &&

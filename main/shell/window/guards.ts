@@ -33,7 +33,7 @@ const DIAGNOSTIC_PERMISSIONS: ReadonlySet<string> = new Set([
   'unknown',
 ]);
 
-/** The page may hear the microphone and, for meetings, the call. Everything else a page can ask for is refused. */
+/** The page may capture the microphone and, for meetings, the call's audio. Everything else a page can ask for is refused. */
 export function installRendererSessionGuards(
   session: WebSession,
   target: RendererTarget,

@@ -1,5 +1,7 @@
-import { desktopDiagnosticReceiptSchema } from '../../../contracts/diagnostics/upload-report.ts';
-import type { DesktopDiagnosticReport } from '../../../contracts/diagnostics/upload-report.ts';
+import {
+  desktopDiagnosticReceiptSchema,
+  type DesktopDiagnosticReport,
+} from '../../../contracts/diagnostics/upload-report.ts';
 import { deadlineSignal } from '../../../support/deadline.ts';
 import { readBodyWithin } from '../../../support/response-body.ts';
 import type { DiagnosticScope } from './queue-file.ts';

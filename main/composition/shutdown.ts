@@ -1,0 +1,64 @@
+import { deadlineSignal } from '../support/deadline.ts';
+import { runEveryStep } from '../support/run-steps.ts';
+import { settlesWithin } from '../support/wait.ts';
+import type { Agents } from './agents.ts';
+import type { ProductionDesktopApplication } from './application.ts';
+
+export const EXECUTION_DRAIN_MS = 5_000;
+/** Long enough for the guide and a stopped memory pass to remove their hidden chats. */
+const HIDDEN_CHATS_MS = 2_000;
+
+/** Admits no new work. Each result is true when the running work ended before the signal. */
+export async function drainAgents(agents: Agents, signal: AbortSignal) {
+  const hiddenChats = Promise.all([agents.learning.guide.closeAll(), agents.memory.scheduler.stop()]);
+  const [applicationDrained, relayDrained] = await Promise.all([
+    drainTasks(agents, signal),
+    // A closing relay deletes no hidden chat.
+    settlesWithin(hiddenChats, HIDDEN_CHATS_MS).then(() => agents.harness.relay.beginShutdown(signal)),
+  ]);
+  return { applicationDrained, relayDrained };
+}
+
+/** A second call returns the result of the first. */
+function drainTasks({ automations, projects, tasks }: Agents, signal: AbortSignal): Promise<boolean> {
+  automations.scheduler.stop();
+  projects.sharing.sharedWorkspaces.stop();
+  return tasks.executor.beginShutdown(signal);
+}
+
+/** Leaves the engine, voice, plans, meetings and the relay running: the shell stops them afterwards. */
+export async function stopApplication(
+  application: Omit<ProductionDesktopApplication, 'shutdown'>,
+  preserveUpdater: boolean,
+): Promise<void> {
+  const { product } = application;
+  const agents = await application.agents.stopLoading();
+  await runEveryStep('Production desktop application shutdown failed.', [
+    () => agents?.skills.stop(),
+    () => application.files.dispose(),
+    () => application.productDataRefresh.stop(),
+    () => application.previews.stop(),
+    () => agents && settlesWithin(agents.memory.scheduler.stop(), HIDDEN_CHATS_MS),
+    () => agents && drainTasks(agents, deadlineSignal(EXECUTION_DRAIN_MS)),
+    () => agents?.mailCalendar.stop(),
+    () => agents?.connectors.stop(),
+    () => application.achievementSync.stop(),
+    () => product.achievementService.stop(),
+    () => product.stopDisplayChecks(),
+    () => application.stopFollowingSession(),
+    () => agents?.learning.stop(),
+    () => agents?.projects.stop(),
+    () => agents?.coordinator.shutdown(),
+    // After the engine, so that the turns which its end cuts off are marked to be continued.
+    () => agents?.tasks.executor.stop(),
+    () => agents?.scriptRunner.dispose(),
+    // While the local data is open: a stopped turn still queues its usage there.
+    () => agents?.planChats.stopTurns(),
+    () => agents?.browser.stop(),
+    () => agents?.localConnectors.stop(),
+    () => agents?.harness.stopCleanups(),
+    () => agents?.agentData.stop(),
+    () => preserveUpdater || application.updates.stop(),
+    () => application.cloud.shutdown(),
+  ]);
+}
