@@ -77,6 +77,13 @@ async function recordNow(title: string): Promise<void> {
   await barShows(new RegExp(`Recording\\s+${title}`));
 }
 
+async function signInAgain(): Promise<void> {
+  await keys.fill('Password', mara.backend.password ?? '');
+  await page.press('Enter');
+  await page.click('button', /Northfold/);
+  await page.click('button', 'Meetings');
+}
+
 async function secondsOnDisk(): Promise<number> {
   const [meetingId = ''] = await readdir(audioRoot());
   return (await stat(path.join(audioRoot(), meetingId, 'you.pcm'))).size / BYTES_PER_SECOND;
@@ -239,18 +246,32 @@ trial('trial: after a start without a window, the card opens one and records', S
   await expectOneSummaryWithWords('At login');
 });
 
-trial('trial: a recording stays in sight after a sign-out, and is summarized later', SLOW, async () => {
-  await recordNow('Left running');
+trial('trial: a sign-out stops the recording first, and the summary follows later', SLOW, async () => {
+  await recordNow('Signing off');
   await recorded(8);
   await page.click('button', /^Mara Lindqvist/);
   await page.click('menuitem', 'Sign out');
+  await page.find('dialog', 'Stop the recording and sign out?');
+  await expectAccessible(page);
+  await keys.use('Stop and sign out');
+  await page.find('button', 'Sign in');
+  expect(JSON.stringify(await askInstance(mara.dataFolder, { command: 'tray' }))).not.toContain(
+    'Signing off',
+  );
+  await signInAgain();
+  await expectOneSummaryWithWords('Signing off');
+});
+
+trial('trial: a recording stays in sight when the session ends, and is summarized later', SLOW, async () => {
+  await recordNow('Left running');
+  await recorded(8);
+  await mara.control.change({ change: 'end_sessions', email: MARA });
+  await page.click('button', /^Mara Lindqvist/);
+  await page.click('menuitem', /^Refresh/);
   await page.find('button', 'Sign in');
   await keys.use('Stop recording');
   await barShows(/^gone$/);
-  await keys.fill('Password', mara.backend.password ?? '');
-  await page.press('Enter');
-  await page.click('button', /Northfold/);
-  await page.click('button', 'Meetings');
+  await signInAgain();
   await expectOneSummaryWithWords('Left running');
 });
 

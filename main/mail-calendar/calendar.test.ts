@@ -1,6 +1,11 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { Calendars } from '../../standins/connectors/calendar/events.ts';
+import { Connections } from '../../standins/connectors/connections.ts';
+import { GOOGLE_CALENDAR } from '../../standins/connectors/hosted/google-calendar.ts';
+import { OUTLOOK_CALENDAR } from '../../standins/connectors/hosted/outlook-calendar.ts';
 import type { CalendarEvent } from '../contracts/mail/calendar.ts';
 import { recurrenceFrequency } from '../contracts/mail/recurrence.ts';
+import { CalendarSync } from './service/calendars.ts';
 import { mailDesk } from './testing/desk.ts';
 
 const HOUR = 3_600_000;
@@ -132,6 +137,43 @@ describe.for([
     await ask('setCalendarVisible', { calendarId: event!.calendarId, visible: false });
     expect(await upcoming()).toEqual([]);
   });
+
+  test('coming events that a page is the first to fetch are announced, for reminders', async () => {
+    const { ask, add, changes, now, world } = await calendar();
+    await add({ title: 'Soon', start: at(9), end: at(10) });
+    world.aheadMs = MONDAY - now();
+    changes.length = 0;
+    await ask('listEvents', WEEK);
+    expect(changes).toContainEqual(expect.objectContaining({ scope: 'calendar' }));
+  });
+});
+
+test('of two accounts with more calendars than an answer holds, the first 200 are listed', async () => {
+  const rooms = Array.from({ length: 180 }, (_, at) => ({
+    key: `room${at}`,
+    name: `Room ${at}`,
+    color: '#3D7A2C',
+  }));
+  const connect = Reflect.get(Connections.prototype, 'connect');
+  const spies = [
+    // Fetching the events of them all would only take time.
+    vi.spyOn(CalendarSync.prototype, 'syncCalendarWindow').mockResolvedValue(),
+    vi.spyOn(Calendars.prototype, 'shared', 'get').mockReturnValue(rooms as never),
+    vi.spyOn(Connections.prototype, 'connect').mockImplementation(function (
+      this: Connections,
+      member,
+      connector,
+      account,
+    ) {
+      if (connector === GOOGLE_CALENDAR) connect.call(this, member, OUTLOOK_CALENDAR, account);
+      return connect.call(this, member, connector, account);
+    }),
+  ];
+  onTestFinished(() => spies.forEach((spy) => spy.mockRestore()));
+  const { ask } = await mailDesk('mara');
+  const calendars = await ask('calendars');
+  expect(calendars).toHaveLength(200);
+  expect(calendars.filter(({ primary }) => primary)).toHaveLength(2);
 });
 
 test('a series that is made, ended or deleted changes in the weeks that were already fetched', async () => {

@@ -6,14 +6,10 @@ import {
   parseCalendarEvent,
 } from '../../contracts/mail/calendar.ts';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
-import { isMeetingLink } from '../../contracts/meetings/links.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { domainOf, shownAddress } from '../content/addresses.ts';
-import { httpsLink } from '../content/links.ts';
 import { cleanText, htmlToText } from '../content/text.ts';
 import { at, providerId, requireList, unexpectedAnswer, validated } from './values.ts';
-
-const MAX_SEARCHED_CHARACTERS = 50_000;
 
 export interface ProviderCalendar {
   readonly providerId: string;
@@ -107,17 +103,4 @@ export function descriptionText(value: unknown): string | null {
 
 export function locationText(value: unknown): string | null {
   return cleanText(value, LIMITS.location) || null;
-}
-
-/** The first link to a video meeting service in a text. */
-export function meetingLinkIn(text: unknown): string | null {
-  if (typeof text !== 'string') return null;
-  for (const [run] of text
-    .slice(0, MAX_SEARCHED_CHARACTERS)
-    .matchAll(/https:\/\/[^\s<>"')\]]{0,4096}[^\s<>"')\].,;:!?]/g)) {
-    // In an HTML description the link's "&" is escaped, and its meeting code would be lost.
-    const link = httpsLink(run.replaceAll('&amp;', '&'));
-    if (isMeetingLink(link)) return link;
-  }
-  return null;
 }

@@ -1,7 +1,6 @@
 import type { CalendarResponse } from '../../contracts/mail/calendar.ts';
 import { isMailAddress, MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
 import { fieldsOf, itemsOf } from '../../contracts/values/records.ts';
-import { httpsLink } from '../content/links.ts';
 import { cleanLine } from '../content/text.ts';
 import {
   attendee,
@@ -9,12 +8,12 @@ import {
   type EventContext,
   isSameAddress,
   locationText,
-  meetingLinkIn,
   type ProviderCalendar,
   type ProviderEvent,
   providerEvent,
 } from './events.ts';
 import { dateOnly, providerInstant } from '../provider-times.ts';
+import { googleVideoLink } from '../video-links.ts';
 import { at, hexColor, providerId, recordsOf, requireList, textOf } from './values.ts';
 
 const responseOf = (status: unknown): CalendarResponse =>
@@ -55,23 +54,15 @@ export function googleEvent(raw: unknown, context: EventContext): ProviderEvent 
     .slice(0, LIMITS.attendees)
     .filter(({ email }) => textOf(email));
   const own = isMember(entry['organizer']) ? undefined : guests.findLast(isMember);
-  const location = locationText(entry['location']);
-  const video = recordsOf(at(entry, 'conferenceData', 'entryPoints')).find(
-    ({ entryPointType }) => entryPointType === 'video',
-  );
   const rule = itemsOf(entry['recurrence']).find((line) => textOf(line)?.startsWith('RRULE:'));
   return providerEvent(raw, context, {
     title: cleanLine(entry['summary'], LIMITS.subject),
     startsAt: time('start'),
     endsAt: time('end'),
     allDay,
-    location,
+    location: locationText(entry['location']),
     description: descriptionText(entry['description']),
-    videoUrl:
-      httpsLink(entry['hangoutLink']) ??
-      httpsLink(video?.['uri']) ??
-      meetingLinkIn(location) ??
-      meetingLinkIn(entry['description']),
+    videoUrl: googleVideoLink(entry),
     recurrence: cleanLine(rule, LIMITS.recurrence) || (textOf(entry['recurringEventId']) && 'recurring'),
     attendees: guests.flatMap(({ email: address, displayName: name, responseStatus, organizer: flag }) => {
       const organizer = flag === true || isSameAddress(address, at(entry, 'organizer', 'email'));

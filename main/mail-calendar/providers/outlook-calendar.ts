@@ -1,7 +1,6 @@
 import type { CalendarResponse } from '../../contracts/mail/calendar.ts';
 import { isMailAddress, MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
-import { httpsLink } from '../content/links.ts';
 import { cleanLine } from '../content/text.ts';
 import {
   attendee,
@@ -9,12 +8,12 @@ import {
   type EventContext,
   isSameAddress,
   locationText,
-  meetingLinkIn,
   type ProviderCalendar,
   type ProviderEvent,
   providerEvent,
 } from './events.ts';
 import { dateOnly, providerInstant } from '../provider-times.ts';
+import { outlookVideoLink } from '../video-links.ts';
 import { at, hexColor, providerId, recordsOf, requireList, textOf } from './values.ts';
 
 const OUTLOOK_COLORS = new Map<unknown, string>([
@@ -80,21 +79,15 @@ export function outlookEvent(raw: unknown, context: EventContext): ProviderEvent
     entry['isOrganizer'] === true ||
     own === 'organizer' ||
     isSameAddress(host.address, context.memberAddress);
-  const location = locationText(at(entry, 'location', 'displayName'));
-  const body = at(entry, 'body', 'content');
   const isOccurrence = textOf(entry['seriesMasterId']) !== null || entry['type'] === 'occurrence';
   return providerEvent(raw, context, {
     title: cleanLine(entry['subject'], LIMITS.subject),
     startsAt: time('start'),
     endsAt: time('end'),
     allDay,
-    location,
-    description: descriptionText(body) ?? descriptionText(entry['bodyPreview']),
-    videoUrl:
-      httpsLink(at(entry, 'onlineMeeting', 'joinUrl')) ??
-      httpsLink(entry['onlineMeetingUrl']) ??
-      meetingLinkIn(location) ??
-      meetingLinkIn(body),
+    location: locationText(at(entry, 'location', 'displayName')),
+    description: descriptionText(at(entry, 'body', 'content')) ?? descriptionText(entry['bodyPreview']),
+    videoUrl: outlookVideoLink(entry),
     recurrence:
       cleanLine(at(entry, 'recurrence', 'pattern', 'type'), LIMITS.recurrence) ||
       (isOccurrence ? 'recurring' : null),

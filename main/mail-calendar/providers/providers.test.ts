@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { type EventContext, eventList, meetingLinkIn } from './events.ts';
+import { meetingLinkIn } from '../video-links.ts';
+import { type EventContext, eventList } from './events.ts';
 import { gmailFolders, gmailSearchPage, gmailThreadMessages } from './gmail.ts';
 import { googleCalendars, googleEvent } from './google-calendar.ts';
 import { summaryFromMessages } from './messages.ts';

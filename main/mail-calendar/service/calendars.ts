@@ -15,6 +15,8 @@ import { failuresOf, finishAll, type ServiceContext } from './context.ts';
 
 const CALENDAR_STALE_MS = 300_000;
 const CALENDAR_LIST_STALE_MS = 1_800_000;
+/** How far ahead events are kept fresh for meeting reminders. */
+export const REMINDER_WINDOW_MS = 25 * 3_600_000;
 const CALENDAR_PALETTE = [
   '#3b82f6',
   '#10b981',
@@ -87,8 +89,11 @@ export class CalendarSync {
         void context.background(this.#syncEvents(shown, range, { announce: true }));
       }
     }
+    // The caller gets these events in the answer, but meeting reminders learn of them only by a notice.
+    const now = context.options.now();
+    const announce = Date.parse(range.to) > now && Date.parse(range.from) < now + REMINDER_WINDOW_MS;
     await this.#unlessAllFail(
-      missing.map((shown) => this.#syncEvents(shown, range, { announce: false })),
+      missing.map((shown) => this.#syncEvents(shown, range, { announce })),
       visible.length,
     );
     return calendars.events(
@@ -191,7 +196,7 @@ export class CalendarSync {
     });
   }
 
-  /** Whoever waits for the first events of a range needs no notice of them. */
+  /** Without `announce`, the first events of a range send no notice. */
   #syncEvents(
     { connection, calendar }: ShownCalendar,
     range: CalendarRange,

@@ -5,7 +5,7 @@ import { MailCalendarError } from '../../contracts/mail/failures.ts';
 import type { MailOutboxFailure } from '../../contracts/mail/mail-records.ts';
 import { MemberChangedError } from '../connector-port.ts';
 
-/** Answers with which the gateway turns a call away for now, without running it. */
+/** Replies with which the gateway rejects a call for now, without running it. */
 const PASSING_REFUSALS = new Set([
   'connector_initialization_failed',
   'limit_exceeded',

@@ -13,7 +13,7 @@ import type { ServiceContext } from './context.ts';
 import { deliveryFailure } from './delivery-failure.ts';
 import type { MailLists } from './mail-lists.ts';
 
-/** Timers stand still while the computer sleeps, and its clock can be set. */
+/** Timers pause while the computer sleeps, and its clock can be set. */
 const OUTBOX_MAX_WAIT_MS = 900_000;
 const OUTBOX_RETRY_MS = 60_000;
 const KEEP_RECEIPT_MS = 86_400_000;
@@ -89,12 +89,12 @@ export class MailSender {
     this.#context.emit('mail', item.accountId);
   }
 
-  armOutbox(leastWaitMs = 0): void {
+  armOutbox(minWaitMs = 0): void {
     const context = this.#context;
     this.#cancelTimer?.();
     const next = this.#started ? context.store.outbox.nextOutboxAt() : null;
     if (next === null) return;
-    const waitMs = Math.min(Math.max(-context.ageMs(next), leastWaitMs), OUTBOX_MAX_WAIT_MS);
+    const waitMs = Math.min(Math.max(-context.ageMs(next), minWaitMs), OUTBOX_MAX_WAIT_MS);
     this.#cancelTimer = context.options.scheduler.schedule(waitMs, () => {
       void context.background(context.track('outbox', () => this.#dispatchOutbox()));
     });
@@ -105,15 +105,15 @@ export class MailSender {
     const context = this.#context;
     const { outbox } = context.store;
     const putOff: string[] = [];
-    let leastWaitMs = OUTBOX_RETRY_MS;
+    let minWaitMs = OUTBOX_RETRY_MS;
     try {
       for (let item; this.#started && (item = outbox.nextDue(context.now(), putOff));) {
         if (!(await this.#dispatch(item))) putOff.push(item.id);
       }
       outbox.pruneSentOutbox(timestamp(() => context.options.now() - KEEP_RECEIPT_MS));
-      if (putOff.length === 0) leastWaitMs = 0;
+      if (putOff.length === 0) minWaitMs = 0;
     } finally {
-      this.armOutbox(leastWaitMs);
+      this.armOutbox(minWaitMs);
     }
   }
 
@@ -131,7 +131,7 @@ export class MailSender {
     const { outcome, error } = failure;
     context.report(error);
     if (outcome === 'later') return !outbox.transitionOutbox(item.id, 'sending', 'scheduled', context.now());
-    // While closing, nobody would hear of it; the next start finds it "sending" and tells the member.
+    // While closing, nobody would see it; the next start finds it "sending" and tells the member.
     if (outcome === 'interrupted' && context.signal.aborted) return true;
     outbox.transitionOutbox(item.id, 'sending', 'failed', context.now(), outcome);
     this.#reportFailure(item, outcome);

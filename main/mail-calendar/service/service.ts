@@ -11,7 +11,7 @@ import { fetchRemoteImages } from '../content/remote-images.ts';
 import type { AccountScope } from '../store/accounts.ts';
 import { applyThreadAction } from './actions.ts';
 import { downloadAttachment, inlineImages } from './attachments.ts';
-import { CalendarSync } from './calendars.ts';
+import { CalendarSync, REMINDER_WINDOW_MS } from './calendars.ts';
 import { ServiceContext, type ServiceOptions } from './context.ts';
 import { readThread } from './conversations.ts';
 import { EventWriter } from './event-writes.ts';
@@ -22,7 +22,6 @@ const HOUR_MS = 3_600_000;
 const PAGE_POLL_MS = 120_000;
 const CALENDAR_BACKGROUND_POLL_MS = 300_000;
 /** From the last full hour, so that the next 24 are always covered. */
-const REMINDER_WINDOW_MS = 25 * HOUR_MS;
 
 type Answer<Value> = [Value] extends [null] ? void : Value;
 type Handlers = {

@@ -6,6 +6,7 @@ import type { AutomationAdmissionFailure } from '../../contracts/automations/adm
 import type { AutomationCheckState } from '../../contracts/automations/check.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import type { MeetingRecord } from '../../contracts/meetings/records.ts';
+import { isAbortError } from '../../contracts/values/errors.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
 import { cutWhole, jsonSize } from '../../contracts/values/text.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
@@ -103,7 +104,7 @@ export async function admitAfterMeetingAutomations(
     if (state?.revision !== definitionRevision) return { outcome: 'pending' };
     const result = await runCheck(automation, state, triggerData).catch((error: unknown) => {
       // A check that was cut short has not failed.
-      if (error instanceof Error && error.name === 'AbortError') throw error;
+      if (isAbortError(error)) throw error;
       return CHECK_NOT_RUN;
     });
     const check = { automationId, eventKey, triggerData, definitionRevision, result };

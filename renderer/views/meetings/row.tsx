@@ -4,6 +4,7 @@ import { useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
+import { describeModel, useVoiceModel } from '../voice/use-voice-model.ts';
 import css from './meetings.module.css';
 import { MeetingState } from './state.tsx';
 import { TitleDialog } from './title-dialog.tsx';
@@ -22,8 +23,9 @@ export function MeetingRow({ meeting }: { readonly meeting: ListedMeeting }) {
     const { ok } = await settle(meetings.invoke('rename', { meetingId, title: name }));
     return ok ? null : t('meetings.actionFailed');
   };
+  const times = [startedAt, endedAt].flatMap((time) => (time === null ? [] : date(new Date(time), 'time')));
   const facts = [
-    [startedAt, endedAt].flatMap((time) => (time === null ? [] : date(new Date(time), 'time'))).join(' – '),
+    [...new Set(times)].join(' – '),
     attendees.length > 0 && t('meetings.guests', { count: attendees.length }),
     isStuck && t('meetings.stuckText'),
     status === 'failed' && t(failure === 'no_audio' ? 'meetings.noAudio' : 'meetings.notTranscribed'),
@@ -35,6 +37,7 @@ export function MeetingRow({ meeting }: { readonly meeting: ListedMeeting }) {
           {title}
         </b>
         <small>{facts.filter(Boolean).join(' · ')}</small>
+        {isStuck && <ModelState />}
       </p>
       <MeetingState meeting={meeting} describedBy={titleId} />
       <IconButton
@@ -56,4 +59,12 @@ export function MeetingRow({ meeting }: { readonly meeting: ListedMeeting }) {
       )}
     </li>
   );
+}
+
+/** A retry downloads the speech model first, so its failure is told here. */
+function ModelState() {
+  const texts = useTexts();
+  const { model } = useVoiceModel();
+  if (model === null || model === 'failed' || model.state === 'ready') return null;
+  return <small>{describeModel(model, texts)}</small>;
 }
