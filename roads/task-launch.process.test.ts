@@ -85,6 +85,11 @@ test('offered steps of a colleague’s Private workflow run here, each in its tu
   await reaches(first, { status: 'completed' }, mara);
   await reaches(second, { status: 'needs_review' }, mara);
   expect(await readFile(privateFile('newsletter.txt'), 'utf8')).toContain('autumn blend');
+  // The window lists a step only for a member of its workflow.
+  const { taskId } = await versionOf(second);
+  await expect
+    .poll(() => tomas.ask('tasks.load', { taskId }), PATIENCE)
+    .toMatchObject({ value: { workflowTitle: 'October' } });
 });
 
 test.each(['Elsewhere', null])(

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { CloudSupabaseError } from '../cloud/errors.ts';
 import type { TaskLaunchNotice } from '../contracts/ipc/task-launch-notice.ts';
 import { subagentCompletionPromptId } from '../support/subagent-prompt-id.ts';
@@ -214,6 +214,51 @@ describe('a launch', () => {
       taskId: id,
     });
   });
+
+  test('backs off from a catalogue that cannot be read, until its task is edited', async () => {
+    const loadCatalog = vi.fn(() => Promise.reject(new Error('The policy is damaged.')));
+    const id = await office.dueTask();
+    computer.start({ catalog: { loadCatalog, loadSkillVersions: async () => [], planModelsFor: () => [] } });
+    const attempts = [];
+    for (const wait of [30_000, 15_000, 30_000, 30_000, 30_000, 30_000]) {
+      await office.pass(wait);
+      attempts.push(loadCatalog.mock.calls.length);
+    }
+    expect(attempts).toEqual([1, 2, 3, 3, 4, 4]);
+    await office.raiseRevision(id);
+    await office.pass();
+    expect(loadCatalog).toHaveBeenCalledTimes(5);
+
+    computer.kill();
+    computer.start();
+    await office.pass();
+    expect(await stateOf(id)).toBe('in_progress/running');
+  });
+
+  test.each([
+    ['running', 'in_progress/running'],
+    ['awaiting_approval', 'needs_input/waiting_for_input'],
+  ])(
+    'that was given up as unknown is taken back when its chat turns out to be %s',
+    async (state, expected) => {
+      const prompts: any[] = [];
+      computer.onCall = ({ name, input }) => {
+        if (name === 'messages.send' && prompts.push(input) === 1) computer.kill();
+      };
+      const { id, chat } = await launched();
+      computer.start();
+      await office.pass();
+      expect(await stateOf(id)).toBe('error/reconciling');
+
+      // The prompt arrives after all, while nobody listens.
+      computer.kill();
+      computer.engine.prompt(chat, prompts[0].messageId, prompts[0].text);
+      chat.session.state = state;
+      computer.start();
+      await office.pass();
+      expect([await stateOf(id), prompts.length]).toEqual([expected, 1]);
+    },
+  );
 });
 
 test('instructions of 131,072 Chinese characters start, wait and wake', async () => {
@@ -388,6 +433,18 @@ describe('a turn', () => {
     expect(chat.sends).toHaveLength(2);
   });
 
+  test('does not end the run while the member has a message queued', async () => {
+    let isQueued = true;
+    const { id, chat } = await launched({ hasQueuedMessages: async () => isQueued });
+    expect(await office.finish(computer, chat)).toBe(false);
+    await answer(chat, 'Forty.');
+    await office.pass();
+    expect(await stateOf(id)).toBe('in_progress/running');
+    isQueued = false;
+    await office.pass();
+    expect(await stateOf(id)).toBe('needs_input/waiting_for_input');
+  });
+
   test('does not end the run before the result of its subagent has been answered', async () => {
     const { id, chat } = await launched();
     const report = (phase: 'pending' | 'delivering' | 'delivered') =>
@@ -453,6 +510,31 @@ describe('a wait for the member', () => {
       state: 'current',
       attention: null,
     });
+  });
+
+  test("may be a subagent's, and lasts until no chat of the run waits any more", async () => {
+    const { id, chat } = await launched();
+    const subagentOf = ({ session }: MemoryChat) => {
+      const child = computer.engine.newChat(session.organizationId);
+      Object.assign(child.session, { isSubagent: true, parentSessionId: session.id });
+      computer.engine.prompt(child, `msg_${randomUUID()}`, 'Count the red ones.');
+      return child;
+    };
+    const reply = async (child: MemoryChat) => {
+      const sessionId = child.session.id;
+      computer.engine.emit({ kind: 'question.resolved', sessionId, questionId: 'q', resolution: 'answered' });
+      computer.engine.emit({ kind: 'message.delta', sessionId, messageId: 'answer', delta: 'Thanks.' });
+      await office.settle();
+    };
+    const first = subagentOf(chat);
+    const second = subagentOf(first);
+    await ask(second);
+    expect(await stateOf(id)).toBe('needs_input/waiting_for_input');
+    await ask(first);
+    await reply(second);
+    expect(await stateOf(id)).toBe('needs_input/waiting_for_input');
+    await reply(first);
+    expect(await stateOf(id)).toBe('in_progress/running');
   });
 
   test('is the wait of a fork, too, whose original was deleted', async () => {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { taskExecutionPreferences } from '../../contracts/work-items/execution-preferences.ts';
@@ -52,7 +53,7 @@ export function parseReceivedDependencySource(
   }
   const { hash, revision, pending } = source;
   const tasks = source.tasks.map(parseTask);
-  if (new Set(tasks.map(({ id }) => id)).size < tasks.length) throw new TypeError('Duplicate received task');
+  if (hasDuplicates(tasks.map(({ id }) => id))) throw new TypeError('Duplicate received task');
   const labels = read(LabelsSchema, source.skill_labels, 'Invalid skill label');
   return { hash, revision, pending, tasks, skillLabels: new Map(Object.entries(labels ?? {})) };
 }

@@ -28,7 +28,7 @@ export class RetryWakeups {
     this.#timers.set(taskId, { deadline, cancel });
   }
 
-  /** Timers stand still while the computer sleeps, so a pass also looks at the clock. */
+  /** Timers pause while the computer sleeps, so a pass also looks at the clock. */
   overdue(): string[] {
     return [...this.#timers].flatMap(([taskId, { deadline }]) => (deadline <= this.#now() ? [taskId] : []));
   }

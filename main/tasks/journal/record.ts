@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { SubagentWorkSchema } from '../../contracts/agents/subagent-work.ts';
 import { sendPromptFields } from '../../contracts/harness/prompts.ts';
 import { CreateHarnessSessionRequestSchema } from '../../contracts/harness/sessions.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import type { DeviceStateCodec } from '../../local-data/device-state.ts';
 import { cleanupKey, taskAgentMessageId } from './identities.ts';
@@ -123,8 +124,7 @@ const REFUSALS: Readonly<Record<PropertyKey, string>> = {
 
 function inconsistency(record: TaskAgentDispatch): string | undefined {
   const { childWork = [], prepared, phase, sessionId } = record;
-  if (new Set(childWork.map(({ jobId }) => jobId)).size < childWork.length)
-    return 'Duplicate task child work';
+  if (hasDuplicates(childWork.map(({ jobId }) => jobId))) return 'Duplicate task child work';
   if (record.adoptedChat && !(sessionId && record.promptMessageId)) return REFUSALS['adoptedChat'];
   const isMisdirected =
     prepared &&

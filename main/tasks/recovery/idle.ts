@@ -26,7 +26,7 @@ const CANCELLED = {
   sanitizedReason: 'The linked chat was stopped by the user.',
 } as const;
 
-/** The chat is at rest or gone, and nobody heard how its turn ended: its messages have to tell. */
+/** The chat is idle or gone, and the end of its turn was missed: the outcome is read from its messages. */
 export async function recoverIdleChat(
   run: TaskRunContext,
   record: TaskAgentDispatch,

@@ -45,7 +45,7 @@ export async function recoverLiveRun(
   if (!chat || isAtRest(chat)) return recoverIdleChat(run, record, task, chat);
 }
 
-/** Nobody heard the answer to the send, so the chat decides. A read that fails decides nothing. */
+/** The reply to the send was lost, so the chat's state decides. A read that fails decides nothing. */
 async function confirmDispatch(
   run: TaskRunContext,
   record: TaskAgentDispatch,

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { areDistinct } from '../../contracts/values/distinct.ts';
 import { TASK_CONTINUATION_PROMPT } from '../../contracts/work-items/launch-prompt.ts';
 
 /** A prompt that an engine holds, and what came of it. */
@@ -37,7 +38,7 @@ export function violations(evidence: TaskEvidence): string[] {
     'is claimed once, and once more only for its one relaunch': claims === resets + 1 && resets <= 1,
     'has one chat for each claim at most': chats.length <= claims,
     'is prompted in one chat only': prompted.length <= 1,
-    'has each prompt once': new Set(turns.map(({ promptId }) => promptId)).size === turns.length,
+    'has each prompt once': areDistinct(turns.map(({ promptId }) => promptId)),
     'gets only continuations after its first prompt': turns
       .slice(1)
       .every(({ text }) => text === TASK_CONTINUATION_PROMPT),

@@ -170,7 +170,7 @@ function attentionCard(
     chat,
   } = reader;
   const isReview = task.attentionKind === 'review';
-  // Offline, the cloud does not hear that the member has answered.
+  // Offline, the cloud does not learn that the member has answered.
   if (!isReview && chat?.isWorking) return workingCard(reader);
   const isMine = isReview ? steps.length > 0 : task.owner.id === userId;
   if (!isMine) {

@@ -3,7 +3,7 @@ import type { NativeAttachmentSelection } from '../../../main/contracts/ipc/atta
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 
 const MAX_FILES = 20;
-const LARGEST_FILE = 50 * 1024 * 1024;
+const MAX_FILE_BYTES = 50 * 1024 * 1024;
 
 type AttachmentHandle = NativeAttachmentSelection['attachmentHandleId'];
 
@@ -37,7 +37,7 @@ export class ChosenFiles {
   /** Returns why not everything could be added, or null. */
   async add(files: readonly File[]): Promise<ChoiceFault | null> {
     if (this.#chosen.length + files.length > MAX_FILES) return { kind: 'tooMany' };
-    const large = files.find(({ size }) => size > LARGEST_FILE);
+    const large = files.find(({ size }) => size > MAX_FILE_BYTES);
     if (large) return { kind: 'tooLarge', name: large.name };
     const added = files.map((file) => ({ file, key: crypto.randomUUID() }));
     this.#show([
@@ -69,7 +69,7 @@ export class ChosenFiles {
     const attachmentHandleIds = files.flatMap(({ handle }) => handle ?? []);
     if (attachmentHandleIds.length === 0) return;
     const request = { organizationId: this.#organizationId, attachmentHandleIds };
-    // While the runtime is shutting down it answers no more, and lets go of everything itself.
+    // While the runtime is shutting down it no longer replies, and releases everything itself.
     this.#files.release(request).catch(() => undefined);
   }
 

@@ -1,5 +1,7 @@
 import { useCallback, useRef, useState } from 'react';
 import type { TaskCommand } from '../../../main/contracts/product-api/tasks/commands.ts';
+import { usePreferences } from '../../app/preferences.ts';
+import { useNavigation } from '../../app/route.tsx';
 import { useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
@@ -25,6 +27,7 @@ export type TaskStep = OwnStep | AgentStep;
 
 interface Refusal {
   readonly text: string;
+  readonly fault: Fault;
   /** The same step may work a moment later; after a conflict the member has to look first. */
   readonly again: boolean;
 }
@@ -34,6 +37,8 @@ export function useTaskSteps() {
   const { desktop, readings } = useRuntime();
   const { t } = useTexts();
   const toast = useToast();
+  const { go } = useNavigation();
+  const { prefer } = usePreferences();
   const intent = useIntent();
   const repair = useRepair();
   const running = useRef<Promise<Refusal | null> | null>(null);
@@ -53,7 +58,7 @@ export function useTaskSteps() {
         const { fault, retryable } = outcome;
         // The reset of a retry has changed the task, so its card offers the next step.
         const again = retryable && fault !== 'conflict' && step.kind !== 'retry_agent';
-        return { text: refusalText(t, step, fault), again };
+        return { text: refusalText(t, step, fault), fault, again };
       };
       running.current ??= carryOut();
       return running.current;
@@ -73,11 +78,26 @@ export function useTaskSteps() {
           focusView();
         };
         if (await repair.offer({ target: { kind: 'task', id: step.taskId }, onReady })) return;
+        const task =
+          refusal.fault === 'workspace_unavailable' &&
+          (await settle(desktop.product['tasks.load']({ taskId: step.taskId })));
+        const projectId = task && task.ok && task.value.projectId;
+        if (projectId) {
+          const openFiles = () => {
+            prefer({ key: 'currentProject', value: projectId });
+            go({ view: 'files' });
+          };
+          return toast({
+            tone: 'critical',
+            text: refusal.text,
+            action: { label: t('files.find'), run: openFiles },
+          });
+        }
       }
       const action = { label: t('common.retry'), run: () => void start(step) };
       toast({ tone: 'critical', text: refusal.text, ...(refusal.again && { action }) });
     },
-    [attempt, repair, readings, toast, t],
+    [attempt, repair, desktop, readings, prefer, go, toast, t],
   );
   return { run, runAndTell, working };
 }

@@ -5,7 +5,7 @@ import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
-import { AgentMark } from '../../parts/marks.tsx';
+import { AgentMark, PersonMark } from '../../parts/marks.tsx';
 import { WaysOut, useWaysOut } from '../boards/ways-out.tsx';
 import { approvalHeading } from '../chats/dock/approval-texts.ts';
 import { useOpenChat, useWaitsByChat } from '../chats/state/context.tsx';
@@ -18,7 +18,7 @@ import { CloudButton } from './cloud-button.tsx';
 import type { TaskSteps } from './commands.ts';
 import css from './panel.module.css';
 import { ReviewDialog } from './review-dialog.tsx';
-import type { Task } from './task.ts';
+import { may, type Task } from './task.ts';
 import { useAwaitedStage } from './waits-for.tsx';
 
 export function StatusCard({ task, steps }: { readonly task: Task; readonly steps: TaskSteps }) {
@@ -46,6 +46,7 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
   };
   const card = taskCard(task, { userId, agentsReady, awaitedStage, chat, launch, now: useNow(), texts });
   if (!card) return null;
+  const sender = may(task, 'accept_share') ? task.sharing?.sender : undefined;
   const run = ({ kind }: CardStep) => {
     if (kind === 'open_review') setReviewing(true);
     else if (kind === 'open_chat') openChat(session?.id ?? null);
@@ -56,7 +57,13 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
     <section className={classes(css.card, css[card.tone])} aria-label={card.title}>
       {card.tone !== 'plain' && (
         <h3>
-          <CardIcon tone={card.tone} />
+          {sender ? (
+            <span aria-hidden="true">
+              <PersonMark person={sender} size={24} />
+            </span>
+          ) : (
+            <CardIcon tone={card.tone} />
+          )}
           {card.title}
         </h3>
       )}

@@ -36,6 +36,17 @@ export function usesResource(setup: Setup, { kind, id }: Resource): boolean {
     : listOf(setup, 'skill_references').some((reference) => skillId(reference) === id);
 }
 
+/** What the setup names and the member does not have, such as a skill that its sender could not pass on. */
+export function missingResources(
+  setup: Setup,
+  available: readonly Resource[],
+): readonly Omit<Resource, 'label'>[] {
+  return [
+    ...listOf(setup, 'skill_references').map((pin) => ({ kind: 'skill' as const, id: skillId(pin) })),
+    ...listOf(setup, 'connector_server_ids').map((id) => ({ kind: 'connector' as const, id: String(id) })),
+  ].filter(({ kind, id }) => !available.some((known) => known.kind === kind && known.id === id));
+}
+
 /** Adds or removes it. A skill is pinned to the version that the member can see now. */
 export function withResource(
   setup: Setup,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { WorkflowBoardDefinitionSchema } from '../../../main/contracts/boards/definition.ts';
+import { uuid } from '../../../main/support/testing/uuid.ts';
 import {
   addStage,
   addWay,
@@ -16,8 +17,7 @@ import { connectWay, moveTask, shiftTask } from './rearrange.ts';
 import { addStep, changeStep, removeStageWithSteps, removeStep, waitFor } from './steps.ts';
 import { undoChange } from './undo.ts';
 
-const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
-const [NEW, DONE, START, ENTRY, CHECK, MOVE, LAST, END] = [1, 2, 3, 4, 5, 6, 7, 8].map(id) as [
+const [NEW, DONE, START, ENTRY, CHECK, MOVE, LAST, END] = [1, 2, 3, 4, 5, 6, 7, 8].map(uuid) as [
   string,
   string,
   string,
@@ -34,7 +34,7 @@ const BOARD: Board = {
   entity: {
     name: 'Supplier',
     icon: 'box',
-    fields: [{ id: id(9), name: 'Origin', type: 'text', required: true, visible: true }],
+    fields: [{ id: uuid(9), name: 'Origin', type: 'text', required: true, visible: true }],
   },
   states: [
     { id: NEW, name: 'New', final: false },
@@ -130,7 +130,7 @@ test('without stages, what waited for a removed task waits for what came before 
   expect(waitFor(left, 'c', 'a')).toBe(left);
 });
 
-const [SECOND, THIRD] = [id(20), id(21)];
+const [SECOND, THIRD] = [uuid(20), uuid(21)];
 /** CHECK, SECOND and THIRD in a row; SECOND decides, and its second way ends. */
 const THREE = changeBoard(
   addStep(addStep(TEMPLATE, SECOND, { afterId: CHECK }), THIRD, { afterId: SECOND }),
@@ -180,6 +180,10 @@ test('undoing a removal keeps what was written since', () => {
   const renamed = (template: WorkflowTemplate) => changeStep(template, CHECK, { title: 'Check twice' });
   expect(undoChange(renamed(after), change)).toEqual(renamed(THREE));
 
-  const rewired = expectSound(undoChange(addStep(after, id(22), { afterId: THIRD }), change));
-  expect([CHECK, SECOND, THIRD].map((task) => targets(rewired, task))).toEqual([[SECOND], [THIRD], [id(22)]]);
+  const rewired = expectSound(undoChange(addStep(after, uuid(22), { afterId: THIRD }), change));
+  expect([CHECK, SECOND, THIRD].map((task) => targets(rewired, task))).toEqual([
+    [SECOND],
+    [THIRD],
+    [uuid(22)],
+  ]);
 });

@@ -1,3 +1,4 @@
+import { isSameVersion } from '../../../main/contracts/templates/version.ts';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import type { Fault, Outcome } from '../../data/outcome.ts';
 
@@ -166,7 +167,7 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     // The answer to a save that is on its way says more than a version that was read meanwhile.
     if (!view || !base || this.#saving || this.#uncertain) return;
     if (view.revision < base.revision) return;
-    if (isVersion(view, base)) {
+    if (isSameVersion(view, base)) {
       if (view.editable !== base.editable) this.#show({ base: view });
       else if (fault && !changed) this.#show({ fault: null });
     } else if (!changed) this.#adopt(view);
@@ -305,8 +306,4 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     this.#state = { ...this.#state, ...change };
     this.#listeners.notify(null);
   }
-}
-
-function isVersion(left: TemplateVersion, right: TemplateVersion): boolean {
-  return left.revision === right.revision && left.contentHash === right.contentHash;
 }

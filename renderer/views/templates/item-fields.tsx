@@ -4,6 +4,7 @@ import {
   WORKFLOW_ENTITY_ICONS,
   WORKFLOW_IDENTITY_FIELD_LIMIT,
 } from '../../../main/contracts/boards/elements.ts';
+import { areDistinct } from '../../../main/contracts/values/distinct.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { CheckBox } from '../../parts/choices.tsx';
@@ -49,7 +50,7 @@ export function ItemFieldsDialog({ board, store, onClose }: ItemFieldsDialogProp
     if (names[index] === '') return t('boards.needed');
     return names.indexOf(names[index] ?? '') < index ? t('templates.fieldTwice') : null;
   };
-  const fits = name.trim() !== '' && new Set(names).size === names.length && !names.includes('');
+  const fits = name.trim() !== '' && areDistinct(names) && !names.includes('');
   const change = (id: string, changed: Partial<Field>) =>
     setEntity({
       ...entity,

@@ -84,6 +84,7 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
           title={draft.title}
           texts={[draft.title, draft.description, draft.instructions]}
           reviewed={draft.execution === 'agent_review'}
+          standalone
           action={t('tasks.create')}
           onSend={make}
           onMade={onMade}
@@ -181,6 +182,8 @@ interface OrderFormProps {
   /** Whatever may name variables. */
   readonly texts: readonly string[];
   readonly reviewed: boolean;
+  /** In the Private project it stays the member's own; a colleague gets it as an offer, from its panel. */
+  readonly standalone?: boolean;
   readonly action: string;
   readonly onSend: (order: Order) => Promise<Outcome<Made>>;
   readonly onMade: (made: Made) => void;
@@ -189,7 +192,7 @@ interface OrderFormProps {
 }
 
 function OrderForm(props: OrderFormProps) {
-  const { texts, reviewed, action, onSend, onMade, onClose, children } = props;
+  const { texts, reviewed, standalone = false, action, onSend, onMade, onClose, children } = props;
   const { t } = useTexts();
   const { userId } = useAccount();
   const { projects, project: current } = useCurrentProject();
@@ -202,10 +205,12 @@ function OrderForm(props: OrderFormProps) {
   );
   const { values } = draft;
   const title = draft.title ?? props.title;
-  const [ownerId, setOwnerId] = useState(userId);
+  const [chosenOwner, setOwnerId] = useState(userId);
   const [reviewerId, setReviewerId] = useState(userId);
   const [chosenProject, setProject] = useState<string | null>(null);
   const projectId = chosenProject ?? (writable.find(({ id }) => id === current?.id) ?? writable[0])?.id;
+  const isOwn = standalone && writable.find(({ id }) => id === projectId)?.kind === 'private';
+  const ownerId = isOwn ? userId : chosenOwner;
   const [sent, setSent] = useState(false);
   const [working, setWorking] = useState(false);
   const [fault, setFault] = useState<Fault | null>(null);
@@ -268,16 +273,18 @@ function OrderForm(props: OrderFormProps) {
         />
       ))}
       <div className={css.pair}>
-        <div className={css.field}>
-          <span>{t('tasks.owner')}</span>
-          <PersonPicker
-            label={t('tasks.owner')}
-            personId={ownerId}
-            onChoose={(id) => {
-              if (id !== null) setOwnerId(id);
-            }}
-          />
-        </div>
+        {!isOwn && (
+          <div className={css.field}>
+            <span>{t('tasks.owner')}</span>
+            <PersonPicker
+              label={t('tasks.owner')}
+              personId={ownerId}
+              onChoose={(id) => {
+                if (id !== null) setOwnerId(id);
+              }}
+            />
+          </div>
+        )}
         {reviewed && (
           <div className={css.field}>
             <span>{t('tasks.reviewer')}</span>

@@ -4,7 +4,13 @@ import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
 import { Menu, MenuItem, MenuSection } from '../../parts/menu.tsx';
-import { availableResources, usesResource, withResource, type Resource } from './agent-setup.ts';
+import {
+  availableResources,
+  missingResources,
+  usesResource,
+  withResource,
+  type Resource,
+} from './agent-setup.ts';
 import type { TaskContent } from './content.ts';
 import css from './templates.module.css';
 
@@ -21,7 +27,11 @@ export const MayUse = memo(function MayUse({ setup, editable, onChange }: MayUse
   const { t } = useTexts();
   const { value } = useReading('tasks.agentResources', {});
   const all = value ? availableResources(value) : [];
-  const chosen = all.filter((resource) => usesResource(setup, resource));
+  const missing = value ? missingResources(setup, all) : [];
+  const chosen = [
+    ...all.filter((resource) => usesResource(setup, resource)),
+    ...missing.map((resource) => ({ ...resource, label: t(`taskAgent.missing.${resource.kind}`) })),
+  ];
   const choose = (resource: Resource, on: boolean) => {
     if (value) onChange({ agentConfiguration: withResource(setup, resource, on, value) });
   };

@@ -78,3 +78,16 @@ export function setWorkflowRole(
   if (role === null) store.remove('workflow_members', `${workflowId}:${userId}`);
   else store.save('workflow_members', { ...member, role });
 }
+
+/** Outside its workflow nobody finds a step or may act on it, so its owner and reviewer join as collaborators. */
+export function admitPeople(
+  context: Context,
+  organizationId: string,
+  workflowId: string,
+  steps: readonly Pick<RowOf<'tasks'>, 'owner_id' | 'reviewer_id'>[],
+): void {
+  for (const userId of steps.flatMap((step) => [step.owner_id, step.reviewer_id])) {
+    if (userId === null || context.store.find('workflow_members', `${workflowId}:${userId}`)) continue;
+    setWorkflowRole(context, organizationId, workflowId, userId, 'collaborator');
+  }
+}

@@ -8,7 +8,7 @@ import { refuse } from '../http/errors.ts';
 import { type Context, assertMember } from '../procedures/procedure.ts';
 import { projectForOwner } from '../procedures/task-access.ts';
 import type { ExecutionType, Priority } from '../store/collections.ts';
-import { boardMembers, setWorkflowRole } from './access.ts';
+import { admitPeople, boardMembers, setWorkflowRole } from './access.ts';
 import { type TemplateRow, boardOf, findTemplate } from './branches.ts';
 import { checkValues, hasSameIdentity, mergeValues } from './fields.ts';
 import { launch as start } from './flow.ts';
@@ -70,6 +70,9 @@ export function launch(context: Context, organizationId: string, request: Launch
   for (const [userId, role] of Object.entries({ ...members, [caller.id]: members[caller.id] ?? 'editor' })) {
     setWorkflowRole(context, organizationId, workflowId, userId, role);
   }
+  const tasks = template.definition['tasks'] as readonly TemplateTask[];
+  const assignmentOf = assignments(context, organizationId, request);
+  admitPeople(context, organizationId, workflowId, tasks.map(assignmentOf));
   store.save('workflows', {
     ...source,
     id: workflowId,
@@ -79,8 +82,7 @@ export function launch(context: Context, organizationId: string, request: Launch
     description: template.description,
     settings: template.definition['settings'] as Readonly<Record<string, unknown>>,
   });
-  const assignmentOf = assignments(context, organizationId, request);
-  for (const task of template.definition['tasks'] as readonly TemplateTask[]) {
+  for (const task of tasks) {
     const fill = (text: string | null | undefined) => fillIn(text ?? null, request.variables);
     const assignment = assignmentOf(task);
     store.save('tasks', {

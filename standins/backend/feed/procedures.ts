@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { SHA256_HEX_PATTERN } from '../../../main/contracts/values/text-forms.ts';
 import { compareCodeUnits } from '../../../main/contracts/values/text.ts';
 import { sha256 } from '../../../main/support/digest.ts';
 import { refuse } from '../http/errors.ts';
@@ -18,7 +19,7 @@ const RECHECK_AFTER_MS = 60_000;
 const LIBRARY_COLLECTIONS = ['library_branches', 'skills', 'task_templates', 'workflow_templates'] as const;
 
 const revision = z.int().min(0);
-const digest = z.string().regex(/^[0-9a-f]{64}$/);
+const digest = z.string().regex(SHA256_HEX_PATTERN);
 const pageLimit = z.int().min(1).max(PAGE_LIMIT);
 
 /** One entry of the change log; a removed record has no payload. */

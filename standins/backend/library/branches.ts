@@ -6,7 +6,7 @@ import { refuse } from '../http/errors.ts';
 import type { Context } from '../procedures/procedure.ts';
 import type { RowOf } from '../store/collections.ts';
 import { type RowStore, read } from '../store/rows.ts';
-import { seen } from '../tables/sight.ts';
+import { isVisible, seen } from '../tables/sight.ts';
 
 export type Branch = RowOf<'library_branches'>;
 type Skill = RowOf<'skills'>;
@@ -23,11 +23,9 @@ type Type = Branch['component_type'];
 
 /** An item that the member sees; all others do not exist for them. */
 export function findBranch({ store, sight }: Context, id: string): Branch {
-  const visible = store.database.get(
-    `SELECT 1 FROM records WHERE collection = 'library_branches' AND id = :id AND ${seen('library_branches', 'records')}`,
-    { ...sight, id },
-  );
-  const branch = visible === undefined ? undefined : store.find('library_branches', id);
+  const branch = isVisible(store.database, sight, 'library_branches', id)
+    ? store.find('library_branches', id)
+    : undefined;
   if (!branch || branch.deleted_at !== null) throw refuse.notFound('library_item_not_found');
   return branch;
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { boardMembers, setWorkflowRole } from '../boards/access.ts';
+import { admitPeople, boardMembers, setWorkflowRole } from '../boards/access.ts';
 import { boardOf } from '../boards/branches.ts';
 import { fillIn, launch, randomId, type NewId } from '../boards/launch.ts';
 import { rewriteCard } from '../boards/progress.ts';
@@ -14,7 +14,7 @@ import {
   revision,
   titleText,
 } from '../procedures/task-definition.ts';
-import { assertMay, assertRevision, findTask } from '../procedures/task-access.ts';
+import { assertMay, assertRevision, findTask, projectForOwner } from '../procedures/task-access.ts';
 import { changeTask } from '../procedures/task-changes.ts';
 import { readyToStart } from '../runs/starts.ts';
 import type { TaskRow, WorkflowRow } from '../store/collections.ts';
@@ -167,6 +167,7 @@ export function makeWorkflow(
   for (const [userId, role] of Object.entries(members)) {
     setWorkflowRole(context, organizationId, workflowId, userId, role);
   }
+  admitPeople(context, organizationId, workflowId, assignments);
   store.save('workflows', {
     ...lineageOf(branch, template),
     id: workflowId,
@@ -213,7 +214,7 @@ function addSteps(
     store.save('tasks', {
       id: ids.get(task.node_id) ?? randomUUID(),
       organization_id: place.organizationId,
-      project_id: place.projectId,
+      project_id: projectForOwner(store, place.projectId, owner_id),
       workflow_id: place.workflowId,
       title: fillIn(task.title, values) ?? task.title,
       description: fillIn(task.description ?? null, values),

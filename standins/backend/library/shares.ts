@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { SHA256_HEX_PATTERN } from '../../../main/contracts/values/text-forms.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, command, procedure, uuid } from '../procedures/procedure.ts';
@@ -11,7 +12,7 @@ import { type WorkflowDefinition, copyItem, removeOtherSteps, settleSteps } from
 type Share = RowOf<'library_shares'>;
 
 const revision = z.int().min(1);
-const hash = z.string().regex(/^[0-9a-f]{64}$/);
+const hash = z.string().regex(SHA256_HEX_PATTERN);
 
 function findShare({ store, caller }: Context, id: string, side: 'recipient' | 'shared_by'): Share {
   const share = store.find('library_shares', id);

@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { DATABASE_EXECUTION_TYPES, TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
-import type { Context } from '../procedures/procedure.ts';
-import { uuid } from '../procedures/procedure.ts';
+import { uuid, type Context } from '../procedures/procedure.ts';
 import { refuse } from '../http/errors.ts';
 import type { RowStore } from '../store/rows.ts';
 import {

@@ -9,7 +9,7 @@ import { refuse } from '../http/errors.ts';
 import { type Branch, announce, contentOf, findBranch, stepContents } from '../library/branches.ts';
 import { openOrAcceptedShare } from '../library/shares.ts';
 import type { TaskRow } from '../store/collections.ts';
-import { assertMember, type Context, procedure, uuid } from './procedure.ts';
+import { assertMember, type Context, command, procedure, uuid } from './procedure.ts';
 import { findTask } from './task-access.ts';
 import { changeTask } from './task-changes.ts';
 import { resolveOffer, workspaceSelection } from './task-sharing.ts';
@@ -38,7 +38,8 @@ const ofTask = (task: TaskRow) => ({
   id: task.id,
   title: task.title,
   configuration: task.agent_configuration,
-  senderId: task.sharing_sender_id,
+  // A task that a template gave straight to its owner was never offered.
+  senderId: task.sharing_sender_id ?? task.created_by,
 });
 
 function templateTasks({ store }: Context, branch: Branch, senderId: string | null): Definition['tasks'] {
@@ -119,7 +120,12 @@ function describe(context: Context, input: Target) {
   const skills = travellingSkills(context, definition);
   const labels = skills.map((skill) => [skill.id, contentOf(context.store, skill.id, 'skill').display_name]);
   const { revision, pending } = definition;
-  const hash = sha256(JSON.stringify(tasks));
+  // A setup's key follows from the hash, so the hash changes whenever the same setup is needed once more.
+  const losses = skills.map(({ id: skillId }) => {
+    const revoked = { branch_id: skillId, recipient_user_id: context.caller.id, status: 'revoked' };
+    return [skillId, context.store.list('library_shares', revoked).length];
+  });
+  const hash = sha256(JSON.stringify([tasks, pending && revision, losses]));
   return {
     skills,
     source: {
@@ -164,8 +170,8 @@ function storeFolder(
 export const DEPENDENCY_PROCEDURES = {
   received_dependency_source: procedure(target, (context, input) => describe(context, input).source),
 
-  /** Not replayed by its key: the key stays the same when a skill is lost later, and a replay could not repair that. */
-  install_received_dependencies: procedure(
+  install_received_dependencies: command(
+    'command_key',
     {
       ...target,
       expected_hash: z.string(),

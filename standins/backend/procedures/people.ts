@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { foldCase } from '../../../main/contracts/values/text.ts';
 import { refuse } from '../http/errors.ts';
-import { seen } from '../tables/sight.ts';
+import { isVisible } from '../tables/sight.ts';
 import { type Context, assertMember, procedure, uuid } from './procedure.ts';
 
 const PAGE = 25;
@@ -42,11 +42,9 @@ function choices(context: Context, input: Purpose) {
     throw refuse.argument('invalid_people_context');
   if (contextId !== null) {
     const collection = reason === 'workflow_invite' ? 'workflows' : 'library_branches';
-    const visible = store.database.get(
-      `SELECT 1 FROM records WHERE collection = :collection AND id = :contextId AND ${seen(collection, 'records')}`,
-      { ...sight, collection, contextId },
-    );
-    if (visible === undefined) throw refuse.notAllowed('people_context_not_visible');
+    if (!isVisible(store.database, sight, collection, contextId)) {
+      throw refuse.notAllowed('people_context_not_visible');
+    }
   }
   return {
     policyVersion: store.find('organizations', organizationId)?.managed_policy_epoch ?? 0,

@@ -1,6 +1,6 @@
 import { refuse } from '../http/errors.ts';
 import type { Role, TaskRow, TaskStatus } from '../store/collections.ts';
-import { seen } from '../tables/sight.ts';
+import { isVisible } from '../tables/sight.ts';
 import type { Context } from './procedure.ts';
 
 type TaskAction =
@@ -20,11 +20,7 @@ const CLOSED_BY_COMPLETION = new Set<TaskAction>(['edit', 'edit_due_date', 'reas
 
 /** A task that the member sees; all others do not exist for them. */
 export function findTask({ store, sight }: Pick<Context, 'store' | 'sight'>, id: string): TaskRow {
-  const visible = store.database.get(
-    `SELECT 1 FROM records WHERE collection = 'tasks' AND id = :id AND ${seen('tasks', 'records')}`,
-    { ...sight, id },
-  );
-  const task = visible === undefined ? undefined : store.find('tasks', id);
+  const task = isVisible(store.database, sight, 'tasks', id) ? store.find('tasks', id) : undefined;
   if (!task) throw refuse.notFound('task_not_found');
   return task;
 }

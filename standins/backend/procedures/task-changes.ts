@@ -20,7 +20,7 @@ export function changeTask(
 ): TaskRow {
   const { store } = context;
   const changed = store.save('tasks', { ...changes, id: task.id });
-  // Comments show with their task, so whoever comes or goes has to hear of them again.
+  // Comments show with their task, so whoever comes or goes needs them in the feed again.
   if (PEOPLE.some((column) => changed[column] !== task[column])) {
     for (const { id } of store.list('task_comments', { task_id: task.id }))
       store.save('task_comments', { id });

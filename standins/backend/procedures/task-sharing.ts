@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { stateAfterOffer } from '../boards/progress.ts';
+import { admitPeople } from '../boards/access.ts';
 import { refuse } from '../http/errors.ts';
 import type { RowOf, TaskRow } from '../store/collections.ts';
 import { seen } from '../tables/sight.ts';
@@ -82,6 +83,11 @@ export function resolveOffer(context: Context, task: TaskRow, decision: keyof ty
       ? [task.sharing_sender_id, task.owner_id].includes(context.caller.id)
       : task.sharing_recipient_id === context.caller.id;
   if (!decides) throw refuse.notAllowed('share_decision_not_allowed');
+  if (decision === 'accept' && task.workflow_id !== null) {
+    admitPeople(context, task.organization_id, task.workflow_id, [
+      { owner_id: context.caller.id, reviewer_id: null },
+    ]);
+  }
   return changeTask(context, task, {
     ...stateAfterOffer(context.store, task),
     assignment_status: DECISIONS[decision],

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { SHA256_HEX_PATTERN } from '../../../main/contracts/values/text-forms.ts';
 import { DATABASE_EXECUTION_TYPES } from '../../../main/contracts/work-items/records.ts';
 import { findWorkflow, leads, roleIn } from '../boards/items.ts';
 import { rewriteCard } from '../boards/progress.ts';
@@ -51,7 +52,7 @@ export function setStatus(
 
 const REVIEWABLE = new Set<TaskStatus>(['needs_review', 'completed']);
 
-const outputHash = z.string().regex(/^[0-9a-f]{64}$/);
+const outputHash = z.string().regex(SHA256_HEX_PATTERN);
 const jsonObject = z.record(z.string(), z.json()).nullable();
 const inputConnection = z.strictObject({
   id: z.string().min(1).max(128),

@@ -18,7 +18,7 @@ export const handoverInput = z
   .nullable();
 type Handover = z.output<typeof handoverInput>;
 
-/** What a member owns or reviews in a project, what is over and put away included: it shows to its owner alone. */
+/** What a member owns or reviews in a project, closed and archived work included: it shows to its owner alone. */
 export function workOf({ store }: Pick<Context, 'store'>, projectId: string, userId: string) {
   const tasks = store.database.all<{ payload: string }>(
     `SELECT payload FROM records task WHERE collection = 'tasks' AND :userId IN (

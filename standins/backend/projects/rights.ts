@@ -1,7 +1,7 @@
 import { Refusal, refuse } from '../http/errors.ts';
 import type { Context } from '../procedures/procedure.ts';
 import type { Role, RowOf } from '../store/collections.ts';
-import { seen } from '../tables/sight.ts';
+import { isVisible } from '../tables/sight.ts';
 
 export type Project = RowOf<'projects'>;
 
@@ -25,11 +25,7 @@ ORDER BY fold(name), userId LIMIT 3`;
 
 /** A project that the member is in; all others do not exist for them. */
 export function findProject({ store, sight }: Context, id: string): Project {
-  const visible = store.database.get(
-    `SELECT 1 FROM records WHERE collection = 'projects' AND id = :id AND ${seen('projects', 'records')}`,
-    { ...sight, id },
-  );
-  const project = visible === undefined ? undefined : store.find('projects', id);
+  const project = isVisible(store.database, sight, 'projects', id) ? store.find('projects', id) : undefined;
   if (!project) throw refuse.notAllowed('project_not_found');
   return project;
 }

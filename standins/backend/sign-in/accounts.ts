@@ -13,7 +13,7 @@ export interface Account {
 }
 
 const COLUMNS = 'id, email, confirmed_at';
-const SHORTEST_PASSWORD = 8;
+const MIN_PASSWORD_LENGTH = 8;
 const MAX_PASSWORD_LENGTH = 1024;
 
 export const normalEmail = (email: string): string => email.trim().toLowerCase();
@@ -76,11 +76,11 @@ export class Accounts {
   }
 
   async hashAccepted(password: string): Promise<string> {
-    if (password.length < SHORTEST_PASSWORD || password.length > MAX_PASSWORD_LENGTH) {
+    if (password.length < MIN_PASSWORD_LENGTH || password.length > MAX_PASSWORD_LENGTH) {
       throw refuseSignIn(
         422,
         'weak_password',
-        `Choose a password of at least ${SHORTEST_PASSWORD} characters.`,
+        `Choose a password of at least ${MIN_PASSWORD_LENGTH} characters.`,
       );
     }
     return hashPassword(password);

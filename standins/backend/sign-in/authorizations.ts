@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { createSecret } from '../../../main/support/bearer.ts';
 import { secretsMatch } from '../../../main/support/digest.ts';
 import type { Clock } from '../clock.ts';
 import { refuseSignIn } from '../http/errors.ts';
@@ -22,8 +22,6 @@ interface Grant extends AuthorizationRequest {
   readonly account: Account;
   readonly expiresAt: number;
 }
-
-const secret = () => randomBytes(32).toString('base64url');
 
 /** Reads the request. Null means that it names no client or way back that can be trusted with an answer. */
 export function readAuthorizationRequest(
@@ -68,7 +66,7 @@ export class AuthorizationCodes {
     for (const [code, { expiresAt }] of this.#grants) {
       if (expiresAt <= this.#clock.now()) this.#grants.delete(code);
     }
-    const code = secret();
+    const code = createSecret();
     this.#grants.set(code, { ...request, account, expiresAt: this.#clock.now() + LIFETIME });
     return code;
   }

@@ -1,11 +1,12 @@
 import { z } from 'zod';
+import { SHA256_HEX_PATTERN } from '../../../main/contracts/values/text-forms.ts';
 import { NATIVE_SKILL_PACKAGE_LIMITS } from '../../../main/skills/package.ts';
 import { uuid } from '../procedures/procedure.ts';
 import type { Database } from '../store/database.ts';
 
 export const SKILL_BUCKET = 'skill-packages';
 
-const hash = z.string().regex(/^[0-9a-f]{64}$/);
+const hash = z.string().regex(SHA256_HEX_PATTERN);
 const object = z.record(z.string(), z.json());
 
 /** What a member says of a package before they send it. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { SHA256_HEX_PATTERN } from '../../../main/contracts/values/text-forms.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, procedure, uuid } from '../procedures/procedure.ts';
 import { assertMay, findTask } from '../procedures/task-access.ts';
@@ -9,7 +10,7 @@ import { Objects } from './objects.ts';
 export const COMMENT_BUCKET = 'comment-attachments';
 
 const LARGEST = 50 * 1024 * 1024;
-const digest = z.string().regex(/^[0-9a-f]{64}$/);
+const digest = z.string().regex(SHA256_HEX_PATTERN);
 const mimeType = z
   .string()
   .regex(/^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/)

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { SHA256_HEX_PATTERN } from '../../../main/contracts/values/text-forms.ts';
 import { timestamp, type Clock } from '../clock.ts';
 import { assertMember, procedure, uuid } from '../procedures/procedure.ts';
 import type { Database } from '../store/database.ts';
@@ -33,7 +34,7 @@ export const CONNECTOR_FILE_PROCEDURES = {
       file_name: z.string().min(1).max(255),
       file_mime_type: z.string().max(255),
       file_byte_size: z.int().min(0).max(LARGEST),
-      file_sha256: z.string().regex(/^[0-9a-f]{64}$/),
+      file_sha256: z.string().regex(SHA256_HEX_PATTERN),
     },
     (context, input) => {
       const { store, caller, clock } = context;

@@ -75,7 +75,7 @@ export class Objects {
     );
   }
 
-  /** Ends a reservation whose file has found its use, and answers whether there was one with its file in place. */
+  /** Ends a reservation whose file has found its use, and returns whether there was one with its file in place. */
   redeem(accountId: string, bucket: string, path: string): Reservation | undefined {
     const reservation = this.reservation(accountId, bucket, path);
     if (!reservation || !this.find(bucket, path)) return undefined;

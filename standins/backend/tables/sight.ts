@@ -101,3 +101,8 @@ export function seen(collection: Collection, alias: string): string {
   if (OUTSIDE_ORGANIZATIONS.has(collection)) return rule;
   return `(${among(`${alias}.organization_id`, 'organizations')} AND ${rule})`;
 }
+
+export function isVisible(database: Database, sight: Sight, collection: Collection, id: string): boolean {
+  const sql = `SELECT 1 FROM records WHERE collection = :collection AND id = :id AND ${seen(collection, 'records')}`;
+  return database.get(sql, { ...sight, collection, id }) !== undefined;
+}

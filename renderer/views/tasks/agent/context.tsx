@@ -85,7 +85,7 @@ function useLaunchNotices(launches: TaskAgents['launches']): void {
         if (launch === null) next.delete(taskId);
         else next.set(taskId, launch);
         launches.set(next);
-        // The executor keeps trying; the member hears of it once.
+        // The executor keeps trying; the member is notified once.
         if (launch === null || launch === 'launching' || launch === before) return;
         const action = { label: t('taskAgent.openTask'), run: () => go({ view: 'tasks', taskId }) };
         toast({

@@ -12,6 +12,7 @@ import { Button } from '../../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal } from '../../../parts/dialog.tsx';
 import { SkeletonRows } from '../../../parts/states.tsx';
 import { useFolderCommand } from '../../folders/use-folder-command.ts';
+import { ConnectorGallery } from '../../settings/connectors/gallery.tsx';
 import { CloudButton } from '../cloud-button.tsx';
 import { faultText } from '../commands.ts';
 import css from './agent.module.css';
@@ -74,6 +75,7 @@ export default function DependencyDialog({
   useEffect(() => check(), []);
 
   const open = report?.rows.filter(needsMember) ?? [];
+  const toConnect = open.filter(({ status }) => status === 'connect').map(({ id }) => id);
   const lacksOnlyFolder = open.length === 1 && open[0]?.kind === 'workspace';
   const canSetUp = report && open.length === 0 && (!report.ready || onReady !== undefined);
   return (
@@ -91,6 +93,7 @@ export default function DependencyDialog({
           ))}
         </ul>
       )}
+      {toConnect.length > 0 && <ConnectorGallery only={toConnect} />}
       <Refusal text={refusal ?? folder.refusal} />
       {offer && lacksOnlyFolder && <FolderFallback {...offer} onAccepted={finish} />}
       <DialogActions>

@@ -1,3 +1,4 @@
+import { SHA256_HEX_PATTERN } from '../../../../main/contracts/values/text-forms.ts';
 import { type Call, type Reply, formBody } from '../../http/calls.ts';
 import { Refusal } from '../../http/errors.ts';
 import type { Accounts } from '../accounts.ts';
@@ -28,7 +29,7 @@ export function webPages({ accounts, links, mailbox, missing }: WebPagesOptions)
     const scheme = DESKTOP_SCHEMES.find((known) => known === call.query.get('desktop'));
     const state = call.query.get('state') ?? '';
     const lead = html`<strong>${account.email}</strong> belongs to you.`;
-    if (code === null || !scheme || !/^[0-9a-f]{64}$/.test(state)) {
+    if (code === null || !scheme || !SHA256_HEX_PATTERN.test(state)) {
       return page(step('Address confirmed', lead, html`<p>Go back to Ostrel and sign in.</p>`));
     }
     const link = `${scheme}://auth/email-verified?${new URLSearchParams({ code, state }).toString()}`;
