@@ -1,3 +1,4 @@
+import process from 'node:process';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { Desk } from '../platform/testing/desk.ts';
 import { startDisplay } from '../platform/testing/display.ts';
@@ -15,6 +16,10 @@ let chat: ChatScreen;
 const browse = (operation: object) => ({ call: 'browser', input: { operation } });
 const lastResult = async () => (await mara.lastToolResult()).split('\n')[0]!;
 const tabs = async () => (await mara.page.findAll('tab')).map(({ name }) => name);
+const greyed = () =>
+  mara.page.evaluate(
+    `[...document.querySelectorAll('aside [aria-label$=" page"][aria-disabled]')].map((one) => one.ariaLabel)`,
+  );
 
 /** With the real mouse, at a point of the web page. */
 async function clickInPage(x: number, y: number): Promise<void> {
@@ -111,13 +116,27 @@ describe.skipIf(display === null)("the agent's browser", () => {
     await mara.control.release();
     await expect.poll(lastResult, SOON).toContain('unavailable');
 
+    await expect.poll(greyed, SOON).toEqual(['Next page']);
     await mara.page.click('button', 'Previous page');
     await expect.poll(tabs, SOON).toEqual(['Order received', 'Order']);
+    await expect.poll(greyed, SOON).toEqual(['Previous page']);
     await expect.poll(() => mara.page.findAll('StaticText', /^Stopped: /), SOON).toEqual([]);
     await mara.control.release();
     expect(await chat.card()).toContain('Let the agent use the browser?');
     await mara.page.click('button', 'Refuse');
     expect(await chat.answer()).toContain('Stopped twice.');
+  });
+
+  test('when the whole browser dies its tabs stay, say so and load again', async () => {
+    const browser = (await mara.processes()).find(
+      ({ command }) => /ostrel-browser-[\da-f]{64}/.test(command) && !command.includes('--type='),
+    );
+    process.kill(browser!.pid, 'SIGKILL');
+    await mara.page.find('heading', 'This page stopped working');
+    expect(await tabs()).toEqual(['Order received', 'Order']);
+    await mara.page.click('button', 'Try again');
+    await expect.poll(() => mara.page.findAll('heading', 'This page stopped working'), SOON).toEqual([]);
+    await expect.poll(tabs, SOON).toEqual(['Order received', 'Order']);
   });
 
   test("by hand: a refused address, a site's login, a download behind it; no process outlives the quit", async () => {

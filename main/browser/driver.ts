@@ -15,6 +15,7 @@ import { siteNetwork, type SiteRouting } from './driver/network.ts';
 import { TabOperations, type DriverOperation } from './driver/operations.ts';
 import { TabPresenter, type Appearance } from './driver/presenter.ts';
 import { TabPreview, type PreviewParts } from './driver/preview-tabs.ts';
+import type { DriverNeeds } from './managed/driver-needs.ts';
 import type { PreviewNetwork } from './policy/remote-transport.ts';
 import type { PreviewSource } from './snapshots/bundle.ts';
 import type { BrowserPreviewStorage } from './snapshots/storage.ts';
@@ -23,7 +24,6 @@ import type { BrowserTab, TabEntry } from './driver/tab.ts';
 import { LoadedTabs } from './driver/tabs.ts';
 import { BrowserDownloads, isUnfinished, type DownloadRecord } from './managed/downloads.ts';
 import type { BrowserFiles, Staged } from './managed/files.ts';
-import type { DriverNeeds } from './managed/ports.ts';
 
 export interface DriverOptions extends DriverNeeds, SiteRouting {
   readonly partitions: PartitionsPort;
@@ -65,6 +65,7 @@ export class EmbeddedBrowserDriver {
     this.#tabs = new LoadedTabs({
       createSiteView: (rules) => this.#sites().createView(rules),
       takeDownload: (tab, download) => this.#takeDownload(tab, download),
+      lost: (tab) => this.#sleeping.keepCrashed(tab),
       removed: (tab) => {
         if (this.#presenter.tab === tab) this.#presenter.hide();
         this.#downloads.cancel(tab.owner, tab.id);
@@ -85,7 +86,7 @@ export class EmbeddedBrowserDriver {
       sleeping: this.#sleeping,
       presenter: this.#presenter,
       downloads: this.#downloads,
-      listTabs: (owner) => this.state(owner),
+      listTabs: (owner) => this.#tabsForAgent(owner),
       fetch: (address, signal) => this.#sites().fetch(address, signal),
     });
   }
@@ -130,7 +131,7 @@ export class EmbeddedBrowserDriver {
       onTabUsed(id);
       await tab.bounded(signal, () => view.load(server.url));
       const facts = { snapshot: true, externalResources: 'allowlisted', issues: server.issues };
-      return { tabId: id, tabs: this.state(owner), preview: facts };
+      return { tabId: id, tabs: this.#tabsForAgent(owner), preview: facts };
     } catch (error) {
       tab?.view.close();
       preview.close();
@@ -219,6 +220,11 @@ export class EmbeddedBrowserDriver {
     await Promise.all([this.#closings.drain(), this.#partition?.close().catch(() => undefined)]);
     this.#staging?.cleanup();
     await this.#options.previewStorage.dispose().catch(() => undefined);
+  }
+
+  /** Without what only the toolbar needs. */
+  #tabsForAgent(owner: string): TabEntry[] {
+    return this.state(owner).map(({ canGo: _canGo, ...entry }) => entry);
   }
 
   #closeTabs(owner: string, matches: (tab: { readonly preview: { source: string } | undefined }) => boolean) {

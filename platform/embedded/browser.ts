@@ -4,7 +4,7 @@ import type { PageTarget } from '../chromium/page-targets.ts';
 import { denyPermissions } from '../chromium/permissions.ts';
 import type { Detail } from '../chromium/protocol.ts';
 import { BrowserDownload } from './download.ts';
-import type { PartitionOptions } from './ports.ts';
+import type { PartitionOptions } from '../ports.ts';
 import type { PartitionProxy } from './proxy.ts';
 import { filterRequests, type Requester } from './requests.ts';
 import type { EmbeddedView } from './view.ts';
@@ -21,7 +21,7 @@ export interface BrowserContext {
 interface Transfer {
   readonly download: BrowserDownload;
   readonly context: BrowserContext;
-  /** Null once the view has heard of it. */
+  /** Null once the view was notified. */
   view: EmbeddedView | null;
 }
 
@@ -129,7 +129,7 @@ export class EmbeddedBrowser {
   #pageGone(targetId: string): void {
     const page = this.#views.get(targetId);
     this.#views.delete(targetId);
-    page?.view.gone();
+    page?.view.gone({ browserEnded: this.ended });
   }
 
   #pageOf(frameId: string) {
@@ -166,7 +166,7 @@ export class EmbeddedBrowser {
     if (progress.state !== 'inProgress') this.#transfers.delete(progress.guid);
     const { download, view } = transfer;
     download.update(progress);
-    // Only the first progress event tells the size, so the view hears of the download now.
+    // Only the first progress event tells the size, so the view is notified of the download now.
     transfer.view = null;
     if (view && !view.offerDownload(download)) void download.discard();
   }

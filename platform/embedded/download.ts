@@ -1,8 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type { Detail } from '../chromium/protocol.ts';
-import type { Remove } from '../ports.ts';
-import type { HeldDownload } from './ports.ts';
+import type { HeldDownload, Remove } from '../ports.ts';
 
 interface DownloadOptions {
   readonly address: string;

@@ -2,7 +2,7 @@ import { cutText } from '../../main/contracts/values/text.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { ProtocolSession } from '../chromium/protocol.ts';
 import { toOwnAddress } from '../windows/addresses.ts';
-import type { PageView } from './ports.ts';
+import type { PageView } from '../ports.ts';
 
 type HistoryEvent = 'changed' | 'navigation-started' | 'load-stopped';
 
@@ -10,6 +10,11 @@ const BLANK = 'about:blank';
 const MAX_TITLE_LENGTH = 1_000;
 /** The server did answer, only without a page to show. */
 const EMPTY_ANSWERS = new Set(['ERR_HTTP_RESPONSE_CODE_FAILURE', 'ERR_INVALID_AUTH_CREDENTIALS']);
+const STEP_EVENTS = [
+  'Page.frameNavigated',
+  'Page.navigatedWithinDocument',
+  'Page.frameStoppedLoading',
+] as const;
 
 class PageLoadError extends Error {
   override readonly name = 'PageLoadError';
@@ -32,6 +37,7 @@ export class PageHistory {
   title = '';
   loading = false;
   fault: PageView['fault'] = null;
+  canGo: PageView['canGo'] = { back: false, forward: false };
   /** The next document has not arrived yet. Until it has, the page answers no commands. */
   navigating = false;
 
@@ -59,6 +65,8 @@ export class PageHistory {
       this.#arrive(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frameId === id && this.#arrive(url));
+    // Frames add steps too. While a document is being committed the browser refuses to tell.
+    for (const event of STEP_EVENTS) session.on(event, () => void this.#readSteps(session).catch(() => {}));
   }
 
   async load(session: ProtocolSession, url: string): Promise<'page' | 'download'> {
@@ -79,11 +87,8 @@ export class PageHistory {
   }
 
   async go(session: ProtocolSession, direction: 'back' | 'forward'): Promise<void> {
-    const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
-    const entry = entries[currentIndex + (direction === 'back' ? -1 : 1)];
-    // Every page starts out blank, which is no place to go back to.
-    if (entry && entry.url !== BLANK)
-      await session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    const entryId = (await neighbours(session))[direction];
+    if (entryId !== undefined) await session.send('Page.navigateToHistoryEntry', { entryId });
   }
 
   setTitle(title: string): void {
@@ -104,4 +109,20 @@ export class PageHistory {
     this.address = toOwnAddress(url);
     this.#emit('changed');
   }
+
+  async #readSteps(session: ProtocolSession): Promise<void> {
+    const ids = await neighbours(session);
+    const [back, forward] = [ids.back !== undefined, ids.forward !== undefined];
+    if (back === this.canGo.back && forward === this.canGo.forward) return;
+    this.canGo = { back, forward };
+    this.#emit('changed');
+  }
+}
+
+/** The ids of the history's entries before and after the current one. */
+async function neighbours(session: ProtocolSession) {
+  const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
+  // Every page starts out blank, which is no place to go back to.
+  const idAt = (index: number) => (entries[index]?.url === BLANK ? undefined : entries[index]?.id);
+  return { back: idAt(currentIndex - 1), forward: idAt(currentIndex + 1) };
 }

@@ -2,7 +2,7 @@ import { ensurePrivateFolder } from '../../main/support/private-file.ts';
 import { removeTree } from '../../main/support/remove-tree.ts';
 import { raceSignal } from '../../main/support/wait.ts';
 import type { BrowserContext, EmbeddedBrowser } from './browser.ts';
-import type { PageView, Partition, PartitionOptions, ViewRules } from './ports.ts';
+import type { PageView, Partition, PartitionOptions, ViewRules } from '../ports.ts';
 import { PartitionProxy } from './proxy.ts';
 import { heldResponse } from './requests.ts';
 import { EmbeddedView, type ViewParts } from './view.ts';
@@ -10,7 +10,7 @@ import { EmbeddedView, type ViewParts } from './view.ts';
 interface PartitionParts extends Omit<ViewParts, 'created'> {
   /** A kept partition's own browser must start with its proxy. */
   readonly browser: (proxy: PartitionProxy | null) => EmbeddedBrowser;
-  /** Settles when the partition that had the folder before has let go of it. */
+  /** Settles when the partition that had the folder before has released it. */
   readonly folderFree: Promise<unknown> | undefined;
   readonly closing: (closed: Promise<void>) => void;
 }

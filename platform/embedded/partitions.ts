@@ -3,7 +3,7 @@ import type { BrowserProcess, EmbeddedProfile } from '../chromium/browser-proces
 import { IDLE_MS } from '../windows/session.ts';
 import { EmbeddedBrowser } from './browser.ts';
 import { EmbeddedPartition } from './partition.ts';
-import type { Partition, PartitionOptions, PartitionsPort } from './ports.ts';
+import type { Partition, PartitionOptions, PartitionsPort } from '../ports.ts';
 import type { ViewParts } from './view.ts';
 
 interface PartitionsOptions extends Omit<ViewParts, 'created'> {

@@ -1,6 +1,6 @@
 import { sleep } from '../../main/support/wait.ts';
 import type { ProtocolSession } from '../chromium/protocol.ts';
-import type { Size } from './ports.ts';
+import type { Size } from '../ports.ts';
 
 interface StreamOptions {
   readonly session: ProtocolSession;

@@ -9,11 +9,10 @@ import {
   type MemberInput,
   type ToSurface,
 } from '../page/surface/messages.ts';
-import type { AppWindow, Bounds, Remove } from '../ports.ts';
+import type { AppWindow, Bounds, Glow, Remove, Size } from '../ports.ts';
 import type { ViewPage } from '../windows/page.ts';
 import { dispatchInput } from './member-input.ts';
 import { PictureStream } from './picture-stream.ts';
-import type { Glow, Size } from './ports.ts';
 
 interface PresentedView {
   readonly zoom: () => number;

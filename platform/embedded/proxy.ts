@@ -2,7 +2,7 @@ import { EventEmitter, once } from 'node:events';
 import { connect, createServer, type AddressInfo, type Server, type Socket } from 'node:net';
 import { BoundedSet } from '../../main/contracts/values/recent-map.ts';
 import { LOOPBACK_HOST } from '../../main/support/loopback-server.ts';
-import type { Endpoint, PartitionOptions } from './ports.ts';
+import type { Endpoint, PartitionOptions } from '../ports.ts';
 
 type Route = NonNullable<PartitionOptions['connect']>;
 

@@ -3,7 +3,7 @@ import { BoundedSet } from '../../main/contracts/values/recent-map.ts';
 import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
 import { toOwnAddress } from '../windows/addresses.ts';
 import { fulfil, readRequest } from '../windows/requests.ts';
-import type { PartitionOptions, RequestType } from './ports.ts';
+import type { PartitionOptions, RequestType } from '../ports.ts';
 import type { PartitionProxy } from './proxy.ts';
 import type { EmbeddedView } from './view.ts';
 

@@ -4,22 +4,24 @@ import { raceSignal, settlesWithin } from '../../main/support/wait.ts';
 import type { BrowserProcess } from '../chromium/browser-process.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
-import type { AppWindow, Bounds, Remove } from '../ports.ts';
-import { toBrowserAddress, toOwnAddress } from '../windows/addresses.ts';
-import { HangProbe, type ProbeTimes } from '../windows/hang-probe.ts';
-import { evaluateIn } from '../windows/evaluation.ts';
-import { PageFrames } from './frames.ts';
-import { PageHistory } from './history.ts';
 import type {
+  AppWindow,
+  Bounds,
   CaptureOptions,
   DebugSession,
   Glow,
   HeldDownload,
   PageView,
+  Remove,
   Size,
   ViewEvents,
   ViewRules,
-} from './ports.ts';
+} from '../ports.ts';
+import { toBrowserAddress, toOwnAddress } from '../windows/addresses.ts';
+import { HangProbe, type ProbeTimes } from '../windows/hang-probe.ts';
+import { evaluateIn } from '../windows/evaluation.ts';
+import { PageFrames } from './frames.ts';
+import { PageHistory } from './history.ts';
 import { Presentation } from './presentation.ts';
 import { Viewport } from './viewport.ts';
 
@@ -98,6 +100,10 @@ export class EmbeddedView implements PageView {
 
   get fault(): PageView['fault'] {
     return this.#history.fault;
+  }
+
+  get canGo(): PageView['canGo'] {
+    return this.#history.canGo;
   }
 
   get size(): Size {
@@ -280,14 +286,14 @@ export class EmbeddedView implements PageView {
     this.#listeners['renderer-gone'].notify(undefined);
   }
 
-  gone(): void {
+  gone({ browserEnded = false } = {}): void {
     if (this.destroyed) return;
     this.destroyed = true;
     this.hide();
     this.#probe?.stop();
     this.#frames?.forgetChildren();
     this.#renderer.abort(new Error('The page has gone.'));
-    this.#listeners.destroyed.notify(undefined);
+    this.#listeners.destroyed.notify({ browserEnded });
   }
 
   async #start(opening: OpenPage | Promise<OpenPage>): Promise<OpenPage> {

@@ -2,7 +2,7 @@ import { SerialQueue } from '../../main/support/serial-queue.ts';
 import { deadlineSignal } from '../../main/support/deadline.ts';
 import { raceSignal } from '../../main/support/wait.ts';
 import type { ProtocolSession } from '../chromium/protocol.ts';
-import type { CaptureOptions, Size } from './ports.ts';
+import type { CaptureOptions, Size } from '../ports.ts';
 
 const MAX_PAGE_PIXELS = 65_536;
 /** A page that hangs never answers, and must not block the steps behind it for good. */

@@ -77,6 +77,7 @@ export class TabOperations {
       else tabs.get(owner, operation.tabId).view.close();
       return this.#overview(owner);
     }
+    if (sleeper?.entry.fault && !LEAVING.has(operation.kind)) throw tabUnavailable();
     const tab = sleeper ? await sleeping.wake(sleeper) : tabs.get(owner, operation.tabId);
     signal.throwIfAborted();
     tabs.markUsed(tab);

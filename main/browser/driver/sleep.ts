@@ -60,6 +60,11 @@ export class SleepingTabs {
     for (const sleeper of oldest) this.discard(sleeper);
   }
 
+  /** Keeps the place of a tab whose browser has died, so that the member is told and can load it again. */
+  keepCrashed(tab: BrowserTab): void {
+    this.#keep(tab, { fault: 'crashed' });
+  }
+
   discard(sleeper: SleepingBrowserTab): void {
     if (this.#sleepers.get(sleeper.id) !== sleeper) return;
     this.#sleepers.delete(sleeper.id);
@@ -73,12 +78,19 @@ export class SleepingTabs {
     return sleeper.waking;
   }
 
-  #sleep({ id, owner, created, used, view, preview }: BrowserTab): void {
+  #sleep(tab: BrowserTab): void {
     // Closing a tab reports a change, which can start another pass.
-    if (view.destroyed) return;
-    const entry = { id, url: view.address, title: view.title, loading: false, sleeping: true } as const;
+    if (tab.view.destroyed) return;
+    this.#keep(tab, { sleeping: true });
+    tab.view.close();
+  }
+
+  #keep(
+    { id, owner, created, used, view, preview }: BrowserTab,
+    reason: Pick<TabEntry, 'fault' | 'sleeping'>,
+  ): void {
+    const entry = { id, url: view.address, title: view.title, loading: false, ...reason };
     this.#sleepers.set(id, { id, owner, created, used, entry, preview: preview?.suspend(), waking: null });
-    view.close();
   }
 
   async #wake(sleeper: SleepingBrowserTab): Promise<BrowserTab> {

@@ -57,9 +57,9 @@ export class BrowserTab implements TabIdentity {
   }
 
   get entry(): TabEntry {
-    const { address: url, title, loading, fault } = this.view;
+    const { address: url, title, loading, fault, canGo } = this.view;
     const signIn = this.signIn?.request;
-    return { id: this.id, url, title, loading, ...(fault && { fault }), ...(signIn && { signIn }) };
+    return { id: this.id, url, title, loading, canGo, ...(fault && { fault }), ...(signIn && { signIn }) };
   }
 
   /** The address to load, if this tab may go there. */

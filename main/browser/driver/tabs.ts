@@ -9,6 +9,8 @@ interface TabsOptions {
   /** A view in the partition that all web sites share. */
   readonly createSiteView: (rules: ViewRules) => PageView;
   readonly takeDownload: (tab: BrowserTab, download: HeldDownload) => boolean;
+  /** The tab's browser has died. Called just before `removed`. */
+  readonly lost: (tab: BrowserTab) => void;
   readonly removed: (tab: BrowserTab) => void;
   readonly changed: (owner: string) => void;
 }
@@ -72,7 +74,10 @@ export class LoadedTabs {
       changed(owner);
     });
     view.on('renderer-gone', () => tab.refs.clear());
-    view.on('destroyed', () => this.#remove(tab));
+    view.on('destroyed', ({ browserEnded }) => {
+      if (browserEnded) this.#options.lost(tab);
+      this.#remove(tab);
+    });
     changed(owner);
     return tab;
   }

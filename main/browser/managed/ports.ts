@@ -2,7 +2,6 @@ import type { ToolApprovalWaitResult } from '../../contracts/agents/approval-req
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { EmbeddedBrowserDriver } from '../driver.ts';
 import type { PreviewSource } from '../snapshots/bundle.ts';
-import type { ApproveDownload } from './downloads.ts';
 import type { DownloadFacts } from './files.ts';
 
 export interface RunContext {
@@ -30,11 +29,3 @@ export interface BrowserAuthority {
 }
 
 export type BrowserDriver = Pick<EmbeddedBrowserDriver, keyof EmbeddedBrowserDriver>;
-
-export interface DriverNeeds {
-  readonly scope: LocalDataScope;
-  readonly changed: (owner: string) => void;
-  /** The service goes on adding to this set. */
-  readonly protectedPorts: ReadonlySet<number>;
-  readonly approveDownload: ApproveDownload;
-}

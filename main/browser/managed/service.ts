@@ -5,7 +5,8 @@ import { PendingOperations } from '../../support/pending-operations.ts';
 import { portOf } from './addresses.ts';
 import { AgentCall, type BrowserRequest } from './agent-call.ts';
 import type { ApproveDownload } from './downloads.ts';
-import type { BrowserAuthority, BrowserDriver, DriverNeeds, RunContext } from './ports.ts';
+import type { DriverNeeds } from './driver-needs.ts';
+import type { BrowserAuthority, BrowserDriver, RunContext } from './ports.ts';
 import { BrowserTask } from './task.ts';
 
 /** The one gate to the signed-in member's browser: a task for each root chat, and a driver made at first need. */

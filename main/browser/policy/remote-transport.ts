@@ -1,7 +1,7 @@
 import { lookup } from 'node:dns/promises';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { sha256 } from '../../support/digest.ts';
-import { readBodyChunks } from '../../support/response-body.ts';
+import { discardBody, readBodyChunks } from '../../support/response-body.ts';
 import { Slots } from '../../support/slots.ts';
 import { raceSignal } from '../../support/wait.ts';
 import { remoteResourceRule, type PreviewHosts, type RemoteResourceRule } from './allow-list.ts';
@@ -121,7 +121,7 @@ export class PreviewRemoteTransport {
       }
       return answer;
     } finally {
-      void response.body?.cancel().catch(() => undefined);
+      discardBody(response);
     }
   }
 

@@ -1,5 +1,5 @@
 // Fixed texts that run in a preview's page. All but the application state run where the page's code cannot see them.
-import { LARGEST_MEASURE } from '../../contracts/ipc/previews.ts';
+import { MAX_MEASURE } from '../../contracts/ipc/previews.ts';
 
 const MAX_STATE_CHARS = 65_536;
 
@@ -53,7 +53,7 @@ export const INSTALL_PREVIEW_PAGE_CONTROLS = `(() => {
     }
     return styles.some((declared) => declared[side].endsWith('px'));
   };
-  const clamp = (value) => (Number.isFinite(value) ? Math.max(0, Math.min(${LARGEST_MEASURE}, value)) : 0);
+  const clamp = (value) => (Number.isFinite(value) ? Math.max(0, Math.min(${MAX_MEASURE}, value)) : 0);
   const read = () => {
     const sized = wrapper();
     const box = sized?.getBoundingClientRect();

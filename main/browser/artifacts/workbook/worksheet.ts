@@ -5,7 +5,7 @@ import {
   MAX_ARTIFACT_PREVIEW_ROWS,
   MAX_SPREADSHEET_ROW_NUMBER,
 } from '../../../contracts/ipc/limits.ts';
-import { WIDEST_COLUMN, type ArtifactPreviewSheet } from '../../../contracts/ipc/spreadsheet-preview.ts';
+import { MAX_COLUMN_WIDTH, type ArtifactPreviewSheet } from '../../../contracts/ipc/spreadsheet-preview.ts';
 import { CellFormats } from '../cell-formats.ts';
 import { parseRange, readCell, spreadsheetColumn, type WorkbookTables } from './cells.ts';
 import { attributeNumber, attributeValue, boundedText, children, elements } from './xml-scan.ts';
@@ -134,7 +134,7 @@ function columnWidths(xml: string, columnCount: number): (number | null)[] {
     const width = attributeNumber(element, 'width');
     const isHidden = ['1', 'true'].includes(attributeValue(element, 'hidden') ?? '');
     const isSaved = !isHidden && Number.isFinite(width) && width > 0;
-    widths.fill(isSaved ? Math.min(width, WIDEST_COLUMN) : null, first - 1, last);
+    widths.fill(isSaved ? Math.min(width, MAX_COLUMN_WIDTH) : null, first - 1, last);
   }
   return widths.slice(0, widths.findLastIndex((width) => width !== null) + 1);
 }
