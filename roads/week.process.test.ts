@@ -77,12 +77,6 @@ beforeAll(async () => {
   jonas = await Desktop.create(mara);
   chat = new ChatScreen(mara.page);
   cloud = await BackendClient.signedIn(mara.backend, 'mara');
-  await cloud.rpc('create_organization', {
-    organization_name: 'Quay Roasters',
-    organization_slug: 'quay',
-    organization_website_domain: 'quay.example',
-    command_idempotency_key: randomUUID(),
-  });
   await mkdir(jonas.homeFolder, { recursive: true });
   const speech = speak('We will order the coffee next week.', `${mara.dataFolder}.wav`);
   mara.settings['OSTREL_DEVELOPMENT_MICROPHONE_FILE'] = speech;
@@ -243,8 +237,34 @@ describe('Thursday', DAY, () => {
 describe('Friday', DAY, () => {
   test('another organization shows nothing of the first, which is whole on return', async () => {
     expect(await mara.filesWith(COPIED_ONLY)).not.toEqual([]);
-    await fromMenu(mara, 'Quay Roasters');
+    await mara.control.answer(
+      { for: 'title', steps: ['Freight'] },
+      { steps: ['Adding up ', { hold: true }] },
+    );
+    await chat.openNew();
+    await chat.say('Add up the freight');
+    await mara.page.find('StaticText', /^Adding up/);
+    await chat.say('Then pay it');
+    await mara.page.find('region', 'Queued messages');
+    await cloud.rpc('create_organization', {
+      organization_name: 'Quay Roasters',
+      organization_slug: 'quay',
+      organization_website_domain: 'quay.example',
+      command_idempotency_key: randomUUID(),
+    });
+    await mara.page.click('button', /^Mara \w+/);
+    await expect
+      .poll(async () => {
+        await mara.page.evaluate(`dispatchEvent(new Event('focus'))`);
+        return mara.page.findAll('menuitem', 'Quay Roasters');
+      }, PATIENCE)
+      .toHaveLength(1);
+    await mara.page.evaluate(`new MutationObserver(() => {
+      globalThis.progress ??= document.querySelector('[inert] + * [role=status]')?.textContent;
+    }).observe(document.body, { childList: true, subtree: true })`);
+    await mara.page.click('menuitem', 'Quay Roasters');
     await mara.page.click('button', 'Skip');
+    expect(await mara.page.evaluate('progress')).toBe('Opening Quay Roasters');
     for (const view of ['Tasks', /^Chats/, 'Meetings', 'Email']) {
       await mara.page.click('button', view);
       await mara.page.find('heading', view);
@@ -260,6 +280,10 @@ describe('Friday', DAY, () => {
     await shows(mara, /Harvest prices[^]*Summarized/, 'main');
     await mara.page.click('button', /^Chats/);
     await mara.page.find('button', /^Write the report/);
+    // The switch has cut off the answer that the queued message builds on.
+    await mara.page.click('button', /^Freight/);
+    await mara.page.find('StaticText', 'The queue is paused.');
+    expect(await chat.prompts()).toEqual(['Add up the freight']);
   });
 
   test('a quit with everything at work stops all of it in time', async () => {

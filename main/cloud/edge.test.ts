@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { uuid } from '../support/testing/uuid.ts';
 import {
   AchievementSyncRepository,
   DecisionGatewayClient,
@@ -9,7 +10,6 @@ import type { CloudTransport } from './transport.ts';
 
 const BACKEND = 'https://backend.example';
 const GATEWAY = `${BACKEND}/functions/v1/search-gateway`;
-const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 const never = new AbortController().signal;
 
 const json = (value: unknown, init?: ResponseInit) => new Response(JSON.stringify(value), init);
@@ -35,7 +35,7 @@ function search(...replies: Response[]) {
   });
   const ask = (more: object = {}) =>
     repository.search(
-      { organizationId: id(1), deviceId: 'device', sessionId: 'chat' },
+      { organizationId: uuid(1), deviceId: 'device', sessionId: 'chat' },
       { query: 'coffee', sessionId: 'chat', ...more },
       never,
     );
@@ -105,7 +105,7 @@ async function share(items: object[], reply?: Response) {
   const request = {
     operation: 'sync',
     protocolVersion: 2,
-    organizationId: id(1),
+    organizationId: uuid(1),
     items,
     pull: true,
   } as never;
@@ -137,24 +137,24 @@ test.each([
 });
 
 test('template commands keep to their version, and canvas positions stay out of the answer', async () => {
-  const task = { node_id: id(2), title: 'Ask', position: { x: 1, y: 2 }, canvas_position: { x: 1, y: 2 } };
+  const task = { node_id: uuid(2), title: 'Ask', position: { x: 1, y: 2 }, canvas_position: { x: 1, y: 2 } };
   const data = { nodes: [task, { title: 'no task', position: 1 }], node: task };
   const rpc = vi.fn(async (_procedure: string, _input: object) => ({ ok: true, data, receipt: null }));
   const repository = new TemplateAuthoringRepository({ rpc } as unknown as CloudTransport);
   const execute = (input: object, context?: object) =>
     repository.execute({
-      organizationId: id(1),
-      actorUserId: id(3),
+      organizationId: uuid(1),
+      actorUserId: uuid(3),
       operation: 'ostrel_templates_search',
       input,
       context: context as never,
     });
   expect(await execute({})).toMatchObject({
-    data: { nodes: [{ node_id: id(2), title: 'Ask' }, { position: 1 }], node: { title: 'Ask' } },
+    data: { nodes: [{ node_id: uuid(2), title: 'Ask' }, { position: 1 }], node: { title: 'Ask' } },
   });
   expect(JSON.stringify(await execute({}))).not.toContain('canvas_position');
   await execute({}, { retrySettingsVisible: true });
-  await execute({}, { retrySettingsVisible: true, projectId: id(4) });
+  await execute({}, { retrySettingsVisible: true, projectId: uuid(4) });
   expect(rpc.mock.calls.map(([procedure]) => procedure.at(-1))).toEqual(['2', '2', '3', '4']);
   expect(await execute({ unknown: 1 })).toMatchObject({
     ok: false,
@@ -168,7 +168,7 @@ const question = {
   instructions: 'Which team?',
   criteria: { billing: '', support: '' },
 } as const;
-const decision = { organizationId: id(1), state: 'The machine leaks.', questions: { team: question } };
+const decision = { organizationId: uuid(1), state: 'The machine leaks.', questions: { team: question } };
 
 function decider(reply: Response | Error) {
   const fetcher = vi.fn(async (_url: string, _init: RequestInit) => {
@@ -191,7 +191,7 @@ test('the decider is asked as the member, and answers in its form or not at all'
     `${BACKEND}/functions/v1/decision-gateway`,
     expect.objectContaining({ body: JSON.stringify(decision), redirect: 'error' }),
   );
-  expect(await decider(json({ ready: true })).client.status(id(1))).toBe(true);
+  expect(await decider(json({ ready: true })).client.status(uuid(1))).toBe(true);
   await expect(decider(new Response()).client.decide(decision)).rejects.toThrow();
   const odd = { ...decision, questions: { team: { ...question, criteria: { billing: '' } } } };
   await expect(client.decide(odd)).rejects.toThrow('Expected 2 to 255 entries.');

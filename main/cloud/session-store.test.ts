@@ -18,8 +18,8 @@ import {
   FallbackAuthSessionStore,
   reportStoredSessionScope,
   SafeStorageAuthSessionStore,
+  type DesktopAuthSession,
 } from './session-store.ts';
-import type { DesktopAuthSession } from './session-store.ts';
 
 const MEMBER = '11111111-1111-4111-8111-111111111111';
 const session: DesktopAuthSession = {

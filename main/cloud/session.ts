@@ -8,7 +8,7 @@ import type { CloudAuthSession } from './auth/cloud-session.ts';
 import { succeeded } from './session/command-failure.ts';
 import { SessionCore, type DesktopSessionControllerOptions } from './session/core.ts';
 import { onboard } from './session/onboarding.ts';
-import { createOrganization, selectOrganization } from './session/organizations.ts';
+import { createOrganization, hasNewOrganization, selectOrganization } from './session/organizations.ts';
 import { DesktopSessionControllerError, type SessionErrorCode } from './session/session-errors.ts';
 import { SharedValidation } from './session/shared-validation.ts';
 import { recoverPassword, signInInteractively, signInWithPassword, signOut } from './session/sign-in.ts';
@@ -141,6 +141,10 @@ export class DesktopSessionController {
     return this.#core.exclusive(async () =>
       this.#core.result(await signInInteractively(this.#core, interactiveSignIn, wait, signal)),
     );
+  }
+
+  hasNewOrganization(): Promise<boolean> {
+    return hasNewOrganization(this.#core);
   }
 
   selectOrganization(organizationId: string): Promise<DesktopSessionResult> {

@@ -1,4 +1,4 @@
-import type { HttpFetch } from '../support/response-body.ts';
+import { discardBody, type HttpFetch } from '../support/response-body.ts';
 import { CloudSupabaseError } from './errors.ts';
 import type { DesktopSessionController } from './session.ts';
 
@@ -21,12 +21,12 @@ export function renewingFetch(
     const renewed = await renew(init.signal ?? undefined).catch((error: unknown) => {
       // A renewal that could not reach the cloud says nothing against the sign-in.
       if (!(error instanceof CloudSupabaseError && error.retryable)) return null;
-      void response.body?.cancel().catch(() => undefined);
+      discardBody(response);
       throw error;
     });
     init.signal?.throwIfAborted();
     if (renewed === null) return response;
-    void response.body?.cancel().catch(() => undefined);
+    discardBody(response);
     headers.set('authorization', `Bearer ${renewed}`);
     return fetcher(url, { ...init, headers });
   };

@@ -49,7 +49,7 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
     const askedFor = leaving.current;
     setState((current) => {
       // While a sign-in or sign-out is going on, the member stays where they started it and can still cancel.
-      if (next.kind === 'loading') return current;
+      if (next.kind === 'loading' || JSON.stringify(next) === JSON.stringify(current)) return current;
       if (scopeOf(current) !== scopeOf(next)) readings.clear();
       // Who did not ask for it is told why they have to sign in again.
       const wasThere = accountOf(current) !== null || current.kind === 'expired';

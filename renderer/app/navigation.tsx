@@ -38,7 +38,7 @@ interface NavigationProps {
   readonly onAchievements: () => void;
   readonly onNews: () => void;
   readonly onSignOut: () => void;
-  readonly onOrganization: (organizationId: string) => void;
+  readonly onOrganization: (organizationId: string, name: string) => void;
 }
 
 export function Navigation(props: NavigationProps) {
@@ -210,7 +210,7 @@ function MemberMenu({ onSettings, onAchievements, onNews, onSignOut, onOrganizat
             {organizationName}
           </MenuItem>
           {others.map(({ id, name }) => (
-            <MenuItem key={id} icon={Building2} onSelect={() => onOrganization(id)}>
+            <MenuItem key={id} icon={Building2} onSelect={() => onOrganization(id, name)}>
               {name}
             </MenuItem>
           ))}

@@ -1,5 +1,5 @@
 import { useIsCloudUnreachable, useRuntime } from '../data/context.tsx';
-import { useDelayed } from '../data/delayed.ts';
+import { useLasting } from '../data/delayed.ts';
 import { useNow } from '../data/now.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { LinkButton } from '../parts/button.tsx';
@@ -26,7 +26,7 @@ function OutdatedNotice() {
   const texts = useTexts();
   const now = useNow();
   const { freshAt, health } = useRuntime();
-  const staysBehind = useDelayed(health?.cache === 'stale', PATIENCE_MS) && health?.cache === 'stale';
+  const staysBehind = useLasting(health?.cache === 'stale', PATIENCE_MS);
   const offline = useIsCloudUnreachable();
   const refresh = useManualRefresh();
   if (!offline && !staysBehind) return null;

@@ -2,19 +2,26 @@ import { useEffect, useEffectEvent } from 'react';
 import { useRuntime } from '../data/context.tsx';
 import { useTexts } from '../i18n/context.tsx';
 import { useToast } from '../parts/toasts.tsx';
+import { useAccountAccess } from './account.tsx';
 import { useNavigation } from './route.tsx';
 
 /** Fetches colleagues' changes when the member returns to the window or opens something. */
 export function useAutoRefresh(): void {
   const { cloud, health } = useRuntime();
   const { view, taskId, workflowId } = useNavigation().route;
+  const account = useAccountAccess();
   const refresh = useEffectEvent(() => {
     // Otherwise the runtime is refreshing or retrying already.
     if (health?.cache === 'fresh') cloud.refreshThrottled();
   });
   useEffect(() => refresh(), [view, taskId, workflowId]);
+  const onReturn = useEffectEvent(() => {
+    refresh();
+    // The member may have joined an organization elsewhere.
+    if (health?.cloud === 'online') void account.reload();
+  });
   useEffect(() => {
-    const onFocus = () => refresh();
+    const onFocus = () => onReturn();
     window.addEventListener('focus', onFocus);
     return () => window.removeEventListener('focus', onFocus);
   }, []);
@@ -24,14 +31,11 @@ export function useManualRefresh(): () => void {
   const { t } = useTexts();
   const { cloud } = useRuntime();
   const toast = useToast();
-  return () =>
-    void cloud
-      .refresh()
-      .then((ok) =>
-        toast(
-          ok
-            ? { tone: 'success', text: t('shell.refreshed') }
-            : { tone: 'info', text: t('shell.refreshFailed') },
-        ),
-      );
+  const account = useAccountAccess();
+  const refresh = async () => {
+    if (!(await cloud.refresh())) return toast({ tone: 'info', text: t('shell.refreshFailed') });
+    await account.reload();
+    toast({ tone: 'success', text: t('shell.refreshed') });
+  };
+  return () => void refresh();
 }

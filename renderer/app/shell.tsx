@@ -4,10 +4,12 @@ import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { classes } from '../parts/classes.ts';
-import { viewFocusTarget } from '../parts/focus.ts';
+import { focusView, viewFocusTarget } from '../parts/focus.ts';
 import { HiddenNavigationContext, RoomContext } from '../parts/frame.tsx';
 import { useNarrow } from '../parts/narrow.ts';
+import { RecoveryStrip } from '../parts/recovery.tsx';
 import { SidePanelProvider } from '../parts/side-panel.tsx';
+import { Spinner } from '../parts/spinner.tsx';
 import { SkeletonRows } from '../parts/states.tsx';
 import { useToast } from '../parts/toasts.tsx';
 import { Celebrations } from '../views/achievements/celebrations.tsx';
@@ -16,7 +18,7 @@ import { Briefs, useBriefs } from '../views/brief/briefs.tsx';
 import { useChats } from '../views/chats/state/context.tsx';
 import { CopyNotices } from '../views/folders/copy-notices.tsx';
 import { useOutboxNotices } from '../views/mail/outbox-notices.ts';
-import { RecordingStatus } from '../views/meetings/recording.tsx';
+import { RecordingContext, RecordingStatus } from '../views/meetings/recording.tsx';
 import { useWaitingCount } from '../views/pending/waiting.ts';
 import { PlanNotices } from '../views/plans/notices.tsx';
 import { ConnectorPrompts } from '../views/settings/connectors/prompts.tsx';
@@ -36,6 +38,7 @@ const SettingsDialog = lazy(async () => ({
   default: (await import('../views/settings/settings.tsx')).SettingsDialog,
 }));
 const AchievementsDialog = lazy(() => import('../views/achievements/achievements.tsx'));
+const SignOutQuestion = lazy(() => import('../views/meetings/sign-out-question.tsx'));
 
 /** The signed-in window: the navigation, the chosen view and what lies over both. */
 export function Shell() {
@@ -60,8 +63,11 @@ export function Shell() {
   const automations = useOwnAutomations();
   const waitingInChats = useCell(useChats().waits.state).length;
   const [achievementsOpen, showAchievements] = useState(false);
+  const [opening, setOpening] = useState<string | null>(null);
   const reports = use(ReportsContext);
   const briefs = useBriefs();
+  const recording = use(RecordingContext);
+  const [signOutAsked, askSignOut] = useState(false);
   useRegionKeys();
   useAutoRefresh();
   useUpdateNotice();
@@ -71,66 +77,94 @@ export function Shell() {
   const leave = async () => {
     if (!(await signOut())) tellFailure(t('shell.signOutFailed'));
   };
-  const changeOrganization = async (organizationId: string) => {
+  const changeOrganization = async (organizationId: string, name: string) => {
+    setOpening(name);
     const outcome = await settle(desktop.product['auth.selectOrganization']({ organizationId }));
     if (!outcome.ok) tellFailure(t('shell.organizationFailed'));
     await reload();
+    // After a switch that worked, this shell is gone by now.
+    setOpening(null);
+    if (!outcome.ok) focusView();
   };
 
   const View = findView(route.view).component;
   const width = { '--navigation-width': `${settings?.sidebarWidth ?? 240}px` } as CSSProperties;
   return (
-    <div className={classes(css.shell, folded && css.folded)} style={folded ? {} : width}>
-      <a href="#content" className={css.skip}>
-        {t('shell.skip')}
-      </a>
-      {navigationOpen && <div className={css.curtain} onClick={() => setNavigationOpen(false)} />}
-      <Navigation
-        folded={folded}
-        open={navigationOpen}
-        waiting={{
-          pending: waiting,
-          chat: waitingInChats,
-          automations: automations.failures.length + automations.waiting.length,
-        }}
-        onFold={() => {
-          setFolded(!folded);
-          needRoom(false);
-        }}
-        onChoose={() => setNavigationOpen(false)}
-        onSettings={() => showSettings('look')}
-        onAchievements={() => showAchievements(true)}
-        onNews={briefs.showNews}
-        onSignOut={() => void leave()}
-        onOrganization={(id) => void changeOrganization(id)}
-      />
-      <main id="content" className={css.main} tabIndex={-1}>
-        <HiddenNavigationContext value={{ waiting, open: () => setNavigationOpen(true) }}>
-          <Boundary key={route.view} onError={(error) => reports?.error('boundary', error)}>
-            <Suspense fallback={<SkeletonRows count={8} />}>
-              <RoomContext value={needRoom}>
-                <SidePanelProvider>
-                  <SettingsDialogContext value={settingsDialog}>
-                    <View />
-                  </SettingsDialogContext>
-                </SidePanelProvider>
-              </RoomContext>
-              <Visible view={route.view} hasNavigated={route !== firstRoute} />
-            </Suspense>
-          </Boundary>
-        </HiddenNavigationContext>
-        <RecordingStatus />
-      </main>
-      <Suspense fallback={null}>
-        {settingsSection && <SettingsDialog section={settingsSection} onClose={() => showSettings(null)} />}
-        {achievementsOpen && <AchievementsDialog onClose={() => showAchievements(false)} />}
-      </Suspense>
-      {/* Its toast would cover the buttons of a brief, so it waits. */}
-      {briefs.shown.length === 0 && <Celebrations onShow={() => showAchievements(true)} />}
-      <Briefs {...briefs} />
-      <CopyNotices />
-      <ConnectorPrompts />
-      <PlanNotices />
+    <>
+      <div
+        className={classes(css.shell, folded && css.folded)}
+        style={folded ? {} : width}
+        inert={opening !== null}
+      >
+        <a href="#content" className={css.skip}>
+          {t('shell.skip')}
+        </a>
+        {navigationOpen && <div className={css.curtain} onClick={() => setNavigationOpen(false)} />}
+        <Navigation
+          folded={folded}
+          open={navigationOpen}
+          waiting={{
+            pending: waiting,
+            chat: waitingInChats,
+            automations: automations.failures.length + automations.waiting.length,
+          }}
+          onFold={() => {
+            setFolded(!folded);
+            needRoom(false);
+          }}
+          onChoose={() => setNavigationOpen(false)}
+          onSettings={() => showSettings('look')}
+          onAchievements={() => showAchievements(true)}
+          onNews={briefs.showNews}
+          onSignOut={() => (recording.get().kind === 'idle' ? void leave() : askSignOut(true))}
+          onOrganization={(id, name) => void changeOrganization(id, name)}
+        />
+        <main id="content" className={css.main} tabIndex={-1}>
+          <HiddenNavigationContext value={{ waiting, open: () => setNavigationOpen(true) }}>
+            <Boundary key={route.view} onError={(error) => reports?.error('boundary', error)}>
+              <Suspense fallback={<SkeletonRows count={8} />}>
+                <RoomContext value={needRoom}>
+                  <SidePanelProvider>
+                    <SettingsDialogContext value={settingsDialog}>
+                      <View />
+                    </SettingsDialogContext>
+                  </SidePanelProvider>
+                </RoomContext>
+                <Visible view={route.view} hasNavigated={route !== firstRoute} />
+              </Suspense>
+            </Boundary>
+          </HiddenNavigationContext>
+          <RecordingStatus />
+        </main>
+        <Suspense fallback={null}>
+          {settingsSection && <SettingsDialog section={settingsSection} onClose={() => showSettings(null)} />}
+          {achievementsOpen && <AchievementsDialog onClose={() => showAchievements(false)} />}
+          {signOutAsked && <SignOutQuestion onSignOut={leave} onClose={() => askSignOut(false)} />}
+        </Suspense>
+        {/* Its toast would cover the buttons of a brief, so it waits. */}
+        {briefs.shown.length === 0 && <Celebrations onShow={() => showAchievements(true)} />}
+        <Briefs {...briefs} />
+        <CopyNotices />
+        <ConnectorPrompts />
+        <PlanNotices />
+      </div>
+      {opening !== null && <Opening name={opening} />}
+    </>
+  );
+}
+
+const takeFocus = (element: HTMLElement | null) => element?.focus();
+
+/** Covers the organization that is being left: its data is going, so its views would show it as empty. */
+function Opening({ name }: { readonly name: string }) {
+  const { t } = useTexts();
+  return (
+    <div className={css.opening}>
+      <p role="status" tabIndex={-1} ref={takeFocus}>
+        <Spinner />
+        {t('shell.openingOrganization', { name })}
+      </p>
+      <RecoveryStrip />
     </div>
   );
 }

@@ -7,10 +7,11 @@ import {
   type RuntimeDesktopAuthCallback,
 } from '../../contracts/links/sign-in-callback.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
+import { createSecret } from '../../support/bearer.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { deadlineSignal, type DeadlineSignal } from '../../support/deadline.ts';
 import { secretsMatch } from '../../support/digest.ts';
-import type { HttpFetch } from '../../support/response-body.ts';
+import { discardBody, type HttpFetch } from '../../support/response-body.ts';
 import { CloudSupabaseError, parseRetryAfter } from '../errors.ts';
 import { parseBoundedObject } from '../http/bounded-body.ts';
 import { decodeJwtPayload } from '../http/credential.ts';
@@ -22,7 +23,7 @@ import {
   type CloudAuthSession,
   type InteractiveSignInPort,
 } from './cloud-session.ts';
-import { codeChallenge, createSecret } from './proof-key.ts';
+import { codeChallenge } from './proof-key.ts';
 
 const AUTHORIZATION_LIFETIME_MILLISECONDS = 600_000;
 const MAX_AUTH_RESPONSE_BYTES = 65_536;
@@ -283,10 +284,6 @@ function refusedRefresh({ status, headers }: Response, clock: Clock): Error {
     status,
     retryAfterMilliseconds: parseRetryAfter(headers.get('retry-after'), clock),
   });
-}
-
-function discardBody(response: Response): void {
-  void response.body?.cancel().catch(() => undefined);
 }
 
 async function readTokenReply(response: Response): Promise<TokenReply> {

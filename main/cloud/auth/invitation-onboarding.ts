@@ -3,7 +3,7 @@ import {
   type InvitationOnboardingCommand,
   type InvitationOnboardingResult,
 } from '../../contracts/product-api/auth/invitation.ts';
-import type { HttpFetch } from '../../support/response-body.ts';
+import { discardBody, type HttpFetch } from '../../support/response-body.ts';
 import { readBoundedResponseText } from '../http/bounded-body.ts';
 
 const MAX_REPLY_BYTES = 4096;
@@ -38,7 +38,7 @@ export function invitationOnboardingPort(options: {
         ...(signal ? { signal } : {}),
       });
       if (!response.ok) {
-        void response.body?.cancel().catch(() => undefined);
+        discardBody(response);
         return { ok: false, error: 'unavailable' };
       }
       return parseInvitationOnboardingResult(

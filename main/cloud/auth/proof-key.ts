@@ -1,9 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
-
-/** 32 random bytes: 43 characters of the URL-safe alphabet. */
-export function createSecret(): string {
-  return randomBytes(32).toString('base64url');
-}
+import { createHash } from 'node:crypto';
 
 /** What the backend sees first; only who knows the verifier can redeem the code that it answers with. */
 export function codeChallenge(verifier: string): string {

@@ -1,4 +1,6 @@
 import { randomBytes } from 'node:crypto';
+import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
+import { isUuidShaped } from '../../contracts/values/uuid-shape.ts';
 import type { Clock } from '../../support/clock.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { secretsMatch } from '../../support/digest.ts';
@@ -11,8 +13,6 @@ const ATTEMPT_LIFETIME_MS = 3_600_000;
 export const RESEND_SPACING_MS = 60_000;
 const CALL_DEADLINE_MS = 15_000;
 const MAX_CALLBACK_LENGTH = 2048;
-/** The backend's codes are UUIDs of any version. */
-const SIGNUP_CODE = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 interface SignupVerificationOptions {
   readonly auth: Pick<AuthRepository, 'sendVerificationEmail' | 'exchangeSignupCode'>;
@@ -212,8 +212,8 @@ export function parseSignupCallback(value: string, expectedUrl: string): URL {
     url.port ||
     url.hash ||
     query.size !== 2 ||
-    !/^[0-9a-f]{64}$/.test(query.get('state') ?? '') ||
-    !SIGNUP_CODE.test(query.get('code') ?? '')
+    !SHA256_HEX_PATTERN.test(query.get('state') ?? '') ||
+    !isUuidShaped(query.get('code'))
   ) {
     throw new Error('Invalid verification callback');
   }

@@ -2,7 +2,7 @@ import type { CacheCollection } from '../../contracts/cloud/collections.ts';
 import { isNamespace, isOpaqueId, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { nullable } from '../../contracts/values/field-kit.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
-import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
+import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import {
   CACHE_FEED_V6_COLLECTIONS,
@@ -107,9 +107,6 @@ export interface FeedPage extends FeedReply {
   readonly untilRevision: number;
 }
 
-const isKey = (value: unknown): value is string =>
-  typeof value === 'string' && SHA256_HEX_PATTERN.test(value);
-
 function comparePositions(left: FeedPosition, right: FeedPosition): number {
   return (
     left.revision - right.revision ||
@@ -120,7 +117,7 @@ function comparePositions(left: FeedPosition, right: FeedPosition): number {
 
 function readKey(value: unknown, label: string): string {
   const text = readString(value, label);
-  assertReply(isKey(text), `${label} must be a lowercase SHA-256.`);
+  assertReply(isSha256Hex(text), `${label} must be a lowercase SHA-256.`);
   return text;
 }
 
@@ -143,7 +140,7 @@ function readFeedCollection(value: unknown, label: string): CacheCollection {
 export function assertKnownPosition(known: KnownFeedPosition): void {
   assertRevision(known.revision, 'Cache feed known revision');
   assertInput(
-    isKey(known.fingerprints.organization) && isKey(known.fingerprints.library),
+    isSha256Hex(known.fingerprints.organization) && isSha256Hex(known.fingerprints.library),
     'Cache feed known fingerprints must be lowercase SHA-256 values.',
   );
 }
@@ -280,7 +277,7 @@ export function assertFeedInput(input: FeedPageInput): void {
   }
   if (after !== null) {
     assertInput(isNamespace(after.collection), 'Cache feed cursor is invalid.');
-    assertInput(isKey(after.key), 'Cache feed cursor key is invalid.');
+    assertInput(isSha256Hex(after.key), 'Cache feed cursor key is invalid.');
   }
   assertPageLimit(limit);
 }

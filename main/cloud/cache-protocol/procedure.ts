@@ -20,7 +20,7 @@ export class CacheRefreshProtocolUnavailableError extends Error {
 // The REST layer's code and the database's own.
 const MISSING_FUNCTION_CODES: readonly unknown[] = ['PGRST202', '42883'];
 
-/** What a stored position or snapshot gets once the backend has let go of it. */
+/** The error for a stored position or snapshot that the backend no longer keeps. */
 export const POSITION_GONE_CODE = 'PT410';
 
 /** Calls a procedure of one protocol version. Its members are sent in the order given, those undefined left out. */

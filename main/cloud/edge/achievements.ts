@@ -1,6 +1,6 @@
 import { utf8Size } from '../../contracts/values/text.ts';
 import type { Clock } from '../../support/clock.ts';
-import { readBodyWithin, type HttpFetch } from '../../support/response-body.ts';
+import { discardBody, readBodyWithin, type HttpFetch } from '../../support/response-body.ts';
 import { CloudSupabaseError, parseRetryAfter, type CloudErrorCode } from '../errors.ts';
 import { assertUnprivilegedSupabaseCredential } from '../http/credential.ts';
 import { normalizeBaseUrl } from '../http/origin.ts';
@@ -92,7 +92,7 @@ export class AchievementSyncRepository {
       signal,
     });
     if (response.ok) return response;
-    void response.body?.cancel().catch(() => undefined);
+    discardBody(response);
     throw new AchievementSyncError(response.status, {
       retryAfter: parseRetryAfter(response.headers.get('retry-after'), this.#options.now),
     });

@@ -42,7 +42,7 @@ export class DecisionGatewayClient {
       url: this.#url,
       accessToken: await accessToken(),
       body,
-      mostReplyBytes: MAX_REPLY_BYTES,
+      maxReplyBytes: MAX_REPLY_BYTES,
       fetcher,
       signal,
       unreachable: 'Ostrel could not reach the Decisions API service. Try again.',

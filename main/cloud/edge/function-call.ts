@@ -19,7 +19,7 @@ interface EdgeFunctionCall {
   /** The member's. */
   readonly accessToken: string;
   readonly body: unknown;
-  readonly mostReplyBytes: number;
+  readonly maxReplyBytes: number;
   readonly fetcher?: HttpFetch | undefined;
   readonly signal?: AbortSignal | undefined;
   /** The sentence for a call without an answer. */
@@ -33,7 +33,7 @@ interface EdgeFunctionCall {
 
 /** Calls a function of the backend as the member, and answers its JSON reply. */
 export async function callEdgeFunction(call: EdgeFunctionCall): Promise<unknown> {
-  const { url, accessToken, body, mostReplyBytes, fetcher = fetch, signal, unreachable, refusal } = call;
+  const { url, accessToken, body, maxReplyBytes, fetcher = fetch, signal, unreachable, refusal } = call;
   assertUnprivilegedSupabaseCredential(accessToken);
   const response = await fetcher(url, {
     method: 'POST',
@@ -48,7 +48,7 @@ export async function callEdgeFunction(call: EdgeFunctionCall): Promise<unknown>
     const requestNotSent = failedBeforeSubmission(cause);
     throw new CloudSupabaseError('unavailable', unreachable, { cause, requestNotSent });
   });
-  const reply = await boundedEdgeResponseJson(response, mostReplyBytes);
+  const reply = await boundedEdgeResponseJson(response, maxReplyBytes);
   if (response.ok) return reply;
   const { status } = response;
   const error = isPlainRecord(reply) && isPlainRecord(reply['error']) ? reply['error'] : {};

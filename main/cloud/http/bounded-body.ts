@@ -1,5 +1,5 @@
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
-import { readBodyChunks } from '../../support/response-body.ts';
+import { discardBody, readBodyChunks } from '../../support/response-body.ts';
 import { parseSecretJson } from '../../support/secret-json.ts';
 import { CloudSupabaseError, refusalStatus } from '../errors.ts';
 
@@ -99,7 +99,7 @@ export async function parseSuccess(response: Response): Promise<unknown> {
   if (status === 204) return null;
   const declared = response.headers.get('content-length');
   if (declared !== null && !(/^\d+$/.test(declared) && Number(declared) <= MAX_CLOUD_RESPONSE_BYTES)) {
-    void response.body?.cancel().catch(() => undefined);
+    discardBody(response);
     throw new CloudSupabaseError('unavailable', TEXT_FAULTS.tooLarge, { status });
   }
   const text = await readBoundedResponseText(response, MAX_CLOUD_RESPONSE_BYTES);

@@ -1,3 +1,4 @@
+import { isAbortError } from '../../contracts/values/errors.ts';
 import type { HttpFetch } from '../../support/response-body.ts';
 import { CloudSupabaseError, mapCloudError } from '../errors.ts';
 import { parseErrorPayload, parseSuccess } from './bounded-body.ts';
@@ -28,5 +29,5 @@ export async function exchangeJson(
 
 /** A caller that changed its mind, in contrast to a deadline that passed. */
 export function isPlainCancellation(error: unknown, signal: AbortSignal | null | undefined): error is Error {
-  return signal?.aborted === true && error instanceof Error && error.name === 'AbortError';
+  return signal?.aborted === true && isAbortError(error);
 }

@@ -1,7 +1,7 @@
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
-const LARGEST_METADATA = 4096;
+const MAX_METADATA_BYTES = 4096;
 
 /** An object's path as it stands in an address: the "/" between its segments stays, whatever else could mean something does not. */
 export function encodeObjectPath(objectPath: string): string {
@@ -18,6 +18,6 @@ export function isUuidPath(objectPath: string, uuids: number, ending: string): b
 /** An object's own metadata as a header carries it. */
 export function base64Json(metadata: unknown): string {
   const bytes = Buffer.from(JSON.stringify(metadata) ?? 'null');
-  if (bytes.byteLength <= LARGEST_METADATA) return bytes.toString('base64');
+  if (bytes.byteLength <= MAX_METADATA_BYTES) return bytes.toString('base64');
   throw new CloudSupabaseError('invalid_argument', 'Storage metadata is too large.');
 }

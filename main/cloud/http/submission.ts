@@ -1,4 +1,4 @@
-const DEEPEST_CAUSE = 6;
+const MAX_CAUSE_DEPTH = 6;
 const MAX_ATTEMPTS = 8;
 
 const NOT_SENT_CODES: Readonly<Record<string, readonly string[]>> = {
@@ -16,7 +16,7 @@ export function failedBeforeSubmission(error: unknown): boolean {
 }
 
 function provesNothingSent(error: unknown, depth: number, visited: Set<object>): boolean {
-  if (!(error instanceof Error) || depth > DEEPEST_CAUSE || visited.has(error)) return false;
+  if (!(error instanceof Error) || depth > MAX_CAUSE_DEPTH || visited.has(error)) return false;
   visited.add(error);
   // One failure for each address of a host that was tried: a single one that got further spoils the proof.
   if (error instanceof AggregateError) {

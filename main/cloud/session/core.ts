@@ -50,6 +50,8 @@ interface MemberState extends Omit<MemberAccess, 'identity'> {
   readonly needsPersistence: boolean;
   /** The backend counts the access token as expired, whatever its date says. */
   readonly tokenRejected: boolean;
+  /** When the backend was last asked for the member's organizations. */
+  readonly accessReadAt: number;
   readonly selectedOrganizationId: string | null;
   /** The stored selection, until the member's organizations are known. */
   readonly restoredPreference: string | null;
@@ -65,6 +67,7 @@ const NOBODY: MemberState = {
   identity: null,
   organizations: [],
   pendingInvitations: [],
+  accessReadAt: 0,
   selectedOrganizationId: null,
   restoredPreference: null,
   invitation: null,

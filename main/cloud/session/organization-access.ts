@@ -62,7 +62,7 @@ export interface MemberAccess {
 /** Reads who the member is and where they may work. A reply that contradicts itself is refused whole. */
 export async function loadOrganizationAccess(
   port: OrganizationsPort,
-  user: AuthUser,
+  user: Pick<AuthUser, 'id' | 'email'>,
   signal: AbortSignal,
 ): Promise<MemberAccess> {
   const memberships = new Map<string, MembershipRecord>();

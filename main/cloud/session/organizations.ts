@@ -4,9 +4,26 @@ import type { NewOrganizationInput } from '../../contracts/product-api/auth/inpu
 import type { AuthCommandResult } from '../../contracts/product-api/auth/results.ts';
 import { passwordCommandFailure, refused, succeeded } from './command-failure.ts';
 import type { SessionCore } from './core.ts';
+import { loadOrganizationAccess } from './organization-access.ts';
 import { DesktopSessionControllerError, type SessionErrorCode } from './session-errors.ts';
 import type { SharedValidation } from './shared-validation.ts';
 import { restoreSession } from './validation.ts';
+
+const ACCESS_FRESH_MS = 10_000;
+const ACCESS_CHECK_TIMEOUT_MS = 2_000;
+
+/**
+ * Whether the member has joined an organization since the session was confirmed; false when that cannot be told quickly.
+ * Unlike a validation, it holds up no other call.
+ */
+export async function hasNewOrganization(core: SessionCore): Promise<boolean> {
+  const { identity, organizations, validated, accessReadAt } = core.member;
+  if (!identity || !validated || core.now() - accessReadAt < ACCESS_FRESH_MS) return false;
+  core.update({ accessReadAt: core.now() });
+  const signal = core.deadline(undefined, ACCESS_CHECK_TIMEOUT_MS);
+  const access = await loadOrganizationAccess(core.options.organizations, identity, signal).catch(() => null);
+  return access?.organizations.some(({ id }) => !organizations.some((known) => known.id === id)) ?? false;
+}
 
 /** Enters an organization. The data of the one before is removed first; if that fails, nothing changes. */
 export async function selectOrganization(

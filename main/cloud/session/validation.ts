@@ -182,7 +182,7 @@ async function adoptAccess(core: SessionCore, access: MemberAccess, signal: Abor
   const preference = previous ?? restoredPreference;
   const allowed = access.organizations.some(({ id }) => id === preference);
   const selectedOrganizationId = allowed ? preference : null;
-  core.update({ ...access, selectedOrganizationId, restoredPreference: null });
+  core.update({ ...access, accessReadAt: core.now(), selectedOrganizationId, restoredPreference: null });
   const codes =
     previous !== null && !allowed ? await core.purges.organizationSwitch(access.identity.id, previous) : [];
   if (preference !== selectedOrganizationId) {

@@ -1,4 +1,5 @@
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { discardBody } from '../../support/response-body.ts';
 import { CloudSupabaseError } from '../errors.ts';
 import {
   parseBoundedObject,
@@ -11,10 +12,10 @@ import type { EdgeCalls, StoredObjectRequest, StoredObjectUpload } from './edge-
 import type { MemberCalls } from './member-calls.ts';
 
 const MiB = 1024 * 1024;
-const LARGEST_SKILL_PACKAGE = 25 * MiB;
+const MAX_SKILL_PACKAGE_BYTES = 25 * MiB;
 const MAX_AUDIT_EXPORT_BYTES = 8 * MiB;
-const LARGEST_UPLOAD = 50 * MiB;
-const LARGEST_REPLY = 16 * 1024;
+const MAX_UPLOAD_BYTES = 50 * MiB;
+const MAX_REPLY_BYTES = 16 * 1024;
 const MAX_SKILL_PACKAGE_PATH_LENGTH = 512;
 const MAX_UPLOAD_TOKEN_LENGTH = 8192;
 const MAX_FILE_NAME_LENGTH = 255;
@@ -36,10 +37,6 @@ function invalid(message: string, cause?: unknown): CloudSupabaseError {
   return new CloudSupabaseError('invalid_argument', message, { cause });
 }
 
-function letGo(response: Response): void {
-  void response.body?.cancel().catch(() => undefined);
-}
-
 function declaresAtMost(response: Response, bytes: number): boolean {
   const declared = response.headers.get('content-length');
   return declared === null || (/^\d+$/.test(declared) && Number(declared) <= bytes);
@@ -57,12 +54,12 @@ export async function downloadSkillPackage(
   const response = await authorized.fetchWithKey({
     path: `/storage/v1/object/authenticated/skill-packages/${encodeObjectPath(objectPath)}`,
   });
-  if (!response.ok || !declaresAtMost(response, LARGEST_SKILL_PACKAGE)) {
-    letGo(response);
+  if (!response.ok || !declaresAtMost(response, MAX_SKILL_PACKAGE_BYTES)) {
+    discardBody(response);
     const { tooLarge, unreadable } = SKILL_PACKAGE_FAULTS;
     throw new CloudSupabaseError('unavailable', response.ok ? tooLarge : unreadable);
   }
-  return readBoundedResponseBytes(response, LARGEST_SKILL_PACKAGE, SKILL_PACKAGE_FAULTS);
+  return readBoundedResponseBytes(response, MAX_SKILL_PACKAGE_BYTES, SKILL_PACKAGE_FAULTS);
 }
 
 export async function downloadAuditExport(
@@ -83,7 +80,7 @@ export async function downloadAuditExport(
   const { status, headers } = response;
   const mediaType = headers.get('content-type')?.split(';')[0]?.trim().toLowerCase();
   if (mediaType !== 'text/csv' || !declaresAtMost(response, MAX_AUDIT_EXPORT_BYTES)) {
-    letGo(response);
+    discardBody(response);
     throw new CloudSupabaseError('unavailable', 'Audit export response was invalid.', { status });
   }
   const bytes = await readBoundedResponseBytes(response, MAX_AUDIT_EXPORT_BYTES, AUDIT_EXPORT_FAULTS);
@@ -92,7 +89,7 @@ export async function downloadAuditExport(
 }
 
 function hasDeclaredSize({ content, byteSize }: StoredObjectUpload): boolean {
-  return isWholeNumberWithin(byteSize, 0, LARGEST_UPLOAD) && content.size === byteSize;
+  return isWholeNumberWithin(byteSize, 0, MAX_UPLOAD_BYTES) && content.size === byteSize;
 }
 
 export async function uploadBugEvidence(calls: MemberCalls, upload: StoredObjectUpload): Promise<void> {
@@ -121,7 +118,7 @@ export async function uploadBugEvidence(calls: MemberCalls, upload: StoredObject
     'Bug evidence upload is unavailable.',
     'Bug evidence upload was rejected.',
   );
-  await readBoundedResponseText(response, LARGEST_REPLY).catch((cause: unknown) => {
+  await readBoundedResponseText(response, MAX_REPLY_BYTES).catch((cause: unknown) => {
     throw new CloudSupabaseError('unavailable', 'Bug evidence upload response was invalid.', { cause });
   });
 }
@@ -151,7 +148,7 @@ export async function uploadCommentAttachment(
     'Comment attachment upload authorization is unavailable.',
     'Comment attachment upload authorization was rejected.',
   );
-  const { url } = await parseBoundedObject(signing, LARGEST_REPLY, invalidReply);
+  const { url } = await parseBoundedObject(signing, MAX_REPLY_BYTES, invalidReply);
   const token = uploadToken(url, signedPath);
   if (token === null) throw new CloudSupabaseError('unavailable', invalidReply);
 
@@ -174,7 +171,7 @@ export async function uploadCommentAttachment(
     'Comment attachment upload is unavailable.',
     'Comment attachment upload was rejected.',
   );
-  await readBoundedResponseText(response, LARGEST_REPLY);
+  await readBoundedResponseText(response, MAX_REPLY_BYTES);
 }
 
 /** The token of a signed upload, taken only from an address that leads to this very object. */
@@ -212,7 +209,7 @@ export async function createCommentAttachmentDownloadUrl(
     'Comment attachment access is unavailable.',
     'Comment attachment access was rejected.',
   );
-  const { signedURL: signed } = await parseBoundedObject(response, LARGEST_REPLY, invalidReply);
+  const { signedURL: signed } = await parseBoundedObject(response, MAX_REPLY_BYTES, invalidReply);
   // The storage leaves out its own prefix, depending on its version.
   const address =
     typeof signed === 'string' && /^(?:\/storage\/v1)?\/object\/sign\//.test(signed)

@@ -1,14 +1,15 @@
 import { expect, test, vi } from 'vitest';
 import { ACME, MEMBER, STRANGER } from '../../cloud/testing/session-fixture.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import { SCOPE, signedInApplication, testId, workflowRow } from '../testing/application.ts';
+import { uuid } from '../../support/testing/uuid.ts';
+import { SCOPE, signedInApplication, workflowRow } from '../testing/application.ts';
 import { anyForm, UPDATED } from '../testing/local-data.ts';
 
 const workspace = { id: 'folder', label: 'Beans', owner_id: MEMBER, device_id: 'mac' };
 const later = '2026-05-01T09:02:00.000Z';
 
 function membership(number: number, columns: object) {
-  const project_id = testId(number);
+  const project_id = uuid(number);
   const id = `${project_id}:${MEMBER}`;
   return {
     id,
@@ -23,8 +24,8 @@ function membership(number: number, columns: object) {
 
 test('being added to a project is news, unless the member did it or the project was made so', async () => {
   const share = {
-    id: testId(50),
-    branchId: testId(51),
+    id: uuid(50),
+    branchId: uuid(51),
     sharedByUserId: STRANGER,
     sharedTitle: 'Cupping notes',
     sharedComponentType: 'skill',
@@ -32,7 +33,7 @@ test('being added to a project is news, unless the member did it or the project 
     expiresAt: null,
     createdAt: UPDATED,
   };
-  const shares = [share, { ...share, id: testId(52), expiresAt: '2026-01-01T00:00:00.000Z' }];
+  const shares = [share, { ...share, id: uuid(52), expiresAt: '2026-01-01T00:00:00.000Z' }];
   const { application, localData } = await signedInApplication(
     {
       projects: [1, 2, 3, 4].map((number) => ({

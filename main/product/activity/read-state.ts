@@ -6,7 +6,7 @@ import { firstVersionCodec, organizationRecord, readableRecord } from '../../loc
 
 const MAX_NOTIFICATION_IDS = 5000;
 /** What this device stores as one record. */
-const LARGEST_RECORD = 262_144;
+const MAX_RECORD_BYTES = 262_144;
 
 const notificationReadCodec = firstVersionCodec(
   z
@@ -27,7 +27,7 @@ export function readNotificationIds(
 
 export function markRead(context: CloudProductContext, scope: LocalDataScope, ids: readonly string[]): void {
   const all = [...new Set([...readNotificationIds(context, scope), ...ids])].slice(-MAX_NOTIFICATION_IDS);
-  while (jsonSize(all) > LARGEST_RECORD) all.splice(0, Math.ceil(all.length / 20));
+  while (jsonSize(all) > MAX_RECORD_BYTES) all.splice(0, Math.ceil(all.length / 20));
   context.deviceState(scope).set({ ...readState(scope), value: all, updatedAt: context.now() });
 }
 

@@ -4,7 +4,7 @@ import type { CommitTargets } from '../context/local-data.ts';
 
 /**
  * The workflows and tasks that a change of a board touched; undefined when they cannot be named, so that only a refresh
- * brings them. `branchWorkflows` answers undefined while the local copy cannot list all workflows of a template.
+ * brings them. `branchWorkflows` returns undefined while the local copy cannot list all workflows of a template.
  */
 export function workflowBoardCommitTargets(
   request: WorkflowBoardRequest,

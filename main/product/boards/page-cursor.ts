@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { parseJson } from '../../contracts/values/json.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { isUuidShaped } from '../../contracts/values/uuid-shape.ts';
 import type { WorkflowCardCursor } from '../../local-data/cache.ts';
@@ -35,7 +36,7 @@ export function pipelinePageCursor(scope: PageScope, position: WorkflowCardCurso
 }
 
 export function parsePipelinePageCursor(text: string, scope: PageScope): WorkflowCardCursor {
-  const cursor = parsed(text);
+  const cursor = parseJson(text);
   const { b, c: completed, f, i: workflowId, l, o, q, v } = isPlainRecord(cursor) ? cursor : {};
   const isOfScope =
     (v === 1 || v === '1') &&
@@ -48,14 +49,6 @@ export function parsePipelinePageCursor(text: string, scope: PageScope): Workflo
     throw new MirrorMiss('page cursor');
   }
   return { completed, workflowId: canonicalId(workflowId) };
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 function filterDigest({ stateId, ownerId, mineOf }: PageScope): string | undefined {

@@ -1,3 +1,4 @@
+import { compareCards } from '../../contracts/boards/card-order.ts';
 import type { WorkflowBoardRequest } from '../../contracts/boards/requests.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
@@ -63,7 +64,7 @@ export function pipelinePage(read: BoardRead, request: PageRequest): PageDraft {
   const cards = records.map((record) => pageCard(read, record, scope, definition.stateIds));
   let previous = start;
   for (const { position } of cards) {
-    if (previous && comparePosition(previous, position) >= 0) throw new MirrorMiss('card order');
+    if (previous && compareCards(previous, position) >= 0) throw new MirrorMiss('card order');
     previous = position;
   }
   const ids = cards.map(({ position }) => position.workflowId);
@@ -124,12 +125,6 @@ function pageScope({ actor }: BoardRead, request: PageRequest): PageScope {
     stateId: stateId && canonicalId(stateId),
     ...(mine ? { mineOf: canonicalId(actor.userId) } : { ownerId: ownerId && canonicalId(ownerId) }),
   };
-}
-
-function comparePosition(left: WorkflowCardCursor, right: WorkflowCardCursor): number {
-  return (
-    Number(left.completed) - Number(right.completed) || compareCodeUnits(left.workflowId, right.workflowId)
-  );
 }
 
 /** A card that the page asked for, and no other. */

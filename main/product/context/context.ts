@@ -25,7 +25,7 @@ import { ProductSync } from './sync.ts';
 
 const COMMAND_KEY_NAMESPACE = '5b0cf3a6-2f0e-4a8c-9d53-7c1e6b24f9d8';
 const NEVER = new AbortController().signal;
-/** Answers to a command that tell of somebody else's change. */
+/** Command results that reveal somebody else's change. */
 const OUTDATED: ReadonlySet<string> = new Set(['conflict', 'failed_precondition', 'not_found', 'forbidden']);
 
 interface ProductContextOptions {

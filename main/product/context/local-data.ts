@@ -34,7 +34,7 @@ export interface CommitTargets {
 export interface ProductLocalData {
   readonly snapshot: LocalDataSnapshot;
   readonly access: LocalDataAccess | null;
-  readonly achievementAccess?: AchievementAccess | null;
+  readonly achievementAccess: AchievementAccess | null;
   /** The listener is told the present state at once. */
   subscribe(listener: (snapshot: LocalDataSnapshot) => void): () => void;
   activate(scope: LocalDataScope, signal: AbortSignal): Promise<unknown>;
@@ -45,7 +45,7 @@ export interface ProductLocalData {
     signal: AbortSignal,
   ): Promise<{ readonly applied: number; readonly covered: boolean } | null>;
   /** Sends the usage that still waits on this device. */
-  flushLibraryUsage?(signal: AbortSignal): Promise<unknown>;
+  flushLibraryUsage(signal: AbortSignal): Promise<unknown>;
   notifyAutomationChanged(): void;
   notifyPeopleChanged(): void;
   notifyLibraryUsageChanged(): void;

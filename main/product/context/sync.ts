@@ -46,7 +46,7 @@ export class ProductSync {
     this.#now = options.now ?? (() => performance.now());
   }
 
-  /** Answers once the local copy shows the command, and whether it does. */
+  /** Waits for the local copy to show the command, and returns whether it does. */
   async committed(source: CommitSource, scope?: LocalDataScope, targets?: CommitTargets): Promise<boolean> {
     if (!this.#accepts(scope)) return false;
     if (!(await this.#readReceipt(source, targets))) return this.#catchUp(source);
@@ -54,7 +54,7 @@ export class ProductSync {
     return true;
   }
 
-  /** Answers after the command's own records were applied, and whether they covered it. */
+  /** Waits until the command's own records were applied, and returns whether they covered it. */
   async receipt(source: CommitSource, scope?: LocalDataScope, targets?: CommitTargets): Promise<boolean> {
     if (!this.#accepts(scope)) return false;
     const covered = await this.#readReceipt(source, targets);

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { ACME, BOLT, MEMBER } from '../../cloud/testing/session-fixture.ts';
 import { defaultMemberPreferences } from '../../contracts/product-api/member/preferences.ts';
-import { SCOPE, signedInApplication, testId } from '../testing/application.ts';
+import { uuid } from '../../support/testing/uuid.ts';
+import { SCOPE, signedInApplication } from '../testing/application.ts';
 import { anyForm, UPDATED } from '../testing/local-data.ts';
 
 const member = { userId: MEMBER.toUpperCase(), organizationId: ACME };
@@ -32,13 +33,13 @@ test('who finishes the onboarding has seen all news, and news seen finishes no o
 test('preferences are kept where they belong, and one that cannot be read is as it was first', async () => {
   const { application, localData } = await signedInApplication({});
   const viewChat = { size: 'full', open: true, pinned: false } as const;
-  await application.saveMemberPreference(member, { key: 'pinnedProjects', value: [testId(1)] });
+  await application.saveMemberPreference(member, { key: 'pinnedProjects', value: [uuid(1)] });
   await application.saveMemberPreference(member, { key: 'viewChat', value: viewChat });
   await application.saveMemberPreference(member, { key: 'skipTaskRetryExplanation', value: true });
   const saved = { ...defaultMemberPreferences(), viewChat, skipTaskRetryExplanation: true };
   expect(await application.loadMemberPreferences(member)).toEqual({
     ok: true,
-    value: { ...saved, pinnedProjects: [testId(1)] },
+    value: { ...saved, pinnedProjects: [uuid(1)] },
   });
 
   const records = localData.access?.deviceState;
@@ -68,16 +69,16 @@ test('a preference may be as large as its contract allows', async () => {
 
 test('a note lies with its workflow until it is blank, and another member is refused', async () => {
   const { application } = await signedInApplication({});
-  const ids = [testId(1), testId(2), testId(1)];
-  await application.saveItemNote(member, testId(1), 'Ask for the second page.');
-  await application.saveItemNote(member, testId(2), 'Soon gone');
-  await application.saveItemNote(member, testId(2), '   ');
-  const notes = { ok: true, value: { [testId(1)]: 'Ask for the second page.' } };
+  const ids = [uuid(1), uuid(2), uuid(1)];
+  await application.saveItemNote(member, uuid(1), 'Ask for the second page.');
+  await application.saveItemNote(member, uuid(2), 'Soon gone');
+  await application.saveItemNote(member, uuid(2), '   ');
+  const notes = { ok: true, value: { [uuid(1)]: 'Ask for the second page.' } };
   expect(await application.loadItemNotes(member, ids)).toEqual(notes);
 
   const other = { ...member, organizationId: BOLT };
   const changed = { ok: false, issue: 'auth_expired', message: 'The active account changed.' };
-  expect(await application.saveItemNote(other, testId(1), '')).toMatchObject(changed);
+  expect(await application.saveItemNote(other, uuid(1), '')).toMatchObject(changed);
   expect(await application.loadMemberOnboarding(other)).toMatchObject(changed);
   expect(await application.loadItemNotes(member, ids)).toEqual(notes);
 });

@@ -148,5 +148,5 @@ export function productOperations(services: ProductServices) {
     openProjectFile: (id, path) => projects.openProjectFile(id, path),
     revealProjectFile: (id, path) => projects.revealProjectFile(id, path),
     copyProjectFilePath: (id, path) => projects.copyProjectFilePath(id, path),
-  } satisfies Partial<ProductOperationMethods>;
+  } satisfies Required<ProductOperationMethods>;
 }

@@ -6,14 +6,15 @@ import {
 import { fieldsOf, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import { providerInstant } from '../../mail-calendar/provider-times.ts';
+import { googleVideoLink, outlookVideoLink } from '../../mail-calendar/video-links.ts';
 
 export const MAX_MEETINGS = 100;
 const MAX_EVENTS = 250;
 const MAX_TITLE_LENGTH = 512;
 
 const FIELDS = {
-  google: { list: 'events', title: 'summary', link: 'htmlLink' },
-  outlook: { list: 'value', title: 'subject', link: 'webLink' },
+  google: { list: 'events', title: 'summary', link: 'htmlLink', videoLink: googleVideoLink },
+  outlook: { list: 'value', title: 'subject', link: 'webLink', videoLink: outlookVideoLink },
 } as const;
 
 export type CalendarKind = keyof typeof FIELDS;
@@ -44,8 +45,7 @@ export function calendarMeetings(
           title: text.trim() ? text : 'Meeting',
           startsAt,
           endsAt,
-          url:
-            safeLink(event['hangoutLink'] ?? fieldsOf(event['onlineMeeting'])['joinUrl']) ?? safeLink(link),
+          url: fields.videoLink(event) ?? safeLink(link),
         },
       ];
     });

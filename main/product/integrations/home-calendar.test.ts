@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { ConnectorDiscoveryFailure } from '../../connectors/failures.ts';
-import { signedInApplication, testId } from '../testing/application.ts';
+import { uuid } from '../../support/testing/uuid.ts';
+import { signedInApplication } from '../testing/application.ts';
 import { calendarMeetings } from './calendar-events.ts';
 
 const DAY = { from: '2026-03-02T00:00:00.000Z', to: '2026-03-03T00:00:00.000Z' };
@@ -22,6 +23,7 @@ test('only what the member attends that day is a meeting, with a safe link', () 
       attendees: [{ responseStatus: 'declined' }],
       htmlLink: 'https://meet.example/b',
     }),
+    event('call', { location: 'Room 2, or https://zoom.us/j/42.', htmlLink: 'https://meet.example/c' }),
     event('all day', { start: { date: '2026-03-02' } }),
     event('malformed', { start: { dateTime: 'soon' } }),
     event('reminder', { end: at('08:00:00+01:00') }),
@@ -32,6 +34,7 @@ test('only what the member attends that day is a meeting, with a safe link', () 
   expect(calendarMeetings(result, 'c', 'google', DAY)).toEqual([
     { id: 'c:kept', title: 'Meeting', url: null, ...times },
     { id: 'c:others declined', title: 'Tasting', url: 'https://meet.example/b', ...times },
+    { id: 'c:call', title: 'Meeting', url: 'https://zoom.us/j/42', ...times },
   ]);
 });
 
@@ -51,7 +54,7 @@ test.each([
     401,
     {
       ok: true,
-      value: { enabled: true, meetings: [{ id: `${testId(3)}:early` }, { id: `${testId(1)}:late` }] },
+      value: { enabled: true, meetings: [{ id: `${uuid(3)}:early` }, { id: `${uuid(1)}:late` }] },
     },
   ],
   [500, { ok: false }],
@@ -61,7 +64,7 @@ test.each([
     3: event('early', { start: at('06:00:00Z') }),
   };
   const entries = [1, 2, 3].map((number) => ({
-    id: testId(number),
+    id: uuid(number),
     source: 'api_adapter',
     gatewayRouteId: String(number),
     connection: { status: 'connected', personalConnectionId: null },

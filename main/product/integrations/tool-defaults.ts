@@ -9,10 +9,10 @@ import type {
   ConnectorToolsView,
   SaveConnectorToolsCommand,
 } from '../../contracts/product-api/integrations/connector-tools.ts';
-import { hasRepeats } from '../../contracts/product-api/primitives/index.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import type { IntegrationCatalogEntry } from '../../governance/catalogue.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import {
@@ -61,7 +61,7 @@ export class ConnectorToolDefaults {
     const entry = await currentEntry(ports, scope, integrationId);
     if (!entry) throw notPermitted();
     const tools = await toolsOf(ports, scope, entry);
-    if (hasRepeats(tools.map(({ name }) => openCodeMcpToolName('connector', name)))) {
+    if (hasDuplicates(tools.map(({ name }) => openCodeMcpToolName('connector', name)))) {
       throw new ProductBoundaryError('unavailable', 'The connector has ambiguous tool names.');
     }
     return { tools, access: deviceAccess(this.#context, scope) };

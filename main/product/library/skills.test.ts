@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { ACME, MEMBER, sessionFixture } from '../../cloud/testing/session-fixture.ts';
 import type { LibraryBranchView } from '../../contracts/product-api/library/branches.ts';
-import { SCOPE, productApplication, testId } from '../testing/application.ts';
+import { uuid } from '../../support/testing/uuid.ts';
+import { SCOPE, productApplication } from '../testing/application.ts';
 import { TestLocalData, UPDATED } from '../testing/local-data.ts';
 import type { SkillEditor, SkillImporter } from './skill-packages.ts';
 
-const branchId = testId(1);
+const branchId = uuid(1);
 const hash = 'a'.repeat(64);
 const file = { path: 'SKILL.md', kind: 'markdown', content: 'Be kind.', editable: true } as const;
 const problem = { severity: 'error', path: 'SKILL.md', message: 'It has no name.' } as const;

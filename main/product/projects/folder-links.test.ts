@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { ACME, MEMBER } from '../../cloud/testing/session-fixture.ts';
 import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';
-import { projectRows, signedInApplication, testId } from '../testing/application.ts';
+import { uuid } from '../../support/testing/uuid.ts';
+import { projectRows, signedInApplication } from '../testing/application.ts';
 import { UPDATED } from '../testing/local-data.ts';
 
 const recorded = { id: 'recorded', label: 'Launch', owner_id: MEMBER, device_id: 'another-device' };
@@ -26,7 +27,7 @@ async function fixture(workspace: object | null) {
     },
   } as unknown as DesktopProjectWorkspaces;
   const project = {
-    id: testId(1),
+    id: uuid(1),
     organizationId: ACME,
     kind: 'shared',
     name: 'Launch',
@@ -49,7 +50,7 @@ async function fixture(workspace: object | null) {
   const link = () =>
     application.executeProject({
       kind: 'link_folder',
-      projectId: testId(1),
+      projectId: uuid(1),
       expectedRevision: 1,
       workspace: { kind: 'existing_folder', workspaceHandleId: 'chosen' },
     } as never);
@@ -58,7 +59,7 @@ async function fixture(workspace: object | null) {
 
 test('the owner of a folder that another device recorded links it here', async () => {
   const { application, link, prepareShared, send } = await fixture(recorded);
-  const found = await application.loadProjectFolderLink(testId(1));
+  const found = await application.loadProjectFolderLink(uuid(1));
   expect(found).toMatchObject({ value: { recordedHere: false, suggestions: { length: 5 } } });
   expect(await link()).toMatchObject({
     value: { workspace: { sharedId: 'shared-1' }, members: [{ name: 'Member', initials: '?' }] },
@@ -72,7 +73,7 @@ test.each([
   ['of the Private project', null, "This project's folder is already on this computer.", 'forbidden'],
   [
     "of somebody else's",
-    { ...recorded, owner_id: testId(5) },
+    { ...recorded, owner_id: uuid(5) },
     "Only the folder's owner can link it on this computer.",
     'forbidden',
   ],
@@ -84,9 +85,9 @@ test.each([
   ],
 ])('a folder %s is neither linked nor shared again', async (_, workspace, message, shareIssue) => {
   const { application, link, prepareShared } = await fixture(workspace);
-  expect(await application.loadProjectFolderLink(testId(1))).toEqual({ ok: true, value: null });
+  expect(await application.loadProjectFolderLink(uuid(1))).toEqual({ ok: true, value: null });
   expect(await link()).toMatchObject({ ok: false, message });
-  const shared = await application.shareProjectFolder(testId(1));
+  const shared = await application.shareProjectFolder(uuid(1));
   expect(shared.ok ? undefined : shared.issue).toBe(shareIssue);
   expect(prepareShared).not.toHaveBeenCalled();
 });

@@ -4,8 +4,9 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { ACME, MEMBER } from '../../cloud/testing/session-fixture.ts';
 import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import { UPDATED } from '../testing/local-data.ts';
-import { projectRows, signedInApplication, testId } from '../testing/application.ts';
+import { projectRows, signedInApplication } from '../testing/application.ts';
 
 const workspace = {
   id: 'source',
@@ -16,7 +17,7 @@ const workspace = {
 };
 const rows = projectRows(1, { kind: 'shared', name: 'Launch', workspace });
 const made = {
-  id: testId(2),
+  id: uuid(2),
   organizationId: ACME,
   createdBy: MEMBER,
   kind: 'shared',
@@ -30,7 +31,7 @@ const made = {
 };
 const command = {
   kind: 'move',
-  projectId: testId(1),
+  projectId: uuid(1),
   expectedRevision: 1,
   name: 'Posters',
   icon: 'folder',
@@ -39,8 +40,8 @@ const command = {
   workspace: { kind: 'existing_folder', workspaceHandleId: 'destination' },
   members: [],
   entries: ['posters'],
-  templates: [testId(7)],
-  automations: [testId(8)],
+  templates: [uuid(7)],
+  automations: [uuid(8)],
 } as const;
 
 /** Two folders of which one belongs to a project. What was copied stays in `copied` until it is removed. */
@@ -71,7 +72,7 @@ async function fixture(moveToNewProject: () => Promise<unknown>) {
   } as Partial<DesktopProjectWorkspaces> as DesktopProjectWorkspaces;
   const send = vi.fn(moveToNewProject);
   const projects = {
-    listAutomations: async () => [{ id: testId(8), templateBranchId: testId(9) }],
+    listAutomations: async () => [{ id: uuid(8), templateBranchId: uuid(9) }],
     moveToNewProject: send,
   } as unknown as ProjectsRepository;
   const { application } = await signedInApplication(
@@ -92,13 +93,11 @@ const lost = () => new CloudSupabaseError('unavailable', 'x', { cause: new TypeE
 test('files go first, then the project, then its memory', async () => {
   const { move, progress, copied, remember, send } = await fixture(async () => result);
   const moveId = randomUUID();
-  expect(await move(moveId)).toMatchObject({ ok: true, value: { id: testId(2), role: 'manager' } });
+  expect(await move(moveId)).toMatchObject({ ok: true, value: { id: uuid(2), role: 'manager' } });
   expect(progress).toEqual([0, 1].map((count) => ({ moveId, copied: count, total: 1 })));
-  expect(send).toHaveBeenCalledWith(
-    expect.objectContaining({ idempotencyKey: moveId, projectId: testId(1) }),
-  );
+  expect(send).toHaveBeenCalledWith(expect.objectContaining({ idempotencyKey: moveId, projectId: uuid(1) }));
   expect([...copied]).toEqual(['posters']);
-  expect(remember).toHaveBeenCalledWith(expect.anything(), expect.anything(), testId(2), 'all');
+  expect(remember).toHaveBeenCalledWith(expect.anything(), expect.anything(), uuid(2), 'all');
 });
 
 test.each([

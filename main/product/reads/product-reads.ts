@@ -47,7 +47,7 @@ export class CloudProductReads {
     this.#cloud = cloud;
   }
 
-  /** `saved` answers undefined for what the local copy does not hold. */
+  /** `saved` returns undefined for what the local copy does not hold. */
   async read<Value>(
     key: string,
     online: (organizationId: string) => Promise<Value>,

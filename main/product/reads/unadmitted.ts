@@ -1,4 +1,4 @@
-// What automations started on this device shows at once, also before the cloud has heard of it.
+// What automations started on this device shows at once, also before the cloud knows of it.
 import { fieldsOf } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { CacheRecordPage, CacheRecordView, WorkflowQuery } from '../../local-data/cache.ts';

@@ -30,6 +30,7 @@ export class MemberSignIn {
   readonly #localData: ProductLocalData;
   readonly #session: DesktopSessionController;
   readonly #activation: LocalActivation;
+  #selection: Promise<unknown> = Promise.resolve();
 
   constructor({ context, localData, session }: MemberSignInOptions) {
     this.#context = context;
@@ -76,7 +77,7 @@ export class MemberSignIn {
   }
 
   selectOrganization(organizationId: string): Promise<ProductResult<null>> {
-    return this.#context.run(async () => {
+    const selection = this.#context.run(async () => {
       const { phase, user, organizations, selectedOrganizationId } = this.#session.snapshot;
       if (phase !== 'authenticated' || !user || !organizations.some(({ id }) => id === organizationId)) {
         throw new ProductBoundaryError('forbidden', 'Organization access is not authorized.');
@@ -88,6 +89,8 @@ export class MemberSignIn {
       this.#context.people.clear();
       return null;
     });
+    this.#selection = settles(selection);
+    return selection;
   }
 
   /** Opens saved data before a window asks for it. What goes wrong shows once one does. */
@@ -100,13 +103,16 @@ export class MemberSignIn {
   }
 
   async #loadState(): Promise<AuthState> {
+    const hasJoined = await this.#session.hasNewOrganization();
+    // A switch that began meanwhile is removing the data of the organization that the snapshot still names.
+    await this.#selection;
     let session = this.#session.snapshot;
     if (session.phase === 'not_restored') session = (await this.#session.restore()).snapshot;
     else if (session.phase === 'failed' || session.validation === 'unavailable') {
       session = await this.#revalidate();
     }
-    // An invitation may have been accepted in the browser meanwhile.
-    if (session.phase === 'authenticated' && session.pendingInvitations.length > 0) {
+    // An invitation may have been accepted, or an organization founded, elsewhere meanwhile.
+    if (session.phase === 'authenticated' && (hasJoined || session.pendingInvitations.length > 0)) {
       session = await this.#revalidate();
     }
     const { phase, errorCode } = session;
@@ -144,7 +150,6 @@ export class MemberSignIn {
 
   /** While data is being removed nobody gets a token, so what is to reach the backend must go before. */
   async #deliverUsage(): Promise<void> {
-    if (!this.#localData.flushLibraryUsage) return;
     const signal = deadlineSignal(USAGE_DELIVERY_MILLISECONDS);
     await settles(raceSignal(this.#localData.flushLibraryUsage(signal), signal));
   }

@@ -63,6 +63,38 @@ test('a member whose data here is of a newer version is told to update', async (
   expect(await application.loadAuthState()).toMatchObject({ kind: 'unavailable', reason: 'update_required' });
 });
 
+test('an organization that was joined elsewhere shows, and looking for one leaves the session alone', async () => {
+  const { application, organizations, auth, time } = fixture(undefined, {
+    loadAiSetupReady: async () => true,
+  });
+  const listedLater = async () => {
+    await time.advance(10_000);
+    const state = await application.loadAuthState();
+    return state.kind === 'ready' && state.organizations?.map(({ id }) => id);
+  };
+  organizations.bootstrapCurrentUser.mockResolvedValue(memberPage(ACME));
+  await application.loadAuthState();
+  expect(await listedLater()).toEqual([ACME]);
+  organizations.bootstrapCurrentUser.mockRejectedValueOnce(new Error('offline'));
+  expect(await listedLater()).toEqual([ACME]);
+  expect(auth.getUser).toHaveBeenCalledTimes(1);
+  organizations.bootstrapCurrentUser.mockResolvedValue(memberPage(ACME, BOLT));
+  expect(await listedLater()).toEqual([ACME, BOLT]);
+});
+
+test('a state that is asked for during a switch does not open the organization that is being left', async () => {
+  const { application, localData, purge } = fixture(undefined, { loadAiSetupReady: async () => true });
+  await application.loadAuthState();
+  const purged = Promise.withResolvers<void>();
+  purge.organizationSwitch.mockReturnValueOnce(purged.promise);
+  const switching = application.selectOrganization(BOLT);
+  const state = application.loadAuthState();
+  await vi.waitFor(() => expect(purge.organizationSwitch).toHaveBeenCalled());
+  purged.resolve();
+  await switching;
+  expect([await state, localData.calls.at(-1)]).toMatchObject([{ organizationId: BOLT }, `activate ${BOLT}`]);
+});
+
 test('another organization is entered before the data of the one before goes', async () => {
   const { application, localData, controller, purge } = fixture();
   await application.loadAuthState();

@@ -1,6 +1,6 @@
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import { isPlainRecord, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import { taskExecutionPreferences } from '../../contracts/work-items/execution-preferences.ts';
 import { MAX_SKILL_PINS, trustedSkillPin } from '../../contracts/work-items/skill-pins.ts';
 
@@ -22,8 +22,8 @@ export function projectTaskAgentConfiguration(configuration: PlainRecord | null)
   if (configuration === null) return null;
   const { workspace, template_delay: delay, ...preferences } = taskExecutionPreferences(configuration);
   const display = taskModelDisplay(configuration['model_display'], preferences.model_id);
-  const connectors = listOf(configuration['connector_server_ids']).filter(isUuid);
-  const skills = listOf(configuration['skill_references']).slice(0, MAX_SKILL_PINS);
+  const connectors = itemsOf(configuration['connector_server_ids']).filter(isUuid);
+  const skills = itemsOf(configuration['skill_references']).slice(0, MAX_SKILL_PINS);
   return {
     ...preferences,
     workspace: workspace && { ...workspace },
@@ -32,8 +32,4 @@ export function projectTaskAgentConfiguration(configuration: PlainRecord | null)
     connector_server_ids: [...new Set(connectors)].slice(0, MAX_CONNECTORS),
     skill_references: skills.map(trustedSkillPin).filter((pin) => pin !== null),
   };
-}
-
-function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
 }

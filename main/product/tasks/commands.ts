@@ -21,7 +21,7 @@ import { resolveTaskTemplatePin } from '../templates/sources.ts';
 import { configuredAgent, type AgentSetupSources } from './agent-setup.ts';
 import { mapComment } from './comments.ts';
 import { completeTask } from './completion.ts';
-import type { TaskExecutor } from './execution.ts';
+import type { TaskExecutor } from './executor.ts';
 import { ChatTaskCreation } from './from-chat.ts';
 import { foreignTask } from './lists.ts';
 import type { TaskFolders, TaskViews } from './views.ts';

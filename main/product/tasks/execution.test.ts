@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
 import type { WorkspaceCatalogue } from '../projects/workspaces.ts';
 import { signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
-import type { TaskExecutor } from './execution.ts';
+import type { TaskExecutor } from './executor.ts';
 
 let backend: Backend;
 let folder: string;

@@ -10,7 +10,7 @@ import { sha256 } from '../../support/digest.ts';
 import { SharedRuns } from '../../support/shared-runs.ts';
 import { ChatTaskSourceSchema } from '../../contracts/chat/chat-task.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
-import type { TaskExecutor } from './execution.ts';
+import type { TaskExecutor } from './executor.ts';
 import { foreignTask } from './lists.ts';
 
 /** Saved before the first write to the cloud, so that every later attempt replays the same writes. */

@@ -71,7 +71,7 @@ export class TaskPlacements {
     state.set({ ...savedPlacement(scope, taskId), value: { placement }, updatedAt });
   }
 
-  /** Pins outlive their tasks, so a full list first lets go of those that show nothing any more, the oldest first. */
+  /** Pins outlive their tasks, so a full list first evicts those that show nothing any more, the oldest first. */
   #makeRoom(
     state: SqliteDeviceStateRepository,
     scope: LocalDataScope,

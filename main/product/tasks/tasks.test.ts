@@ -6,7 +6,8 @@ import type { ProductResult } from '../../contracts/product/result.ts';
 import { dispatchDesktopProductRequest } from '../../contracts/product-api/dispatch.ts';
 import { parseTaskListQuery, type TaskListQuery } from '../../contracts/product-api/tasks/queries.ts';
 import { mapTask } from '../../repositories/records.ts';
-import { signedInApplication, taskRow, testId, workflowRow } from '../testing/application.ts';
+import { uuid } from '../../support/testing/uuid.ts';
+import { signedInApplication, taskRow, workflowRow } from '../testing/application.ts';
 import type { Row } from '../testing/local-data.ts';
 
 const saved = { fresh: false };
@@ -78,7 +79,7 @@ const rows = {
       run_status: 'starting',
       execution_type: 'agent',
     }),
-    taskRow(11, { workflow_id: testId(91) }),
+    taskRow(11, { workflow_id: uuid(91) }),
     taskRow(12, { status: 'sharing', priority: 'critical', scheduled_for: '2026-06-01T08:00:00Z' }),
     taskRow(13, { status: 'needs_input', execution_type: 'agent' }),
   ],
@@ -120,7 +121,7 @@ test.each<[string, TaskListQuery, readonly number[]]>([
   };
   const { application, localData } = await signedInApplication(rows, cloud);
   const list = async () => value(await application.listTasks(asked)).items.map(({ id }) => id);
-  const ids = numbers.map(testId);
+  const ids = numbers.map(uuid);
   expect(await list()).toEqual(ids);
   expect(listTasks).not.toHaveBeenCalled();
   if (asked.status === 'today') return;
@@ -143,8 +144,8 @@ test('pages hold every task once: the pinned first, the put-off last', async () 
     return row ? cloudTask(row) : null;
   };
   const { application } = await signedInApplication({ tasks }, { collaboration: { loadTask } });
-  value(await application.setTaskPlacement(testId(5), 'priority'));
-  value(await application.setTaskPlacement(testId(0), 'deprioritized'));
+  value(await application.setTaskPlacement(uuid(5), 'priority'));
+  value(await application.setTaskPlacement(uuid(0), 'deprioritized'));
   for (const limit of [1, 2, 3, 7]) {
     const seen: string[] = [];
     let cursor: string | null = null;
@@ -153,7 +154,7 @@ test('pages hold every task once: the pinned first, the put-off last', async () 
       seen.push(...page.items.map(({ id }) => id));
       cursor = page.nextCursor;
     } while (cursor !== null);
-    expect(seen).toEqual([5, 1, 2, 3, 4, 6, 0].map(testId));
+    expect(seen).toEqual([5, 1, 2, 3, 4, 6, 0].map(uuid));
   }
   const foreign = `tc2.${Buffer.from('{"phase":"priority","offset":0}').toString('base64url')}`;
   expect(await application.listTasks(query('archived', { cursor: foreign }))).toMatchObject({
@@ -167,15 +168,15 @@ test('a full set of pins lets go of a task that is over, and refuses once all ar
   );
   const loadTask = async (_organizationId: string, id: string) => cloudTask(taskRow(Number(id.slice(-12))));
   const { application } = await signedInApplication({ tasks }, { collaboration: { loadTask } });
-  const pin = (number: number) => application.setTaskPlacement(testId(number), 'priority');
+  const pin = (number: number) => application.setTaskPlacement(uuid(number), 'priority');
   for (let number = 0; number < 201; number += 1) value(await pin(number));
   expect(await pin(201)).toMatchObject({ message: 'At most 200 tasks can have a manual placement.' });
   value(await pin(200));
 });
 
 test('a view tells what the member may do, and why a task waits', async () => {
-  const source = { id: 'c', from_task_id: testId(1), outcome_key: 'completed', required: true };
-  const workflow_id = testId(92);
+  const source = { id: 'c', from_task_id: uuid(1), outcome_key: 'completed', required: true };
+  const workflow_id = uuid(92);
   const { application } = await signedInApplication({
     workflows: rows.workflows,
     workflow_members: [{ id: `${workflow_id}:${MEMBER}`, workflow_id, user_id: MEMBER, role: 'manager' }],
@@ -183,7 +184,7 @@ test('a view tells what the member may do, and why a task waits', async () => {
       taskRow(1, { workflow_id, title: 'Taste' }),
       taskRow(2, {
         workflow_id,
-        input_connections: [source, { ...source, id: 'd', from_task_id: testId(77) }],
+        input_connections: [source, { ...source, id: 'd', from_task_id: uuid(77) }],
       }),
       taskRow(3, { archived_at: '2026-04-01T00:00:00Z' }),
       taskRow(4, {
@@ -201,7 +202,7 @@ test('a view tells what the member may do, and why a task waits', async () => {
       taskRow(6, { status: 'completed' }),
     ],
   });
-  const view = async (number: number) => value(await application.loadTask(testId(number), saved));
+  const view = async (number: number) => value(await application.loadTask(uuid(number), saved));
   const actions = async (number: number) => [...(await view(number)).allowedActions].toSorted();
   expect(await view(2)).toMatchObject({
     workflowTitle: 'Workflow 92',
@@ -235,7 +236,7 @@ test('an agent’s task is shown although its remaining wake-ups cannot be told'
     loadTaskRetryRemaining: () => Promise.reject(new Error('Nobody counted.')),
   };
   const { application } = await signedInApplication({}, { collaboration });
-  expect(await application.loadTask(testId(1), { fresh: true })).toMatchObject({
+  expect(await application.loadTask(uuid(1), { fresh: true })).toMatchObject({
     value: { retryEnabled: true, retryRemaining: null },
   });
 });
@@ -243,12 +244,12 @@ test('an agent’s task is shown although its remaining wake-ups cannot be told'
 test('a task that this device lacks is asked of the cloud, whose silence is no loss', async () => {
   const loadTask = vi.fn(async () => null as ReturnType<typeof cloudTask> | null);
   const { application } = await signedInApplication({ tasks: [taskRow(1)] }, { collaboration: { loadTask } });
-  expect(await application.loadTask(testId(2), saved)).toMatchObject({ issue: 'not_found' });
+  expect(await application.loadTask(uuid(2), saved)).toMatchObject({ issue: 'not_found' });
   loadTask.mockRejectedValue(away);
-  expect(await application.loadTask(testId(2), saved)).toMatchObject({ issue: 'offline', retryable: true });
-  expect(await application.loadTask(testId(1), saved)).toMatchObject({ ok: true });
+  expect(await application.loadTask(uuid(2), saved)).toMatchObject({ issue: 'offline', retryable: true });
+  expect(await application.loadTask(uuid(1), saved)).toMatchObject({ ok: true });
   loadTask.mockResolvedValue(cloudTask(taskRow(2, { organization_id: STRANGER })));
-  expect(await application.loadTask(testId(2), saved)).toMatchObject({ issue: 'forbidden' });
+  expect(await application.loadTask(uuid(2), saved)).toMatchObject({ issue: 'forbidden' });
 });
 
 test('a repeated edit whose answer was lost is sent again with its key, a late one is refused', async () => {
@@ -264,7 +265,7 @@ test('a repeated edit whose answer was lost is sent again with its key, a late o
     canDirectReopen: false,
     canCascadeReopen: false,
     replayed: true,
-    auditEventId: testId(9),
+    auditEventId: uuid(9),
   };
   const saveTaskDefinition = vi.fn(async (_input: { readonly idempotencyKey: string }) => result);
   const collaboration = { loadTask: async () => newer, saveTaskDefinition } as object;
@@ -274,8 +275,8 @@ test('a repeated edit whose answer was lost is sent again with its key, a late o
       application,
       {
         operation: 'tasks.execute',
-        commandId: testId(50),
-        payload: { command: { kind: 'edit', taskId: testId(1), expectedRevision: 1, title: 'New' } },
+        commandId: uuid(50),
+        payload: { command: { kind: 'edit', taskId: uuid(1), expectedRevision: 1, title: 'New' } },
       } as never,
       new AbortController().signal,
     );
@@ -283,7 +284,7 @@ test('a repeated edit whose answer was lost is sent again with its key, a late o
   expect(await edit()).toMatchObject({ ok: true });
   const keys = saveTaskDefinition.mock.calls.map(([{ idempotencyKey }]) => idempotencyKey);
   expect(new Set(keys).size).toBe(1);
-  expect(localData.receipts[0]).toEqual({ taskIds: [testId(1)], workflowIds: [] });
+  expect(localData.receipts[0]).toEqual({ taskIds: [uuid(1)], workflowIds: [] });
   saveTaskDefinition.mockRejectedValue(new CloudSupabaseError('stale_revision', 'x'));
   expect(await edit()).toMatchObject({ issue: 'conflict', retryable: true });
 });
@@ -292,29 +293,29 @@ test('all tasks that were reopened together show it at once', async () => {
   const tasks = [2, 1, 3].map((number) => cloudTask(taskRow(number, { revision: 2 })));
   const collaboration = { reopenTask: async () => tasks };
   const { application, localData } = await signedInApplication({ tasks: [] }, { collaboration });
-  const command = { kind: 'reopen', taskId: testId(1), expectedRevision: 1, mode: 'cascade' } as const;
-  const acknowledgedAffectedTaskIds = [2, 3].map(testId);
+  const command = { kind: 'reopen', taskId: uuid(1), expectedRevision: 1, mode: 'cascade' } as const;
+  const acknowledgedAffectedTaskIds = [2, 3].map(uuid);
   expect(await application.executeTask({ ...command, acknowledgedAffectedTaskIds })).toMatchObject({
-    value: { id: testId(1) },
+    value: { id: uuid(1) },
   });
-  expect(localData.receipts[0]?.taskIds).toEqual([1, 2, 3].map(testId));
+  expect(localData.receipts[0]?.taskIds).toEqual([1, 2, 3].map(uuid));
 });
 
 test.each<[string, Partial<Row>, object, string, object]>([
   ['a person', {}, {}, 'setTaskStatus', { status: 'completed' }],
   [
     'an agent that waits',
-    { execution_type: 'agent', status: 'needs_input', run_id: testId(8) },
+    { execution_type: 'agent', status: 'needs_input', run_id: uuid(8) },
     {},
     'completeTaskAfterAgentTurn',
-    { launchId: testId(8) },
+    { launchId: uuid(8) },
   ],
   [
     'an agent whose turn was accepted before',
-    { execution_type: 'agent', status: 'completed', run_id: testId(8), run_status: 'succeeded', revision: 3 },
+    { execution_type: 'agent', status: 'completed', run_id: uuid(8), run_status: 'succeeded', revision: 3 },
     {},
     'completeTaskAfterAgentTurn',
-    { launchId: testId(8) },
+    { launchId: uuid(8) },
   ],
   [
     'an agent with output to approve',
@@ -332,23 +333,26 @@ test.each<[string, Partial<Row>, object, string, object]>([
   const task = cloudTask(taskRow(1, columns));
   const write = vi.fn(async () => task);
   const collaboration = { loadTask: async () => task, [method]: write };
-  const { application } = await signedInApplication({ tasks: [] }, { collaboration });
-  const command = { kind: 'complete', taskId: testId(1), expectedRevision: 1, ...more } as const;
+  const ownerClosed = vi.fn();
+  const options = { taskExecutor: { ownerClosed } } as object;
+  const { application } = await signedInApplication({ tasks: [] }, { collaboration }, options);
+  const command = { kind: 'complete', taskId: uuid(1), expectedRevision: 1, ...more } as const;
   value(await application.executeTask(command));
   expect(write).toHaveBeenCalledWith(expect.objectContaining(input));
+  expect(ownerClosed).toHaveBeenCalledExactlyOnceWith(task.id);
 });
 
 test.each([
   ['task_turn_not_completable', "The agent's turn has not finished."],
   ['output_required', "Choose one of this step's next steps"],
 ])('the refusal %s tells the member what to do', async (reason, sentence) => {
-  const task = cloudTask(taskRow(1, { execution_type: 'agent', status: 'needs_input', run_id: testId(8) }));
+  const task = cloudTask(taskRow(1, { execution_type: 'agent', status: 'needs_input', run_id: uuid(8) }));
   const completeTaskAfterAgentTurn = async () => {
     throw new CloudSupabaseError('failed_precondition', reason);
   };
   const collaboration = { loadTask: async () => task, completeTaskAfterAgentTurn };
   const { application } = await signedInApplication({ tasks: [] }, { collaboration });
   expect(
-    await application.executeTask({ kind: 'complete', taskId: testId(1), expectedRevision: 1 }),
+    await application.executeTask({ kind: 'complete', taskId: uuid(1), expectedRevision: 1 }),
   ).toMatchObject({ issue: 'failed_precondition', message: expect.stringContaining(sentence) });
 });

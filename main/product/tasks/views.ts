@@ -1,10 +1,9 @@
-import { taskRetryLimit } from '../../contracts/work-items/execution-preferences.ts';
+import { taskRetryLimit, type WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import { currentTaskReview, requiredDependenciesSatisfied } from '../../contracts/work-items/graph.ts';
 import { canDirectlyReopenTask, planCascadeTaskReopen } from '../../contracts/work-items/lifecycle.ts';
 import type { Actor } from '../../contracts/work-items/records.ts';
 import type { PersonView } from '../../contracts/product-api/people/people.ts';
 import type { TaskDependency, TaskView } from '../../contracts/product-api/tasks/views.ts';
-import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import type { CollaborationRepository, TaskDefinitionSaveResult } from '../../repositories/collaboration.ts';
 import type { TaskRecord, WorkflowRecord, WorkflowMembership } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';

@@ -3,15 +3,16 @@ import type { WorkflowTemplateEditorView } from '../../contracts/product-api/tem
 import { SqliteDeviceStateRepository, WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
 import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';
 import { SqliteConnection } from '../../local-data/sqlite.ts';
-import { SCOPE, testId } from '../testing/application.ts';
+import { uuid } from '../../support/testing/uuid.ts';
+import { SCOPE } from '../testing/application.ts';
 import { UPDATED } from '../testing/local-data.ts';
 import { localDraftCodec } from './draft-record.ts';
 import { WorkflowTemplateLocalDrafts } from './local-drafts.ts';
 
 const hash = (revision: number) => String(revision).repeat(64).slice(0, 64);
 const pin = (revision: number) => ({
-  libraryBranchId: testId(1),
-  lineageRootId: testId(1),
+  libraryBranchId: uuid(1),
+  lineageRootId: uuid(1),
   revision,
   contentHash: hash(revision),
 });
@@ -22,7 +23,7 @@ function view(
   changes: Partial<WorkflowTemplateEditorView> = {},
 ): WorkflowTemplateEditorView {
   const step = {
-    id: testId(7),
+    id: uuid(7),
     title: 'Roast',
     defaultOwnerId: null,
     description: '',
@@ -35,8 +36,8 @@ function view(
     position: { x: 0, y: 0 },
   } as const;
   return {
-    templateId: testId(2),
-    branchId: testId(3),
+    templateId: uuid(2),
+    branchId: uuid(3),
     title: 'Blend',
     description: '',
     settings: {},
@@ -54,7 +55,7 @@ function fixture() {
   applyLocalDataMigrations(connection);
   const state = new SqliteDeviceStateRepository(connection);
   const drafts = new WorkflowTemplateLocalDrafts(state, SCOPE, () => Date.parse(UPDATED));
-  return { state, drafts, stored: () => drafts.load(testId(3)) };
+  return { state, drafts, stored: () => drafts.load(uuid(3)) };
 }
 
 const CONFLICT = 'The local recovery draft changed. Reload the latest saved template.';
@@ -138,7 +139,7 @@ test('drafts of earlier builds are read, and of later ones left alone', () => {
     state.set({
       scope: { kind: 'organization', scope: SCOPE },
       namespace: WORKFLOW_DRAFTS.namespace,
-      key: testId(3),
+      key: uuid(3),
       codec: { ...localDraftCodec, schemaVersion },
       value: { base: view(1), draft: view(1) },
       updatedAt: UPDATED,

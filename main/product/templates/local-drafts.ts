@@ -2,13 +2,13 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { WorkflowTemplateEditorView } from '../../contracts/product-api/templates/editors.ts';
 import type { LocalTemplateEdit } from '../../contracts/product-api/templates/local-draft.ts';
 import { rebaseWorkflowTemplateNodePins } from '../../contracts/product-api/templates/pins.ts';
+import { isSameVersion } from '../../contracts/templates/version.ts';
 import { WORKFLOW_DRAFTS, type SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import { contentDigest, hasSameContent } from './draft-content.ts';
 import { acknowledgementOf, localDraftCodec, type LocalDraftRecord } from './draft-record.ts';
 
 type View = WorkflowTemplateEditorView;
-type Version = Pick<View, 'revision' | 'contentHash'>;
 
 export class WorkflowTemplateRecoveryConflict extends Error {
   override readonly name = 'WorkflowTemplateRecoveryConflict';
@@ -64,14 +64,14 @@ export class WorkflowTemplateLocalDrafts {
   /** Whether a save of this version went to the cloud and was never answered. */
   isPending(draft: View): boolean {
     const stored = this.#read(draft.branchId);
-    return stored?.requiresSaveRetry === true && isVersion(stored.base, draft);
+    return stored?.requiresSaveRetry === true && isSameVersion(stored.base, draft);
   }
 
   /** Before a save goes to the cloud: should its answer be lost, the next start knows to send it again. */
   markPending(draft: View): void {
     this.#state.transaction(() => {
       const stored = this.#read(draft.branchId);
-      if (!stored || !isVersion(stored.base, draft)) return;
+      if (!stored || !isSameVersion(stored.base, draft)) return;
       // A window may save what it never kept here.
       this.#write({ ...stored, draft: hasEdits(stored) ? stored.draft : draft, requiresSaveRetry: true });
     });
@@ -85,7 +85,7 @@ export class WorkflowTemplateLocalDrafts {
         stored !== null &&
         (stored.requiresSaveRetry === true || stored.base.revision > view.revision || hasEdits(stored));
       if (hasWork) return;
-      const acknowledgement = stored && isVersion(stored.base, view) ? stored.acknowledgement : undefined;
+      const acknowledgement = stored && isSameVersion(stored.base, view) ? stored.acknowledgement : undefined;
       this.#write({
         base: view,
         draft: view,
@@ -99,7 +99,7 @@ export class WorkflowTemplateLocalDrafts {
   acknowledge(submitted: View, committed: View): void {
     this.#state.transaction(() => {
       const stored = this.#read(submitted.branchId);
-      if (!stored || !isVersion(stored.base, submitted)) return;
+      if (!stored || !isSameVersion(stored.base, submitted)) return;
       // While a save is under way, an untouched copy is one whose edits the member has taken back.
       const isEdited =
         !hasSameContent(stored.draft, submitted) && (stored.requiresSaveRetry === true || hasEdits(stored));
@@ -127,7 +127,7 @@ export class WorkflowTemplateLocalDrafts {
   }
 }
 
-/** The edits of a window that has not heard of the last save, moved onto what was saved. */
+/** The edits of a window that missed the last save, rebased onto what was saved. */
 function carriedOver(state: LocalTemplateEdit, stored: LocalDraftRecord): LocalTemplateEdit {
   const { base, acknowledgement: last } = stored;
   const isNextVersion =
@@ -153,8 +153,4 @@ function movedOnto(base: View, draft: View, submitted: Parameters<typeof rebaseW
 
 function hasEdits({ base, draft }: LocalTemplateEdit): boolean {
   return !hasSameContent(base, draft);
-}
-
-function isVersion(left: Version, right: Version): boolean {
-  return left.revision === right.revision && left.contentHash === right.contentHash;
 }

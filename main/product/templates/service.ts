@@ -16,6 +16,7 @@ import type {
   TemplateMaterializationResult,
   WorkflowTemplateMaterializationInput,
 } from '../../contracts/product-api/templates/materialization.ts';
+import { isSameVersion } from '../../contracts/templates/version.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson } from '../people/display-person.ts';
@@ -30,7 +31,6 @@ import {
   WORKFLOW_TEMPLATE,
   assertConsistent,
   assertStandalone,
-  isSameVersion,
   templateConflict,
 } from './sources.ts';
 import { loadTaskTemplateOptions } from './task-template-options.ts';

@@ -1,5 +1,6 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
+import { isSameVersion } from '../../contracts/templates/version.ts';
 import type {
   LibraryBranch,
   LibraryRepository,
@@ -126,10 +127,6 @@ export async function resolveTaskTemplatePin(
     return template;
   }
   throw templateConflict(TASK_TEMPLATE.changed);
-}
-
-export function isSameVersion(left: Version, right: Version): boolean {
-  return left.revision === right.revision && left.contentHash === right.contentHash;
 }
 
 export function assertConsistent({

@@ -1,10 +1,10 @@
 import type { TaskTemplateOption } from '../../contracts/product-api/tasks/queries.ts';
+import { isSameVersion } from '../../contracts/templates/version.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { loadLibraryCatalogue } from '../library/catalogue.ts';
 import { assertReadableDefinitionBranch } from '../library/readable-branch.ts';
 import { unavailablePerson } from '../people/display-person.ts';
-import { isSameVersion } from './sources.ts';
 
 /** The templates that a task can be loaded from. */
 export async function loadTaskTemplateOptions(

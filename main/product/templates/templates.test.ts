@@ -247,6 +247,35 @@ test('a task takes over a template until somebody begins it', async () => {
   });
 });
 
+test('a colleague finds and can start their step of a workflow in somebody’s Private project', async () => {
+  const branchId = await branchOf('Seasonal blend');
+  const view = await open(desk, branchId);
+  const ownerId = backend.members.find(({ email }) => email.startsWith('jonas@'))?.id;
+  const input = {
+    templateId: view.templateId,
+    branchId,
+    expectedRevision: view.revision,
+    expectedContentHash: view.contentHash,
+    variableValues: { blend: 'Winter 26' },
+    title: 'For Jonas',
+    description: '',
+    settings: {},
+    assignments: view.nodes.map(({ id: nodeId, execution }) => ({
+      nodeId,
+      ownerId,
+      reviewerId: execution === 'agent_review' ? ownerId : null,
+    })),
+  };
+  await valueOf(desk.ask('library.workflowTemplate.materialize', { input }, randomUUID()));
+  await jonas.refresh();
+  const filters = { workflowSearch: 'For Jonas', priority: null, taskStatus: null, due: { kind: 'any' } };
+  const query = { status: 'assigned', search: '', cursor: null, limit: 50, filters };
+  const own = (await valueOf(jonas.ask('projects.list', {}))).find(({ kind }: any) => kind === 'private');
+  expect((await valueOf(jonas.ask('tasks.list', { query }))).items).toMatchObject([
+    { projectId: own.id, allowedActions: expect.arrayContaining(['start']) },
+  ]);
+});
+
 test('a workflow starts when every step has its people', async () => {
   const branchId = await branchOf('Seasonal blend');
   const view = await open(desk, branchId);

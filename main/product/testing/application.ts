@@ -1,5 +1,6 @@
 import { ACME, MEMBER, sessionFixture } from '../../cloud/testing/session-fixture.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import {
   createProductApplication,
   type CloudDesktopProductApplication,
@@ -50,14 +51,10 @@ export async function signedInApplication(
   return { application, localData, session };
 }
 
-export function testId(number: number): string {
-  return `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
-}
-
 /** A member's own open task. */
 export function taskRow(number: number, columns: Partial<Row> = {}): Row {
   return {
-    id: testId(number),
+    id: uuid(number),
     organization_id: ACME,
     owner_id: MEMBER,
     workflow_id: null,
@@ -76,7 +73,7 @@ export function taskRow(number: number, columns: Partial<Row> = {}): Row {
 
 /** A project that the member manages. */
 export function projectRows(number: number, columns: Partial<Row> = {}) {
-  const id = testId(number);
+  const id = uuid(number);
   const common = { organization_id: ACME, created_at: UPDATED, updated_at: UPDATED, revision: 1 };
   return {
     projects: [{ id, kind: 'private', name: 'Private', created_by: MEMBER, ...common, ...columns }],
@@ -86,7 +83,7 @@ export function projectRows(number: number, columns: Partial<Row> = {}) {
 
 export function workflowRow(number: number, columns: Partial<Row> = {}): Row {
   return {
-    id: testId(number),
+    id: uuid(number),
     organization_id: ACME,
     title: `Workflow ${number}`,
     revision: 1,

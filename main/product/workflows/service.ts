@@ -194,14 +194,14 @@ export class CloudWorkflowService {
   async #mirroredView(
     workflowId: string,
     active: ActiveMember,
-    leastRevision = 0,
+    minRevision = 0,
   ): Promise<WorkflowView | undefined> {
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
       const store = this.#mirror();
       if (!store) return undefined;
       const generation = this.#context.cacheGenerationKey();
       const content = mirroredWorkflowAggregate(store, workflowId, active);
-      if (!content || content.workflow.revision < leastRevision) return undefined;
+      if (!content || content.workflow.revision < minRevision) return undefined;
       const view = await mapWorkflow(content, active, this.#context.people);
       if (unlessMissing(() => this.#context.cacheGenerationKey()) === generation) return view;
     }

@@ -7,7 +7,8 @@ import { startBackend, type Backend } from '../../../standins/backend/main.ts';
 import { ACME, MEMBER } from '../../cloud/testing/session-fixture.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { taskFromCache, workflowFromCache } from '../../local-data/records.ts';
-import { signedInApplication, taskRow, testId, workflowRow } from '../testing/application.ts';
+import { uuid } from '../../support/testing/uuid.ts';
+import { signedInApplication, taskRow, workflowRow } from '../testing/application.ts';
 import { signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 
 let backend: Backend;
@@ -142,7 +143,7 @@ test('on a board, steps that were passed over count as done, and earlier runs st
 });
 
 test('a board that this device lacks in part still shows which steps were passed over', async () => {
-  const id = testId(90);
+  const id = uuid(90);
   const workflow = workflowRow(90, { settings: { workflow_board: {} } });
   const tasks = [
     taskRow(1, { workflow_id: id, workflow_node_id: 'first', status: 'completed' }),

@@ -1,16 +1,17 @@
 import { expect, test, vi } from 'vitest';
 import { ACME, MEMBER } from '../../../cloud/testing/session-fixture.ts';
 import type { ProjectAutomation } from '../../../repositories/projects.ts';
-import { SCOPE, projectRows, taskRow, testId, workflowRow } from '../../testing/application.ts';
+import { uuid } from '../../../support/testing/uuid.ts';
+import { SCOPE, projectRows, taskRow, workflowRow } from '../../testing/application.ts';
 import { TestLocalData, UPDATED, type Row } from '../../testing/local-data.ts';
 import { BuildReadCache } from './kept-reads.ts';
 import { composeBuildOverview } from './overview.ts';
 
-const PROJECT = testId(1);
-const [TODO, DONE] = [testId(11), testId(12)];
-const MISSING = testId(99);
+const PROJECT = uuid(1);
+const [TODO, DONE] = [uuid(11), uuid(12)];
+const MISSING = uuid(99);
 
-const FIELD = { id: testId(14), name: 'Price', type: 'text', required: false, visible: true };
+const FIELD = { id: uuid(14), name: 'Price', type: 'text', required: false, visible: true };
 
 const settings = (links: readonly object[]) => ({
   workflow_board: {
@@ -20,41 +21,41 @@ const settings = (links: readonly object[]) => ({
       { id: TODO, name: 'To do', final: false },
       { id: DONE, name: 'Done', final: true },
     ],
-    nodes: [{ kind: 'start', id: testId(13), stateId: TODO }],
+    nodes: [{ kind: 'start', id: uuid(13), stateId: TODO }],
     edges: [],
   },
   template_links: links,
 });
 const link = (task: number, stateIds: readonly string[]) => ({
-  taskFamilyId: testId(task),
-  taskBranchId: testId(task),
+  taskFamilyId: uuid(task),
+  taskBranchId: uuid(task),
   role: 'create',
   stateIds,
 });
 
 const branch = (number: number, type: string, more: Partial<Row> = {}): Row => ({
-  id: testId(number),
+  id: uuid(number),
   organization_id: ACME,
   component_type: type,
   branch_kind: 'personal',
-  lineage_root_id: testId(number),
+  lineage_root_id: uuid(number),
   updated_at: UPDATED,
   ...more,
 });
 /** The workflow template of a branch has its number plus 100. */
 const template = (number: number, title: string, links: readonly object[], more: Partial<Row> = {}): Row => ({
-  id: testId(number + 100),
+  id: uuid(number + 100),
   organization_id: ACME,
-  library_branch_id: testId(number),
+  library_branch_id: uuid(number),
   title,
   revision: 1,
   definition: { settings: settings(links) } as never,
   ...more,
 });
 const taskTemplate = (number: number): Row => ({
-  id: testId(number + 100),
+  id: uuid(number + 100),
   organization_id: ACME,
-  library_branch_id: testId(number),
+  library_branch_id: uuid(number),
   title: `Task ${number}`,
   execution_type: 'agent',
   agent_configuration: { retry_limit: 'often' },
@@ -65,12 +66,12 @@ function items(first: number, count: number, board: number, state: string, card:
   const numbers = Array.from({ length: count }, (_, index) => first + index);
   return {
     workflows: numbers.map((number) => workflowRow(number, { project_id: PROJECT })),
-    tasks: numbers.map((number) => taskRow(number, { workflow_id: testId(number) })),
+    tasks: numbers.map((number) => taskRow(number, { workflow_id: uuid(number) })),
     workflow_cards: numbers.map((number) => ({
-      id: testId(number),
+      id: uuid(number),
       organization_id: ACME,
-      workflow_id: testId(number),
-      branch_id: testId(board),
+      workflow_id: uuid(number),
+      branch_id: uuid(board),
       state_id: state,
       title: `Item ${number}`,
       ...card,
@@ -80,13 +81,13 @@ function items(first: number, count: number, board: number, state: string, card:
 
 const automation = (number: number, task: number, more: object = {}) =>
   ({
-    id: testId(number),
+    id: uuid(number),
     revision: 1,
     title: `Automation ${number}`,
-    ownerId: testId(5),
+    ownerId: uuid(5),
     ownerName: 'Bo',
     templateKind: 'task_template',
-    templateBranchId: testId(task),
+    templateBranchId: uuid(task),
     runMode: 'one_person',
     editable: true,
     active: true,
@@ -102,11 +103,11 @@ function overview(automations: readonly ProjectAutomation[] = [], checks: readon
   const older = items(400, 1, 21, TODO);
   const finished = items(500, 12, 20, DONE, { completed_at: UPDATED });
   const access = new TestLocalData().open(SCOPE, {
-    ...projectRows(1, { revision: 4, build_workflow_families: [MISSING, testId(20)] }),
+    ...projectRows(1, { revision: 4, build_workflow_families: [MISSING, uuid(20)] }),
     library_branches: [
       branch(20, 'workflow_template'),
       branch(21, 'workflow_template', {
-        lineage_root_id: testId(20),
+        lineage_root_id: uuid(20),
         updated_at: '2026-06-01T00:00:00.000Z',
       }),
       branch(22, 'workflow_template'),
@@ -140,11 +141,11 @@ test("a project's map shows its saved workflows and those that its automations f
   const map = overview([automation(40, 30), automation(41, 39)]);
   expect(map).toMatchObject({
     projectRevision: 4,
-    savedFamilyIds: [MISSING, testId(20)],
+    savedFamilyIds: [MISSING, uuid(20)],
     unavailable: 1,
     links: [
-      { workflowFamilyId: testId(20), taskFamilyId: testId(31) },
-      { workflowFamilyId: testId(22), taskFamilyId: testId(30) },
+      { workflowFamilyId: uuid(20), taskFamilyId: uuid(31) },
+      { workflowFamilyId: uuid(22), taskFamilyId: uuid(30) },
     ],
     automations: [{ task: { title: 'Task 30', retryLimit: null } }, { task: null }],
   });
@@ -155,9 +156,9 @@ test("a project's map shows its saved workflows and those that its automations f
   ]);
   // The project's own version is shown although another is newer; the items of both count.
   expect(map.workflows[0]).toMatchObject({
-    branchId: testId(20),
-    olderTemplateIds: [testId(121)],
-    olderBranchIds: [testId(21)],
+    branchId: uuid(20),
+    olderTemplateIds: [uuid(121)],
+    olderBranchIds: [uuid(21)],
     stages: [
       { name: 'To do', count: 4, needsSomeone: 3, mine: { count: 4, needsSomeone: 3 } },
       { name: 'Done', count: 10 },
@@ -165,7 +166,7 @@ test("a project's map shows its saved workflows and those that its automations f
   });
 });
 
-const runner = (name: string, state: string, userId = testId(6)) => ({
+const runner = (name: string, state: string, userId = uuid(6)) => ({
   name,
   state,
   userId,
@@ -178,12 +179,12 @@ test.each([
   [
     'the member',
     { runnerApprovals: { runners: [runner('Ann', 'waiting', MEMBER)] } },
-    { state: 'waiting', you: true, names: [], reviewId: testId(40) },
+    { state: 'waiting', you: true, names: [], reviewId: uuid(40) },
   ],
   [
     "the member's copy",
-    { ...own, runMode: 'each_member', ownCopy: { id: testId(41), revision: 1, paused: false } },
-    { state: 'waiting', you: true, names: [], reviewId: testId(41) },
+    { ...own, runMode: 'each_member', ownCopy: { id: uuid(41), revision: 1, paused: false } },
+    { state: 'waiting', you: true, names: [], reviewId: uuid(41) },
   ],
   [
     'whoever declined, before whoever has not answered',
@@ -210,7 +211,7 @@ test("only the member's own automation shows its check, as it stands", () => {
     lastRunAt: null,
   };
   const state = {
-    automationId: testId(40),
+    automationId: uuid(40),
     check: { ...check, tools: [{ name: 'mail_search' }] },
     consecutiveFailures: 2,
     lastRun: null,

@@ -9,7 +9,7 @@ interface KeptRead {
   readonly value: Promise<unknown>;
 }
 
-/** Answers of the cloud that views ask for after every change of an item. They serve until this desktop's automations change. */
+/** Cached cloud replies that views ask for after every change of an item. They serve until this desktop's automations change. */
 export class BuildReadCache {
   readonly #reads = new Map<string, KeptRead>();
   readonly #revision: (() => number) | undefined;

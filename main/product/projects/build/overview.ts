@@ -1,4 +1,4 @@
-import { withAutomationCheck } from '../../../contracts/automations/check.ts';
+import { withAutomationCheck, type AutomationCheckState } from '../../../contracts/automations/check.ts';
 import {
   BUILD_LIST_MAX,
   BuildOverviewSchema,
@@ -7,7 +7,6 @@ import {
   type BuildTask,
   type BuildWorkflow,
 } from '../../../contracts/boards/build-overview.ts';
-import type { AutomationCheckState } from '../../../contracts/automations/check.ts';
 import { MAX_PROJECT_AUTOMATIONS } from '../../../contracts/product-api/projects/values.ts';
 import { readMirrorProjects } from '../../../local-data/records.ts';
 import type { ProjectAutomation } from '../../../repositories/projects.ts';

@@ -1,26 +1,30 @@
 import {
   ChevronDown,
   ChevronUp,
+  FolderLock,
   Maximize2,
   MessagesSquare,
   Minimize2,
   Plus,
   type LucideIcon,
 } from 'lucide-react';
-import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
 import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
 import type { ProjectView } from '../../../../main/contracts/product-api/projects/views.ts';
 import { useNavigation } from '../../../app/route.tsx';
 import { Cell, useCell, useCellValue } from '../../../data/cell.ts';
+import { useRuntime } from '../../../data/context.tsx';
 import { useKept } from '../../../data/kept.tsx';
+import { settle } from '../../../data/outcome.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button, IconButton } from '../../../parts/button.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { reducedMotionQuery } from '../../../rules/motion.ts';
 import chatsCss from '../chats.module.css';
 import { Composer } from '../composer/composer.tsx';
+import { Note } from '../composer/notes.tsx';
 import { returnFocusToBox } from '../focus.ts';
 import { OpenChat } from '../open-chat.tsx';
 import { useChats, useOpenChat, useWaitsByChat } from '../state/context.tsx';
@@ -85,6 +89,8 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
   const input = useRef<HTMLTextAreaElement>(null);
   const [creating, setCreating] = useState(false);
   const [failure, setFailure] = useState<{ code: IpcErrorCode; prompt: ReadyPrompt } | null>(null);
+  const shared = !session && project?.kind === 'shared' ? project : null;
+  const folder = useProjectFolder(shared);
 
   useEffect(() => {
     void newChat.record.load();
@@ -98,7 +104,7 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
   );
 
   const resize = (next: AreaChatHeight) => resizeAreaChat(heights, next);
-  const inProject = () => newChat.placeIn(null, project?.kind === 'shared' ? project : null);
+  const inProject = () => newChat.placeIn(null, folder.isMissing ? null : shared);
   const send = async (prompt: ReadyPrompt, isPrivate = false) => {
     if (session) {
       heights.set('half');
@@ -160,7 +166,8 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
           </div>
         </>
       ) : (
-        <div className={classes(css.box, isWaiting && css.waiting)} data-dock>
+        <div className={classes(css.box, isWaiting && css.waiting)} data-dock onFocus={folder.check}>
+          {folder.isMissing && <Note icon={FolderLock} text={t('chats.area.worksInPrivate')} />}
           <Composer
             line
             record={record}
@@ -186,7 +193,7 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
             }
           >
             {failure?.code === 'project-folder-missing' && (
-              // Questions about a board need none of the project's files.
+              // The folder has gone since it was looked for.
               <Button
                 small
                 working={creating}
@@ -205,6 +212,22 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
       )}
     </section>
   );
+}
+
+/**
+ * Questions about a board need none of the project's files, so a missing folder need not keep a chat from beginning. It is
+ * looked for only when the member is about to write: looking may start the download of a cloud folder.
+ */
+function useProjectFolder(project: ProjectView | null) {
+  const { desktop } = useRuntime();
+  const [missingId, setMissingId] = useState<string | null>(null);
+  const check = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (!project || currentTarget.contains(relatedTarget)) return;
+    void settle(desktop.product['projects.files']({ projectId: project.id, path: [] })).then((listing) => {
+      if (listing.ok) setMissingId(listing.value.available ? null : project.id);
+    });
+  };
+  return { isMissing: project?.id === missingId, check };
 }
 
 interface ToolProps {

@@ -1,9 +1,10 @@
 import { Brain } from 'lucide-react';
 import { useState } from 'react';
+import { z } from 'zod';
 import type { MemoryFactCard } from '../../../../main/contracts/agents/memory-facts.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
+import { useDraft } from '../../../app/drafts.tsx';
 import { useRuntime } from '../../../data/context.tsx';
-import { useKeptState } from '../../../data/kept.tsx';
 import { settlePlain } from '../../../data/outcome.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
@@ -22,7 +23,9 @@ export function MemoryFact({ session, id, card }: MemoryFactProps) {
   const { t } = useTexts();
   const { desktop } = useRuntime();
   const [asking, setAsking] = useState(false);
-  const [forgotten, setForgotten] = useKeptState(`forgotten-fact:${id}`, () => false);
+  // The runtime cannot be asked whether a fact is still there, so the card keeps its own mark.
+  const mark = useDraft(`forgotten-fact:${session.id}:${id}`, z.boolean(), () => false);
+  const forgotten = mark.draft;
   const { projectId, workflowId, name, action } = card;
   const title = card.description ?? name.replaceAll('-', ' ');
   const forget = async () => {
@@ -30,7 +33,7 @@ export function MemoryFact({ session, id, card }: MemoryFactProps) {
     const outcome = await settlePlain(
       desktop.files.rejectMemoryFact({ ...chat, projectId, workflowId, name }),
     );
-    setForgotten(outcome.ok);
+    if (outcome.ok) mark.setDraft(true);
     return outcome.ok ? null : t('projects.faults.unknown');
   };
   return (

@@ -23,6 +23,10 @@ import {
 } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
 import { notAllowedMessage } from '../../../../main/contracts/agents/approval-requests.ts';
+import {
+  BROWSER_OPERATION_LABELS,
+  type BrowserOperation,
+} from '../../../../main/contracts/agents/browser.ts';
 import { PRODUCT_TOOLS_BY_ID } from '../../../../main/contracts/agents/product-tools.ts';
 import type { LocalToolName } from '../../../../main/contracts/agents/tool-names.ts';
 import { EXCEL_SERVER_NAME, type ExcelTool } from '../../../../main/contracts/agents/toolsets.ts';
@@ -70,6 +74,16 @@ const EVERYDAY_TOOLS: Partial<Readonly<Record<LocalToolName, readonly [PlainText
   project_files: ['receipts.tools.project_files', FileText],
   advisor: ['receipts.tools.advisor', Brain],
   decide: ['receipts.tools.decide', Scale],
+  browser: ['browser.title', Globe],
+  read_media: ['receipts.tools.read_media', FileText],
+  run_script: ['receipts.tools.run_script', Code],
+  skill: ['receipts.tools.skill', ScrollText],
+  read_skill_resource: ['receipts.tools.read_skill_resource', ScrollText],
+  create_new_skill: ['receipts.tools.create_new_skill', ScrollText],
+  load_connectors: ['receipts.tools.load_connectors', Plug],
+  check_office_environment: ['receipts.tools.check_office_environment', Wrench],
+  task_status: ['receipts.tools.task_status', Bot],
+  invalid: ['receipts.tools.invalid', Wrench],
   ostrel_skills_get: ['skills.tools.get', ScrollText],
   ostrel_skills_validate: ['skills.tools.validate', ScrollText],
   ostrel_skills_create: ['skills.tools.create', ScrollText],
@@ -99,6 +113,14 @@ function toolLabel({ source, nativeTool, mcpToolId, displayName }: HarnessToolPa
     return t(`receipts.tools.excel.${nativeTool.slice(EXCEL_PREFIX.length) as ExcelTool}`);
   const known = nativeTool && EVERYDAY_TOOLS[nativeTool];
   return known ? t(known[0]) : displayName;
+}
+
+/** The runtime sums up a browser call in fixed English words. */
+function inputOf({ nativeTool, inputSummary }: HarnessToolPart, t: Translate): string | null {
+  if (nativeTool !== 'browser') return inputSummary;
+  const kinds = Object.keys(BROWSER_OPERATION_LABELS) as BrowserOperation['kind'][];
+  const kind = kinds.find((candidate) => BROWSER_OPERATION_LABELS[candidate] === inputSummary);
+  return kind ? t(`receipts.tools.browser.${kind}`) : inputSummary;
 }
 
 /** A fetched page's title carries its media type, and the default summary only lists parameter names. */
@@ -190,12 +212,13 @@ interface StepProps<Kind extends Step['kind']> {
 
 function ToolStep({ part, state }: StepProps<'tool'>) {
   const { t } = useTexts();
-  const { inputSummary, error, issues = [], searchProgress, scriptCalls = [] } = part;
+  const { error, issues = [], searchProgress, scriptCalls = [] } = part;
+  const inputSummary = inputOf(part, t);
   const output = part.shellOutput ?? part.outputSummary;
   const label = toolLabel(part, t);
   // These summaries only name or count the parameters; a card or the dock says what the call did.
   const saysNothing = part.source === 'ostrel_product' || TOLD_ELSEWHERE.test(part.nativeTool ?? '');
-  const subject = saysNothing ? undefined : subjectOf(part);
+  const subject = saysNothing ? undefined : subjectOf({ ...part, inputSummary });
   const searched =
     state === 'running' &&
     searchProgress &&

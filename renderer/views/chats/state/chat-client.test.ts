@@ -29,7 +29,7 @@ async function openPage(runtime = new TestRuntime()) {
   await settled();
   const outbox = chats.outbox(CHAT.id);
   await settled();
-  const stored = () => runtime.messages.map((one) => textOf([one]));
+  const stored = () => runtime.messages.filter(({ role }) => role === 'user').map((one) => textOf([one]));
   const queued = () => outbox.record.get().followUps.map((followUp) => followUp.prompt.text);
   return { runtime, chats, outbox, close, stored, queued };
 }
@@ -126,6 +126,7 @@ describe('follow-ups', () => {
     await settled();
     expect(stored()).toEqual(['First', 'Second']);
     close();
+    runtime.messages.push(message('msg_answer', {}));
     runtime.finish('completed');
     expect((await openPage(runtime)).queued()).toEqual([]);
     expect(stored()).toEqual(['First', 'Second', 'Third']);
@@ -138,6 +139,41 @@ describe('follow-ups', () => {
     expect(queued()).toEqual(['Second', 'Third']);
     await outbox.resume();
     expect(stored()).toEqual(['First', 'Second']);
+  });
+
+  test.each([
+    ['interrupted', [{ state: 'interrupted' }]],
+    ['cut off between two steps', [{ finishReason: 'tool-calls' }]],
+    ['never begun', []],
+  ])('wait for the member after an answer that was %s while the page was away', async (_case, answers) => {
+    const { runtime, stored, close } = await busyChat();
+    close();
+    runtime.messages.push(...answers.map((fields) => message('msg_answer', fields)));
+    runtime.session = { ...runtime.session, state: 'idle' };
+    const { outbox, queued } = await openPage(runtime);
+    expect([queued(), outbox.record.get().queuePaused]).toEqual([['Second', 'Third'], true]);
+    await outbox.resume();
+    expect(stored()).toEqual(['First', 'Second']);
+  });
+
+  test('wait for the member after an answer that ended with its engine', async () => {
+    const { runtime, outbox, stored } = await busyChat();
+    runtime.setEngine('starting');
+    runtime.messages.push(message('msg_answer', { state: 'interrupted' }));
+    runtime.setEngine('ready');
+    await settled();
+    expect([stored(), outbox.record.get().queuePaused]).toEqual([['First'], true]);
+  });
+
+  test('one written offline goes out although the answer before it was stopped', async () => {
+    const runtime = new TestRuntime();
+    runtime.messages.push(message('msg_answer', { state: 'cancelled' }));
+    const { chats, outbox, stored } = await openPage(runtime);
+    chats.setOnline(false);
+    await outbox.submit(prompt('Something else'));
+    chats.setOnline(true);
+    await settled();
+    expect(stored()).toEqual(['Something else']);
   });
 
   test('one sent out of turn steers the run, whose end does not pause the rest', async () => {

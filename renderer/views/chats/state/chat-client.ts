@@ -21,7 +21,7 @@ import { Workspaces } from './workspaces.ts';
 /** Conversations kept for the way back, besides those on the screen. */
 const MAX_IDLE_CONVERSATIONS = 12;
 const MAX_FILE_NAMES = 1000;
-/** A chat turns idle just before its run reports how it ended, and a queue must hear that first. */
+/** A chat turns idle just before its run reports how it ended, and a queue must receive that first. */
 const IDLE_GRACE_MS = 500;
 
 type Cloud = Pick<CloudLink, 'unreachable' | 'refresh'>;

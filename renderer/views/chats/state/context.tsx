@@ -18,7 +18,7 @@ export function useChats(): ChatClient {
   return chats;
 }
 
-/** Lives as long as the account: queues move on and agents are heard whatever view is open. */
+/** Lives as long as the account: queues move on and agents' events arrive whatever view is open. */
 export function ChatsProvider({ children }: { readonly children: ReactNode }) {
   const { desktop, cloud, health, readings } = useRuntime();
   const { organizationId } = useAccount();

@@ -65,6 +65,8 @@ export class Outbox {
   #finishedRuns = 0;
   /** The end of the run that a steering prompt cuts short is no stop by the member. */
   #steering = false;
+  /** The queue waits for a run whose end was missed. One that ends with its engine, or unwatched, reports nothing. */
+  #awaitsRun = true;
 
   constructor(options: OutboxOptions) {
     this.#options = options;
@@ -104,6 +106,7 @@ export class Outbox {
     if (this.sending.get().active || this.record.get().ordinarySend) return;
     const messageId = this.#lastRefused?.text === prompt.text ? this.#lastRefused.messageId : newMessageId();
     this.#lastRefused = null;
+    this.#awaitsRun = false;
     this.#notesOfPrompts.set(messageId, this.#note);
     const ordinarySend = {
       messageId,
@@ -129,7 +132,8 @@ export class Outbox {
   async drain(): Promise<void> {
     const { followUps, queuePaused } = this.record.get();
     const [next] = followUps;
-    if (next && !queuePaused && !isUnsettled(next) && this.#isFree()) await this.sendFollowUp(next.id);
+    if (!next || queuePaused || isUnsettled(next) || !this.#isFree()) return;
+    await (this.#awaitsRun ? this.#checkLastAnswer() : this.sendFollowUp(next.id));
   }
 
   /** Sends a follow-up out of turn; it redirects an answer that is running. */
@@ -166,6 +170,7 @@ export class Outbox {
   }
 
   resume(): Promise<void> {
+    this.#awaitsRun = false;
     this.record.change((entry) => ({ ...entry, queuePaused: false }));
     return this.drain();
   }
@@ -184,6 +189,8 @@ export class Outbox {
     this.#finishedRuns += 1;
     const redirected = this.#steering && status === 'cancelled';
     this.#steering = false;
+    // The run that the steering prompt has begun is still to come.
+    this.#awaitsRun = redirected;
     if (status === 'completed') void this.drain();
     // What was queued builds on an answer that did not come.
     else if (!redirected) this.pause();
@@ -216,7 +223,23 @@ export class Outbox {
     return session?.lifecycle === 'active' && !isBusy(session) && !underWay && isOnline();
   }
 
+  /** Goes on with the queue if the stored answer is whole, and pauses it otherwise. */
+  async #checkLastAnswer(): Promise<void> {
+    const { relay, sessionId } = this.#options;
+    const finishedRuns = this.#finishedRuns;
+    const request = { schemaVersion: 1, sessionId, limit: 1, beforeMessageId: null } as const;
+    const newest = await relay.call('messages.list', request);
+    if (!this.#awaitsRun || finishedRuns !== this.#finishedRuns || !this.#isFree()) return;
+    // Without an engine nothing is known yet; `recover` asks the next one.
+    if (!newest.ok && newest.code !== 'invalid-response') return;
+    if (!newest.ok || !newest.value.every(isWholeAnswer)) return this.pause();
+    this.#awaitsRun = false;
+    await this.drain();
+  }
+
   #enqueue(prompt: ReadyPrompt): void {
+    const { directory, sessionId } = this.#options;
+    if (this.record.get().followUps.length === 0) this.#awaitsRun = isBusy(directory.get(sessionId));
     const messageId = newMessageId();
     this.#notesOfPrompts.set(messageId, this.#note);
     const followUp = queued(prompt, messageId);
@@ -243,6 +266,7 @@ export class Outbox {
     const sent = await relay.call('messages.send', request);
     if (sent.ok) {
       onAdmitted(sent.value);
+      if (finishedRuns === this.#finishedRuns) this.#awaitsRun = true;
       this.#notesOfPrompts.delete(messageId);
       if (this.#note === note) this.#note = null;
       // No event says that a run has begun, and a quick one may be over already.
@@ -255,6 +279,7 @@ export class Outbox {
     }
     let delivery: Delivery = wasNotSent(sent.code) ? 'refused' : await this.#lookUp(messageId);
     if (sent.code === 'prompt-not-admitted') delivery = await explainRefusal();
+    if (delivery === 'admitted' || delivery === 'unknown') this.#awaitsRun = true;
     if (delivery === 'admitted') await directory.verify();
     this.sending.set({ active: false, failure: delivery === 'refused' ? sent.code : null });
     return delivery;
@@ -303,6 +328,10 @@ export class Outbox {
 /** It was sent, and nobody knows yet whether it arrived. */
 export function isUnsettled({ deliveryState }: HarnessQueuedPrompt): boolean {
   return deliveryState === 'pending' || deliveryState === 'unknown' || deliveryState === 'accepted';
+}
+
+function isWholeAnswer({ role, state, finishReason }: HarnessMessage): boolean {
+  return role === 'assistant' && state === 'complete' && finishReason !== 'tool-calls';
 }
 
 function queued(prompt: Prompt, messageId: HarnessMessageId): HarnessQueuedPrompt {

@@ -9,7 +9,7 @@ const isStreamed = (part: HarnessMessagePart | undefined): part is StreamedPart 
 /** The messages of one chat, oldest first, as reads and events together tell them. */
 export class Transcript {
   #messages: readonly HarnessMessage[] = [];
-  /** The text of each part that was heard from its first delta on. A stored copy of the part lags behind it. */
+  /** The text of each part that was received from its first delta on. A stored copy of the part lags behind it. */
   readonly #streams = new Map<string, string>();
 
   get messages(): readonly HarnessMessage[] {

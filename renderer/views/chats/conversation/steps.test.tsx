@@ -1,0 +1,36 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { BROWSER_OPERATION_LABELS } from '../../../../main/contracts/agents/browser.ts';
+import { TextsProvider } from '../../../i18n/context.tsx';
+import { fr } from '../../../i18n/fr/index.ts';
+import { createTexts } from '../../../i18n/texts.ts';
+import { Steps } from './steps.tsx';
+import type { Step } from './turns.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+test.each([
+  ['browser', 'Browser', BROWSER_OPERATION_LABELS.open, 'NavigateurOuvrir une page'],
+  ['skill', 'Load skill', 'Clicking', 'Charger une compétenceClicking'],
+])('a %s step is named in the member’s language', (nativeTool, displayName, inputSummary, shown) => {
+  const step = {
+    id: 'step',
+    kind: 'tool',
+    state: 'completed',
+    nativeTool,
+    displayName,
+    inputSummary,
+  } as Step;
+  const page = document.createElement('div');
+  const root = createRoot(page);
+  act(() =>
+    root.render(
+      <TextsProvider initial={createTexts('fr', fr)} onChoose={() => undefined}>
+        <Steps steps={[step]} live={false} />
+      </TextsProvider>,
+    ),
+  );
+  expect(page.textContent).toBe(shown);
+  act(() => root.unmount());
+});
