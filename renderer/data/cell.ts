@@ -33,7 +33,7 @@ export class Cell<Value> implements Observable<Value> {
     this.set({ ...this.#value, ...change });
   }
 
-  /** For values that change faster than the screen: listeners hear of them once a frame. */
+  /** For values that change faster than the screen: listeners are notified once a frame. */
   patchThrottled(change: Partial<Value>): void {
     this.#value = { ...this.#value, ...change };
     if (this.#frameRequested || !this.watched) return;

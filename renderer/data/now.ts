@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 
 const MINUTE = 60_000;
 
-/** The present minute. It is also set right when the window shows again, since timers stand still in a sleeping computer. */
+/** The present minute. It is also refreshed when the window shows again, since timers pause while the computer sleeps. */
 export function useNow(): Date {
   const [now, setNow] = useState(() => new Date());
   useEffect(() => {

@@ -13,7 +13,7 @@ export function focusView(): void {
   requestAnimationFrame(() => focusSoon(viewFocusTarget));
 }
 
-/** Focuses something that is only being drawn, such as a row that has just been scrolled to. The last wish counts. */
+/** Focuses something that is still being rendered, such as a row that has just been scrolled to. The last call wins. */
 export function focusSoon(find: () => HTMLElement | null | undefined): void {
   const wish = {};
   wanted = wish;

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useDelayed } from '../data/delayed.ts';
 import { usePeopleSearch } from '../data/people.ts';
 import { useTexts } from '../i18n/context.tsx';
@@ -20,9 +20,16 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
   const search = useDelayed(typed.trim(), 200);
   const people = usePeopleSearch({ purpose: 'member_assignment', contextId: null, search, cursor: null });
   const found = (people ?? []).filter(({ id }) => !known.has(id));
+  const field = useRef<HTMLInputElement>(null);
+  const choose = (person: PersonMarkProps['person']) => {
+    // The person's button goes away once they are known.
+    field.current?.focus();
+    onChoose(person);
+  };
   return (
     <div className={css.search}>
       <SearchField
+        ref={field}
         autoFocus
         label={label}
         maxLength={120}
@@ -32,7 +39,7 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
       <ul className={css.found}>
         {found.map((person) => (
           <li key={person.id}>
-            <button type="button" className={css.person} onClick={() => onChoose(person)}>
+            <button type="button" className={css.person} onClick={() => choose(person)}>
               <PersonMark person={person} size={24} />
               <span>{person.name}</span>
             </button>

@@ -27,7 +27,7 @@ import {
 } from 'lucide-react';
 
 /** What a project can choose from, by the name that it keeps. */
-const ICONS: Readonly<Record<string, LucideIcon>> = {
+const ICONS = {
   folder: Folder,
   briefcase: Briefcase,
   users: Users,
@@ -51,8 +51,8 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   'chart-no-axes-column': ChartNoAxesColumn,
   'graduation-cap': GraduationCap,
   scale: Scale,
-};
-export const PROJECT_ICONS = Object.keys(ICONS);
+} satisfies Record<string, LucideIcon>;
+export const PROJECT_ICONS = Object.keys(ICONS) as (keyof typeof ICONS)[];
 
 interface ProjectIconProps {
   readonly project: { readonly icon: string; readonly kind: 'private' | 'shared' };
@@ -61,9 +61,8 @@ interface ProjectIconProps {
 
 /** Always stands beside the name of its project. */
 export function ProjectIcon({ project, size = 16 }: ProjectIconProps) {
+  const name = PROJECT_ICONS.find((known) => known === project.icon) ?? 'folder';
   // The member's own project is told from all others.
-  const Icon =
-    project.kind === 'private' ? Lock : Object.hasOwn(ICONS, project.icon) ? ICONS[project.icon] : null;
-  const Shown = Icon ?? Folder;
-  return <Shown size={size} strokeWidth={1.75} aria-hidden="true" />;
+  const Icon = project.kind === 'private' ? Lock : ICONS[name];
+  return <Icon size={size} strokeWidth={1.75} aria-hidden="true" />;
 }

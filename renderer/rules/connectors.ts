@@ -1,5 +1,7 @@
+import { capitalized } from '../../main/contracts/values/text.ts';
+
 /** A connector's tool in words: "notes.notes_search" reads "Search". */
 export function connectorToolLabel(name: string): string {
   const words = name.replace(/^([^.]+)\.(?:\1_)?(?=.)/, '').replaceAll(/[._-]+/g, ' ');
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capitalized(words);
 }

@@ -1,6 +1,6 @@
 import { REDUCED_MOTION_EVENT } from '../theme/appearance.tsx';
 
-/** Asks the computer and the member's own setting alike whether things should stand still. */
+/** Whether the system or the member's own setting asks for reduced motion. */
 export function reducedMotionQuery() {
   const system = matchMedia('(prefers-reduced-motion: reduce)');
   return {

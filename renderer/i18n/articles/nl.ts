@@ -3,13 +3,13 @@ import type { Articles } from './index.ts';
 export const articles: Articles = {
   start: {
     title: 'De weg vinden',
-    text: `In Ostrel plan je werk met je collega’s en geef je delen ervan aan agenten. De navigatie heeft drie groepen: wat van jou is, het huidige project en je organisatie.
+    text: `In Ostrel plan je werk met je collega’s en geef je delen ervan aan agents. De navigatie heeft drie groepen: wat van jou is, het huidige project en je organisatie.
 
 - {shell.home} toont de afspraken van vandaag en wat af moet.
 - {shell.pending} verzamelt wat op je wacht: vragen, goedkeuringen, beoordelingen en fouten. Het getal op de zon zegt hoeveel.
 - {shell.settings} en {shell.signOut} staan in het menu onder je naam.
 
-Als je het venster sluit, blijft Ostrel draaien en werken agenten door. Valt de verbinding weg, dan zie je wat het laatst is opgeslagen.`,
+Als je het venster sluit, blijft Ostrel draaien en werken agents door. Valt de verbinding weg, dan zie je wat het laatst is opgeslagen.`,
   },
   chats: {
     title: 'Chatten met een agent',
@@ -22,7 +22,7 @@ Als je het venster sluit, blijft Ostrel draaien en werken agenten door. Valt de 
 Je kunt schrijven terwijl de agent werkt: je bericht komt in de wachtrij. {chats.composer.stop} beëindigt het antwoord. Chats blijven op deze computer en je collega’s zien ze niet.`,
   },
   tasks: {
-    title: 'Taken voor mensen en agenten',
+    title: 'Taken voor mensen en agents',
     text: `Een taak is één stuk werk met een eigenaar. Anders dan een chat laat ze de betrokkenen zien hoe ver ze is.
 
 1. Open {tasks.title} en kies {tasks.newTask}.
@@ -40,7 +40,7 @@ Een agent werkt op de computer van de eigenaar, zolang Ostrel daar draait. Heeft
 - {people.roles.collaborator}: voegt taken toe en werkt aan de eigen taken.
 - {people.roles.viewer}: kijkt mee en wijzigt niets.
 
-Staat {projects.settings.memory} aan onder {projects.settings.title}, dan onthouden agenten wat ze in het project leren. Uitzetten verwijdert wat ze hebben geleerd.`,
+Staat {projects.settings.memory} aan onder {projects.settings.title}, dan onthouden agents wat ze in het project leren. Uitzetten verwijdert wat ze hebben geleerd.`,
   },
   workflows: {
     title: 'Workflows, Kaart en Monitor',
@@ -67,25 +67,25 @@ Ze draait op de computer van een lid, dus Ostrel moet daar draaien. Stelt een co
 
 - {library.kinds.task_template} beschrijven één stuk werk.
 - {library.kinds.workflow_template} beschrijven een proces van meerdere taken.
-- {library.kinds.skill} leren agenten hoe iets hier gaat, zoals het schrijven van een offerte.
+- {library.kinds.skill} leren agents hoe iets hier gaat, zoals het schrijven van een offerte.
 
 Een sjabloon zegt wat er moet gebeuren; een vaardigheid zegt hoe. Kies {library.share} om iets van jou aan een collega aan te bieden. Wil je iets van een ander wijzigen, kies dan eerst {library.fork}.`,
   },
   connectors: {
     title: 'Connectoren, e-mail en agenda',
-    text: `Via een connector werken agenten met een ander systeem van je organisatie. Een beheerder bepaalt welke je mag gebruiken.
+    text: `Via een connector werken agents met een ander systeem van je organisatie. Een beheerder bepaalt welke je mag gebruiken.
 
 1. Open {shell.settings} en dan {connectors.title}.
-2. Kies {connectors.connect} en meld je aan.
+2. Kies {connectors.connect} en log in.
 
 Zijn je mailbox en agenda verbonden, dan vind je ze onder {navigation.email} en {navigation.calendar}. Typ nooit een wachtwoord in een chat: als een connector er een nodig heeft, vraagt Ostrel het in een eigen venster.`,
   },
   safety: {
-    title: 'Wat agenten mogen',
+    title: 'Wat agents mogen',
     text: `Een agent heeft nooit meer rechten dan jij. Je organisatie bepaalt wat hij zelf mag, waarvoor hij moet vragen en wat hij nooit mag.
 
 Als hij vraagt, toont een kaart boven het berichtvak precies wat er zou gebeuren. Lees die voor je antwoordt: één keer toestaan geldt alleen voor die actie.
 
-Blijvende toestemmingen trek je in bij {shell.settings}, onder {chats.settings.permissions}. Agenten kunnen zich vergissen, dus controleer wat belangrijk is voor je het doorgeeft.`,
+Blijvende toestemmingen trek je in bij {shell.settings}, onder {chats.settings.permissions}. Agents kunnen zich vergissen, dus controleer wat belangrijk is voor je het doorgeeft.`,
   },
 };

@@ -359,6 +359,8 @@ export const chats: Translation<typeof source> = {
     resetDone: 'Agenten fragen jetzt wieder.',
   },
   area: {
+    worksInPrivate:
+      'Der Ordner dieses Projekts ist nicht auf diesem Computer, daher arbeitet dieser Chat in Ihrem privaten Ordner.',
     inPrivate: 'In meinem privaten Ordner fragen',
     item: 'Darüber chatten',
     ask: 'Fragen Sie zu dem, was Sie sehen',

@@ -17,7 +17,7 @@ export const connectors: Translation<typeof source> = {
   disconnect: 'Trennen',
   disconnectTitle: '{name} trennen?',
   disconnectText:
-    'Agenten und Automatisierungen können Ihr Konto dort erst wieder nutzen, wenn Sie es erneut verbinden. Im Dienst selbst wird nichts gelöscht.',
+    'Agenten und Automationen können Ihr Konto dort erst wieder nutzen, wenn Sie es erneut verbinden. Im Dienst selbst wird nichts gelöscht.',
   status: {
     available: 'Nicht verbunden',
     authorizing: 'Anmeldung läuft',

@@ -44,10 +44,10 @@ export const files: Translation<typeof source> = {
   },
   move: {
     title: 'In ein neues Projekt verschieben',
-    setting: 'Gibt einem Teil der Dateien, Vorlagen und Automatisierungen ein eigenes Projekt.',
+    setting: 'Gibt einem Teil der Dateien, Vorlagen und Automationen ein eigenes Projekt.',
     open: 'Verschieben …',
     action: 'Verschieben',
-    text: 'Die Dateien werden zuerst kopiert; über die Originale entscheiden Sie danach. Vorlagen und Automatisierungen verlassen dieses Projekt. Aufgaben und Chats bleiben.',
+    text: 'Die Dateien werden zuerst kopiert; über die Originale entscheiden Sie danach. Vorlagen und Automationen verlassen dieses Projekt. Aufgaben und Chats bleiben.',
     name: 'Name des neuen Projekts',
     entries: 'Dateien und Ordner',
     withPeople: 'Die Personen dieses Projekts mit ihren Rollen hinzufügen',
@@ -106,6 +106,8 @@ export const files: Translation<typeof source> = {
     pathNotCopied: 'Der Pfad konnte nicht kopiert werden.',
     unreachable: 'Der gewählte Ordner ist nicht erreichbar. Wählen Sie ihn noch einmal.',
     overlaps: 'Wählen Sie einen Ordner außerhalb des Projektordners.',
+    unreadableName:
+      'Der Name einer Datei oder eines Ordners enthält unlesbare Zeichen. Ändern Sie ihn und versuchen Sie es erneut.',
     tooMany: 'Dieser Ordner hat zu viele Dateien zum Verschieben.',
     clash: 'Einige Dateien gibt es im gewählten Ordner schon. Prüfen Sie ihn noch einmal.',
     notCopied:

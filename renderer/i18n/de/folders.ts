@@ -70,6 +70,8 @@ export const folders: Translation<typeof source> = {
       title: 'Nur auf diesem Computer gelöscht',
       text: 'Sie liegen noch in der Cloud. Löschen Sie sie dort, um sie für alle zu entfernen.',
     },
+    noNewFolders:
+      'Ostrel kann in Google Drive keine Ordner anlegen. Dateien in einem neuen Ordner, auch das Gedächtnis des Projekts, bleiben auf diesem Computer, bis es den Ordner dort gibt.',
     failed: {
       title: 'Nicht synchronisiert',
       text: 'Ostrel versucht es alle paar Minuten erneut.',

@@ -61,7 +61,7 @@ export const library: Translation<typeof source> = {
   standardize: 'Zum Standard machen',
   standardizeDone: '„{title}“ steht jetzt allen offen',
   deleteTitle: '„{title}“ löschen?',
-  deleteText: 'Was daraus entstanden ist, bleibt. Ihre Automatisierungen enden.',
+  deleteText: 'Was daraus entstanden ist, bleibt. Ihre Automationen enden.',
   changedOn: 'Zuletzt geändert am {date}',
   tooLate: 'Das ist nicht mehr möglich.',
 };

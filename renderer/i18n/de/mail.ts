@@ -32,7 +32,7 @@ export const mail: Translation<typeof source> = {
   filter: 'Filter',
   filters: { all: 'Alle', unread: 'Ungelesen', needs_reply: 'Unbeantwortet', attachments: 'Mit Dateien' },
   conversations: 'Unterhaltungen',
-  conversation: 'Unterhaltung',
+  conversation: 'E-Mail-Unterhaltung',
   choose: 'Wählen Sie eine Unterhaltung',
   chosen: { one: '{count} Unterhaltung', other: '{count} Unterhaltungen' },
   empty: 'Hier ist nichts',

@@ -44,6 +44,11 @@ export const meetings: Translation<typeof source> = {
   resume: 'Fortsetzen',
   stop: 'Aufnahme beenden',
   showCard: 'Aufnahmekarte zeigen',
+  signOut: {
+    title: 'Aufnahme beenden und abmelden?',
+    text: 'Das Aufgenommene bleibt erhalten. Die Zusammenfassung folgt, wenn Sie sich wieder anmelden.',
+    action: 'Beenden und abmelden',
+  },
   missing: {
     you: 'Ohne Ihr Mikrofon',
     meeting: 'Nur Mikrofon',

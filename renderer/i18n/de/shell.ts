@@ -17,6 +17,7 @@ export const shell: Translation<typeof source> = {
   organizations: 'Organisationen',
   signOut: 'Abmelden',
   signOutFailed: 'Sie sind hier abgemeldet, aber die Cloud war nicht zu erreichen.',
+  openingOrganization: '{name} wird geöffnet',
   organizationFailed: 'Die Organisation konnte nicht geöffnet werden. Versuchen Sie es gleich noch einmal.',
   brokenView: 'Diese Ansicht funktioniert nicht mehr',
   brokenViewText: 'Alles andere läuft weiter. Gespeicherter Text ist noch da.',

@@ -40,6 +40,10 @@ export const taskAgent: Translation<typeof source> = {
   resetText: 'Der Agent hält an, und die Aufgabe gilt als nicht begonnen. Chat und Dateien bleiben erhalten.',
   model: 'Modell',
   otherModel: 'Ein Modell, das Sie nicht haben',
+  missing: {
+    skill: 'Ein Skill, den Sie nicht haben',
+    connector: 'Ein Konnektor, den Sie nicht haben',
+  },
   roles: {
     default: 'Standard',
     small: 'Schnelles Modell',

@@ -333,6 +333,8 @@ export const chats = {
     resetDone: 'Agents will ask again.',
   },
   area: {
+    worksInPrivate:
+      'This project’s folder isn’t on this computer, so this chat works in your private folder.',
     inPrivate: 'Ask in my private folder',
     item: 'Chat about it',
     ask: 'Ask about what you see',

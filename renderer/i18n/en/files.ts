@@ -100,6 +100,8 @@ export const files = {
     pathNotCopied: 'The path couldn’t be copied.',
     unreachable: 'The chosen folder can’t be reached. Choose it again.',
     overlaps: 'Choose a folder outside the project’s folder.',
+    unreadableName:
+      'The name of a file or folder has characters that can’t be read. Rename it, then try again.',
     tooMany: 'This folder has too many files to move.',
     clash: 'Some files already exist in the chosen folder. Check it again.',
     notCopied: 'The files couldn’t be copied. Nothing was changed. Try again.',

@@ -63,6 +63,8 @@ export const folders = {
       title: 'Deleted only on this computer',
       text: 'They are still in the cloud. Delete them there to remove them for everybody.',
     },
+    noNewFolders:
+      'Ostrel can’t create folders in Google Drive. Files in a new folder, the project’s memory too, stay on this computer until that folder exists there.',
     failed: {
       title: 'Not synced',
       text: 'Ostrel tries again every few minutes.',

@@ -28,7 +28,7 @@ export const mail = {
   filter: 'Filter',
   filters: { all: 'All', unread: 'Unread', needs_reply: 'Needs a reply', attachments: 'With files' },
   conversations: 'Conversations',
-  conversation: 'Conversation',
+  conversation: 'Mail conversation',
   choose: 'Choose a conversation',
   chosen: { one: '{count} conversation', other: '{count} conversations' },
   empty: 'Nothing here',

@@ -39,6 +39,11 @@ export const meetings = {
   resume: 'Resume',
   stop: 'Stop recording',
   showCard: 'Show the recording card',
+  signOut: {
+    title: 'Stop the recording and sign out?',
+    text: 'What was recorded is kept. Its summary is written when you sign in again.',
+    action: 'Stop and sign out',
+  },
   missing: {
     you: 'Without your microphone',
     meeting: 'Microphone only',

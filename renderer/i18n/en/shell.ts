@@ -14,6 +14,7 @@ export const shell = {
   organizations: 'Organizations',
   signOut: 'Sign out',
   signOutFailed: 'You are signed out here, but the cloud could not be told.',
+  openingOrganization: 'Opening {name}',
   organizationFailed: 'The organization could not be opened. Try again in a moment.',
   brokenView: 'This view has stopped working',
   brokenViewText: 'Everything else goes on. Your text is kept where it was saved.',

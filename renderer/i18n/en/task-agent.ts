@@ -34,6 +34,10 @@ export const taskAgent = {
   resetText: 'The agent stops, and the task counts as not started. Its chat and its files stay.',
   model: 'Model',
   otherModel: 'A model that you don’t have',
+  missing: {
+    skill: 'A skill that you don’t have',
+    connector: 'A connector that you don’t have',
+  },
   roles: {
     default: 'Default',
     small: 'Fast model',

@@ -22,8 +22,8 @@ export const automations: Translation<typeof source> = {
   setUpBy: '{name} configuró una automatización que se ejecuta en tu ordenador',
   setUp: 'Una automatización se ejecutará en tu ordenador',
   kinds: {
-    weekly: 'En días de la semana',
-    monthly: 'En días del mes',
+    weekly: 'Ciertos días de la semana',
+    monthly: 'Ciertos días del mes',
     cron: 'Personalizada (cron)',
     after_meeting: 'Tras cada reunión',
   },

@@ -32,7 +32,7 @@ export const boards: Translation<typeof source> = {
   noDate: 'Sin fecha',
   removeDate: 'Quitar la fecha',
   onePerLine: 'Uno por línea',
-  needed: 'Esto hace falta.',
+  needed: 'Este campo es obligatorio.',
   typed: {
     number: 'Escribe un número, como 40 o 2,5.',
     email: 'Escribe una dirección como ann@northfold.com.',
@@ -63,7 +63,7 @@ export const boards: Translation<typeof source> = {
     notLoaded: 'Los mensajes aún no se han cargado.',
   },
   events: {
-    created: 'Empezado',
+    created: 'Iniciado',
     moved: 'Movido a {stage}',
     movedAutomatically: 'Pasó a {stage}',
     fieldsChanged: 'Cambiado: {fields}',

@@ -31,7 +31,7 @@ export const browser: Translation<typeof source> = {
   },
   control: {
     take: 'Tomar el control',
-    continue: 'Devolver',
+    continue: 'Devolver el control',
     block: 'Dejar que vuelva a preguntar',
     stop: 'Detener',
     stopLabel: 'Detener el acceso al navegador',

@@ -27,7 +27,7 @@ export const calendar: Translation<typeof source> = {
   joinAndRecord: 'Unirse y grabar',
   recorded: 'Reunión grabada',
   guests: 'Invitados',
-  organizer: 'Organiza',
+  organizer: 'Organizador',
   external: 'Externo',
   coming: '¿Asistirás?',
   responses: { accepted: 'Sí', tentative: 'Quizá', declined: 'No', needs_action: 'Sin respuesta' },

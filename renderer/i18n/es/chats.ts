@@ -154,7 +154,7 @@ export const chats: Translation<typeof source> = {
     missing:
       'Tu organización aún no tiene agentes configurados. Pide a un administrador que añada un modelo.',
     checkFailed: 'No se pudieron cargar los modelos. Comprueba tu conexión. Todo lo demás está listo.',
-    engineDown: 'Los agentes no se están ejecutando ahora en este equipo.',
+    engineDown: 'Los agentes no se están ejecutando ahora en este ordenador.',
     start: 'Iniciarlos de nuevo',
   },
   steps: {
@@ -214,16 +214,16 @@ export const chats: Translation<typeof source> = {
     engineLocked:
       'Los modelos de tu propio plan no se pueden mezclar con otros en un chat. Para usar ese modelo, empieza un chat nuevo.',
     planUnavailable:
-      'Este chat usa tu propio plan, que no está listo en este equipo. Inicia sesión de nuevo en los ajustes o empieza un chat nuevo.',
+      'Este chat usa tu propio plan, que no está listo en este ordenador. Inicia sesión de nuevo en los ajustes o empieza un chat nuevo.',
     planUnsupported: 'Este chat no puede volver a ese mensaje. Vuelve al mensaje que inició ese turno.',
     folderMissing:
-      'La carpeta de este proyecto no está en este equipo. Vincúlala desde la página Archivos del proyecto.',
+      'La carpeta de este proyecto no está en este ordenador. Vincúlala desde la página Archivos del proyecto.',
     stopFailed: 'No se pudo detener al agente. Inténtalo de nuevo.',
     changed: 'Esto ha cambiado entretanto. Revísalo e inténtalo de nuevo.',
     gone: 'Esto ya no existe.',
     notAllowed: 'No tienes permiso para hacer eso aquí.',
     restarted: 'Los agentes se reiniciaron justo entonces. Comprueba si se hizo antes de reintentarlo.',
-    incompatible: 'Los agentes de este equipo no corresponden a esta versión. Instala Ostrel de nuevo.',
+    incompatible: 'Los agentes de este ordenador no corresponden a esta versión. Instala Ostrel de nuevo.',
     unavailable: 'Los agentes no están disponibles ahora. Inténtalo de nuevo en un momento.',
     unknown: 'No funcionó. Inténtalo de nuevo.',
   },
@@ -244,7 +244,7 @@ export const chats: Translation<typeof source> = {
       external_network: '¿Conectar con esta dirección?',
       tool: '¿Permitir «{name}»?',
       browser: '¿Dejar que el agente use el navegador?',
-      computer: '¿Dejar que el agente use las aplicaciones de este equipo?',
+      computer: '¿Dejar que el agente use las aplicaciones de este ordenador?',
       download: '¿Descargar este archivo?',
     },
     action: 'La acción',
@@ -327,7 +327,7 @@ export const chats: Translation<typeof source> = {
     models: 'Modelos',
     modelsText: 'Tu organización elige los modelos. Tú escoges uno para cada chat.',
     defaultModel: 'Predeterminado',
-    engine: 'Agentes en este equipo',
+    engine: 'Agentes en este ordenador',
     engineState: {
       starting: 'Iniciándose',
       ready: 'Listos',
@@ -346,6 +346,8 @@ export const chats: Translation<typeof source> = {
     resetDone: 'Los agentes volverán a preguntar.',
   },
   area: {
+    worksInPrivate:
+      'La carpeta de este proyecto no está en este ordenador, así que este chat trabaja en tu carpeta privada.',
     inPrivate: 'Preguntar en mi carpeta privada',
     item: 'Hablar de esto',
     ask: 'Pregunta por lo que ves',

@@ -2,11 +2,11 @@ import type { connectorSetup as source } from '../en/connector-setup.ts';
 import type { Translation } from '../message.ts';
 
 export const connectorSetup: Translation<typeof source> = {
-  title: 'Conectores en los equipos de los miembros',
+  title: 'Conectores en los ordenadores de los miembros',
   text: 'Para servicios a los que solo se llega desde la red de tu organización. Solo lo ven los administradores.',
   add: 'Configurar un servicio OData',
   serviceText:
-    'Este equipo lee lo que ofrece el servicio. Las credenciales se usan para eso y para una prueba, y no se guardan.',
+    'Este ordenador lee lo que ofrece el servicio. Las credenciales se usan para eso y para una prueba, y no se guardan.',
   address: 'Dirección del servicio',
   loginKind: 'Tipo de acceso',
   kinds: {
@@ -60,17 +60,17 @@ export const connectorSetup: Translation<typeof source> = {
   sharedLogin: 'Acceso compartido',
   sharedTitle: 'Acceso compartido para {name}',
   sharedText:
-    'Los equipos de todos los miembros usarán este acceso y se eliminarán las credenciales que hayan escrito ellos. Solo se guarda si la prueba funciona.',
+    'Los ordenadores de todos los miembros usarán este acceso y se eliminarán las credenciales que hayan escrito ellos. Solo se guarda si la prueba funciona.',
   testAndSave: 'Probar y guardar',
   sharedSaved: 'Todos los miembros usan ahora el acceso compartido para {name}.',
   failures: {
     address_invalid: 'Escribe la dirección completa, con https:// o http://, sin credenciales, «?» ni «#».',
     address_not_allowed:
-      'Esta dirección no está permitida. Los conectores no pueden acceder a este mismo equipo y solo usan http:// en una red privada.',
+      'Esta dirección no está permitida. Los conectores no pueden acceder a este mismo ordenador y solo usan http:// en una red privada.',
     address_not_found:
       'Ningún servidor tiene ese nombre. Comprueba la dirección y tu conexión a la red de la organización.',
     certificate_untrusted:
-      'Este equipo no confía en el certificado del servicio. Consulta a quien lo gestiona.',
+      'Este ordenador no confía en el certificado del servicio. Consulta a quien lo gestiona.',
     definition_refused:
       'Con esto no se puede crear un conector. Comprueba el nombre y los conjuntos elegidos.',
     basic_requires_https:

@@ -21,7 +21,7 @@ export const files: Translation<typeof source> = {
   searchFailed: 'No se pudo buscar en la carpeta',
   searchTruncated: 'La búsqueda se detuvo antes de terminar. Puede haber más.',
   openFolder: 'Abrir la carpeta',
-  openOutside: 'Abrir fuera',
+  openOutside: 'Abrir en otra app',
   reveal: 'Mostrar en la carpeta',
   copyPath: 'Copiar la ruta',
   pathCopied: 'Ruta copiada.',
@@ -104,6 +104,8 @@ export const files: Translation<typeof source> = {
     pathNotCopied: 'No se pudo copiar la ruta.',
     unreachable: 'No se puede acceder a la carpeta elegida. Elígela de nuevo.',
     overlaps: 'Elige una carpeta fuera de la del proyecto.',
+    unreadableName:
+      'El nombre de un archivo o carpeta tiene caracteres ilegibles. Cámbialo y vuelve a intentarlo.',
     tooMany: 'Esta carpeta tiene demasiados archivos para moverlos.',
     clash: 'Algunos archivos ya existen en la carpeta elegida. Revísala de nuevo.',
     notCopied: 'No se pudieron copiar los archivos. No se cambió nada. Inténtalo de nuevo.',

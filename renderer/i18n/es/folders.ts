@@ -2,7 +2,7 @@ import type { folders as source } from '../en/folders.ts';
 import type { Translation } from '../message.ts';
 
 export const folders: Translation<typeof source> = {
-  notHere: '«{name}» no está en este equipo',
+  notHere: '«{name}» no está en este ordenador',
   notHereText: 'Vincula la carpeta compartida para ver sus archivos y que los agentes trabajen en ella.',
   link: 'Vincular carpeta',
   useSynced: 'Usar mi carpeta sincronizada',
@@ -10,7 +10,7 @@ export const folders: Translation<typeof source> = {
   linking: {
     title: 'Vincular «{name}»',
     searching: 'Buscando en tus unidades sincronizadas y donde la guardan tus compañeros…',
-    found: 'Se ha encontrado la carpeta compartida en este equipo.',
+    found: 'Se ha encontrado la carpeta compartida en este ordenador.',
     notFound: 'No se ha encontrado automáticamente. Elige la carpeta o una que la contenga.',
     notInChosen:
       'La carpeta elegida no contiene la carpeta compartida de este proyecto. Puede que aún se esté sincronizando.',
@@ -33,7 +33,7 @@ export const folders: Translation<typeof source> = {
       title: 'No se puede acceder a «{name}»',
       text: 'Comprueba su unidad o la conexión de red y busca de nuevo.',
     },
-    searching: 'Buscándola en este equipo…',
+    searching: 'Buscándola en este ordenador…',
     checked: {
       one: '{count} carpeta revisada',
       other: '{count} carpetas revisadas',
@@ -45,7 +45,7 @@ export const folders: Translation<typeof source> = {
   },
   send: {
     title: 'El nuevo responsable aún no tiene «{name}»',
-    text: 'El agente de la tarea trabaja en esta carpeta. Compártela en tu unidad para que la tarea pueda ejecutarse en su equipo.',
+    text: 'El agente de la tarea trabaja en esta carpeta. Compártela en tu unidad para que la tarea pueda ejecutarse en su ordenador.',
     action: 'Enviar de todos modos',
   },
   refusals: {
@@ -64,9 +64,11 @@ export const folders: Translation<typeof source> = {
       text: 'No se ha sobrescrito nada. Tus versiones tienen ahora estos nombres.',
     },
     notSent: {
-      title: 'Eliminados solo en este equipo',
+      title: 'Eliminados solo en este ordenador',
       text: 'Siguen en la nube. Elimínalos allí para quitarlos para todos.',
     },
+    noNewFolders:
+      'Ostrel no puede crear carpetas en Google Drive. Los archivos de una carpeta nueva, también la memoria del proyecto, se quedan en este ordenador hasta que esa carpeta exista allí.',
     failed: {
       title: 'Sin sincronizar',
       text: 'Ostrel lo reintenta cada pocos minutos.',
@@ -74,7 +76,7 @@ export const folders: Translation<typeof source> = {
   },
   settings: {
     title: 'Copias de la nube',
-    text: 'Ostrel mantiene su propia copia de las carpetas de proyecto que este equipo no sincroniza.',
+    text: 'Ostrel mantiene su propia copia de las carpetas de proyecto que este ordenador no sincroniza.',
     whole: 'Descargar proyectos completos',
     wholeText: 'Hasta este tamaño. Los archivos de los más grandes llegan al abrirlos.',
     never: 'Nunca',

@@ -32,7 +32,7 @@ export const mail: Translation<typeof source> = {
   filter: 'Filtro',
   filters: { all: 'Todos', unread: 'No leídos', needs_reply: 'Sin responder', attachments: 'Con archivos' },
   conversations: 'Conversaciones',
-  conversation: 'Conversación',
+  conversation: 'Conversación de correo',
   choose: 'Elige una conversación',
   chosen: { one: '{count} conversación', other: '{count} conversaciones' },
   empty: 'No hay nada aquí',

@@ -42,6 +42,11 @@ export const meetings: Translation<typeof source> = {
   resume: 'Reanudar',
   stop: 'Detener la grabación',
   showCard: 'Mostrar la tarjeta de grabación',
+  signOut: {
+    title: '¿Detener la grabación y cerrar sesión?',
+    text: 'Lo grabado se conserva. El resumen se escribirá cuando vuelvas a iniciar sesión.',
+    action: 'Detener y cerrar sesión',
+  },
   missing: {
     you: 'Sin tu micrófono',
     meeting: 'Solo micrófono',
@@ -65,7 +70,7 @@ export const meetings: Translation<typeof source> = {
     text: 'Las reuniones se graban y transcriben en este ordenador. El audio se borra al guardar la transcripción.',
     reminder: 'Recordatorio',
     reminderText: 'Antes de que empiece una reunión',
-    off: 'No',
+    off: 'Ninguno',
     onlyWithVideoLink: 'Recordar solo reuniones con enlace de vídeo',
     remindToTellGuests: 'Recordarme que avise a los demás de que grabo',
     microphone: 'Micrófono',

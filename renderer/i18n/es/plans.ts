@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const plans: Translation<typeof source> = {
   title: 'Planes de IA',
-  text: 'Usa tu propia suscripción para chats y tareas. Ostrel descarga la herramienta del proveedor y tú inicias sesión en ella. Esa sesión se queda en este equipo y no se usa para nadie más.',
+  text: 'Usa tu propia suscripción para chats y tareas. Ostrel descarga la herramienta del proveedor y tú inicias sesión en ella. Esa sesión se queda en este ordenador y no se usa para nadie más.',
   brief: 'Trae tu propio plan',
   briefText:
     'Los chats y las tareas pueden usar tu propia suscripción. También puedes configurarlo más tarde en los ajustes.',
@@ -17,7 +17,7 @@ export const plans: Translation<typeof source> = {
   },
   states: {
     notOffered: 'Tu organización no ofrece este plan.',
-    unsupported: 'Este plan no se puede usar en este equipo.',
+    unsupported: 'Este plan no se puede usar en este ordenador.',
     missing: 'Necesita una descarga de {size}.',
     paused: 'La descarga está en pausa.',
     downloading: 'Se está descargando la herramienta.',
@@ -47,7 +47,7 @@ export const plans: Translation<typeof source> = {
   removal: {
     action: 'Quitar',
     title: '¿Quitar la herramienta de {name}?',
-    text: 'Los chats y las tareas de este plan no funcionarán en este equipo hasta que se descargue de nuevo. Tus chats y tu sesión se conservan.',
+    text: 'Los chats y las tareas de este plan no funcionarán en este ordenador hasta que se descargue de nuevo. Tus chats y tu sesión se conservan.',
     inUse:
       'No se pudo quitar la herramienta. Si un chat o una tarea la está usando, inténtalo cuando termine.',
   },
@@ -62,7 +62,7 @@ export const plans: Translation<typeof source> = {
     failed: 'El inicio de sesión no funcionó. Inténtalo de nuevo.',
     'shell-missing': 'Este plan necesita Git para Windows. Instálalo e inicia sesión de nuevo.',
     network: 'No se pudo contactar con el proveedor. Comprueba la conexión e inicia sesión de nuevo.',
-    'cpu-unsupported': 'La herramienta no funciona con el procesador de este equipo.',
+    'cpu-unsupported': 'La herramienta no funciona con el procesador de este ordenador.',
     'port-busy': 'Otro programa impide el inicio de sesión. Ciérralo o inicia sesión con un código.',
     browser: 'No se pudo abrir el navegador. Inténtalo de nuevo.',
     refused: 'No funcionó. Inténtalo de nuevo.',
@@ -70,8 +70,8 @@ export const plans: Translation<typeof source> = {
   reconnect: {
     title: 'Conecta tu plan de {name}',
     needed: {
-      chat: 'Un chat usa este plan, que no está listo en este equipo.',
-      task: 'Una tarea usa este plan, que no está listo en este equipo.',
+      chat: 'Un chat usa este plan, que no está listo en este ordenador.',
+      task: 'Una tarea usa este plan, que no está listo en este ordenador.',
     },
     ready: {
       chat: 'El plan está listo. Envía tu mensaje de nuevo.',
@@ -93,7 +93,7 @@ export const plans: Translation<typeof source> = {
     toolsNotReady:
       'Las herramientas de Ostrel no estaban listas, así que esta ejecución desatendida no empezó. Inténtalo en un momento.',
     notSaved:
-      'Esta respuesta no se pudo guardar en este equipo. Comprueba el espacio libre e inténtalo de nuevo.',
+      'Esta respuesta no se pudo guardar en este ordenador. Comprueba el espacio libre e inténtalo de nuevo.',
   },
   limit: {
     'five-hour': 'Tu plan de {name} se acerca a su límite de cinco horas.',

@@ -6,9 +6,9 @@ export const previews: Translation<typeof source> = {
   reload: 'Volver a cargar',
   stale: '{reason}. Así estaba la última vez.',
   empty: 'Este archivo está vacío',
-  truncated: 'Solo se muestra una parte. Abre el archivo fuera para verlo entero.',
+  truncated: 'Solo se muestra una parte. Abre el archivo en otra app para verlo entero.',
   notOpened:
-    'No se pudo abrir el archivo fuera. Las apps y los scripts nunca se abren; prueba «Mostrar en la carpeta».',
+    'No se pudo abrir el archivo en otra app. Los programas y los scripts nunca se abren; prueba «Mostrar en la carpeta».',
   embeddedOmitted: '(contenido incrustado, no se muestra)',
   embeddedTruncated: '(solo una parte de la tabla)',
   sheets: 'Hojas',
@@ -17,7 +17,7 @@ export const previews: Translation<typeof source> = {
   sheetLeftOut: 'Esta hoja no cabe en la vista previa',
   missing: {
     title: 'No se encontró el archivo',
-    text: 'Se movió o se eliminó, o no está en este equipo.',
+    text: 'Se movió o se eliminó, o no está en este ordenador.',
   },
   notDownloaded: {
     title: 'No se pudo descargar el archivo',
@@ -25,7 +25,7 @@ export const previews: Translation<typeof source> = {
   },
   refused: {
     title: 'Este archivo no se puede abrir aquí',
-    text: 'Está fuera de la carpeta de este trabajo o en otro equipo.',
+    text: 'Está fuera de la carpeta de este trabajo o en otro ordenador.',
   },
   failed: {
     title: 'No se pudo leer el archivo',

@@ -6,7 +6,7 @@ export const projects: Translation<typeof source> = {
   current: 'Elegir un proyecto',
   menu: 'Acciones para «{name}»',
   pin: 'Fijar',
-  unpin: 'Soltar',
+  unpin: 'Dejar de fijar',
   pinned: 'Fijado',
   moveUp: 'Subir',
   moveDown: 'Bajar',
@@ -57,7 +57,7 @@ export const projects: Translation<typeof source> = {
     forgetText: 'Se elimina lo que los agentes han aprendido en este proyecto. No se puede recuperar.',
     forgetNow: 'Desactivar y eliminar',
     leaveText: 'Dejas de ver sus tareas, flujos de trabajo y personas.',
-    archiveText: 'Guarda el proyecto para todos.',
+    archiveText: 'Archiva el proyecto para todos.',
     privateText: 'Contiene el trabajo que es solo tuyo. Elige otro proyecto para cambiarlo.',
   },
   archive: {
@@ -72,7 +72,7 @@ export const projects: Translation<typeof source> = {
       one: 'Le pertenece {count} plantilla de flujo de trabajo:',
       other: 'Le pertenecen {count} plantillas de flujo de trabajo:',
     },
-    move: 'Devolver a sus dueños',
+    move: 'Devolver a sus propietarios',
     delete: 'Eliminar',
   },
   faults: {

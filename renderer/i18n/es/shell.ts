@@ -17,6 +17,7 @@ export const shell: Translation<typeof source> = {
   organizations: 'Organizaciones',
   signOut: 'Cerrar sesión',
   signOutFailed: 'Has cerrado la sesión aquí, pero no se pudo avisar a la nube.',
+  openingOrganization: 'Abriendo {name}',
   organizationFailed: 'No se pudo abrir la organización. Inténtalo de nuevo en un momento.',
   brokenView: 'Esta vista ha dejado de funcionar',
   brokenViewText: 'Lo demás sigue funcionando. El texto guardado no se ha perdido.',

@@ -18,8 +18,8 @@ export const skills: Translation<typeof source> = {
     instructions: 'Instrucciones',
   },
   find: {
-    open: 'Buscar habilidades en este equipo…',
-    title: 'Habilidades en este equipo',
+    open: 'Buscar habilidades en este ordenador…',
+    title: 'Habilidades en este ordenador',
     none: 'No se encontraron habilidades',
     noneText: 'Una habilidad es una carpeta con un archivo llamado SKILL.md.',
     failed: 'La búsqueda no funcionó',
@@ -89,7 +89,7 @@ export const skills: Translation<typeof source> = {
     secretName:
       'Un archivo de esta habilidad parece contener una contraseña o clave. Quítala e inténtalo de nuevo.',
     secret: '«{path}» parece contener una contraseña o clave. Quítala e inténtalo de nuevo.',
-    fileName: 'Cambia el nombre de «{path}»: no funciona en todos los equipos.',
+    fileName: 'Cambia el nombre de «{path}»: no funciona en todos los ordenadores.',
     nameClash:
       'Cambia el nombre de «{path}»: otro archivo o carpeta se llama igual, salvo por las mayúsculas.',
     linkedFile: '«{path}» es un enlace o un archivo especial. Sustitúyelo por un archivo normal.',

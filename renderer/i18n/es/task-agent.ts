@@ -38,6 +38,10 @@ export const taskAgent: Translation<typeof source> = {
   resetText: 'El agente se detiene y la tarea queda sin empezar. Su chat y sus archivos se conservan.',
   model: 'Modelo',
   otherModel: 'Un modelo que no tienes',
+  missing: {
+    skill: 'Una habilidad que no tienes',
+    connector: 'Un conector que no tienes',
+  },
   roles: {
     default: 'Predeterminado',
     small: 'Modelo rápido',
@@ -71,7 +75,7 @@ export const taskAgent: Translation<typeof source> = {
     },
     states: {
       ready: 'Listo',
-      install: 'Se configurará por ti',
+      install: 'Se configurará automáticamente',
       missing: 'No se encuentra en este ordenador',
       connect: 'Conecta tu cuenta y vuelve a comprobar',
       policy: 'Tu organización no te lo ofrece. Pregunta a un administrador.',

@@ -14,11 +14,11 @@ export const brief: Translation<typeof source> = {
   look: 'À votre goût',
   lookText: 'Chaque palette a son propre lieu. Tout se change plus tard dans les réglages.',
   day: 'Votre journée en un coup d’œil',
-  dayText: 'L’accueil montre vos réunions et ce qui est dû. Ce qui vous attend porte le soleil.',
+  dayText: 'L’accueil montre vos réunions et vos échéances. Ce qui vous attend porte le soleil.',
   map: 'La carte d’un projet',
   mapText: 'Voyez chaque workflow d’un projet étape par étape, et ce qui l’alimente.',
   monitor: 'Tout sur un tableau',
-  monitorText: 'Le moniteur montre où en est chaque élément, qui l’a et lequel a besoin de vous.',
+  monitorText: 'Le suivi montre où en est chaque élément, qui l’a et lequel a besoin de vous.',
   itemChat: 'Une discussion par élément',
   itemChatText:
     'Ouvrez un élément et parlez-en. L’agent connaît ses tâches et vous prévient quand l’une a besoin de vous.',

@@ -27,7 +27,7 @@ export const calendar: Translation<typeof source> = {
   joinAndRecord: 'Rejoindre et enregistrer',
   recorded: 'Réunion enregistrée',
   guests: 'Invités',
-  organizer: 'Organise',
+  organizer: 'Organisateur',
   external: 'Externe',
   coming: 'Vous venez ?',
   responses: {

@@ -352,6 +352,8 @@ export const chats: Translation<typeof source> = {
     resetDone: 'Les agents redemanderont.',
   },
   area: {
+    worksInPrivate:
+      'Le dossier de ce projet n’est pas sur cet ordinateur, cette discussion utilise donc votre dossier privé.',
     inPrivate: 'Demander dans mon dossier privé',
     item: 'En discuter',
     ask: 'Posez une question sur cette vue',

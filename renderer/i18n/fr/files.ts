@@ -4,7 +4,7 @@ import type { Translation } from '../message.ts';
 export const files: Translation<typeof source> = {
   title: 'Fichiers',
   trail: 'Où vous êtes',
-  search: 'Rechercher dans ce dossier',
+  search: 'Chercher dans ce dossier',
   name: 'Nom',
   changed: 'Modifié',
   size: 'Taille',
@@ -21,7 +21,7 @@ export const files: Translation<typeof source> = {
   searchFailed: 'La recherche dans le dossier a échoué',
   searchTruncated: 'La recherche s’est arrêtée avant la fin. Il peut y avoir d’autres résultats.',
   openFolder: 'Ouvrir le dossier',
-  openOutside: 'Ouvrir à l’extérieur',
+  openOutside: 'Ouvrir dans une autre app',
   reveal: 'Afficher dans le dossier',
   copyPath: 'Copier le chemin',
   pathCopied: 'Le chemin est copié.',
@@ -106,6 +106,8 @@ export const files: Translation<typeof source> = {
     pathNotCopied: 'Le chemin n’a pas pu être copié.',
     unreachable: 'Le dossier choisi est inaccessible. Choisissez-le à nouveau.',
     overlaps: 'Choisissez un dossier en dehors de celui du projet.',
+    unreadableName:
+      'Le nom d’un fichier ou d’un dossier contient des caractères illisibles. Renommez-le, puis réessayez.',
     tooMany: 'Ce dossier contient trop de fichiers pour être déplacé.',
     clash: 'Certains fichiers existent déjà dans le dossier choisi. Vérifiez-le à nouveau.',
     notCopied: 'Les fichiers n’ont pas pu être copiés. Rien n’a été modifié. Réessayez.',

@@ -67,9 +67,11 @@ export const folders: Translation<typeof source> = {
       title: 'Supprimés seulement sur cet ordinateur',
       text: 'Ils sont toujours dans le cloud. Supprimez-les là-bas pour les retirer à tous.',
     },
+    noNewFolders:
+      'Ostrel ne peut pas créer de dossiers dans Google Drive. Les fichiers d’un nouveau dossier, mémoire du projet comprise, restent sur cet ordinateur tant que ce dossier n’y existe pas.',
     failed: {
       title: 'Non synchronisés',
-      text: 'Ostrel réessaie toutes les quelques minutes.',
+      text: 'Ostrel réessaie à quelques minutes d’intervalle.',
     },
   },
   settings: {

@@ -32,7 +32,7 @@ export const mail: Translation<typeof source> = {
   filter: 'Filtre',
   filters: { all: 'Tous', unread: 'Non lus', needs_reply: 'Sans réponse', attachments: 'Avec fichiers' },
   conversations: 'Conversations',
-  conversation: 'Conversation',
+  conversation: 'Conversation par e-mail',
   choose: 'Choisissez une conversation',
   chosen: { one: '{count} conversation', other: '{count} conversations' },
   empty: 'Rien ici',

@@ -42,6 +42,11 @@ export const meetings: Translation<typeof source> = {
   resume: 'Reprendre',
   stop: 'Arrêter l’enregistrement',
   showCard: 'Afficher la carte d’enregistrement',
+  signOut: {
+    title: 'Arrêter l’enregistrement et se déconnecter ?',
+    text: 'Ce qui a été enregistré est conservé. Le résumé sera rédigé à votre prochaine connexion.',
+    action: 'Arrêter et se déconnecter',
+  },
   missing: {
     you: 'Sans votre microphone',
     meeting: 'Microphone seul',

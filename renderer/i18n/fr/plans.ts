@@ -87,7 +87,7 @@ export const plans: Translation<typeof source> = {
     unavailable: 'Le fournisseur de votre abonnement est momentanément indisponible. Réessayez.',
     stalled: 'L’outil de votre abonnement ne répondait plus ; cette réponse a donc été arrêtée. Réessayez.',
     stopped: 'L’outil de votre abonnement s’est arrêté de façon inattendue. Réessayez.',
-    conversationMissing: 'L’outil de votre abonnement n’a pas trouvé cette conversation. Réessayez.',
+    conversationMissing: 'L’outil de votre abonnement n’a pas trouvé cette discussion. Réessayez.',
     toolsNotReady:
       'Les outils d’Ostrel n’étaient pas prêts ; cette exécution sans surveillance n’a donc pas démarré. Réessayez dans un instant.',
     notSaved:

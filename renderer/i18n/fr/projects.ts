@@ -6,7 +6,7 @@ export const projects: Translation<typeof source> = {
   current: 'Choisir un projet',
   menu: 'Actions pour « {name} »',
   pin: 'Épingler',
-  unpin: 'Détacher',
+  unpin: 'Désépingler',
   pinned: 'Épinglé',
   moveUp: 'Monter',
   moveDown: 'Descendre',
@@ -57,7 +57,7 @@ export const projects: Translation<typeof source> = {
     forgetText: 'Ce que les agents ont appris dans ce projet est supprimé, sans retour possible.',
     forgetNow: 'Désactiver et supprimer',
     leaveText: 'Vous ne voyez plus ses tâches, ses workflows ni ses membres.',
-    archiveText: 'Range le projet pour tout le monde.',
+    archiveText: 'Archive le projet pour tout le monde.',
     privateText:
       'Il contient le travail qui n’appartient qu’à vous. Choisissez un autre projet pour le modifier.',
   },

@@ -17,6 +17,7 @@ export const shell: Translation<typeof source> = {
   organizations: 'Organisations',
   signOut: 'Se déconnecter',
   signOutFailed: 'Vous êtes déconnecté ici, mais le cloud n’a pas pu être prévenu.',
+  openingOrganization: 'Ouverture de {name}',
   organizationFailed: 'L’organisation n’a pas pu être ouverte. Réessayez dans un instant.',
   brokenView: 'Cette vue ne fonctionne plus',
   brokenViewText: 'Tout le reste continue. Le texte enregistré est conservé.',

@@ -39,6 +39,10 @@ export const taskAgent: Translation<typeof source> = {
   resetText: 'L’agent s’arrête et la tâche redevient non commencée. Sa discussion et ses fichiers restent.',
   model: 'Modèle',
   otherModel: 'Un modèle que vous n’avez pas',
+  missing: {
+    skill: 'Une compétence que vous n’avez pas',
+    connector: 'Un connecteur que vous n’avez pas',
+  },
   roles: {
     default: 'Par défaut',
     small: 'Modèle rapide',

@@ -50,5 +50,5 @@ export const workflows: Translation<typeof source> = {
   },
   addMember: 'Ajouter quelqu’un',
   removeMember: 'Retirer {name}',
-  start: 'Démarrer un flux',
+  start: 'Démarrer un workflow',
 };

@@ -97,7 +97,7 @@ export const automations: Translation<typeof source> = {
     note: 'Ze loopt zolang Ostrel open is op de computer van de uitvoerder. Vraag een agent in een chat om een controle als ze alleen bij iets nieuws moet starten.',
   },
   runner: {
-    title: 'Kiezen wie ze uitvoert',
+    title: 'Uitvoerder kiezen',
     text: 'Ze loopt op de computer van die persoon, met diens connectoren. Een collega moet ze mogelijk eerst goedkeuren.',
     asked: 'Ze loopt pas na hun goedkeuring.',
   },
@@ -129,7 +129,7 @@ export const automations: Translation<typeof source> = {
     unknownConnector: 'Een connector die je niet hebt',
     runMissed: 'Ook de laatst gemiste uitvoering starten',
     approve: 'Goedkeuren',
-    decline: 'Weigeren',
+    decline: 'Afwijzen',
   },
   faults: {
     conflict: 'Dit is zojuist gewijzigd. Sluit het en bekijk het opnieuw.',

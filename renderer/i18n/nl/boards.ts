@@ -32,7 +32,7 @@ export const boards: Translation<typeof source> = {
   noDate: 'Geen datum',
   removeDate: 'Datum verwijderen',
   onePerLine: 'Eén per regel',
-  needed: 'Dit is nodig.',
+  needed: 'Dit veld is verplicht.',
   typed: {
     number: 'Schrijf een getal, zoals 40 of 2,5.',
     email: 'Schrijf een adres zoals ann@northfold.com.',
@@ -63,7 +63,7 @@ export const boards: Translation<typeof source> = {
     notLoaded: 'De berichten zijn nog niet geladen.',
   },
   events: {
-    created: 'Begonnen',
+    created: 'Gestart',
     moved: 'Naar {stage} verplaatst',
     movedAutomatically: 'Verder naar {stage}',
     fieldsChanged: 'Gewijzigd: {fields}',

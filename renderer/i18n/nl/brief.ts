@@ -29,5 +29,5 @@ export const brief: Translation<typeof source> = {
   first: 'Schrijf mijn dagoverzicht',
   moved: 'Waar je werk nu staat',
   movedText: 'Wat je had voordat er projecten waren, is hierover verdeeld.',
-  unshared: '“{name}” is nu privé. Doen niet meer mee: {people}.',
+  unshared: '‘{name}’ is nu privé. Doen niet meer mee: {people}.',
 };

@@ -33,8 +33,8 @@ export const browser: Translation<typeof source> = {
     take: 'Overnemen',
     continue: 'Teruggeven',
     block: 'Opnieuw laten vragen',
-    stop: 'Stop',
-    stopLabel: 'Stop de browsertoegang',
+    stop: 'Stoppen',
+    stopLabel: 'Browsertoegang stoppen',
   },
   downloads: {
     title: 'Downloads',

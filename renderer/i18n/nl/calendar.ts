@@ -40,7 +40,7 @@ export const calendar: Translation<typeof source> = {
     endDay: 'Laatste dag',
     endTime: 'Eindigt om',
     video: 'Videolink toevoegen',
-    location: 'Plaats',
+    location: 'Locatie',
     description: 'Beschrijving',
   },
   problems: { title: 'Geef de afspraak een titel.', times: 'Het einde moet na het begin liggen.' },

@@ -168,7 +168,7 @@ export const chats: Translation<typeof source> = {
     input: 'Invoer',
     output: 'Resultaat',
     error: 'Fout',
-    calls: 'Gebruikte hulpmiddelen',
+    calls: 'Gebruikte tools',
     issues: 'Niet gedaan',
     failed: 'mislukt',
     refused: 'geweigerd',
@@ -349,6 +349,7 @@ export const chats: Translation<typeof source> = {
     resetDone: 'Agents vragen het voortaan weer.',
   },
   area: {
+    worksInPrivate: 'De map van dit project staat niet op deze computer, dus deze chat werkt in je privémap.',
     inPrivate: 'Vragen in mijn privémap',
     item: 'Erover chatten',
     ask: 'Vraag over wat je ziet',
@@ -364,6 +365,6 @@ export const chats: Translation<typeof source> = {
     members: 'de mensen van dit item',
     comments: 'de opmerkingen bij deze taak',
     days: 'de getoonde dagen',
-    about: 'Vraag over “{title}”',
+    about: 'Vraag over ‘{title}’',
   },
 };

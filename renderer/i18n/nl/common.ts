@@ -6,7 +6,7 @@ export const common: Translation<typeof source> = {
   close: 'Sluiten',
   back: 'Terug',
   retry: 'Opnieuw proberen',
-  save: 'Bewaren',
+  save: 'Opslaan',
   delete: 'Verwijderen',
   copy: 'Kopiëren',
   copied: 'Gekopieerd',

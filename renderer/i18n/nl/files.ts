@@ -102,6 +102,8 @@ export const files: Translation<typeof source> = {
     pathNotCopied: 'Het pad kon niet worden gekopieerd.',
     unreachable: 'De gekozen map is niet bereikbaar. Kies hem opnieuw.',
     overlaps: 'Kies een map buiten de projectmap.',
+    unreadableName:
+      'De naam van een bestand of map bevat onleesbare tekens. Wijzig de naam en probeer het opnieuw.',
     tooMany: 'Deze map heeft te veel bestanden om te verplaatsen.',
     clash: 'Sommige bestanden staan al in de gekozen map. Controleer hem opnieuw.',
     notCopied: 'De bestanden konden niet worden gekopieerd. Er is niets gewijzigd. Probeer het opnieuw.',

@@ -67,6 +67,8 @@ export const folders: Translation<typeof source> = {
       title: 'Alleen op deze computer verwijderd',
       text: 'Ze staan nog in de cloud. Verwijder ze daar om ze voor iedereen weg te halen.',
     },
+    noNewFolders:
+      'Ostrel kan in Google Drive geen mappen maken. Bestanden in een nieuwe map, ook het geheugen van het project, blijven op deze computer totdat die map daar bestaat.',
     failed: {
       title: 'Niet gesynchroniseerd',
       text: 'Ostrel probeert het om de paar minuten opnieuw.',

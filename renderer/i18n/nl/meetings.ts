@@ -43,6 +43,11 @@ export const meetings: Translation<typeof source> = {
   resume: 'Hervatten',
   stop: 'Opname stoppen',
   showCard: 'Opnamekaart tonen',
+  signOut: {
+    title: 'Opname stoppen en uitloggen?',
+    text: 'Wat is opgenomen blijft bewaard. De samenvatting volgt zodra je weer inlogt.',
+    action: 'Stoppen en uitloggen',
+  },
   missing: {
     you: 'Zonder je microfoon',
     meeting: 'Alleen microfoon',

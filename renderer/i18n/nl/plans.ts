@@ -82,7 +82,7 @@ export const plans: Translation<typeof source> = {
     withdrawn: 'Je organisatie biedt het {name}-abonnement niet meer aan. Gebruik een ander model.',
   },
   run: {
-    limit: 'De gebruikslimiet van je abonnement is bereikt. Probeer het opnieuw als die opnieuw begint.',
+    limit: 'De gebruikslimiet van je abonnement is bereikt. Probeer het opnieuw zodra die is gereset.',
     signedOut: 'Log opnieuw in op je abonnement via Instellingen › AI-abonnementen.',
     toolMissing: 'Download het programma van je abonnement opnieuw via Instellingen › AI-abonnementen.',
     shellMissing: 'Dit abonnement heeft Git voor Windows nodig. Installeer het en probeer het opnieuw.',
@@ -92,7 +92,7 @@ export const plans: Translation<typeof source> = {
     stopped: 'Het programma van je abonnement is onverwacht gestopt. Probeer het opnieuw.',
     conversationMissing: 'Het programma van je abonnement kon dit gesprek niet vinden. Probeer het opnieuw.',
     toolsNotReady:
-      'De hulpmiddelen van Ostrel waren niet klaar, dus deze onbewaakte uitvoering is niet gestart. Probeer het zo opnieuw.',
+      'De tools van Ostrel waren niet klaar, dus deze onbewaakte uitvoering is niet gestart. Probeer het zo opnieuw.',
     notSaved:
       'Dit antwoord kon niet op deze computer worden bewaard. Controleer de vrije ruimte en probeer het opnieuw.',
   },
@@ -101,6 +101,6 @@ export const plans: Translation<typeof source> = {
     weekly: 'Je {name}-abonnement nadert de weeklimiet.',
     general: 'Je {name}-abonnement nadert de limiet.',
     used: '{percent}% is gebruikt.',
-    resets: 'De limiet begint opnieuw op {day} om {time}.',
+    resets: 'De limiet wordt gereset op {day} om {time}.',
   },
 };

@@ -44,9 +44,9 @@ export const settings: Translation<typeof source> = {
   },
   system: {
     accessibility: 'Toegankelijkheid',
-    accessibilityText: 'Agenten kunnen apps bedienen',
+    accessibilityText: 'Agents kunnen apps bedienen',
     screenRecording: 'Schermopname',
-    screenRecordingText: 'Agenten kunnen vensters zien',
+    screenRecordingText: 'Agents kunnen vensters zien',
     microphone: 'Microfoon',
     microphoneText: 'Voor dicteren en vergaderingen',
     systemAudio: 'Systeemaudio',
@@ -54,7 +54,7 @@ export const settings: Translation<typeof source> = {
     open: 'Instellingen openen',
     ask: 'Toestaan',
     restart:
-      'Sluit Ostrel af en open het opnieuw nadat je Toegankelijkheid of Schermopname hebt toegestaan. Agenten vragen het nog steeds voordat ze je apps gebruiken.',
+      'Sluit Ostrel af en open het opnieuw nadat je Toegankelijkheid of Schermopname hebt toegestaan. Agents vragen het nog steeds voordat ze je apps gebruiken.',
     failed: 'De toestemmingen van het systeem konden niet worden gelezen',
     notOpened: 'De systeeminstellingen konden niet worden geopend. Open ze zelf, onder Privacy.',
     states: {

@@ -17,6 +17,7 @@ export const shell: Translation<typeof source> = {
   organizations: 'Organisaties',
   signOut: 'Uitloggen',
   signOutFailed: 'Je bent hier uitgelogd, maar de cloud was niet bereikbaar.',
+  openingOrganization: '{name} wordt geopend',
   organizationFailed: 'De organisatie kon niet worden geopend. Probeer het zo nog eens.',
   brokenView: 'Deze weergave werkt niet meer',
   brokenViewText: 'De rest gaat gewoon door. Bewaarde tekst is er nog.',

@@ -37,6 +37,10 @@ export const taskAgent: Translation<typeof source> = {
   resetText: 'De agent stopt en de taak geldt als niet gestart. De chat en de bestanden blijven.',
   model: 'Model',
   otherModel: 'Een model dat je niet hebt',
+  missing: {
+    skill: 'Een vaardigheid die je niet hebt',
+    connector: 'Een connector die je niet hebt',
+  },
   roles: {
     default: 'Standaard',
     small: 'Snel model',

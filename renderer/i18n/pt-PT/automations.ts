@@ -22,8 +22,8 @@ export const automations: Translation<typeof source> = {
   setUpBy: '{name} configurou uma automatização que é executada no seu computador',
   setUp: 'Uma automatização deve ser executada no seu computador',
   kinds: {
-    weekly: 'Em dias da semana',
-    monthly: 'Em dias do mês',
+    weekly: 'Em certos dias da semana',
+    monthly: 'Em certos dias do mês',
     cron: 'Personalizado (cron)',
     after_meeting: 'Após cada reunião',
   },
@@ -59,7 +59,7 @@ export const automations: Translation<typeof source> = {
     noTemplate: 'Falta o modelo',
   },
   reasons: {
-    access: 'Já não pode iniciar este trabalho. Fale com um gestor do projeto e tente novamente.',
+    access: 'Já não pode iniciar este trabalho. Fale com um responsável do projeto e tente novamente.',
     template: 'O modelo já não está disponível.',
     snapshot: 'O modelo mudou entretanto. A próxima execução usa o novo.',
     invalid: 'A automatização foi alterada ou desligada antes de esta execução chegar.',

@@ -4,8 +4,8 @@ import type { Translation } from '../message.ts';
 export const boards: Translation<typeof source> = {
   board: 'Quadro',
   whose: 'De quem',
-  all: 'Tudo',
-  mine: 'Meu',
+  all: 'Todos',
+  mine: 'Meus',
   search: 'Procurar no quadro',
   members: 'Pessoas neste quadro',
   new: 'Novo item',
@@ -17,7 +17,7 @@ export const boards: Translation<typeof source> = {
   cardMenu: 'Ações para {title}',
   moveTo: 'Mover para',
   moving: 'A mover',
-  moveFailed: '“{title}” não foi movido. {reason}',
+  moveFailed: '«{title}» não foi movido. {reason}',
   finished: 'Concluído',
   cardsFailed: 'Não foi possível carregar estes cartões.',
   boardFailed: 'Não foi possível carregar o quadro',
@@ -32,7 +32,7 @@ export const boards: Translation<typeof source> = {
   noDate: 'Sem data',
   removeDate: 'Remover a data',
   onePerLine: 'Um por linha',
-  needed: 'Isto é necessário.',
+  needed: 'Este campo é obrigatório.',
   typed: {
     number: 'Escreva um número, como 40 ou 2,5.',
     email: 'Escreva um endereço como ann@northfold.com.',
@@ -63,7 +63,7 @@ export const boards: Translation<typeof source> = {
     notLoaded: 'As mensagens ainda não foram carregadas.',
   },
   events: {
-    created: 'Começado',
+    created: 'Iniciado',
     moved: 'Movido para {stage}',
     movedAutomatically: 'Passou a {stage}',
     fieldsChanged: 'Alterado: {fields}',

@@ -31,7 +31,7 @@ export const browser: Translation<typeof source> = {
   },
   control: {
     take: 'Assumir o controlo',
-    continue: 'Devolver',
+    continue: 'Devolver o controlo',
     block: 'Deixar perguntar de novo',
     stop: 'Parar',
     stopLabel: 'Parar o acesso ao navegador',

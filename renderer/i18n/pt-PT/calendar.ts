@@ -27,7 +27,7 @@ export const calendar: Translation<typeof source> = {
   joinAndRecord: 'Entrar e gravar',
   recorded: 'Reunião gravada',
   guests: 'Convidados',
-  organizer: 'Organiza',
+  organizer: 'Organizador',
   external: 'Externo',
   coming: 'Vai participar?',
   responses: { accepted: 'Sim', tentative: 'Talvez', declined: 'Não', needs_action: 'Ainda sem resposta' },

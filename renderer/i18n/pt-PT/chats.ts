@@ -11,7 +11,7 @@ export const chats: Translation<typeof source> = {
   untitled: 'Conversa sem título',
   welcome:
     'O Ostrel lê e escreve ficheiros, executa comandos e conhece as suas tarefas. Pergunta antes de fazer algo arriscado.',
-  conversation: 'Conversa',
+  conversation: 'Mensagens da conversa',
   you: 'Você',
   name: 'Nome',
   files: 'Ficheiros',
@@ -347,6 +347,8 @@ export const chats: Translation<typeof source> = {
     resetDone: 'Os agentes voltam a perguntar.',
   },
   area: {
+    worksInPrivate:
+      'A pasta deste projeto não está neste computador, por isso esta conversa usa a sua pasta privada.',
     inPrivate: 'Perguntar na minha pasta privada',
     item: 'Conversar sobre isto',
     ask: 'Pergunte sobre o que vê',

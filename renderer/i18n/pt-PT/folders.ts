@@ -67,6 +67,8 @@ export const folders: Translation<typeof source> = {
       title: 'Eliminados só neste computador',
       text: 'Continuam na nuvem. Elimine-os lá para os remover para todos.',
     },
+    noNewFolders:
+      'O Ostrel não consegue criar pastas no Google Drive. Os ficheiros de uma pasta nova, incluindo a memória do projeto, ficam neste computador até essa pasta lá existir.',
     failed: {
       title: 'Não sincronizados',
       text: 'O Ostrel tenta novamente dentro de minutos.',

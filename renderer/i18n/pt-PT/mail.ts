@@ -32,7 +32,7 @@ export const mail: Translation<typeof source> = {
   filter: 'Filtro',
   filters: { all: 'Todos', unread: 'Não lidos', needs_reply: 'Por responder', attachments: 'Com ficheiros' },
   conversations: 'Conversas',
-  conversation: 'Conversa',
+  conversation: 'Conversa de e-mail',
   choose: 'Escolha uma conversa',
   chosen: { one: '{count} conversa', other: '{count} conversas' },
   empty: 'Não há nada aqui',

@@ -42,6 +42,11 @@ export const meetings: Translation<typeof source> = {
   resume: 'Retomar',
   stop: 'Parar a gravação',
   showCard: 'Mostrar o cartão de gravação',
+  signOut: {
+    title: 'Parar a gravação e terminar sessão?',
+    text: 'O que foi gravado fica guardado. O resumo é escrito quando voltar a iniciar sessão.',
+    action: 'Parar e terminar sessão',
+  },
   missing: {
     you: 'Sem o seu microfone',
     meeting: 'Só microfone',
@@ -65,7 +70,7 @@ export const meetings: Translation<typeof source> = {
     text: 'As reuniões são gravadas e transcritas neste computador. O áudio é apagado assim que a transcrição é guardada.',
     reminder: 'Lembrete',
     reminderText: 'Antes de uma reunião começar',
-    off: 'Não',
+    off: 'Nenhum',
     onlyWithVideoLink: 'Lembrar só reuniões com ligação de vídeo',
     remindToTellGuests: 'Lembrar-me de avisar os outros de que gravo',
     microphone: 'Microfone',

@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const plans: Translation<typeof source> = {
   title: 'Planos de IA',
-  text: 'Use a sua própria subscrição em conversas e tarefas. O Ostrel transfere a ferramenta do fornecedor e inicia sessão nela. Essa sessão fica neste computador e não é usada para mais ninguém.',
+  text: 'Use a sua própria subscrição em conversas e tarefas. O Ostrel transfere a ferramenta do fornecedor, na qual deve depois iniciar sessão. Essa sessão fica neste computador e não é usada para mais ninguém.',
   brief: 'Traga o seu próprio plano',
   briefText:
     'As conversas e as tarefas podem usar a sua própria subscrição. Também pode configurar isto mais tarde nas definições.',

@@ -6,9 +6,9 @@ export const previews: Translation<typeof source> = {
   reload: 'Voltar a carregar',
   stale: '{reason}. Era assim da última vez.',
   empty: 'Este ficheiro está vazio',
-  truncated: 'Só é mostrada uma parte. Abra o ficheiro fora para ver tudo.',
+  truncated: 'Só é mostrada uma parte. Abra o ficheiro noutra app para ver tudo.',
   notOpened:
-    'Não foi possível abrir o ficheiro fora. Apps e scripts nunca são abertos; tente «Mostrar na pasta».',
+    'Não foi possível abrir o ficheiro noutra app. Programas e scripts nunca são abertos; tente «Mostrar na pasta».',
   embeddedOmitted: '(conteúdo incorporado, não mostrado)',
   embeddedTruncated: '(apenas parte da tabela)',
   sheets: 'Folhas',

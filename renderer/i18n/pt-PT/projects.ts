@@ -39,7 +39,7 @@ export const projects: Translation<typeof source> = {
       one: '{count} fluxo de trabalho deste mapa não está partilhado consigo.',
       other: '{count} fluxos de trabalho deste mapa não estão partilhados consigo.',
     },
-    items: { one: 'elemento', other: 'elementos' },
+    items: { one: 'item', other: 'itens' },
     leadsTo: 'Leva a {stages}',
     nothingHere: 'Agora não há nada aqui.',
   },
@@ -57,7 +57,7 @@ export const projects: Translation<typeof source> = {
     forgetText: 'O que os agentes aprenderam neste projeto é eliminado e não pode ser recuperado.',
     forgetNow: 'Desligar e eliminar',
     leaveText: 'Deixa de ver as tarefas, os fluxos de trabalho e as pessoas.',
-    archiveText: 'Guarda o projeto para todos.',
+    archiveText: 'Arquiva o projeto para todos.',
     privateText: 'Contém o trabalho que é só seu. Escolha outro projeto para o alterar.',
   },
   archive: {
@@ -72,7 +72,7 @@ export const projects: Translation<typeof source> = {
       one: '{count} modelo de fluxo de trabalho pertence-lhe:',
       other: '{count} modelos de fluxo de trabalho pertencem-lhe:',
     },
-    move: 'Devolver aos donos',
+    move: 'Devolver aos proprietários',
     delete: 'Eliminar',
   },
   faults: {

@@ -17,6 +17,7 @@ export const shell: Translation<typeof source> = {
   organizations: 'Organizações',
   signOut: 'Terminar sessão',
   signOutFailed: 'Terminou a sessão aqui, mas não foi possível avisar a nuvem.',
+  openingOrganization: 'A abrir {name}',
   organizationFailed: 'Não foi possível abrir a organização. Tente de novo daqui a pouco.',
   brokenView: 'Esta vista deixou de funcionar',
   brokenViewText: 'Tudo o resto continua. O texto guardado não se perdeu.',

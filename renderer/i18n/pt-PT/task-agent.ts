@@ -37,6 +37,10 @@ export const taskAgent: Translation<typeof source> = {
   resetText: 'O agente para e a tarefa fica por começar. A conversa e os ficheiros mantêm-se.',
   model: 'Modelo',
   otherModel: 'Um modelo que não tem',
+  missing: {
+    skill: 'Uma competência que não tem',
+    connector: 'Um conector que não tem',
+  },
   roles: {
     default: 'Predefinido',
     small: 'Modelo rápido',
@@ -70,7 +74,7 @@ export const taskAgent: Translation<typeof source> = {
     },
     states: {
       ready: 'Pronto',
-      install: 'Será configurado por si',
+      install: 'Será configurado automaticamente',
       missing: 'Não encontrado neste computador',
       connect: 'Ligue a sua conta e verifique de novo',
       policy: 'A sua organização não lho disponibiliza. Fale com um administrador.',
@@ -79,10 +83,10 @@ export const taskAgent: Translation<typeof source> = {
     neededBy: 'Para: {titles}',
     locate: 'Procurar pasta',
     fallback: 'Se não tiver esta pasta, o agente pode trabalhar noutra ou na sua pasta privada.',
-    linkLater: 'Pode aceitar a tarefa agora. Começa aqui quando ligar a pasta do projeto em Ficheiros.',
+    linkLater: 'Pode aceitar a tarefa agora. Começa aqui quando associar a pasta do projeto em Ficheiros.',
     otherFolder: 'Aceitar com outra pasta…',
     noFolder: 'Aceitar sem a pasta',
-    notLocated: 'Não foi possível ligar a pasta neste computador.',
+    notLocated: 'Não foi possível associar a pasta neste computador.',
     checkAgain: 'Verificar de novo',
     setUp: 'Configurar',
   },

@@ -11,6 +11,7 @@ import { ViewFrame } from '../../parts/frame.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { ProjectPlace } from '../projects/place.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
+import css from './automations.module.css';
 import { AutomationForm } from './form.tsx';
 import { AutomationList } from './list.tsx';
 
@@ -42,9 +43,9 @@ export default function Automations() {
             />
           )}
           {project?.role === 'manager' && (
-            <CloudButton small onClick={() => setCreating(true)}>
+            <CloudButton small aria-label={t('automations.new')} onClick={() => setCreating(true)}>
               <Plus size={14} strokeWidth={2} aria-hidden="true" />
-              {t('automations.new')}
+              <span className={css.words}>{t('automations.new')}</span>
             </CloudButton>
           )}
         </>

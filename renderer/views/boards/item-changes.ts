@@ -1,3 +1,4 @@
+import { isEmptyFieldValue } from '../../../main/contracts/boards/field-values.ts';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import type { WorkflowEntityValue } from '../../../main/contracts/boards/definition.ts';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
@@ -5,7 +6,6 @@ import { Intents } from '../../data/intent.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
 import type { Readings } from '../../data/readings.ts';
 import { itemRequest } from './requests.ts';
-import { isBlank } from './values.ts';
 
 /** A value that was given and is not yet, or could not be, saved. */
 interface FieldChange {
@@ -91,5 +91,8 @@ export class ItemChanges {
 }
 
 function areSame(left: WorkflowEntityValue | undefined, right: WorkflowEntityValue): boolean {
-  return JSON.stringify(left ?? null) === JSON.stringify(right) || (isBlank(left) && isBlank(right));
+  return (
+    JSON.stringify(left ?? null) === JSON.stringify(right) ||
+    (isEmptyFieldValue(left) && isEmptyFieldValue(right))
+  );
 }

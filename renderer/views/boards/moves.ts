@@ -1,5 +1,5 @@
+import { compareCards } from '../../../main/contracts/boards/card-order.ts';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
-import { compareCodeUnits } from '../../../main/contracts/values/text.ts';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
 import { Intents } from '../../data/intent.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
@@ -87,12 +87,5 @@ export function cardsInStage(stateId: string, listed: readonly Card[], moves: Mo
   const arriving = [...moves.values()].filter((move) => move.stateId === stateId).map(({ card }) => card);
   const staying = listed.filter(({ workflowId }) => !moves.has(workflowId));
   if (arriving.length === 0) return staying.length === listed.length ? listed : staying;
-  return [...staying, ...arriving].toSorted(inOrder);
-}
-
-/** As the board itself orders them, so that a card need not move again once it has arrived. */
-function inOrder(left: Card, right: Card): number {
-  return (
-    Number(left.completed) - Number(right.completed) || compareCodeUnits(left.workflowId, right.workflowId)
-  );
+  return [...staying, ...arriving].toSorted(compareCards);
 }

@@ -1,6 +1,7 @@
 import { CalendarDays } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import type { WorkflowEntityValue } from '../../../main/contracts/boards/definition.ts';
+import { isEmptyFieldValue } from '../../../main/contracts/boards/field-values.ts';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
@@ -9,7 +10,7 @@ import { classes } from '../../parts/classes.ts';
 import { DayPicker } from '../../parts/day-picker.tsx';
 import { dayText } from '../../rules/days.ts';
 import css from './fields.module.css';
-import { isBlank, readTyped, typedText, type Field } from './values.ts';
+import { readTyped, typedText, type Field } from './values.ts';
 
 interface ValueFieldProps {
   readonly field: Field;
@@ -43,7 +44,7 @@ export function ValueField({
     return <Switch label={name} on={value === true} onChange={(on) => onChange(on, current)} />;
   }
   if (type === 'date') {
-    const day = isBlank(value) ? null : String(value);
+    const day = isEmptyFieldValue(value) ? null : String(value);
     return (
       <DayPicker
         label={name}

@@ -3,6 +3,7 @@ import type {
   WorkflowEntityField,
   WorkflowEntityValue,
 } from '../../../main/contracts/boards/definition.ts';
+import { isEmptyFieldValue } from '../../../main/contracts/boards/field-values.ts';
 import type { Texts } from '../../i18n/texts.ts';
 import { startOfDay } from '../../rules/days.ts';
 
@@ -13,19 +14,13 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const LIST_LIMIT = 100;
 const ENTRY_LIMIT = 240;
 
-export function isBlank(value: WorkflowEntityValue | undefined): boolean {
-  return (
-    value === undefined || value === null || value === '' || (Array.isArray(value) && value.length === 0)
-  );
-}
-
 /** A value as it is read; empty when there is none. */
 export function valueText(
   value: WorkflowEntityValue | undefined,
   { type }: Pick<Field, 'type'>,
   { t, numbers, date }: Pick<Texts, 't' | 'numbers' | 'date'>,
 ): string {
-  if (isBlank(value)) return '';
+  if (isEmptyFieldValue(value)) return '';
   if (typeof value === 'boolean') return t(value ? 'boards.yes' : 'boards.no');
   if (typeof value === 'number') return numbers.format(value);
   if (Array.isArray(value)) return value.join(', ');
@@ -35,7 +30,7 @@ export function valueText(
 
 /** A value as it is written in a field. */
 export function typedText(value: WorkflowEntityValue | undefined, { region }: Pick<Texts, 'region'>): string {
-  if (isBlank(value)) return '';
+  if (isEmptyFieldValue(value)) return '';
   if (Array.isArray(value)) return value.join('\n');
   if (typeof value === 'number') return String(value).replace('.', decimalSign(region));
   return String(value);
@@ -97,5 +92,5 @@ function decimalSign(region: string): string {
 
 /** The required fields that are still empty. */
 export function missingFields(fields: readonly Field[], data: WorkflowEntityData): readonly Field[] {
-  return fields.filter(({ id, required }) => required && isBlank(data[id]));
+  return fields.filter(({ id, required }) => required && isEmptyFieldValue(data[id]));
 }

@@ -12,7 +12,7 @@ interface BriefsProps {
   readonly close: () => void;
 }
 
-/** A new member is welcomed once, and everybody hears once of each release. */
+/** A new member is welcomed once, and everybody is told once of each release. */
 export function useBriefs(): BriefsProps & { readonly showNews: () => void } {
   const { desktop, readings } = useRuntime();
   const { userId, organizationId } = useAccount();

@@ -40,7 +40,7 @@ export function Toolbar({
         <IconButton
           key={direction}
           small
-          off={!tab}
+          off={direction === 'reload' ? !tab : !tab?.canGo?.[direction]}
           label={t(`browser.${direction}`)}
           onClick={() => tab && void commands.send({ kind: 'navigation', tabId: tab.id, direction })}
         >

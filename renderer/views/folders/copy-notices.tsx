@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { ProjectCopyNotice } from '../../../main/contracts/workspaces/project-copy-notice.ts';
 import { useAccount } from '../../app/account.tsx';
-import { useRuntime } from '../../data/context.tsx';
+import { useReading, useRuntime } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
@@ -39,6 +39,9 @@ export function CopyNotices() {
         <section key={kind} className={css.paths}>
           <h2>{t(`folders.copy.${kind}.title`)}</h2>
           <DialogText>{t(`folders.copy.${kind}.text`)}</DialogText>
+          {kind === 'failed' && shown.failed.some((path) => path.includes('/')) && (
+            <NewFolderHint projectId={shown.projectId} />
+          )}
           <ul>
             {shown[kind].map((path) => (
               <li key={path}>{path}</li>
@@ -52,5 +55,14 @@ export function CopyNotices() {
         </Button>
       </DialogActions>
     </Dialog>
+  );
+}
+
+/** Waiting does not help there: the connector has no tool that creates a folder. */
+function NewFolderHint({ projectId }: Pick<ProjectCopyNotice, 'projectId'>) {
+  const { t } = useTexts();
+  const { value: listing } = useReading('projects.files', { projectId, path: [] });
+  return (
+    listing?.copy?.service === 'google-drive' && <DialogText>{t('folders.copy.noNewFolders')}</DialogText>
   );
 }

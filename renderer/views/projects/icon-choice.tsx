@@ -25,7 +25,7 @@ export function IconChoice({ icon, onChange }: IconChoiceProps) {
               key={name}
               value={name}
               className={css.icon}
-              render={<button type="button" aria-label={name.replaceAll('-', ' ')} />}
+              render={<button type="button" aria-label={t(`templates.icons.${name}`)} />}
             >
               <ProjectIcon project={{ icon: name, kind: 'shared' }} />
             </Radio>

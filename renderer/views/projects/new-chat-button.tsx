@@ -3,6 +3,7 @@ import type { ProjectView } from '../../../main/contracts/product-api/projects/v
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { useChats, useOpenChat } from '../chats/state/context.tsx';
+import css from './project.module.css';
 
 /** Begins a chat that works in the project's folder, under its rules and with its memory. */
 export function NewChatButton({ project }: { readonly project: ProjectView }) {
@@ -14,9 +15,9 @@ export function NewChatButton({ project }: { readonly project: ProjectView }) {
     openChat(null);
   };
   return (
-    <Button small onClick={begin}>
+    <Button small aria-label={t('chats.newChat')} onClick={begin}>
       <MessagesSquare size={14} strokeWidth={1.75} aria-hidden="true" />
-      {t('chats.newChat')}
+      <span className={css.words}>{t('chats.newChat')}</span>
     </Button>
   );
 }

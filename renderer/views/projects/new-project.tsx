@@ -16,7 +16,13 @@ import { FolderField } from './folder-field.tsx';
 import css from './forms.module.css';
 import { IconChoice } from './icon-choice.tsx';
 
-const DraftSchema = z.object({ name: z.string(), icon: z.string(), brief: z.string() });
+const DraftSchema = z.object({
+  name: z.string(),
+  /** The name that the last chosen folder gave. The draft outlives that choice. */
+  suggestedName: z.string().default(''),
+  icon: z.string(),
+  brief: z.string(),
+});
 
 interface NewProjectProps {
   readonly onCreated: (projectId: string) => void;
@@ -29,6 +35,7 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
   const intent = useIntent();
   const { draft, setDraft, clearDraft, draftWarning } = useDraft('new-project', DraftSchema, () => ({
     name: '',
+    suggestedName: '',
     icon: DEFAULT_PROJECT_ICON,
     brief: '',
   }));
@@ -43,7 +50,16 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
     setWorking(true);
     setRefusal(null);
     const workspace = { kind: 'existing_folder', workspaceHandleId: folder.workspaceHandleId } as const;
-    const command = { kind: 'create', ...draft, name, memoryEnabled: true, workspace, members: [] } as const;
+    const { icon, brief } = draft;
+    const command = {
+      kind: 'create',
+      name,
+      icon,
+      brief,
+      memoryEnabled: true,
+      workspace,
+      members: [],
+    } as const;
     const outcome = await intent.carryOut(command, async (id) => {
       const answer = await settleFolderCall(t, desktop.product['projects.execute']({ command }, id));
       setRefusal(answer.refusal);
@@ -80,8 +96,9 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
             setFolder(chosen);
             setRefusal(null);
             // A name that the member has not typed follows the folder.
-            if (name === '' || name === folder?.displayName)
-              setDraft({ ...draft, name: chosen.displayName.slice(0, 120) });
+            const suggestedName = chosen.displayName.slice(0, 120);
+            if (name === '' || draft.name === draft.suggestedName)
+              setDraft({ ...draft, name: suggestedName, suggestedName });
           }}
         />
         <IconChoice icon={draft.icon} onChange={(icon) => setDraft({ ...draft, icon })} />

@@ -6,7 +6,7 @@ import { resultOf } from '../chats/state/relay.ts';
 
 type Operation = 'getModel' | 'downloadModel' | 'cancelModelDownload' | 'removeModel';
 
-/** The speech model as it stands, and `run`, which answers whether an operation on it was taken. */
+/** The speech model as it stands, and `run`, which returns whether an operation on it was accepted. */
 export function useVoiceModel() {
   const { voice } = useRuntime().desktop;
   const [model, setModel] = useState<VoiceModelSnapshot | 'failed' | null>(null);

@@ -34,8 +34,8 @@ const BADGES: Readonly<Record<IntegrationView['status'], Badge>> = {
 /** A login on this computer is saved untested, and stays after the service has rejected it. */
 const LOGIN_SAVED: Badge = { label: 'connectors.status.saved', icon: Check };
 
-/** The connectors that the member may use, each with its account. */
-export function ConnectorGallery() {
+/** The connectors that the member may use, each with its account; `only` narrows them to these ids. */
+export function ConnectorGallery({ only }: { readonly only?: readonly string[] }) {
   const { t } = useTexts();
   const { value: connectors, fault, loading, reload } = useReading('integrations.list', LIST);
   const offline = useIsCloudUnreachable() || fault === 'offline';
@@ -66,9 +66,11 @@ export function ConnectorGallery() {
     <>
       {offline && <OfflineStrip>{t('connectors.offline')}</OfflineStrip>}
       <ul className={css.gallery}>
-        {connectors.map((connector) => (
-          <Tile key={connector.id} connector={connector} />
-        ))}
+        {connectors
+          .filter(({ id }) => only?.includes(id) ?? true)
+          .map((connector) => (
+            <Tile key={connector.id} connector={connector} />
+          ))}
       </ul>
     </>
   );
