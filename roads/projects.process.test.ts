@@ -25,6 +25,7 @@ afterAll(() => tomas.dispose());
 async function pickFolder(button: string, folder: string): Promise<void> {
   await tomas.chooseInDialog(folder);
   await tomas.page.click('button', button);
+  await tomas.page.find('button', 'Choose another');
 }
 
 async function lastSystemPrompt(): Promise<string> {
@@ -42,8 +43,15 @@ test('a member makes a project of a folder, and its agent works there under the 
   const { page } = tomas;
   await page.click('button', 'Projects');
   await page.click('button', 'New project');
+  await pickFolder('Choose a folder', home('Harvest'));
+  await page.click('button', 'Cancel');
+  await page.click('button', 'New project');
   await pickFolder('Choose a folder', tomas.homeFolder);
   await page.click('textbox', 'Name');
+  // A name that only came from the earlier folder does not stay.
+  await expect
+    .poll(() => page.evaluate('document.activeElement.value'))
+    .toBe(path.basename(tomas.homeFolder));
   await page.press('Control+a');
   await page.type('Harvest');
   await page.click('button', 'Create project');
@@ -67,6 +75,9 @@ test('the next chat starts with what the agent saved, but not with what the memb
   await page.find('dialog', 'Forget this?');
   await page.press('Tab');
   await page.press('Enter');
+  await page.find('button', 'Forgotten');
+  await chat.reload();
+  await page.click('button', /^Chats/);
   await page.find('button', 'Forgotten');
   await chat.ask('remember that a bag holds sixty kilos');
 

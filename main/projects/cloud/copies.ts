@@ -68,7 +68,7 @@ interface HeldCopy {
   readonly copy: ProjectCloudCopy;
   readonly service: CloudFolderRemote['service'];
   refreshedAt: number | null;
-  /** The member has heard of these already. */
+  /** The member was notified of these already. */
   failing: ReadonlySet<string>;
 }
 

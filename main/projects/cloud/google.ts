@@ -1,5 +1,5 @@
 import type { CloudFolderLocation } from '../../contracts/links/cloud-folder.ts';
-import { fieldsOf, type PlainRecord } from '../../contracts/values/records.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import type { CloudFolderConnector } from './connector.ts';
 import {
   MAX_LISTING_PAGES,
@@ -10,7 +10,7 @@ import {
   type CloudFolderEntry,
   type CloudFolderRemote,
 } from './remote.ts';
-import { contentOf, dataOf, pagedItems, recordsOf, textOf } from './tool-results.ts';
+import { contentOf, dataOf, pagedItems, textOf } from './tool-results.ts';
 
 /** Documents, sheets and the like have no bytes to download. */
 const GOOGLE_NATIVE = 'application/vnd.google-apps.';

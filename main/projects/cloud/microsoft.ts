@@ -1,5 +1,5 @@
 import type { CloudFolderLocation } from '../../contracts/links/cloud-folder.ts';
-import { fieldsOf, type PlainRecord } from '../../contracts/values/records.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import type { CloudFolderConnector } from './connector.ts';
 import {
   MAX_LISTING_PAGES,
@@ -10,7 +10,7 @@ import {
   type CloudFolderEntry,
   type CloudFolderRemote,
 } from './remote.ts';
-import { dataOf, pagedItems, recordsOf, textOf } from './tool-results.ts';
+import { dataOf, pagedItems, textOf } from './tool-results.ts';
 
 const PAGE_SIZE = 50;
 const SITE_SEARCH_SIZE = 25;

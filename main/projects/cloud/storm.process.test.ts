@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { removeTree } from '../../support/remove-tree.ts';
 import { cloudFolderIn, filesIn, type Provider } from './testing/drive.ts';
-import { COPIES, type Edit, type Storm } from './testing/storm.ts';
+import { COPIES, FOLDERS, type Edit, type Storm } from './testing/storm.ts';
 
 const PROGRAM = path.join(import.meta.dirname, 'testing/storm.ts');
 const RUNS = 40;
@@ -25,7 +25,8 @@ test.runIf(process.env['OSTREL_TRIALS'] === 'full').concurrent.for<[Provider, nu
     onTestFinished(() => removeTree(folder));
     const cloud = cloudFolderIn(path.join(folder, 'drives'), provider);
     // No copy can create a folder in Google Drive.
-    mkdirSync(path.join(cloud, provider === 'google' ? 'in/deep' : ''), { recursive: true });
+    for (const name of provider === 'google' ? FOLDERS : [''])
+      mkdirSync(path.join(cloud, name), { recursive: true });
     let kills = 0;
     const env = { NODE_COMPILE_CACHE: path.join(folder, 'compiled') };
     for (let run = 0; run <= RUNS; run += 1) {

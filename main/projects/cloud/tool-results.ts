@@ -1,5 +1,5 @@
 import { parseJson } from '../../contracts/values/json.ts';
-import { fieldsOf, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../contracts/values/records.ts';
 
 export class CloudFolderChangedError extends Error {
   override readonly name = 'CloudFolderChangedError';
@@ -11,7 +11,6 @@ export class CloudFolderChangedError extends Error {
 
 /** Providers' answers are read leniently: what is missing or of another type is empty. */
 export const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-export const recordsOf = (value: unknown) => itemsOf(value).map(fieldsOf);
 
 /** The parts of a tool's result. Throws for a failed one; `file` names what a refused precondition was about. */
 export function contentOf(result: unknown, file = 'file'): PlainRecord[] {

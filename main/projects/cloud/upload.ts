@@ -93,7 +93,7 @@ class Sender {
     const file = await folder.locate(aside);
     state.commit(itemOf(path, entry));
     await rename(await folder.locate(path), file);
-    // The member must hear of the rename, even if the upload fails.
+    // The member must be told of the rename, even if the upload fails.
     outcome.sideBySide.push(aside);
     await install(this.#operation, path, entry, theirs);
     await attempt(this.#operation, aside, async () => this.#create(aside, await readContent(file)));

@@ -81,11 +81,10 @@ test('listing and search stop at their limits and say so', async () => {
 });
 
 test('a file that is only in the cloud is listed and found, and opens only once it has come down', async () => {
-  const { folders, project, device, done, network } = await copiedProject({
+  const { folders, project, done, network } = await copiedProject({
     'plans/a.md': 'Plan',
     'b.md': 'B',
   });
-  await mkdir(device.path('team/plans'));
   expect(await folders.files.list(project, ['plans'])).toMatchObject({
     entries: [{ name: 'a.md', size: 4, modifiedAt: null, cloudOnly: true }],
     copy: { service: 'sharepoint' },
@@ -95,7 +94,7 @@ test('a file that is only in the cloud is listed and found, and opens only once 
   await expect(folders.files.open(project, ['plans', 'a.md'])).rejects.toThrow("couldn't be downloaded");
   network.isUp = true;
   await folders.files.open(project, ['plans', 'a.md']);
-  expect(done).toEqual(['open team/plans/a.md']);
+  expect(done).toEqual([`open copies/${project.organizationId}/${project.id}/plans/a.md`]);
 });
 
 test('a linked folder that has gone is reported for recovery, and no chat starts in it', async () => {

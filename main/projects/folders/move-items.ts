@@ -15,6 +15,8 @@ const MAX_MOVE_CLASHES = 200;
 const FOLDER_RULES_FILE = 'AGENTS.md';
 /** FAT keeps file times in steps of two seconds. */
 const TIME_TOLERANCE_MS = 2000;
+/** A listing has this for each byte that is not UTF-8, and no file is found under the listed name. */
+const UNDECODABLE = '\uFFFD';
 
 export interface MoveEnds {
   readonly source: string;
@@ -67,7 +69,8 @@ export async function moveItems(
     if (isMarker(path.basename(relative))) return;
     if (items.length >= MAX_MOVE_ITEMS) throw folderRefusal('tooMany');
     const found = await lstat(path.join(directory, relative)).catch((error: unknown) => {
-      throw isGone(error) ? folderRefusal('gone') : error;
+      if (!isGone(error)) throw error;
+      throw folderRefusal(path.basename(relative).includes(UNDECODABLE) ? 'unreadableName' : 'gone');
     });
     if (found.isSymbolicLink()) items.push({ path: relative, kind: 'link' });
     else if (found.isFile()) items.push({ path: relative, kind: 'file' });

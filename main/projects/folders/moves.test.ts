@@ -1,4 +1,4 @@
-import { mkdir, rm, stat, symlink, utimes } from 'node:fs/promises';
+import { mkdir, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { ACME, uuid } from '../../harness-state/testing/device.ts';
 import { copiedProject, linkedProject, treeOf } from '../testing/folders.ts';
@@ -116,6 +116,15 @@ test.each([
   ).rejects.toThrow(refusal);
 });
 
+test('a name that is not UTF-8 stops a move before anything is copied, and the member is told why', async () => {
+  const { folders, project, device, destination } = await offers();
+  await writeFile(Buffer.concat([Buffer.from(device.path('team/offers/caf')), Buffer.of(0xe9)]), '');
+  await expect(folders.moves.copyForMove(project, destination, ['offers'], QUIET)).rejects.toThrow(
+    /Rename it/,
+  );
+  expect(treeOf(device.path('new'))).toEqual({});
+});
+
 test('the Private folder offers and trashes only what is the member’s', async () => {
   const { folders, privateProject, device, done } = await linkedProject();
   const offered = async () =>
@@ -134,7 +143,7 @@ test('a move out of a cloud copy takes the files that are only in the cloud alon
     'b.md': 'B',
     'c.md': 'C',
   });
-  await mkdir(device.path('team/plans'));
+  await folders.files.list(project, []);
   const move = async () =>
     folders.moves.copyForMove(project, await device.workspace('new'), ['plans', 'b.md'], QUIET);
   network.isUp = false;

@@ -65,7 +65,7 @@ export class SharedWorkspaceState {
   readonly #onLinked: () => void;
   #loaded: State | undefined;
 
-  /** `access` throws once the member has left; `onLinked` hears of a folder that was linked or has moved. */
+  /** `access` throws once the member has left; `onLinked` is called for a folder that was linked or has moved. */
   constructor(access: () => DeviceAccess, onLinked: () => void) {
     this.#access = access;
     this.#onLinked = onLinked;

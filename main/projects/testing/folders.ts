@@ -1,9 +1,10 @@
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import path from 'node:path';
-import type { OpaqueWorkspaceHandleId } from '../../contracts/harness/identifiers.ts';
 import { PRIVATE, projectsOn, SHARED } from '../../harness-state/testing/application.ts';
 import { MARA, TestDevice, uuid } from '../../harness-state/testing/device.ts';
 import type { ProjectEntry } from '../../local-data/records.ts';
+import { ProjectCloudCopies } from '../cloud/copies.ts';
+import { practiceDrive, writeFiles } from '../cloud/testing/drive.ts';
 import type { ProjectWorkspacesOptions } from '../folders/options.ts';
 
 /** Everything below a folder, by path: a file's text, a link's target, or null for a folder. */
@@ -19,8 +20,10 @@ export function treeOf(folder: string, prefix = ''): Record<string, string | nul
 }
 
 /** A shared project that is linked to the folder "team". `done` lists what the system was asked to do. */
-export async function linkedProject(options: Partial<ProjectWorkspacesOptions> = {}) {
-  const device = new TestDevice();
+export async function linkedProject(
+  options: Partial<ProjectWorkspacesOptions> = {},
+  device = new TestDevice(),
+) {
   const id = await device.workspace('team');
   const workspace = { id, label: 'Team', owner_id: MARA, device_id: uuid(9), shared_id: uuid(50) };
   const done: string[] = [];
@@ -50,31 +53,24 @@ export async function linkedProject(options: Partial<ProjectWorkspacesOptions> =
   };
 }
 
-/** The same project as a copy of a cloud folder in "team", with files that are only in the cloud. */
+/** The same project as the runtime's copy of a cloud folder that is too large to come down by itself. */
 export async function copiedProject(inCloud: Record<string, string>) {
-  const cloud = new Map(Object.entries(inCloud));
+  const device = new TestDevice();
+  const drive = await practiceDrive(device.path('drives'), 'sharepoint');
+  writeFiles(drive.folder, inCloud);
   const network = { isUp: true };
-  const root = {
-    workspaceHandleId: 'workspace_copy_of_the_team' as OpaqueWorkspaceHandleId,
-    label: 'Launch',
+  drive.hooks.around = () => {
+    if (!network.isUp) throw new Error('The connection broke.');
   };
-  const rig: Awaited<ReturnType<typeof linkedProject>> = await linkedProject({
-    shared: { linkedWorkspace: async () => null, linkedWorkspaceId: () => null } as never,
-    cloudCopies: {
-      folder: async () => ({ ...root, directory: rig.device.path('team') }),
-      status: () => ({
-        service: 'sharepoint',
-        checkedAt: null,
-        cloudOnly: [...cloud].map(([file, text]) => ({ path: file, size: text.length })),
-      }),
-      async fetch(_projectId: string, paths: readonly string[]) {
-        for (const file of paths.filter((wanted) => network.isUp && cloud.has(wanted))) {
-          rig.device.write(`team/${file}`, cloud.get(file));
-          cloud.delete(file);
-        }
-        return {};
-      },
-    } as never,
+  const cloudCopies = new ProjectCloudCopies({
+    ...drive,
+    root: device.path('copies'),
+    localData: device,
+    catalogue: device.catalogue,
+    locations: async () => [drive.location],
+    limits: async () => ({ wholeProjectBytes: 0, spaceBytes: 1000 }),
+    onFailure: () => undefined,
   });
-  return { ...rig, network };
+  const shared = { linkedWorkspace: async () => null, linkedWorkspaceId: () => null } as never;
+  return { ...(await linkedProject({ shared, cloudCopies }, device)), network };
 }

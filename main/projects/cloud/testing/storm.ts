@@ -19,7 +19,16 @@ import { cloudFolderIn, deviceAccess, practiceDrive, PROJECT_ID, type Provider }
 
 export const COPIES = ['mara', 'tomas'] as const;
 const PASSES = 8;
-const NAMES = ['a.txt', 'b.txt', 'c', 'in/d.txt', 'in/e.txt', 'in/deep/f.txt', 'a (Ostrel).txt'];
+export const FOLDERS = ['in/deep', '.ostrel/memory'] as const;
+const NAMES = [
+  'a.txt',
+  'AGENTS.md',
+  'c',
+  'in/d.txt',
+  '.ostrel/memory/e.md',
+  'in/deep/f.txt',
+  'a (Ostrel).txt',
+];
 
 export interface Storm {
   readonly folder: string;
@@ -93,7 +102,9 @@ async function runPasses({ folder, provider, seed, isStormy }: Storm): Promise<v
       state,
     });
     if (isStormy) edit();
-    await subject.sync(Infinity).catch((error: unknown) => {
+    // Of a project that is too large, only the rules and the memory come down unasked.
+    const wholeProjectBytes = isStormy && random.chance(3) ? 0 : Infinity;
+    await subject.sync(wholeProjectBytes).catch((error: unknown) => {
       if (!isStormy) throw error;
     });
     if (isStormy && random.chance(5)) await subject.evict([random.pick(NAMES), random.pick(NAMES)]);
