@@ -24,16 +24,25 @@ test('only a checkout can claim to be another system, and only one that exists',
 });
 
 test('the process figures cover this process and what it started, with the work since the last reading', async () => {
-  const busy = spawn(process.execPath, ['-e', 'for (;;);'], { stdio: 'ignore' });
+  // Works for 200 ms of processor time when asked, however long that takes on a busy machine.
+  const program = `process.stdin.on('data', () => {
+    const before = process.cpuUsage();
+    for (let used = 0; used < 200_000; ) used = Object.values(process.cpuUsage(before)).reduce((a, b) => a + b);
+    console.log('done');
+  });`;
+  const busy = spawn(process.execPath, ['-e', program]);
   try {
     await once(busy, 'spawn');
     const metrics = createMetrics();
+    const start = performance.now();
     metrics.processes();
-    await new Promise((resolve) => setTimeout(resolve, 500));
+    busy.stdin.write('work');
+    await once(busy.stdout, 'data');
     const rows = metrics.processes();
+    const elapsedMs = performance.now() - start;
     expect(rows.find(({ kind }) => kind === 'main')?.pid).toBe(process.pid);
     const child = rows.find(({ pid }) => pid === busy.pid)!;
-    expect(child.cpuPercent).toBeGreaterThan(10);
+    expect((child.cpuPercent / 100) * elapsedMs).toBeGreaterThan(150);
     expect(child.workingSetKiB).toBeGreaterThan(1_000);
     expect(Math.abs(Date.now() - child.createdAt)).toBeLessThan(30_000);
   } finally {
