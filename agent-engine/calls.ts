@@ -1,6 +1,11 @@
 import path from 'node:path';
-import { decodeCursor, EngineRefusal } from '../main/contracts/engine/calls.ts';
-import type { EngineAnswer, EngineCallName, EngineInput } from '../main/contracts/engine/calls.ts';
+import {
+  decodeCursor,
+  EngineRefusal,
+  type EngineAnswer,
+  type EngineCallName,
+  type EngineInput,
+} from '../main/contracts/engine/calls.ts';
 import { ENGINE_VERSION } from '../main/contracts/engine/parts.ts';
 import type { Instances } from './instances/instances.ts';
 import { rehome } from './sessions/history.ts';

@@ -5,7 +5,3 @@ export function logFailure(step: string, error: unknown): void {
   const { name, code } = (error instanceof Error ? error : {}) as Partial<NodeJS.ErrnoException>;
   process.stderr.write(`ERROR ${step}: ${[name ?? 'unknown', code].filter(Boolean).join(' ')}\n`);
 }
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

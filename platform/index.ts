@@ -19,7 +19,7 @@ interface PlatformOptions {
 export function createPlatform({ warn = console.warn }: PlatformOptions = {}): Platform {
   const report = (fault: unknown) =>
     warn(fault instanceof Error ? (fault.stack ?? fault.message) : String(fault));
-  // A member's build hears only the real microphone.
+  // A member's build uses only the real microphone.
   if (readApplicationFacts(APPLICATION).packaged) delete process.env[MICROPHONE_FILE_VARIABLE];
   const view = createView({
     temporary: tmpdir(),

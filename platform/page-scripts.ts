@@ -41,7 +41,7 @@ interface CachedScript {
   readonly text: string;
 }
 
-/** One classic script from an entry file and all that it imports. Answers from the cache while no source has changed. */
+/** One classic script from an entry file and all that it imports. Served from the cache while no source has changed. */
 export async function bundlePageScript(entry: string): Promise<string> {
   const cacheFile = path.join(CACHE, `${sha256(entry)}.json`);
   const cached = await readCache(cacheFile);

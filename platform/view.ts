@@ -41,7 +41,7 @@ export interface View {
     readonly screens: ScreensPort;
   };
   readonly windows: Windows;
-  /** The layer's own, which the application never hears of. */
+  /** The layer's own, hidden from the application. */
   readonly ownWindows: Windows;
   /** Null, or why no window can open on this computer. */
   readonly obstacle: string | null;

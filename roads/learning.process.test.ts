@@ -114,8 +114,9 @@ test('a chat inside a view knows what the view shows, and an item has its own', 
   // The sample project's folder lies on another computer.
   const askHere = async (text: string) => {
     await control.answer({ steps: ['Four.'] });
+    await page.click('textbox', 'Message');
+    await page.find('StaticText', /this chat works in your private folder/);
     await chat.say(text);
-    await page.click('button', 'Ask in my private folder');
     await chat.answer();
   };
   const lastRequest = async () =>

@@ -15,8 +15,9 @@ import {
 import { EngineRefusal } from '../../main/contracts/engine/calls.ts';
 import { ENGINE_VERSION, type McpServerConfig, type McpStatuses } from '../../main/contracts/engine/parts.ts';
 import type { ToolHookResult } from '../../main/contracts/engine/plugin.ts';
+import { messageOf } from '../../main/contracts/values/errors.ts';
 import { shareInFlight } from '../../main/support/serial-queue.ts';
-import { logFailure, messageOf } from '../log.ts';
+import { logFailure } from '../log.ts';
 import { childEnvironment } from '../tools/processes.ts';
 
 const CONNECT_TIMEOUT_MS = 10_000;

@@ -1,8 +1,8 @@
 import { APICallError } from '@ai-sdk/provider';
 import type { EngineError } from '../../main/contracts/engine/parts.ts';
+import { messageOf } from '../../main/contracts/values/errors.ts';
 import { cutWhole } from '../../main/contracts/values/text.ts';
 import { backoffDelay } from '../../main/support/wait.ts';
-import { messageOf } from '../log.ts';
 
 const MAX_RETRIES = 4;
 const FIRST_RETRY_MS = 2_000;

@@ -33,7 +33,7 @@ class WaitingRequests<Request extends { readonly id: string }, Answer> {
     entry.settle(answer);
   }
 
-  /** A stop answers with `withdrawn`. `announce` runs at once, so that it is heard before the turn ends. */
+  /** A stop answers with `withdrawn`. `announce` runs at once, so that its event arrives before the turn ends. */
   wait(
     caller: Caller,
     request: Request,

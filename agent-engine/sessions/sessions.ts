@@ -1,5 +1,10 @@
-import { decodeCursor, encodeCursor, EngineRefusal } from '../../main/contracts/engine/calls.ts';
-import type { EngineAnswer, EngineInput } from '../../main/contracts/engine/calls.ts';
+import {
+  decodeCursor,
+  encodeCursor,
+  EngineRefusal,
+  type EngineAnswer,
+  type EngineInput,
+} from '../../main/contracts/engine/calls.ts';
 import type { EngineEvent } from '../../main/contracts/engine/events.ts';
 import type { EngineMessage, EngineSession } from '../../main/contracts/engine/parts.ts';
 import { createId } from '../identifiers.ts';

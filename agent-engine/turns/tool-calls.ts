@@ -3,11 +3,11 @@ import { ContentBlockSchema, type ContentBlock } from '@modelcontextprotocol/sdk
 import type { EngineFilePart, EngineToolPart, EngineToolState } from '../../main/contracts/engine/parts.ts';
 import type { ToolHookResult } from '../../main/contracts/engine/plugin.ts';
 import type { ToolAttachment, ToolContext } from '../../main/contracts/engine/tool.ts';
+import { messageOf } from '../../main/contracts/values/errors.ts';
 import { isPlainRecord } from '../../main/contracts/values/records.ts';
 import { raceSignal } from '../../main/support/wait.ts';
 import type { Agent } from '../agents.ts';
 import { createId } from '../identifiers.ts';
-import { messageOf } from '../log.ts';
 import { decide } from '../permissions/rules.ts';
 import type { OfferedTool } from '../tools/toolbox.ts';
 import type { RequestedCall } from './answer.ts';

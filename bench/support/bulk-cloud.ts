@@ -21,7 +21,7 @@ const taskId = (number: number) => `30000000-0000-4000-8000-${String(number).pad
 const wordsFor = (number: number, count: number) =>
   Array.from({ length: count }, (_, index) => WORDS[(number * 7 + index * 5) % WORDS.length]).join(' ');
 
-/** A task as organizations have them: a few open, most done, some put away. */
+/** A task as organizations have them: a few open, most done, some archived. */
 function bulkTask(number: number, revision = 1): CacheRecord {
   const updatedAt = new Date(START + number * 1_000 + revision).toISOString();
   const payload: JsonValue = {

@@ -4,12 +4,13 @@ import type { LibraryUsageEvent } from '../contracts/agents/library-usage.ts';
 import { CapabilityRequestSchema } from '../governance/bridge.ts';
 import { CapabilityContextSchema } from '../governance/records.ts';
 import { sha256 } from '../support/digest.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import {
   DesktopChatCapabilities,
   DesktopLibraryUsageActivationRecorder,
   type ChatRequest,
 } from './capabilities.ts';
-import { openDevice, scope, uuid } from './testing/device.ts';
+import { openDevice, scope } from './testing/device.ts';
 import { MAIL, testSkill, TestPolicy } from './testing/policy.ts';
 import { connectTestPorts } from './testing/ports.ts';
 

@@ -8,7 +8,8 @@ import { NEVER } from '../product-tools/testing/agent.ts';
 import { startWorld, SUPPLIERS, type World } from '../product-tools/testing/world.ts';
 import { ProjectChatSessions } from '../projects/chats.ts';
 import { invocationKey } from '../support/invocation-key.ts';
-import { uuid } from './testing/device.ts';
+import { uuid } from '../support/testing/uuid.ts';
+import { TemplateCommands } from './templates.ts';
 import { testSkill } from './testing/policy.ts';
 
 // The template commands over the real repository and the local backend.
@@ -109,6 +110,23 @@ test('a call that comes again with other arguments is refused, also after a rest
     );
   }
   expect(await world.rows('task_templates', { title: 'Mop' })).toEqual([]);
+});
+
+test('of the attempts, the newest 1,000 are kept', async () => {
+  const commands = new TemplateCommands({
+    capabilities: { assertToolsetLoaded: async () => undefined, retrySettingsPrivate: async () => false },
+    cloud: { execute: () => Promise.reject(new TypeError('fetch failed')) },
+  } as never);
+  const chat = { scope: world.agent.scope, catalog, chatProject: async () => ({}) };
+  const create = async (number: number, title: string) => {
+    const [callId, tool] = [`call_${number}`, 'ostrel_templates_task_create'];
+    const input = { ...inLibrary({ title }), idempotency_key: invocationKey(sessionId, callId, tool) };
+    const result = await commands.execute(chat, { sessionId, callId, tool, arguments: input }, NEVER);
+    return result.ok || result.error.code;
+  };
+  for (let number = 0; number <= 1000; number += 1) await create(number, 'Sweep');
+  // A known attempt is refused here; a forgotten one is the backend's to judge.
+  expect([await create(1, 'Mop'), await create(0, 'Mop')]).toEqual(['idempotency_conflict', 'unavailable']);
 });
 
 test("the example of the guide's reference on boards is saved as it stands, without a warning", async () => {

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { scope, uuid } from '../chat/testing/device.ts';
+import { scope } from '../chat/testing/device.ts';
 import { MAIL, MODEL, SMALL_MODEL } from '../chat/testing/policy.ts';
 import { settle } from '../cloud/testing/manual-time.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import { DesktopGovernedHarnessCoordinatorError, diagnosticFailureCode } from './errors.ts';
 import { generationWorld, runningWorld } from './testing/world.ts';
 
@@ -154,6 +155,23 @@ test('a data session that was lost while the computer slept leads to a new gener
   agentData.sessions.clear();
   policy.failure = undefined;
   expect(await ready()).toEqual({ disposition: 'rotated', generation: 2 });
+});
+
+test('a change of authority during the renewal does not cost the prompt that waits for it', async () => {
+  const { time, policy, agentData, first, ready } = await runningWorld();
+  policy.failure = new TypeError('fetch failed');
+  await time.advance(880_000);
+  policy.failure = undefined;
+  const { renewSession } = agentData;
+  const statuses: number[] = [];
+  agentData.renewSession = async (request) => {
+    Object.assign(policy, { revision: 2, modelIds: [MODEL] });
+    await time.advance(30_000);
+    statuses.push((await first.model({ model: SMALL_MODEL })).status);
+    return renewSession(request);
+  };
+  expect(await ready()).toEqual({ disposition: 'ready', generation: 1 });
+  expect(statuses).toEqual([403]);
 });
 
 test('a shutdown ends the wait for a projection', async () => {

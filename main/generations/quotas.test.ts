@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { scope, uuid } from '../chat/testing/device.ts';
+import { scope } from '../chat/testing/device.ts';
 import { MODEL, quotaSnapshot } from '../chat/testing/policy.ts';
 import { ManualTime } from '../cloud/testing/manual-time.ts';
 import type { UsageQuotaSnapshot } from '../contracts/usage/quota.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import { DesktopUsageQuotas } from './quotas.ts';
 
 function tracker(load: () => Promise<UsageQuotaSnapshot>) {

@@ -3,6 +3,7 @@ import { localConnectorToolset } from '../connectors/local.ts';
 import type { DiagnosticRequest } from '../contracts/diagnostics/events.ts';
 import type { GovernedSkill } from '../repositories/library.ts';
 import { parseRuntimeCatalog } from '../repositories/managed-policy.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import {
   connectorNames,
   ManagedDesktopHarnessCatalog,
@@ -10,7 +11,7 @@ import {
   type SkillRequest,
 } from './catalogue.ts';
 import { compileGovernedOpenCodeConfiguration } from './configuration.ts';
-import { compileRequest, effective, model, scope, uuid } from './testing/resources.ts';
+import { compileRequest, effective, model, scope } from './testing/resources.ts';
 
 const member = { organizationId: scope.organizationId, userId: scope.accountId };
 

@@ -1,19 +1,12 @@
 import { expect, test } from 'vitest';
+import { uuid } from '../support/testing/uuid.ts';
 import { compileGovernedOpenCodeConfiguration as compile } from './configuration.ts';
 import { isLearningGuideRequest, isPdfReaderRequest } from './prompts.ts';
 import type {
   CompileGovernedOpenCodeConfigurationRequest as CompileRequest,
   GovernedMcpTool,
 } from './records.ts';
-import {
-  compileRequest,
-  connector,
-  effective,
-  model,
-  productServer,
-  TOKEN,
-  uuid,
-} from './testing/resources.ts';
+import { compileRequest, connector, effective, model, productServer, TOKEN } from './testing/resources.ts';
 
 const tool = (number: number, name: string, more: Partial<GovernedMcpTool> = {}) => ({
   id: uuid(number),

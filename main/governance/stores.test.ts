@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { openDevice, scope, uuid } from '../chat/testing/device.ts';
+import { openDevice, scope } from '../chat/testing/device.ts';
 import { HarnessQuestionRequestSchema } from '../contracts/harness/questions.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import { createPendingQuestionStore, createPersistentApprovalStore } from './stores.ts';
 
 const question = (questionId: string, sessionId = 'ses_1') =>

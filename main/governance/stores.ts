@@ -10,6 +10,7 @@ import {
   PendingQuestionStateSchema,
   type PendingQuestionState,
 } from '../contracts/harness/questions.ts';
+import { areDistinct } from '../contracts/values/distinct.ts';
 import {
   firstVersionCodec,
   OrganizationRecords,
@@ -65,7 +66,7 @@ export function createPersistentApprovalStore(localData: DeviceData, organizatio
     save(grant: PersistentApprovalGrant): void {
       // Parsed first, so that equal grants have their keys in the same order.
       const all = PersistentApprovalGrantsSchema.parse([...list(), grant]);
-      const isNew = new Set(all.map((known) => JSON.stringify(known))).size === all.length;
+      const isNew = areDistinct(all.map((known) => JSON.stringify(known)));
       if (isNew) grants.set(access(), GRANTS_KEY, all, timestamp());
     },
     clear: (): void => grants.delete(access(), GRANTS_KEY),

@@ -88,7 +88,7 @@ export function registerDesktopIpc(options: DesktopIpcOptions): () => void {
   return () => {
     achievements.abort();
     products.close();
-    // Whoever still waits for the product hears that nothing came of it.
+    // Calls still waiting for the product fail.
     channels.close({ [DESKTOP_IPC_CHANNELS.productRequest]: ipcSuccess(productCancelled()) });
   };
 }

@@ -213,3 +213,50 @@ print(launcher.with_missing("done", {str(cell): "" for cell in range(12)})[-24:]
     '',
   ]);
 });
+
+test("an Excel change that cannot get its turn to save is refused, and the holder's save goes through", () => {
+  const printed = python(
+    testFolder(),
+    `import launcher, openpyxl, os, signal
+from excel_mcp.config import Limits
+from excel_mcp.errors import ExcelMCPError
+from excel_mcp.workspace import Workspace
+signal.alarm(20)
+launcher.SHARED_SAVE_WAIT_SECONDS = 0.01
+launcher.install_shared_save_lock()
+workspace, first, second = Workspace(Limits()), os.path.abspath("a.xlsx"), os.path.abspath("b.xlsx")
+workspace.create(first, openpyxl.Workbook())
+with workspace.changing(first) as workbook:
+    workbook.active["A1"] = "kept"
+    try:
+        workspace.create(second, openpyxl.Workbook())
+    except ExcelMCPError as error:
+        print(error, os.path.exists(second))
+workspace.create(second, openpyxl.Workbook())
+print(workspace.load(first).active["A1"].value, os.path.exists(second))`,
+  );
+  expect(printed).toBe(
+    'Another chat is saving a workbook, so nothing was changed. Try again. False\nkept True\n',
+  );
+});
+
+test('a workbook of more than 20,000 formulas is saved without results, and the agent is told', () => {
+  const printed = python(
+    testFolder(),
+    `import io, launcher, openpyxl
+from excel_mcp import package
+launcher.install()
+workbook = openpyxl.Workbook()
+for _ in range(200):
+    workbook.active.append(["=1+1"] * 100)
+def save():
+    saved = openpyxl.load_workbook(io.BytesIO(package.apply(workbook, "a.xlsx")), read_only=True, data_only=True)
+    print(saved.active["A1"].value, launcher.call.missing)
+save()
+workbook.create_sheet()["A1"] = "=1+1"
+save()`,
+  );
+  expect(printed).toBe(
+    "2 {}\nNone {'workbook': '20001 formulas, more than the 20000 calculated on each change'}\n",
+  );
+});

@@ -8,7 +8,7 @@ import {
   type EngineClient,
   type Hooks,
 } from '../contracts/engine/plugin.ts';
-import { uuid } from '../governance/testing/resources.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import { messageLanguage } from './prompts/language.ts';
 import { CHAT, loadPlugin, startBridge } from './testing/plugin.ts';
 

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
+import { uuid } from '../support/testing/uuid.ts';
 import { loadPlugin, startBridge } from './testing/plugin.ts';
-
-const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 
 test('a script is offered the tools that are not blocked, each asking as a direct call does', async () => {
   const bridge = await startBridge();

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { ToolStageTimingsSchema } from '../contracts/agents/stage-timings.ts';
 import { isToolArgumentError } from '../contracts/agents/tool-arguments.ts';
 import type { ToolHookResult } from '../contracts/engine/plugin.ts';
-import { uuid } from '../governance/testing/resources.ts';
+import { uuid } from '../support/testing/uuid.ts';
 import { CHAT, loadPlugin, startBridge } from './testing/plugin.ts';
 
 test('a product call gets its key and contexts from the runtime, whatever the model put there', async () => {
@@ -54,6 +54,17 @@ test('the end of a turn withdraws the approval that its call waits for', async (
   });
   await expect(waiting).rejects.toThrow('The tool call was cancelled before execution.');
   expect(last()).toBe('approval.cancel');
+});
+
+test("decide reads a download in its chat's temporary folder unasked, but none of another chat", async () => {
+  const files = [`temp/${CHAT}/offer.md`, 'temp/ses_2/offer.md'] as const;
+  const bridge = await startBridge({ 'work/a.md': '', [files[0]]: 'Mine', [files[1]]: 'Theirs' });
+  const toolPolicy = { ...bridge.options.toolPolicy, protectedRoots: [bridge.disk.at('temp')] };
+  const { admit } = await loadPlugin(bridge, { toolPolicy });
+  const decide = (file: string) => admit('decide', { questions: {}, files: [bridge.disk.at(file)] });
+  await decide(files[0]);
+  expect(bridge.requests.map(({ action }) => action)).not.toContain('approval.ensure');
+  await expect(decide(files[1])).rejects.toThrow('belong to a different chat');
 });
 
 test("a hosted mail tool's attachments are judged although the tool itself is allowed", async () => {

@@ -1,3 +1,4 @@
+import { isAbortError } from '../contracts/values/errors.ts';
 import type { JsonValue } from '../contracts/values/json.ts';
 import type { TaskRecord } from '../repositories/records.ts';
 
@@ -124,6 +125,6 @@ export class ProductMcpTransportError extends Error {
 
 export function asSafeProductMcpTransportError(error: unknown): ProductMcpTransportError {
   if (error instanceof ProductMcpTransportError) return error;
-  const aborted = error instanceof Error && error.name === 'AbortError';
+  const aborted = isAbortError(error);
   return new ProductMcpTransportError(aborted ? 'cancelled' : 'internal', error);
 }

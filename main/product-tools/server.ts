@@ -34,7 +34,7 @@ interface ProductMcpServerOptions extends Omit<DispatcherOptions, 'nowEpochSecon
   readonly scheduler?: Scheduler | undefined;
 }
 
-/** The one door through which agents reach the product tools. */
+/** The only endpoint through which agents reach the product tools. */
 export class ProductMcpLoopbackServer {
   readonly #capabilities: ProductMcpCapabilityRegistry;
   readonly #dispatcher: ProductMcpDispatcher;

@@ -50,7 +50,7 @@ export class ProtocolPipe {
   readonly closed: Promise<void>;
   #settleClosed: () => void = () => {};
 
-  /** `report` hears of faults in event listeners: they must neither vanish nor stop the messages behind them. */
+  /** `report` receives errors thrown by event listeners: they must neither vanish nor stop the messages behind them. */
   constructor(input: Readable, output: Writable, report: (fault: unknown) => void) {
     this.#output = output;
     this.#report = report;

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { messageOf } from '../../main/contracts/values/errors.ts';
 import type { ActionsPort, AppWindow, NoticesPort } from '../ports.ts';
 import type { DevelopmentPort } from './development-port.ts';
 import type { Links } from './links.ts';
@@ -55,7 +56,7 @@ export function createActions(options: ActionsOptions): ActionsPort {
         await run('xdg-open', file);
         return '';
       } catch (error) {
-        return error instanceof Error ? error.message : String(error);
+        return messageOf(error);
       }
     },
 

@@ -39,7 +39,7 @@ export class Instance implements InstancePort {
     this.#lock = lockFolder(folder, process.env[RELAUNCHED] === '1' ? RELAUNCH_WAIT_MS : 0);
     if (this.#lock === null) {
       const arrived = askInstance(folder, { secondStart: process.argv });
-      // A holder that is just ending hears nothing any more; this start then quits in silence as well.
+      // A holder that is shutting down no longer listens; this instance then quits silently as well.
       arrived.catch(() => {});
       life.beforeQuit(() => arrived);
       return { acquired: false };

@@ -3,6 +3,7 @@ import { openSync, rmSync } from 'node:fs';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import path from 'node:path';
 import process from 'node:process';
+import { messageOf } from '../../main/contracts/values/errors.ts';
 
 const MAX_LINE = 32 * 1024 * 1024;
 const MAX_ADDRESS_BYTES = 100;
@@ -48,7 +49,7 @@ export function listenIn(folder: string, answer: Answerer): Server {
       .then(answer)
       .then(
         (value) => ({ value: value ?? null }),
-        (error: unknown) => ({ error: error instanceof Error ? error.message : String(error) }),
+        (error: unknown) => ({ error: messageOf(error) }),
       )
       .then((result) => socket.end(`${JSON.stringify(result)}\n`))
       .catch(() => socket.destroy());

@@ -14,7 +14,7 @@ interface PanelOptions {
   readonly headless: boolean;
   readonly sessions: SessionsPort;
   readonly applicationWindows: Pick<WindowsPort, 'all'>;
-  /** Windows that the application never hears of. */
+  /** Windows hidden from the application. */
   readonly ownWindows: WindowsPort;
   readonly quit: () => void;
   readonly report: (fault: unknown) => void;

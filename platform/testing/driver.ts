@@ -139,7 +139,7 @@ export class PageDriver {
     return [left + x, top + y];
   }
 
-  /** `held` runs before the button is let go. */
+  /** `held` runs before the button is released. */
   async drag(from: Point, to: Point, held?: () => Promise<unknown>): Promise<void> {
     const mouse = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', { x, y }: Point) =>
       this.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });

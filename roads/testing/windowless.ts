@@ -99,9 +99,10 @@ export async function startWindowless(
     const { organizations } = await ask('auth.loadState', {});
     await ask('auth.selectOrganization', { organizationId: organizations[0].id });
   }
+  const agents = await application.agents.load();
   return {
     application,
-    agents: await application.agents.load(),
+    agents,
     homePath,
     ask,
     /** Returns the value of a command that succeeded. */
@@ -111,8 +112,13 @@ export async function startWindowless(
       return result.value;
     },
     async stop(): Promise<void> {
+      agents.harness.recovery.dispose();
       await application.shutdown();
       await application.engine.stop(AbortSignal.timeout(5_000));
+      await application.voice.stop();
+      await agents.plans.stop();
+      await agents.planChats.toolHost.close();
+      agents.harness.relay.dispose();
     },
   };
 }

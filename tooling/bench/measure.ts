@@ -12,7 +12,7 @@ export interface Measured {
 
 const MAX_ROUNDS = 400;
 /** Quicker work runs several times in a round, since a clock reading is not free. */
-const SHORTEST_ROUND_MS = 1;
+const MIN_ROUND_MS = 1;
 /** What takes this long needs no run to warm up. */
 const SLOW_MS = 100;
 
@@ -44,7 +44,7 @@ async function timeBoth({ plain, ours }: Prepared, { budgetMs, fewestRounds }: E
   const first = [await time(plain, 1), await time(ours, 1)] as const;
   const slow = Math.min(...first) >= SLOW_MS;
   const quickest = slow ? SLOW_MS : Math.min(await time(plain, 1), await time(ours, 1));
-  const repeats = Math.max(1, Math.ceil(SHORTEST_ROUND_MS / Math.max(quickest, 0.000_1)));
+  const repeats = Math.max(1, Math.ceil(MIN_ROUND_MS / Math.max(quickest, 0.000_1)));
   const times: Series = slow ? { plain: [first[0]], ours: [first[1]] } : { plain: [], ours: [] };
   const deadline = performance.now() + budgetMs;
   while (

@@ -1,8 +1,15 @@
 import { openCodeMcpToolName } from '../../contracts/agents/engine-names.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { SharedRuns } from '../../support/shared-runs.ts';
-import { mcpConfig, NativeMcpAuthenticationError } from './entry.ts';
-import type { McpConfig, McpConnection, McpTarget, McpTool, NativeMcpConnector } from './entry.ts';
+import {
+  mcpConfig,
+  NativeMcpAuthenticationError,
+  type McpConfig,
+  type McpConnection,
+  type McpTarget,
+  type McpTool,
+  type NativeMcpConnector,
+} from './entry.ts';
 
 interface Entry {
   readonly name: string;

@@ -3,10 +3,11 @@ import {
   type AutomationCheckState,
 } from '../../contracts/automations/check.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
+import { isAbortError } from '../../contracts/values/errors.ts';
 import { timestamp } from '../../support/clock.ts';
 import { automationAdmissionFailure } from '../admission.ts';
 import { CHECK_NOT_RUN, type AutomationCheckResult } from '../scripts/check.ts';
-import { isAbort, runOf, type Pass } from './pass.ts';
+import { runOf, type Pass } from './pass.ts';
 
 /** What is remembered of one member's checks from pass to pass. */
 export class ScheduledChecks {
@@ -45,7 +46,7 @@ export class ScheduledChecks {
       summary = await options.cloud.recordAutomationCheck(scope.organizationId, record, signal);
     } catch (error) {
       pass.assertCurrent();
-      if (isAbort(error)) throw error;
+      if (isAbortError(error)) throw error;
       const isRefused = automationAdmissionFailure(error, definition.templateSnapshot) !== null;
       if (isRefused) handled();
       pass.diagnose(isRefused ? 'automation_check_rejected' : 'automation_check_pending', id);
@@ -69,7 +70,7 @@ export class ScheduledChecks {
       .runCheck({ scope, state, projectId, now: options.now() }, signal)
       .catch((error: unknown) => {
         pass.assertCurrent();
-        if (isAbort(error)) throw error;
+        if (isAbortError(error)) throw error;
         return CHECK_NOT_RUN;
       });
     this.#unrecorded.set(id, { run, result });

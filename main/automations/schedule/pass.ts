@@ -1,6 +1,7 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { isAbortError } from '../../contracts/values/errors.ts';
 import type { AutomationStore } from '../../local-data/automations.ts';
 import type { AutomationOccurrence } from '../../repositories/collaboration.ts';
 import type { Clock } from '../../support/clock.ts';
@@ -79,14 +80,10 @@ export function runOf(
   };
 }
 
-export function isAbort(error: unknown): boolean {
-  return error instanceof Error && error.name === 'AbortError';
-}
-
 /** Concerns every automation alike, so it ends the pass instead of being tried on each. */
 export function sharedFailure(error: unknown): boolean {
   if (error instanceof CloudSupabaseError) return SHARED_CODES.includes(error.code);
   const { code, errcode } = (error ?? {}) as { code?: unknown; errcode?: unknown };
   if (code === 'ERR_SQLITE_ERROR') return (Number(errcode) & 0xff) !== SQLITE_CONSTRAINT;
-  return isAbort(error) || code === 'ERR_INVALID_STATE';
+  return isAbortError(error) || code === 'ERR_INVALID_STATE';
 }

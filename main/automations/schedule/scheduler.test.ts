@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import { mapCloudError } from '../../cloud/errors.ts';
 import type { AutomationCheckState } from '../../contracts/automations/check.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import { automationAdmissionFailure } from '../admission.ts';
-import { automation, offline, schedulerWorld, SCOPE, uuid } from '../testing/world.ts';
+import { automation, offline, schedulerWorld, SCOPE } from '../testing/world.ts';
 
 const DAY = 86_400_000;
 const MONDAY = '2026-01-05T09:00:00.000Z';

@@ -1,11 +1,12 @@
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { isAbortError } from '../../contracts/values/errors.ts';
 import { systemClock } from '../../support/clock.ts';
 import { systemScheduler } from '../../support/deadline.ts';
 import { ScheduledChecks } from './checks.ts';
 import { startDueRuns } from './due-runs.ts';
 import type { SchedulerOptions } from './options.ts';
 import { Outbox } from './outbox.ts';
-import { isAbort, Pass } from './pass.ts';
+import { Pass } from './pass.ts';
 
 const MIN_SLEEP_MS = 1000;
 const MAX_SLEEP_MS = 60_000;
@@ -84,7 +85,7 @@ export class TaskRecurrenceScheduler {
       await outbox.work(pass);
       return Math.min(MAX_SLEEP_MS, Math.max(MIN_SLEEP_MS, nextRun - this.#options.now()));
     } catch (error) {
-      if (!signal.aborted && !isAbort(error)) pass.diagnose('automation_reconcile_failed');
+      if (!signal.aborted && !isAbortError(error)) pass.diagnose('automation_reconcile_failed');
       return MAX_SLEEP_MS;
     }
   }

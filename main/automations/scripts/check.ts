@@ -11,8 +11,14 @@ import type { ScriptError } from '../../scripts/protocol.ts';
 import type { ScriptRunner } from '../../scripts/script-runner.ts';
 import { scriptFetchGlobal } from './fetch.ts';
 import { scriptFileGlobals, type ScriptFileAccess } from './files.ts';
-import { decideGlobal, seenGlobal, transcriptGlobal } from './globals.ts';
-import type { CheckedMeeting, Decide, NewKeys } from './globals.ts';
+import {
+  decideGlobal,
+  seenGlobal,
+  transcriptGlobal,
+  type CheckedMeeting,
+  type Decide,
+  type NewKeys,
+} from './globals.ts';
 import { connectorScriptValue, toolArguments } from './values.ts';
 
 export const AUTOMATION_CHECK_LIMITS = { timeoutMs: 120_000, maxToolCalls: 500, maxOutputBytes: 200_000 };

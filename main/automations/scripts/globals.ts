@@ -3,8 +3,11 @@ import { z } from 'zod';
 import { AUTOMATION_CHECK_SEEN_MAX_KEYS } from '../../contracts/automations/check.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
-import { DECISION_MAX_FILES } from '../../governance/bridge.ts';
-import type { DecisionAskRequest, DecisionAskResult } from '../../governance/bridge.ts';
+import {
+  DECISION_MAX_FILES,
+  type DecisionAskRequest,
+  type DecisionAskResult,
+} from '../../governance/bridge.ts';
 import type { ScriptGrant } from '../../scripts/script-runner.ts';
 import { scriptFileText, type ScriptFileAccess } from './files.ts';
 

@@ -10,6 +10,7 @@ import { ScriptRunner } from '../../scripts/script-runner.ts';
 import { builtRunnerPath } from '../../scripts/testing/built-runner.ts';
 import { invocationKey } from '../../support/invocation-key.ts';
 import { testFolder } from '../../support/testing/folder.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import {
   AutomationCheckTests,
   policyScriptFiles,
@@ -18,7 +19,6 @@ import {
   testAutomationCheck,
   unattendedScriptFiles,
 } from '../scripts.ts';
-import { uuid } from '../testing/world.ts';
 import type { CheckTestPorts } from './check-test.ts';
 import type { CheckRun } from './check.ts';
 

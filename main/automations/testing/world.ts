@@ -5,9 +5,9 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { AutomationStore } from '../../local-data/automations.ts';
 import { SqliteConnection } from '../../local-data/sqlite.ts';
 import { automationInstanceId } from '../../support/occurrence-ids.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import { TaskRecurrenceScheduler, type SchedulerOptions } from '../scheduler.ts';
 
-export const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 export const SCOPE: LocalDataScope = { accountId: uuid(9001), organizationId: uuid(9002) };
 
 export const offline = () =>

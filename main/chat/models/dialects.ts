@@ -1,4 +1,10 @@
-import { fieldsOf, isWholeNumberWithin, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
+import {
+  fieldsOf,
+  isWholeNumberWithin,
+  itemsOf,
+  recordsOf,
+  type PlainRecord,
+} from '../../contracts/values/records.ts';
 import type { GovernedModelRoute } from '../../governance/records.ts';
 
 export interface TextPrompt {
@@ -16,7 +22,6 @@ interface Dialect {
   textPieces(answer: PlainRecord): readonly unknown[];
 }
 
-const recordsOf = (value: unknown) => itemsOf(value).map(fieldsOf);
 const first = (value: unknown) => fieldsOf(itemsOf(value)[0]);
 const ofType = (type: string, value: unknown) => recordsOf(value).filter((entry) => entry['type'] === type);
 

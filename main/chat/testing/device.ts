@@ -6,8 +6,8 @@ import type { DeviceAccess } from '../../local-data/device-records.ts';
 import { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';
 import { SqliteConnection } from '../../local-data/sqlite.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 
-export const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 export const scope: LocalDataScope = { accountId: uuid(1), organizationId: uuid(2) };
 
 /** Real device state and chat bindings, in memory. */

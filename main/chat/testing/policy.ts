@@ -8,7 +8,8 @@ import {
 } from '../../governance/catalogue.ts';
 import type { CatalogOptions } from '../../governance/catalogue/types.ts';
 import { parseRuntimeCatalog } from '../../repositories/managed-policy/runtime-catalog.ts';
-import { scope, uuid } from './device.ts';
+import { uuid } from '../../support/testing/uuid.ts';
+import { scope } from './device.ts';
 
 export const [MODEL, SMALL_MODEL, MAIL, READ_MAIL, SEND_MAIL] = [
   uuid(10),

@@ -7,7 +7,7 @@ import type { TaskComment } from '../../repositories/records.ts';
 import { sha256 } from '../../support/digest.ts';
 
 export const MAX_COMMENT_ATTACHMENTS = 20;
-const LARGEST_ATTACHMENT = 50 * 1024 * 1024;
+const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
 const MAX_NAME_LENGTH = 255;
 const MAX_OBJECT_KEY_LENGTH = 512;
 const MIME_TYPE_PATTERN = /^[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]{0,126}\/[A-Za-z0-9][A-Za-z0-9!#$&^_.+-]{0,126}$/;
@@ -23,7 +23,7 @@ interface AttachmentFacts {
 /** What holds for every attachment of a comment, on its way up and down. */
 export function areAttachmentFacts({ fileName, mimeType, byteSize }: AttachmentFacts): boolean {
   return (
-    isWholeNumberWithin(byteSize, 0, LARGEST_ATTACHMENT) &&
+    isWholeNumberWithin(byteSize, 0, MAX_ATTACHMENT_BYTES) &&
     fileName.length <= MAX_NAME_LENGTH &&
     fileName.trim() !== '' &&
     !/[/\\\p{Cc}]/u.test(fileName) &&

@@ -6,6 +6,7 @@ import {
   readRefusalStatus,
 } from '../../cloud/http.ts';
 import { MemberCalls, type AuthorizedCalls } from '../../cloud/transport.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import { OpaqueAttachmentHandleIdSchema } from '../../contracts/harness/identifiers.ts';
 import type { CollaborationRepository, ReservedAttachment } from '../../repositories/collaboration.ts';
@@ -14,7 +15,7 @@ import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
 import { areAttachmentFacts, MAX_COMMENT_ATTACHMENTS } from './comment-attachment.ts';
 import { memberCalls, type TransferOptions } from './transfer-options.ts';
 
-const LARGEST_REPLY = 16 * 1024;
+const MAX_REPLY_BYTES = 16 * 1024;
 
 type Reservation = Awaited<ReturnType<CollaborationRepository['reserveCommentAttachment']>>;
 
@@ -69,7 +70,7 @@ export class SupabaseCommentAttachmentTransfer {
     if (!attachmentHandleIds.every((id) => OpaqueAttachmentHandleIdSchema.safeParse(id).success)) {
       throw invalid('Task attachment handle is invalid.');
     }
-    if (new Set(attachmentHandleIds).size !== attachmentHandleIds.length) {
+    if (hasDuplicates(attachmentHandleIds)) {
       throw invalid('Task attachment handles must be unique.');
     }
     const uploaded: ReservedAttachment[] = [];
@@ -218,7 +219,7 @@ async function upload(
       const status = await readRefusalStatus(response);
       throw new CloudSupabaseError(codeOf(status), 'Task attachment upload was rejected.', { status });
     }
-    await readBoundedResponseText(response, LARGEST_REPLY);
+    await readBoundedResponseText(response, MAX_REPLY_BYTES);
   } catch (cause) {
     signal?.throwIfAborted();
     if (fault) throw fault;

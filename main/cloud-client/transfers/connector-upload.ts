@@ -19,7 +19,7 @@ const STANDARD_UPLOAD_MAX_BYTES = 6 * MiB;
 const RESUMABLE_CHUNK_BYTES = 6 * MiB;
 const MAX_CONSECUTIVE_UPLOAD_FAILURES = 4;
 const CONTROL_TIMEOUT_MS = 30_000;
-const LARGEST_REPLY = 16 * 1024;
+const MAX_REPLY_BYTES = 16 * 1024;
 const RESUMABLE_PATH = '/storage/v1/upload/resumable';
 const TUS = { 'tus-resumable': '1.0.0' };
 
@@ -248,7 +248,7 @@ export class SupabaseConnectorOutgoingFileTransfer {
       const response = await calls.fetchWithKey({ ...call, signal: deadline });
       if (!response.ok)
         return { ok: false, status: await readRefusalStatus(response), headers: response.headers };
-      await readBoundedResponseText(response, LARGEST_REPLY).catch((cause: unknown) => {
+      await readBoundedResponseText(response, MAX_REPLY_BYTES).catch((cause: unknown) => {
         throw new TransientUploadError('response', { cause });
       });
       return response;

@@ -1,4 +1,4 @@
-import { readBodyChunks } from '../../support/response-body.ts';
+import { discardBody, readBodyChunks } from '../../support/response-body.ts';
 import { ApiConnectorError } from './errors.ts';
 
 export interface ConnectorRequest {
@@ -17,10 +17,6 @@ export function requestBody(value: unknown): string {
   const body = JSON.stringify(value);
   if (Buffer.byteLength(body) > MAXIMUM_REQUEST_BODY_BYTES) throw new ApiConnectorError('request_too_large');
   return body;
-}
-
-export function discardBody(response: Response): void {
-  response.body?.cancel().catch(() => undefined);
 }
 
 /** Null when the body is larger; the rest is then not downloaded. */

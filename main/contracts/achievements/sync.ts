@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { areDistinct } from '../values/distinct.ts';
 import { ACHIEVEMENT_KEY_PATTERN, ACHIEVEMENT_PRESENTATION_ORDER } from './keys.ts';
 import { UuidSchema } from '../values/identifiers.ts';
 import { SHA256_HEX_PATTERN } from '../values/text-forms.ts';
@@ -93,8 +94,4 @@ export function answersRequest(result: AchievementSyncResult, { items }: Achieve
       return item?.version === entry.version && item.payloadHash === entry.payloadHash;
     })
   );
-}
-
-function areDistinct(values: readonly string[]): boolean {
-  return new Set(values).size === values.length;
 }

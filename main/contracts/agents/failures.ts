@@ -117,13 +117,13 @@ function codes(cause: CapabilityDiagnosticCause, ...keys: readonly string[]) {
   return keys.map((key) => [key, cause] as const);
 }
 
-const DEEPEST_CAUSE = 4;
+const MAX_CAUSE_DEPTH = 4;
 
 /** Why an operation stopped, as capability diagnostics name it; "unknown" also without an error. */
 export function capabilityDiagnosticCause(error: unknown): CapabilityDiagnosticCause {
   let otherwise: CapabilityDiagnosticCause = 'unknown';
   let held = error;
-  for (let depth = 0; held instanceof Error && depth <= DEEPEST_CAUSE; depth += 1) {
+  for (let depth = 0; held instanceof Error && depth <= MAX_CAUSE_DEPTH; depth += 1) {
     if (held instanceof CapabilityFailure) {
       return held.diagnostics?.cause ?? capabilityFailureEntry(held.code).cause ?? otherwise;
     }

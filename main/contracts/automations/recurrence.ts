@@ -1,5 +1,5 @@
-import type { PlainRecord } from '../values/records.ts';
-import { hasExactKeys, isPlainRecord, isWholeNumberWithin } from '../values/records.ts';
+import { areDistinct } from '../values/distinct.ts';
+import { hasExactKeys, isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../values/records.ts';
 import { CLOCK_TIME_PATTERN, OPAQUE_ID_PATTERN, SHA256_HEX_PATTERN } from '../values/text-forms.ts';
 import { isDateOrTime, isRealDate, requireTimeZone } from '../values/times.ts';
 
@@ -93,9 +93,9 @@ const CHECK_KEYS = [
 ];
 const CHECK_OUTCOMES: readonly unknown[] = [null, 'nothing_new', 'created', 'failed', 'ran_anyway'];
 const APPROVAL_KEYS = ['state', 'fingerprint', 'runsFrom', 'automatic', 'setUpByName'];
-const LARGEST_SNAPSHOT = 4_000_000;
+const MAX_SNAPSHOT_LENGTH = 4_000_000;
 const DAY_MINUTES = 1440;
-const SHORTEST_INTERVAL_MINUTES = 15;
+const MIN_INTERVAL_MINUTES = 15;
 
 export function isTimedRecurrenceSchedule(
   schedule: TaskRecurrenceSchedule,
@@ -232,7 +232,7 @@ function cronExpression(expression: unknown): string {
   cronField(dayOfWeek, 0, 7);
   const isSpaced = times.every((time, index) => {
     const next = times[index + 1] ?? (times[0] ?? 0) + DAY_MINUTES;
-    return next - time >= SHORTEST_INTERVAL_MINUTES;
+    return next - time >= MIN_INTERVAL_MINUTES;
   });
   ensure(isSpaced, 'Minimum recurrence is 15 minutes');
   return fields.join(' ');
@@ -241,7 +241,7 @@ function cronExpression(expression: unknown): string {
 function recurrenceDays(value: unknown, most: number): number[] {
   ensure(Array.isArray(value) && value.length >= 1 && value.length <= most, 'Select recurrence days');
   const days = value.map((day) => wholeNumber(day, 1, most));
-  ensure(new Set(days).size === days.length, 'Duplicate recurrence day');
+  ensure(areDistinct(days), 'Duplicate recurrence day');
   return days;
 }
 
@@ -257,7 +257,7 @@ function requireSnapshot(value: unknown, templateBranchId: unknown): void {
   plainRecord(snapshot['content']);
   wholeNumber(branch['revision'], 1, Number.MAX_SAFE_INTEGER);
   ensure(branch['id'] === templateBranchId, 'Template snapshot identity mismatch');
-  ensure(jsonLength(snapshot) <= LARGEST_SNAPSHOT, 'Template snapshot too large');
+  ensure(jsonLength(snapshot) <= MAX_SNAPSHOT_LENGTH, 'Template snapshot too large');
 }
 
 function jsonLength(value: PlainRecord): number {

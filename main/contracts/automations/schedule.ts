@@ -1,7 +1,11 @@
 // From a schedule in wall-clock terms to the instants at which it runs.
 import { localParts, wallInstant } from '../values/wall-time.ts';
-import { cronField, parseTaskRecurrenceSchedule } from './recurrence.ts';
-import type { TaskRecurrence, TimedRecurrenceSchedule } from './recurrence.ts';
+import {
+  cronField,
+  parseTaskRecurrenceSchedule,
+  type TaskRecurrence,
+  type TimedRecurrenceSchedule,
+} from './recurrence.ts';
 
 const DAY_MS = 86_400_000;
 /** Eight years: the longest wait for a 29 February. */

@@ -1,5 +1,6 @@
 // The language of the small interfaces that an agent shows in a chat. It is data only: no code or markup.
 import { z } from 'zod';
+import { areDistinct } from '../values/distinct.ts';
 import { parseJson } from '../values/json.ts';
 import { trimmedText } from '../values/trimmed-text.ts';
 import { INLINE_UI_PROGRAM_MAX_LENGTH } from './cards.ts';
@@ -9,7 +10,6 @@ const MAX_PROBLEMS = 10;
 const label = trimmedText(120);
 const title = label.exactOptional();
 const some = <Item extends z.ZodType>(item: Item, max: number) => z.array(item).min(1).max(max);
-const isDistinct = (texts: readonly string[]) => new Set(texts).size === texts.length;
 
 const field = { label, required: z.boolean().exactOptional() };
 const FieldSchema = z.discriminatedUnion('type', [
@@ -18,7 +18,7 @@ const FieldSchema = z.discriminatedUnion('type', [
   z.strictObject({
     type: z.literal('choice'),
     ...field,
-    options: z.array(label).min(2).max(12).refine(isDistinct, 'Options must differ.'),
+    options: z.array(label).min(2).max(12).refine(areDistinct, 'Options must differ.'),
   }),
 ]);
 
@@ -59,7 +59,7 @@ const BlockSchema = z.discriminatedUnion('type', [
   z.strictObject({
     type: z.literal('buttons'),
     title,
-    labels: some(label, 6).refine(isDistinct, 'Labels must differ.'),
+    labels: some(label, 6).refine(areDistinct, 'Labels must differ.'),
   }),
   z.strictObject({
     type: z.literal('follow_ups'),
@@ -70,7 +70,7 @@ const BlockSchema = z.discriminatedUnion('type', [
     type: z.literal('form'),
     title: label,
     fields: some(FieldSchema, 10).refine(
-      (fields) => isDistinct(fields.map((one) => one.label)),
+      (fields) => areDistinct(fields.map((one) => one.label)),
       'Labels must differ.',
     ),
     submit: trimmedText(40).exactOptional(),

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { trimmedText } from '../values/trimmed-text.ts';
 
 // The structure of an API connector's definition: a web service whose tools are single HTTP requests.
 
@@ -37,7 +38,6 @@ const jsonPointer = z
     (text) => text === '' || (text.startsWith('/') && !/~(?![01])/.test(text)),
     'must be a JSON Pointer',
   );
-const description = (longest: number) => z.string().trim().min(1).max(longest);
 const count = (most: number) => z.int().min(1).max(most);
 const fieldNames = (most: number) => z.array(z.string().min(1).max(128)).min(1).max(most);
 
@@ -50,7 +50,7 @@ const apiAuthenticationProfileSchema = z.discriminatedUnion('kind', [
 ]);
 
 const everyParameter = {
-  description: description(512).exactOptional(),
+  description: trimmedText(512).exactOptional(),
   required: z.boolean().exactOptional(),
 };
 const apiParameterSchema = z.discriminatedUnion('type', [
@@ -128,7 +128,7 @@ const outputSchema = z.discriminatedUnion('kind', [
 
 export const apiToolDefinitionSchema = z.strictObject({
   name: z.string().regex(/^[a-z][a-z0-9_]{0,63}$/),
-  description: description(2048),
+  description: trimmedText(2048),
   parameters: z.record(argumentName, apiParameterSchema),
   operation: apiOperationSchema,
   readOnly: z.boolean(),

@@ -1,4 +1,5 @@
 import { containsCredentialLikeValue } from '../safety/credentials.ts';
+import { capitalized } from '../values/text.ts';
 import { redactDiagnosticErrorText } from './error-text.ts';
 import type { DiagnosticValue } from './events.ts';
 
@@ -83,7 +84,7 @@ function describeLevel(level: Fields): readonly (readonly [string, DiagnosticVal
 function nameAt(prefix: (typeof PREFIXES)[number], name: string): string {
   if (prefix === 'error') return name;
   const rest = name.startsWith('error') ? name.slice('error'.length) : name;
-  return prefix + rest.charAt(0).toUpperCase() + rest.slice(1);
+  return prefix + capitalized(rest);
 }
 
 function safeIdentifier(value: unknown): string | null {

@@ -1,5 +1,5 @@
 const MAX_CODE_LENGTH = 64;
-const DEEPEST_CAUSE = 3;
+const MAX_CAUSE_DEPTH = 3;
 
 /** The one form of components, codes and attribute names: lower-case words joined by "." or "-". */
 export function normalizeCode(value: string, fallback: string): string {
@@ -39,7 +39,7 @@ export function classifyDiagnosticCauses(error: unknown): Readonly<Record<string
   const classes: Record<string, string> = { errorCode, errorName };
   const visited = new Set<unknown>([error]);
   let current = error;
-  for (let depth = 1; depth <= DEEPEST_CAUSE; depth += 1) {
+  for (let depth = 1; depth <= MAX_CAUSE_DEPTH; depth += 1) {
     if (typeof current !== 'object' || current === null) break;
     current = (current as { readonly cause?: unknown }).cause;
     if (typeof current !== 'object' || current === null || visited.has(current)) break;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { areDistinct } from '../values/distinct.ts';
 import { UuidSchema } from '../values/identifiers.ts';
 import { SHA256_HEX_PATTERN } from '../values/text-forms.ts';
 import { jsonSize } from '../values/text.ts';
@@ -113,7 +114,7 @@ export const desktopDiagnosticUploadSchema = z.strictObject({
     .array(desktopDiagnosticReportSchema)
     .min(1)
     .max(MAX_REPORTS_PER_UPLOAD)
-    .refine((reports) => new Set(reports.map(({ id }) => id)).size === reports.length, 'Doubled reports.'),
+    .refine((reports) => areDistinct(reports.map(({ id }) => id)), 'Doubled reports.'),
 });
 
 export const desktopDiagnosticReceiptSchema = z.strictObject({

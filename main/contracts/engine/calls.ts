@@ -92,9 +92,9 @@ export const ENGINE_CALLS = {
     answer: EngineSessionSchema,
   },
   'session.unrevert': { input: session, answer: EngineSessionSchema },
-  /** Answers when the summary is written. */
+  /** Resolves when the summary is written. */
   'session.summarize': { input: session.extend({ auto: z.boolean() }), answer: done },
-  /** Answers when the turn has ended. */
+  /** Resolves when the turn has ended. */
   'session.abort': { input: session, answer: done },
   /** Only the folder's sessions that are not idle. */
   'session.status': { input: nothing, answer: z.record(z.string(), SessionStatusSchema) },
@@ -105,7 +105,7 @@ export const ENGINE_CALLS = {
     input: session.extend({ limit: z.int().min(1).optional(), before: z.string().optional() }),
     answer: z.array(EngineMessageSchema),
   },
-  /** Answers when the prompt is stored. */
+  /** Resolves when the prompt is stored. */
   'session.promptAsync': { input: PromptSchema, answer: done },
   /** Returns the message that ended the turn. */
   'session.prompt': { input: PromptSchema, answer: EngineMessageSchema },

@@ -8,7 +8,7 @@ export const HARNESS_SCHEMA_VERSION = 1;
 export const HARNESS_CONTRACT_VERSION = 2;
 
 const LONGEST = 160;
-const SHORTEST_HANDLE = 16;
+const MIN_HANDLE_LENGTH = 16;
 
 export const HarnessApprovalIdSchema = opaqueBrand<'HarnessApprovalId'>(1, LONGEST);
 export const HarnessMessageIdSchema = opaqueBrand<'HarnessMessageId'>(1, LONGEST);
@@ -20,14 +20,17 @@ export const HarnessToolCallIdSchema = opaqueBrand<'HarnessToolCallId'>(1, LONGE
 
 // Handles stand for local files and folders: a path never leaves the main process.
 export const OpaqueAttachmentHandleIdSchema = opaqueBrand<'OpaqueAttachmentHandleId'>(
-  SHORTEST_HANDLE,
+  MIN_HANDLE_LENGTH,
   LONGEST,
 );
 export const OpaqueWorkspaceFileReferenceIdSchema = opaqueBrand<'OpaqueWorkspaceFileReferenceId'>(
-  SHORTEST_HANDLE,
+  MIN_HANDLE_LENGTH,
   LONGEST,
 );
-export const OpaqueWorkspaceHandleIdSchema = opaqueBrand<'OpaqueWorkspaceHandleId'>(SHORTEST_HANDLE, LONGEST);
+export const OpaqueWorkspaceHandleIdSchema = opaqueBrand<'OpaqueWorkspaceHandleId'>(
+  MIN_HANDLE_LENGTH,
+  LONGEST,
+);
 
 export type HarnessMessageId = z.infer<typeof HarnessMessageIdSchema>;
 export type HarnessSessionId = z.infer<typeof HarnessSessionIdSchema>;

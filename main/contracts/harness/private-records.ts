@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { LibrarySkillIdSchema } from '../agents/skill-ids.ts';
 import { MIME_TYPE_PATTERN } from '../ipc/fields.ts';
 import { isPlanProviderKey } from '../plans/providers.ts';
+import { areDistinct } from '../values/distinct.ts';
 import { isUuid } from '../values/identifiers.ts';
 import { GeneralChatWorkspaceSchema } from './bindings.ts';
 import {
@@ -78,7 +79,7 @@ export const PromptAuthorizationSchema = z
     skills: z
       .array(z.strictObject({ name: z.string().regex(/^[\w-]{1,160}$/), id: LibrarySkillIdSchema }))
       .max(64)
-      .refine((skills) => new Set(skills.map(({ id }) => id)).size === skills.length)
+      .refine((skills) => areDistinct(skills.map(({ id }) => id)))
       .exactOptional(),
   })
   .refine(({ providerId, modelId }) =>

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { areDistinct } from '../values/distinct.ts';
 import { opaqueBrand, OrganizationIdSchema, RevisionSchema } from '../values/identifiers.ts';
 import { SHA256_HEX_PATTERN } from '../values/text-forms.ts';
 import { onceFieldsPass, rendererBoundarySchema } from './boundary.ts';
@@ -66,8 +67,6 @@ export const HarnessWorkspaceUiEntrySchema = z.strictObject({
   lastSessionId: HarnessSessionIdSchema.nullable(),
 });
 
-const isUnique = (values: readonly string[]) => new Set(values).size === values.length;
-
 /** What the member's chat window looks like on this device. */
 export const HarnessSessionUiValueSchema = z
   .strictObject({
@@ -88,10 +87,10 @@ export const HarnessSessionUiValueSchema = z
     };
     const { workspaces, sessions, pinnedSessionIds, navigationIndex, navigationHistory } = value;
     const handles = workspaces.map(({ workspaceHandleId }) => workspaceHandleId);
-    rule(isUnique(handles), 'Workspace UI entries must be unique.', 'workspaces');
+    rule(areDistinct(handles), 'Workspace UI entries must be unique.', 'workspaces');
     const chats = sessions.map(({ sessionId }) => sessionId);
-    rule(isUnique(chats), 'Session UI entries must be unique.', 'sessions');
-    rule(isUnique(pinnedSessionIds), 'Pinned session identifiers must be unique.', 'pinnedSessionIds');
+    rule(areDistinct(chats), 'Session UI entries must be unique.', 'sessions');
+    rule(areDistinct(pinnedSessionIds), 'Pinned session identifiers must be unique.', 'pinnedSessionIds');
     const inHistory = navigationIndex < navigationHistory.length;
     rule(inHistory, 'Navigation index is outside its history.', 'navigationIndex');
     const size = JSON.stringify(value).length;

@@ -1,4 +1,5 @@
 import { chatAttachmentByteLimit, MAX_CHAT_ATTACHMENT_BYTES } from '../media/types.ts';
+import { hasDuplicates } from '../values/distinct.ts';
 import { cutText } from '../values/text.ts';
 import { OpaqueAttachmentHandleIdSchema } from '../harness/identifiers.ts';
 import {
@@ -33,7 +34,7 @@ export function parseNativeAttachmentSelections(value: unknown): readonly Native
     throw new DesktopContractError('Native attachment selection is invalid');
   }
   const selections = Array.from(value, parseSelection);
-  if (new Set(selections.map((selection) => selection.attachmentHandleId)).size !== selections.length) {
+  if (hasDuplicates(selections.map((selection) => selection.attachmentHandleId))) {
     throw new DesktopContractError('Native attachment selection contains duplicates');
   }
   return selections;

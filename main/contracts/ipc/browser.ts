@@ -99,6 +99,8 @@ export const BrowserStateSchema = z.strictObject({
       loading: z.boolean(),
       /** The tab has no page to show until it is loaded again. */
       fault: z.enum(['unreachable', 'crashed']).exactOptional(),
+      /** The steps that its history offers; absent for a tab that is not loaded. */
+      canGo: z.strictObject({ back: z.boolean(), forward: z.boolean() }).exactOptional(),
       /** Unloaded to save memory; showing it loads it again. */
       sleeping: z.literal(true).exactOptional(),
       signIn: BrowserSignInSchema.exactOptional(),

@@ -45,7 +45,7 @@ const parsePrompt = strictRecord(
     ...prompt,
     name: boundedText(PROMPT, 500, 1),
     kind: choice(PROMPT, ['basic', 'token', 'windows']),
-    /** "update" is the member's own wish. */
+    /** "update" is requested by the member. */
     reason: choice(PROMPT, ['missing', 'rejected', 'update']),
   },
   PROMPT,

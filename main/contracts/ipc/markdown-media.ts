@@ -1,3 +1,4 @@
+import { hasDuplicates } from '../values/distinct.ts';
 import {
   assertJsonBound,
   DesktopContractError,
@@ -57,7 +58,7 @@ export type EmbeddedMarkdownMedia = ReturnType<typeof readItem>;
 export function parseEmbeddedMarkdownMedia(value: unknown): readonly EmbeddedMarkdownMedia[] {
   assertJsonBound(value, MAX_JSON_CHARS, 'Embedded Markdown media');
   const items = readItems(value);
-  if (new Set(items.map(({ id }) => id)).size !== items.length) {
+  if (hasDuplicates(items.map(({ id }) => id))) {
     throw new DesktopContractError('Duplicate embedded media');
   }
   return items;

@@ -5,7 +5,7 @@ import { absentAs, type Fields } from '../values/record-reader.ts';
 import { openRecord } from './open-record.ts';
 import { variantReader } from '../values/variant-reader.ts';
 
-// The page captures the sound of a meeting: the main process commands it, and takes what it hears.
+// The page captures the sound of a meeting: the main process controls it and receives the audio.
 
 /** Two seconds of sound: 16-bit samples, 16,000 a second. */
 export const MAX_MEETING_CHUNK_SAMPLES = 32_000;
@@ -37,7 +37,7 @@ export const parseMeetingCaptureCommand = variantReader(
 );
 export type MeetingCaptureCommand = ReturnType<typeof parseMeetingCaptureCommand>;
 
-/** A piece of what one source hears. The pieces of a source are numbered from 0 without a gap. */
+/** A piece of one source's audio. The pieces of a source are numbered from 0 without a gap. */
 export const parseMeetingCaptureChunk = openRecord(CHUNK, {
   ...meetingId(CHUNK),
   source: choice(CHUNK, MEETING_SOURCES),

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { isMemoryFactName, isMemoryProjectId } from '../agents/memory-facts.ts';
 import { MAX_CHAT_ATTACHMENT_BYTES } from '../media/types.ts';
+import { areDistinct } from '../values/distinct.ts';
 import { OrganizationIdSchema, TaskIdSchema } from '../values/identifiers.ts';
 import { HarnessSessionIdSchema, OpaqueAttachmentHandleIdSchema } from '../harness/identifiers.ts';
 import { parseProjectFilePath } from '../product-api/projects/values.ts';
@@ -89,11 +90,7 @@ const NativeChatRequestSchema = z.discriminatedUnion('kind', [
   z.strictObject({
     kind: z.literal('release'),
     ...organization,
-    attachmentHandleIds: z
-      .array(OpaqueAttachmentHandleIdSchema)
-      .min(1)
-      .max(MAX_FILES)
-      .refine((handles) => new Set(handles).size === handles.length),
+    attachmentHandleIds: z.array(OpaqueAttachmentHandleIdSchema).min(1).max(MAX_FILES).refine(areDistinct),
   }),
   z.strictObject({
     kind: z.literal('resolve-markdown-image'),

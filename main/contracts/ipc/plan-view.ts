@@ -16,7 +16,7 @@ import { isPlanAuthUrl } from './plan-sign-in-pages.ts';
 const VIEW = 'plan providers';
 const TOOL = 'plan tool status';
 const AUTH = 'plan sign-in status';
-const LARGEST_TOOL = 1024 ** 3;
+const MAX_TOOL_BYTES = 1024 ** 3;
 
 const readTool = strictRecord(TOOL, {
   /** Grows with every change, like that of the sign-in. */
@@ -34,7 +34,7 @@ const readTool = strictRecord(TOOL, {
     'error',
   ]),
   downloadedBytes: wholeNumber(TOOL),
-  totalBytes: wholeNumber(TOOL, 0, LARGEST_TOOL),
+  totalBytes: wholeNumber(TOOL, 0, MAX_TOOL_BYTES),
   failure: choice(TOOL, ['none', 'download', 'integrity', 'signature', 'disk-space', 'unsupported']),
   /** A chat or task runs the tool now. */
   inUse: flag(TOOL),

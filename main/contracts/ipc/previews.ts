@@ -15,7 +15,7 @@ import { MAX_ARTIFACT_PREVIEW_CHUNK_BYTES, MAX_ARTIFACT_PREVIEW_TEXT_CHARS } fro
 
 export const MIN_HTML_PREVIEW_ZOOM = 1 / 65_536;
 export const MAX_HTML_PREVIEW_ZOOM = 4;
-export const LARGEST_MEASURE = 32_768;
+export const MAX_MEASURE = 32_768;
 export const HTML_PREVIEW_SCHEME = 'ostrel-preview';
 
 export class PreviewUnavailableError extends Error {
@@ -110,7 +110,7 @@ function isPreviewZoom(value: unknown): value is number {
 }
 
 function isMeasure(value: unknown): value is number {
-  return isWithin(value, 0, LARGEST_MEASURE);
+  return isWithin(value, 0, MAX_MEASURE);
 }
 
 const readBounds = desktopRecord({

@@ -21,7 +21,7 @@ import {
 } from './limits.ts';
 
 const CELL_KINDS = ['boolean', 'error', 'formula', 'number', 'text'] as const;
-export const WIDEST_COLUMN = 255;
+export const MAX_COLUMN_WIDTH = 255;
 
 const column = integerWithin(1, MAX_ARTIFACT_PREVIEW_COLUMNS);
 const row = integerWithin(1, MAX_SPREADSHEET_ROW_NUMBER);
@@ -61,7 +61,7 @@ const readSheet = desktopRecord({
   /** Null stands for the usual width. */
   columnWidths: desktopList('artifact spreadsheet columns', [0, MAX_ARTIFACT_PREVIEW_COLUMNS], (width) => {
     if (width === null) return null;
-    if (typeof width === 'number' && width >= 0 && width <= WIDEST_COLUMN) return width;
+    if (typeof width === 'number' && width >= 0 && width <= MAX_COLUMN_WIDTH) return width;
     throw new DesktopContractError('Artifact spreadsheet column width is invalid');
   }),
   formats: desktopList(

@@ -1,7 +1,7 @@
 import { choice, flag, invalid, strictRecord, wholeNumber } from '../values/strict-records.ts';
 
 const STATUS = 'voice model status';
-const LARGEST_MODEL = 600 * 1024 * 1024;
+const MAX_MODEL_BYTES = 600 * 1024 * 1024;
 
 const VOICE_MODEL_STATES = [
   'not-downloaded',
@@ -26,7 +26,7 @@ const readSnapshot = strictRecord(STATUS, {
   revision: wholeNumber(STATUS),
   state: choice(STATUS, VOICE_MODEL_STATES),
   downloadedBytes: wholeNumber(STATUS),
-  totalBytes: wholeNumber(STATUS, 1, LARGEST_MODEL),
+  totalBytes: wholeNumber(STATUS, 1, MAX_MODEL_BYTES),
   failure: choice(STATUS, VOICE_MODEL_FAILURES),
   /** A transcription is using the model now. */
   inUse: flag(STATUS),

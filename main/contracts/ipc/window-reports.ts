@@ -30,7 +30,6 @@ export const navigationViews = [
   'workflow-templates',
   'learning',
 ] as const;
-export type NavigationView = (typeof navigationViews)[number];
 
 export const parseNavigationDiagnostic = strictRecord('navigation diagnostic', {
   phase: choice('navigation diagnostic', ['requested', 'view-visible']),

@@ -1,3 +1,4 @@
+import { hasDuplicates } from '../values/distinct.ts';
 import { nullable } from '../values/field-kit.ts';
 import {
   boundedText,
@@ -58,7 +59,7 @@ const readThreadIds = listOf('thread ids', LIMITS.threadIdsPerAction, parseMailC
 export const parseMailThreadActionRequest = strictRecord('thread action request', {
   threadIds: (value) => {
     const ids = readThreadIds(value);
-    if (ids.length === 0 || new Set(ids).size !== ids.length) throw invalid('thread ids');
+    if (ids.length === 0 || hasDuplicates(ids)) throw invalid('thread ids');
     return ids;
   },
   accountId: parseMailCalendarId,
@@ -75,7 +76,7 @@ const readDraft = strictRecord('draft', {
   html: boundedText('draft body', LIMITS.html),
   attachmentPaths: (value) => {
     const paths = readPaths(value);
-    if (new Set(paths).size !== paths.length) throw invalid('attachments');
+    if (hasDuplicates(paths)) throw invalid('attachments');
     return paths;
   },
   accountId: parseMailCalendarId,

@@ -5,12 +5,12 @@ export function base64Length(bytes: number): number {
   return Math.ceil(bytes / 3) * 4;
 }
 
-/** Standard base64 of at least one byte, at most as long as the text of `mostBytes`. */
-export function base64Text(mostBytes: number) {
+/** Standard base64 of at least one byte, at most as long as the text of `maxBytes`. */
+export function base64Text(maxBytes: number) {
   return z
     .string()
     .min(4, { abort: true })
-    .max(base64Length(mostBytes), { abort: true })
+    .max(base64Length(maxBytes), { abort: true })
     .refine(isStandardBase64, 'Expected standard base64.');
 }
 

@@ -3,7 +3,7 @@ export const SPEECH_SAMPLE_RATE = 16_000;
 export const BYTES_PER_SAMPLE = 2;
 export const WAV_HEADER_BYTES = 44;
 
-/** Long audio is transcribed in batches, each heard with some context on both sides. */
+/** Long audio is transcribed in batches, each with some context on both sides. */
 export const AUDIO_BATCH_SECONDS = 60;
 export const AUDIO_OVERLAP_SECONDS = 5;
 

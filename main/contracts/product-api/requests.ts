@@ -9,7 +9,7 @@ import {
 } from './primitives/index.ts';
 import { productOperations, type ProductOperationName, type ProductOperations } from './operations/index.ts';
 
-const LARGEST_REQUEST = 2 * 1024 * 1024;
+const MAX_REQUEST_LENGTH = 2 * 1024 * 1024;
 const COMMAND_ID_PATTERN = /^[A-Za-z0-9_-]{8,128}$/;
 const OPERATION_NAMES = Object.keys(productOperations) as readonly ProductOperationName[];
 
@@ -30,7 +30,7 @@ export type DesktopProductRequest = ProductOperationRequest & {
 };
 
 export function parseProductOperation(value: unknown): ProductOperationRequest {
-  assertJsonBound(value, LARGEST_REQUEST, 'Product request');
+  assertJsonBound(value, MAX_REQUEST_LENGTH, 'Product request');
   const request = exactRecord(value, ['schemaVersion', 'operation', 'payload']);
   const schemaVersion = parseSchemaVersion(request.schemaVersion);
   const operation = parseEnum(request.operation, OPERATION_NAMES, 'product operation');
@@ -39,7 +39,7 @@ export function parseProductOperation(value: unknown): ProductOperationRequest {
 }
 
 export function parseDesktopProductRequest(value: unknown): DesktopProductRequest {
-  assertJsonBound(value, LARGEST_REQUEST, 'Product request');
+  assertJsonBound(value, MAX_REQUEST_LENGTH, 'Product request');
   const { commandId, ...request } = exactRecord(value, [
     'schemaVersion',
     'operation',

@@ -1,5 +1,4 @@
-import type { PlainRecord } from '../values/records.ts';
-import { isPlainRecord } from '../values/records.ts';
+import { isPlainRecord, type PlainRecord } from '../values/records.ts';
 
 const MAX_PENDING_BYTES = 33_554_432;
 const LINE_FEED = 0x0a;

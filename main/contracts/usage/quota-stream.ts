@@ -1,6 +1,5 @@
 import { QuotaCompletionGate } from './completion-gate.ts';
-import type { UsageQuotaSnapshot } from './quota.ts';
-import { UsageQuotaSnapshotSchema } from './quota.ts';
+import { UsageQuotaSnapshotSchema, type UsageQuotaSnapshot } from './quota.ts';
 
 /** A gateway response cut into frames, with the member's quota before and after the provider's own bytes. */
 export const QUOTA_STREAM_CONTENT_TYPE = 'application/vnd.ostrel.quota-stream';

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { areDistinct } from '../values/distinct.ts';
 import { UuidSchema } from '../values/identifiers.ts';
 import { OffsetDateTimeSchema } from '../values/times.ts';
 
@@ -30,7 +31,7 @@ export const WeeklyQuotaRulesSchema = z
     const keys = rules.map(({ scope, modelId, providerId }) =>
       [scope, modelId ?? 'all', providerId ?? 'all'].join(':'),
     );
-    return new Set(keys).size === keys.length;
+    return areDistinct(keys);
   }, 'Duplicate quota.');
 
 /** A rule with the policy group that it comes from. */

@@ -1,5 +1,4 @@
-import type { TaskHandoff } from './handoff.ts';
-import { shortenAtWord, TASK_HANDOFF_SUMMARY_LIMIT } from './handoff.ts';
+import { shortenAtWord, TASK_HANDOFF_SUMMARY_LIMIT, type TaskHandoff } from './handoff.ts';
 
 export const TASK_CASE_FILE_LIMIT = 6000;
 export const TASK_CASE_FILE_TASK_LIMIT = 8;

@@ -1,5 +1,4 @@
-import type { PlainRecord } from '../values/records.ts';
-import { hasExactKeys, isPlainRecord, isWholeNumberWithin } from '../values/records.ts';
+import { hasExactKeys, isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../values/records.ts';
 import { requireTimeZone } from '../values/times.ts';
 
 /** The due date that a template gives its tasks, counted from the day they are created for. */

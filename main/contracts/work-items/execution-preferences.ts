@@ -1,7 +1,5 @@
-import type { PlainRecord } from '../values/records.ts';
-import { isPlainRecord, isWholeNumberWithin } from '../values/records.ts';
-import type { ModelRole } from './task-constants.ts';
-import { MAX_TASK_RETRY_LIMIT, MODEL_ROLES } from './task-constants.ts';
+import { isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../values/records.ts';
+import { MAX_TASK_RETRY_LIMIT, MODEL_ROLES, type ModelRole } from './task-constants.ts';
 import { CLOCK_TIME_PATTERN, OPAQUE_ID_PATTERN } from '../values/text-forms.ts';
 import { requireTimeZone } from '../values/times.ts';
 

@@ -1,10 +1,13 @@
 import { IdMap } from '../values/id-map.ts';
-import type { Connected } from './task-links.ts';
-import { TaskLinks } from './task-links.ts';
-import type { InputConnection, OutcomeKey, TaskRecord, TaskReviewFields } from './records.ts';
-import { COMPLETED_OUTCOME_KEY } from './records.ts';
-import type { RuleResult, Violation } from './result.ts';
-import { ruleSuccess } from './result.ts';
+import { TaskLinks, type Connected } from './task-links.ts';
+import {
+  COMPLETED_OUTCOME_KEY,
+  type InputConnection,
+  type OutcomeKey,
+  type TaskRecord,
+  type TaskReviewFields,
+} from './records.ts';
+import { ruleSuccess, type RuleResult, type Violation } from './result.ts';
 
 type Outcome = Pick<TaskRecord, 'status' | 'outcomeKey' | 'executionError'>;
 type OutcomeTask = Outcome & Pick<TaskRecord, 'id'>;

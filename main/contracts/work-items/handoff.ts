@@ -1,6 +1,5 @@
 import { z } from 'zod';
-import type { PlainRecord } from '../values/records.ts';
-import { isPlainRecord } from '../values/records.ts';
+import { isPlainRecord, type PlainRecord } from '../values/records.ts';
 import { cutWhole } from '../values/text.ts';
 import type { TaskRecord } from './records.ts';
 

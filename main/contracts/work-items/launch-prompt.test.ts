@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TaskCaseFile } from './case-file.ts';
-import { taskCaseFileSection } from './case-file.ts';
+import { taskCaseFileSection, type TaskCaseFile } from './case-file.ts';
 import { finishCall, parseTaskPrompt, taskAgentLaunchPrompt, taskWakeUpPrompt } from './launch-prompt.ts';
 
 const task = {

@@ -1,5 +1,4 @@
-import type { TaskCaseFile } from './case-file.ts';
-import { taskCaseFileSection } from './case-file.ts';
+import { taskCaseFileSection, type TaskCaseFile } from './case-file.ts';
 import type { ExecutionType, TaskRecord } from './records.ts';
 
 /** Absent for a task that is no decision; "unknown" when its choices could not be read. */

@@ -1,8 +1,6 @@
 import { isActiveMember } from './permissions.ts';
-import type { Actor } from './records.ts';
-import { hasOrganizationAdminAuthority } from './records.ts';
-import type { RuleResult } from './result.ts';
-import { ruleFailure, ruleSuccess } from './result.ts';
+import { hasOrganizationAdminAuthority, type Actor } from './records.ts';
+import { ruleFailure, ruleSuccess, type RuleResult } from './result.ts';
 
 export const LIBRARY_COMPONENT_TYPES = ['skill', 'task_template', 'workflow_template'] as const;
 export type LibraryComponentType = (typeof LIBRARY_COMPONENT_TYPES)[number];

@@ -1,10 +1,11 @@
 import { describe, expect, test } from 'vitest';
-import type { ClosureTask, GraphTask } from './graph.ts';
 import {
   cycleViolations,
   downstreamTaskIds,
   validateWorkflowGraph,
   workflowClosureTaskIds,
+  type ClosureTask,
+  type GraphTask,
 } from './graph.ts';
 import {
   canDirectlyReopenTask,

@@ -1,10 +1,14 @@
-import type { ClosureTask, GraphTask, GraphViolationCode } from './graph.ts';
-import { graphViolations, isReady, requiredDependenciesSatisfied } from './graph.ts';
+import {
+  graphViolations,
+  isReady,
+  requiredDependenciesSatisfied,
+  type ClosureTask,
+  type GraphTask,
+  type GraphViolationCode,
+} from './graph.ts';
 import { TaskLinks } from './task-links.ts';
-import type { TaskRecord, TaskReviewFields } from './records.ts';
-import { COMPLETED_OUTCOME_KEY } from './records.ts';
-import type { RuleResult } from './result.ts';
-import { ruleFailure, ruleSuccess } from './result.ts';
+import { COMPLETED_OUTCOME_KEY, type TaskRecord, type TaskReviewFields } from './records.ts';
+import { ruleFailure, ruleSuccess, type RuleResult } from './result.ts';
 
 type Cleared<Fields> = { readonly [Key in keyof Fields]: null };
 

@@ -1,8 +1,17 @@
 import { expect, test } from 'vitest';
-import type { LibraryBranchRecord } from './library.ts';
-import { canDeleteLibraryBranch, canEditLibraryBranch, validateLibraryUsageEvent } from './library.ts';
-import type { PermissionTask, TaskAction, WorkflowAction } from './permissions.ts';
-import { canPerformTaskAction, canPerformWorkflowAction } from './permissions.ts';
+import {
+  canDeleteLibraryBranch,
+  canEditLibraryBranch,
+  validateLibraryUsageEvent,
+  type LibraryBranchRecord,
+} from './library.ts';
+import {
+  canPerformTaskAction,
+  canPerformWorkflowAction,
+  type PermissionTask,
+  type TaskAction,
+  type WorkflowAction,
+} from './permissions.ts';
 import type { AccessRole, Actor, WorkflowRecord } from './records.ts';
 
 const WORKFLOW_ACTIONS: WorkflowAction[] = [

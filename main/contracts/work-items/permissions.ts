@@ -1,5 +1,12 @@
-import type { AccessRole, Actor, TaskRecord, TaskStatus, WorkflowRecord } from './records.ts';
-import { hasOrganizationAdminAuthority, isActiveOrganizationMember } from './records.ts';
+import {
+  hasOrganizationAdminAuthority,
+  isActiveOrganizationMember,
+  type AccessRole,
+  type Actor,
+  type TaskRecord,
+  type TaskStatus,
+  type WorkflowRecord,
+} from './records.ts';
 
 type WorkflowAccessLevel = 'none' | 'organization_administrator' | AccessRole;
 

@@ -7,7 +7,7 @@ export function isCurrentTask(task: Pick<TaskRecord, 'supersededByTaskId'>): boo
   return task.supersededByTaskId === null || task.supersededByTaskId === undefined;
 }
 
-/** Answers, for any task id, the id of its current run among the given tasks. */
+/** Returns, for any task id, the id of its current run among the given tasks. */
 export function currentTaskResolver(tasks: readonly Run[]): (taskId: string) => string {
   const replacements = new Map(tasks.map((task) => [task.id, task.supersededByTaskId]));
   return (taskId) => {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { ProductBoundaryError } from '../product/boundary-error.ts';
+import { areDistinct } from '../values/distinct.ts';
 import { UuidSchema } from '../values/identifiers.ts';
 import type { PlainRecord } from '../values/records.ts';
 import { SHA256_HEX_PATTERN } from '../values/text-forms.ts';
@@ -23,7 +24,7 @@ export type SkillPin = z.infer<typeof SkillPinSchema>;
 const SkillPinsSchema = z
   .array(SkillPinSchema)
   .max(MAX_SKILL_PINS)
-  .refine((pins) => new Set(pins.map((pin) => pin.library_branch_id)).size === pins.length);
+  .refine((pins) => areDistinct(pins.map((pin) => pin.library_branch_id)));
 
 interface SkillIdentity {
   readonly libraryBranchId: string;

@@ -42,7 +42,7 @@ interface SearchIndex {
   truncated: boolean;
 }
 
-/** Makes documents from the local cache as they are asked for. Nothing is kept, so a pin holds only while the cache stands still. */
+/** Makes documents from the local cache as they are asked for. Nothing is kept, so a pin holds only while the cache is unchanged. */
 export class CacheAgentProjectionSource implements AgentProjectionSource {
   readonly #options: CacheSourceOptions;
 

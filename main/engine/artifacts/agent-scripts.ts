@@ -1,8 +1,9 @@
 import path from 'node:path';
 import { z } from 'zod';
 import { OSTREL_METADATA_PLUGIN_FILE_NAME } from '../../contracts/agents/engine-names.ts';
+import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import { OpenCodeRuntimeArtifactError } from '../resources.ts';
-import { isDigest, isNormalRelativePath, readManifest, type ArtifactLocation } from './packaged.ts';
+import { isNormalRelativePath, readManifest, type ArtifactLocation } from './packaged.ts';
 import { verifyArtifact } from './verifier.ts';
 
 const MAX_MANIFEST_BYTES = 16 * 1024;
@@ -20,7 +21,7 @@ export const AGENT_SCRIPT_NAMES = {
 const ManifestSchema = z.strictObject({
   schema_version: z.literal(1),
   directory: z.string().refine(isNormalRelativePath),
-  sha256: z.record(z.enum(Object.values(AGENT_SCRIPT_NAMES)), z.string().refine(isDigest)),
+  sha256: z.record(z.enum(Object.values(AGENT_SCRIPT_NAMES)), z.string().refine(isSha256Hex)),
 });
 
 /** Returns the folder of the verified scripts. */

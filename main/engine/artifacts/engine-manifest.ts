@@ -1,6 +1,7 @@
 import { hasExactKeys, isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import { ARTIFACT_PLATFORMS, OpenCodeRuntimeArtifactError, type ArtifactPlatform } from '../resources.ts';
-import { isDigest, isMacOs, isNormalRelativePath, RELEASE_HOST } from './packaged.ts';
+import { isMacOs, isNormalRelativePath, RELEASE_HOST } from './packaged.ts';
 
 export const ENGINE_MANIFEST_SCHEMA_VERSION = 3;
 const MAX_URL_LENGTH = 512;
@@ -54,7 +55,7 @@ export function parseOpenCodeArtifactManifest(value: unknown): OpenCodeArtifactM
 
 function digest(value: unknown): string {
   const lowered = typeof value === 'string' && value.toLowerCase();
-  return isDigest(lowered) ? lowered : refuse('Artifact SHA-256 must contain exactly 64 hex characters');
+  return isSha256Hex(lowered) ? lowered : refuse('Artifact SHA-256 must contain exactly 64 hex characters');
 }
 
 function relativePath(value: unknown, key: string): string {

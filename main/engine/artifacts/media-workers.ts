@@ -1,7 +1,8 @@
 import path from 'node:path';
 import { z } from 'zod';
+import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import { OpenCodeRuntimeArtifactError } from '../resources.ts';
-import { isDigest, isNormalRelativePath, readManifest, type ArtifactLocation } from './packaged.ts';
+import { isNormalRelativePath, readManifest, type ArtifactLocation } from './packaged.ts';
 import { verifyArtifact } from './verifier.ts';
 
 const MAX_MANIFEST_BYTES = 256 * 1024;
@@ -19,7 +20,7 @@ const ManifestSchema = z.strictObject({
   directory: relativePath,
   /** The two scripts, and every file of the libraries beside them. */
   sha256: z
-    .record(relativePath, z.string().refine(isDigest))
+    .record(relativePath, z.string().refine(isSha256Hex))
     .refine((files) => Object.values(MEDIA_WORKER_NAMES).every((name) => name in files)),
 });
 

@@ -1,6 +1,5 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
-import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { isInside } from '../../support/contained-path.ts';
 import { NoPlainFileError, readSteadyFile } from '../../support/steady-file.ts';
 import type { ArtifactPlatform } from '../resources.ts';
@@ -20,10 +19,6 @@ type Refusal = new (message: string) => Error;
 
 export const isMacOs = (platform: ArtifactPlatform) => platform.startsWith('darwin-');
 export const isWindows = (platform: ArtifactPlatform) => platform === 'windows-x64';
-
-export function isDigest(value: unknown): value is string {
-  return typeof value === 'string' && SHA256_HEX_PATTERN.test(value);
-}
 
 export function isNormalRelativePath(value: unknown): value is string {
   return (

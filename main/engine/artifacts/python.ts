@@ -1,10 +1,11 @@
 import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../../contracts/values/records.ts';
+import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { ArtifactPlatform } from '../resources.ts';
 import { normalizeMachO } from './mach-o.ts';
-import { isDigest, readManifest, type ArtifactLocation } from './packaged.ts';
+import { readManifest, type ArtifactLocation } from './packaged.ts';
 import { normalizePe } from './pe.ts';
 import { loadSystemPython } from './system-python.ts';
 import { verifyArtifact, type ContentRule } from './verifier.ts';
@@ -109,7 +110,7 @@ export async function loadPythonRuntime(
 }
 
 function pinnedContent(entry: PlainRecord, relativePath: string, { contentKey, normalize }: PythonLayout) {
-  if (entry['path'] !== relativePath || !isDigest(entry['sha256']))
+  if (entry['path'] !== relativePath || !isSha256Hex(entry['sha256']))
     throw new Error('Invalid Python runtime executable identity');
   const { sha256: contentDigest, byteSize } = record(entry[contentKey]);
   const pinned = digest(contentDigest);
@@ -130,6 +131,6 @@ function record(value: unknown): PlainRecord {
 }
 
 function digest(value: unknown): string {
-  if (!isDigest(value)) throw new Error('Invalid Python runtime executable identity');
+  if (!isSha256Hex(value)) throw new Error('Invalid Python runtime executable identity');
   return value;
 }

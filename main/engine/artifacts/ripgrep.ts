@@ -5,10 +5,10 @@ import {
   isWholeNumberWithin,
   type PlainRecord,
 } from '../../contracts/values/records.ts';
+import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import type { ArtifactPlatform } from '../resources.ts';
 import { normalizeMachO } from './mach-o.ts';
 import {
-  isDigest,
   isMacOs,
   isNormalRelativePath,
   isWindows,
@@ -90,8 +90,9 @@ function parseManifest(manifest: unknown, platform: ArtifactPlatform) {
     artifact_relative_path: relativePath,
     source_archive_url: source,
   } = manifest;
-  if (!isDigest(manifest['source_archive_sha256'])) refuse('source_archive_sha256 is not a SHA-256 digest');
-  if (!isDigest(sha256)) refuse('artifact_sha256 is not a SHA-256 digest');
+  if (!isSha256Hex(manifest['source_archive_sha256']))
+    refuse('source_archive_sha256 is not a SHA-256 digest');
+  if (!isSha256Hex(sha256)) refuse('artifact_sha256 is not a SHA-256 digest');
   const signed = signedContent(manifest, platform);
   if (!isNormalRelativePath(manifest['archive_entry'])) refuse('ripgrep archive entry is unsafe');
   if (!isNormalRelativePath(relativePath)) refuse('ripgrep artifact path is unsafe');
@@ -109,7 +110,7 @@ function signedContent(
   let signed = null;
   for (const { name, key, appliesTo, normalize } of SIGNED_FORMATS) {
     const { [`${key}_sha256`]: sha256, [`${key}_byte_size`]: byteSize } = manifest;
-    if (appliesTo(platform) && isDigest(sha256) && isWholeNumberWithin(byteSize, 1, Infinity)) {
+    if (appliesTo(platform) && isSha256Hex(sha256) && isWholeNumberWithin(byteSize, 1, Infinity)) {
       signed = { sha256, content: { byteSize, normalize } };
     } else if (appliesTo(platform) || sha256 !== null || byteSize !== null) {
       refuse(`ripgrep ${name} content authority is incompatible`);

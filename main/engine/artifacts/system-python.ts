@@ -1,9 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
+import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import { sha256 } from '../../support/digest.ts';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
-import { isDigest, isNormalRelativePath, readManifest, type ArtifactLocation } from './packaged.ts';
+import { isNormalRelativePath, readManifest, type ArtifactLocation } from './packaged.ts';
 import { verifyArtifact } from './verifier.ts';
 
 const MAX_MANIFEST_BYTES = 4096;
@@ -12,7 +13,7 @@ const ManifestSchema = z.strictObject({
   schema_version: z.literal(1),
   system_interpreter: z.string().refine((file) => path.isAbsolute(file)),
   directory: z.string().refine(isNormalRelativePath),
-  office_requirements_sha256: z.string().refine(isDigest),
+  office_requirements_sha256: z.string().refine(isSha256Hex),
 });
 export type SystemPythonManifest = z.infer<typeof ManifestSchema>;
 

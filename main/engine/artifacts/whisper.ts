@@ -1,10 +1,10 @@
 import path from 'node:path';
 import { z } from 'zod';
 import { LOCAL_VOICE_MODEL_ID } from '../../contracts/ipc/voice.ts';
+import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import type { ArtifactPlatform } from '../resources.ts';
 import { normalizeMachO } from './mach-o.ts';
 import {
-  isDigest,
   isMacOs,
   isNormalRelativePath,
   isWindows,
@@ -46,7 +46,7 @@ class WhisperArtifactError extends Error {
   readonly code = 'whisper-artifact-invalid';
 }
 
-const digest = z.string().refine(isDigest);
+const digest = z.string().refine(isSha256Hex);
 const relativePath = z.string().refine(isNormalRelativePath);
 const size = z.int().min(1);
 const having = (identity: object) =>

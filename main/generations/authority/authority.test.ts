@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { uuid } from '../../chat/testing/device.ts';
 import { MAIL, MODEL, READ_MAIL, testSkill, TestPolicy } from '../../chat/testing/policy.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import { runningWorld } from '../testing/world.ts';
 import { runningCatalog } from './running-catalogue.ts';
 

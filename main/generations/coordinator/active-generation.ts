@@ -1,6 +1,6 @@
 import { deadlineSignal } from '../../support/deadline.ts';
 import type { GatewayAuthority } from '../authority/gateway-authority.ts';
-import type { GenerationActivity } from '../requests/relay-options.ts';
+import type { GenerationActivity } from '../requests/context.ts';
 import { GenerationAssembly, type Replacement } from './assembly.ts';
 import type { GovernedGeneration } from './generation.ts';
 import { assertAuthenticated } from './member.ts';

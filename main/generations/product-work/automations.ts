@@ -1,5 +1,6 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { withAutomationCheck } from '../../contracts/automations/check.ts';
+import { ignoringFailure } from '../../contracts/values/listeners.ts';
 import { invalidField, ProductMcpApplicationError, refusal } from '../../product-tools/errors.ts';
 import {
   mayListAutomation,
@@ -13,7 +14,7 @@ import {
   type CallScope,
 } from '../../product-tools/ports.ts';
 import { canonicalJson } from '../../support/canonical-json.ts';
-import { ignoringFailure, type ProductWorkContext } from './context.ts';
+import type { ProductWorkContext } from './context.ts';
 import { applicationError, possiblyCommitted, read } from './failures.ts';
 
 const SAVE_REFUSALS = new Map([
@@ -79,7 +80,7 @@ async function checkAttacher(
   };
 }
 
-/** Sends the writes of one save. The scheduler and the local copy hear of whatever may have been saved. */
+/** Sends the writes of one save. The scheduler and the local copy are notified of whatever may have been saved. */
 async function writeAutomation(
   { host }: ProductWorkContext,
   send: () => Promise<AutomationSaveResult>,
@@ -169,7 +170,7 @@ function testedCheck(
   };
 }
 
-/** The settings stand by now, and the agent must not hear that nothing was saved. */
+/** The settings are saved by now, so the agent must not be told that nothing was saved. */
 function checkFailure(error: unknown, revision: number): ProductMcpApplicationError {
   const { code, details, issues = [] } = saveFailure(error);
   const outcome = possiblyCommitted(error) ? 'is unconfirmed' : 'was not saved';

@@ -45,12 +45,3 @@ export interface ProductWorkContext {
   readonly host: ProductWorkHost;
   readonly now: Clock;
 }
-
-/** For telling others of a write that stands: their failure must not turn it into a failed one. */
-export function ignoringFailure(notify: () => void): void {
-  try {
-    notify();
-  } catch {
-    // The next refresh brings what they missed.
-  }
-}

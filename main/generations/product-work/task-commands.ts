@@ -1,5 +1,6 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { LiveTaskChangesSchema, type LiveTaskAgentChanges } from '../../contracts/templates/live-task.ts';
+import { ignoringFailure } from '../../contracts/values/listeners.ts';
 import { BoundedMap } from '../../contracts/values/recent-map.ts';
 import { ProductMcpApplicationError } from '../../product-tools/errors.ts';
 import type {
@@ -9,7 +10,7 @@ import type {
   TaskCommandResult,
 } from '../../product-tools/ports.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
-import { ignoringFailure, type CommitTargets, type ProductWorkContext } from './context.ts';
+import type { CommitTargets, ProductWorkContext } from './context.ts';
 import { applicationError, assertReply, possiblyCommitted } from './failures.ts';
 import { checkCancellation, checkUpdate, hasTextEdits, resolveTextEdits } from './task-checks.ts';
 import { explainTaskRefusal, taskCreateErrorDetails } from './task-refusals.ts';

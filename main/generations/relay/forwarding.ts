@@ -6,6 +6,7 @@ import { modelGatewayFailureDetails } from '../../contracts/harness/model-failur
 import { fieldsOf } from '../../contracts/values/records.ts';
 import { readRequestBody } from '../../support/loopback-server.ts';
 import { operationFailure } from '../../support/operation-failure.ts';
+import { discardBody } from '../../support/response-body.ts';
 import type { RelayAccess, RelayCall } from './call.ts';
 import { GatewayCapabilityCache } from './capability-cache.ts';
 import { refuseForQuota } from './failures.ts';
@@ -23,7 +24,6 @@ import {
   usageAttributionHeaders,
 } from './upstream-headers.ts';
 import {
-  discard,
   isQuotaRefusal,
   mediaType,
   providerPayload,
@@ -163,7 +163,7 @@ export class GatewayForwarder {
       const smaller = this.#imageLimits.shrink(sent.body);
       sent.body.release();
       if (!smaller) break;
-      discard(reply);
+      discardBody(reply);
       call.record('media.retry', 'warning', trimFacts(sent.body, smaller));
       sent = prepare(smaller.body, true);
       reply = await upstream.send(sent.body.bytes);
@@ -195,7 +195,7 @@ export class GatewayForwarder {
         try {
           const reply = await upstream.send(retryBody);
           if (reply.ok && reply.body) return this.#payload(reply).chunks;
-          discard(reply);
+          discardBody(reply);
           call.record('language.retry.failed', 'warning', { httpStatus: reply.status });
         } catch (error) {
           call.signal.throwIfAborted();
@@ -240,7 +240,7 @@ function acceptReply(call: RelayCall, reply: Response): void {
   });
   call.stage = 'upstream-stream';
   if (reply.status < 300 || reply.status >= 400) return;
-  discard(reply);
+  discardBody(reply);
   throw new Error('Gateway redirect is unavailable.');
 }
 

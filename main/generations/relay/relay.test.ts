@@ -1,11 +1,11 @@
 import { once } from 'node:events';
 import { request, type IncomingMessage, type ServerResponse } from 'node:http';
 import { expect, test } from 'vitest';
-import { uuid } from '../../chat/testing/device.ts';
 import { MODEL, quotaSnapshot, SMALL_MODEL } from '../../chat/testing/policy.ts';
 import { json, type Answer } from '../../cloud/testing/scripted-server.ts';
 import { modelHttpFailure } from '../../contracts/harness/model-failure-classification.ts';
 import { QUOTA_STREAM_CONTENT_TYPE } from '../../contracts/usage/quota-stream.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import { generationWorld, runningWorld, TASK } from '../testing/world.ts';
 
 const COMPLETIONS = '/llm/v1/chat/completions';

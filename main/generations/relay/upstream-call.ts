@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import { INFERENCE_DIAGNOSTIC_HEADERS } from '../../contracts/agents/model-call-headers.ts';
 import { monotonicClock } from '../../support/clock.ts';
+import { discardBody } from '../../support/response-body.ts';
 import type { GatewayAudience, GatewayCapabilityPair } from '../gateway/capability-client.ts';
 import type { RelayCall } from './call.ts';
 import type { GatewayCapabilityCache } from './capability-cache.ts';
 import { destinationOf } from './failures.ts';
 import type { HeaderValues } from './upstream-headers.ts';
-import { discard, rejectedGatewayCapability, replyIds } from './upstream-replies.ts';
+import { rejectedGatewayCapability, replyIds } from './upstream-replies.ts';
 
 const MAX_SEND_ATTEMPTS = 3;
 
@@ -41,7 +42,7 @@ export class UpstreamCall {
   async sendWithRenewal(body: Uint8Array | null): Promise<Response> {
     const reply = await this.send(body);
     if (!(await rejectedGatewayCapability(reply, this.#options.audience))) return reply;
-    discard(reply);
+    discardBody(reply);
     this.dropCapability();
     this.#call.record('authority.retry', 'info', replyIds(reply));
     return this.send(body);

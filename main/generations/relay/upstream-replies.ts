@@ -3,7 +3,7 @@ import { UsageQuotaSnapshotSchema, type UsageQuotaSnapshot } from '../../contrac
 import { parseJson } from '../../contracts/values/json.ts';
 import { fieldsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import { safeDiagnosticId } from '../../support/request-diagnostics.ts';
-import { readBodyWithin } from '../../support/response-body.ts';
+import { discardBody, readBodyWithin } from '../../support/response-body.ts';
 import type { GatewayAudience } from '../gateway/capability-client.ts';
 
 const MAX_REJECTION_BYTES = 8192;
@@ -20,10 +20,6 @@ export function replyIds({ headers }: Response) {
     gatewayRequestId: safeDiagnosticId(headers.get('x-ostrel-gateway-request-id')),
     cfRay: safeDiagnosticId(headers.get('cf-ray')),
   };
-}
-
-export function discard(reply: Response): void {
-  reply.body?.cancel().catch(() => undefined);
 }
 
 /** The fields of a small JSON reply; none when it is anything else. */
@@ -58,7 +54,7 @@ async function peekFields(reply: Response): Promise<PlainRecord> {
     size += chunk.byteLength;
     if (size > MAX_REJECTION_BYTES) break;
   }
-  discard(copy);
+  discardBody(copy);
   return size > MAX_REJECTION_BYTES ? {} : fieldsOf(parseJson(Buffer.concat(chunks).toString()));
 }
 

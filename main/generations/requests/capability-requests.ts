@@ -4,8 +4,8 @@ import {
   type SkillAuthoringRequest,
 } from '../../governance/bridge.ts';
 import { runConnectorRequest } from './connector-calls.ts';
+import type { RequestContext } from './context.ts';
 import { prepareProductCall, prepareTaskCompletion } from './product-calls.ts';
-import type { RequestContext } from './relay-options.ts';
 import { runScriptRequest } from './script-runs.ts';
 
 /** Answers one request of the engine's plugin. What concerns only a chat goes on to the chat capabilities. */

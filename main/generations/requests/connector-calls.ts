@@ -6,7 +6,7 @@ import type { CapabilityRequestOf } from '../../governance/bridge.ts';
 import { assertConnectorAccess } from '../../governance/connector-access.ts';
 import { operationFailure } from '../../support/operation-failure.ts';
 import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
-import type { RequestContext } from './relay-options.ts';
+import type { RequestContext } from './context.ts';
 
 type ConnectorRequest = CapabilityRequestOf<'connector.authenticate' | 'connector.execute'>;
 

@@ -2,7 +2,7 @@ import { CapabilityFailure, type CapabilityFailureCode } from '../../contracts/a
 import type { CapabilityRequestOf } from '../../governance/bridge.ts';
 import { ProductMcpApplicationError } from '../../product-tools/errors.ts';
 import { LEASE_SAFETY_WINDOW_MS } from '../coordinator/generation.ts';
-import type { RequestContext } from './relay-options.ts';
+import type { RequestContext } from './context.ts';
 
 const COMPLETION_FAILURES_BY_REASON = new Map<unknown, CapabilityFailureCode>([
   ['continuation_pending', 'task_continuation_pending'],

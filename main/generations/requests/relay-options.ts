@@ -1,34 +1,13 @@
 import { awaitDesktopSessionValidation, DesktopSessionControllerError } from '../../cloud/session.ts';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { operationFailure } from '../../support/operation-failure.ts';
 import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
-import type { GatewayAuthority } from '../authority/gateway-authority.ts';
-import type { PreferenceSnapshot } from '../coordinator/activation.ts';
 import { isAuthenticated } from '../coordinator/member.ts';
-import type { GenerationServices } from '../coordinator/options.ts';
 import { GatewayAuthorityChangedError } from '../errors.ts';
-import type { OwnedDesktopProductMcpGeneration } from '../product-session.ts';
 import type { RelayOptions } from '../relay/options.ts';
 import { answerCapabilityRequest } from './capability-requests.ts';
 import { authorizeMcpCall } from './connector-calls.ts';
-
-/** What requests know of, and do to, the coordinator's state. */
-export interface GenerationActivity {
-  isActive(authority: GatewayAuthority): boolean;
-  /** Keeps the generation from being replaced while the request runs. */
-  hold<Value>(request: () => Promise<Value>): Promise<Value>;
-}
-
-/** All that one generation's requests work with. */
-export interface RequestContext {
-  readonly services: GenerationServices;
-  readonly scope: LocalDataScope;
-  readonly authority: GatewayAuthority;
-  readonly productTools: OwnedDesktopProductMcpGeneration;
-  readonly preferences: PreferenceSnapshot;
-  readonly activity: GenerationActivity;
-}
+import type { RequestContext } from './context.ts';
 
 /** Binds every route of a relay to one generation and its authority. */
 export function relayOptions(context: RequestContext): Omit<RelayOptions, 'initialCapabilities'> {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { scope, uuid } from '../../chat/testing/device.ts';
+import { scope } from '../../chat/testing/device.ts';
 import { MAIL, READ_MAIL } from '../../chat/testing/policy.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import { runningWorld } from '../testing/world.ts';
 
 type World = Awaited<ReturnType<typeof runningWorld>>;

@@ -17,7 +17,7 @@ import type { AskApproval } from '../../governance/policy.ts';
 import { ToolPolicySchema } from '../../governance/records.ts';
 import { addTrustedArguments, observeToolApproval } from '../../plugin/calls.ts';
 import { ProductMcpLoopbackClient } from '../../product-tools/client.ts';
-import type { RequestContext } from './relay-options.ts';
+import type { RequestContext } from './context.ts';
 
 /** Runs an agent's script, or tests it as a check. Its calls come back through `request`, like the agent's own. */
 export async function runScriptRequest(

@@ -1,6 +1,6 @@
 import { onTestFinished } from 'vitest';
 import { DesktopChatCapabilities } from '../../chat/capabilities.ts';
-import { openDevice, scope, uuid } from '../../chat/testing/device.ts';
+import { openDevice, scope } from '../../chat/testing/device.ts';
 import { MODEL, TestPolicy } from '../../chat/testing/policy.ts';
 import { connectTestPorts } from '../../chat/testing/ports.ts';
 import { ManualTime } from '../../cloud/testing/manual-time.ts';
@@ -9,6 +9,7 @@ import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-da
 import type { DiagnosticRequest } from '../../contracts/diagnostics/events.ts';
 import { ListenerSet, type Listener } from '../../contracts/values/listeners.ts';
 import type { GovernedActivation } from '../../engine/runtime.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import { DesktopGovernedHarnessCoordinator, type CoordinatorOptions } from '../coordinator.ts';
 import { ProductionDesktopProductMcpGenerationFactory } from '../product-session.ts';
 import { DesktopUsageQuotas } from '../quotas.ts';

@@ -1,4 +1,5 @@
 import { openCodeMcpToolName } from '../../contracts/agents/engine-names.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import type { CompileGovernedOpenCodeConfigurationRequest as CompileRequest } from '../records/compile-request.ts';
 import type { GovernedModelRoute } from '../records/models.ts';
 import type { GovernedMcp, GovernedMcpTool } from '../records/servers.ts';
@@ -104,5 +105,5 @@ function assertAllResolved(
 }
 
 function assertUnique(values: readonly string[]): void {
-  if (new Set(values).size !== values.length) refuse('invalid_configuration');
+  if (hasDuplicates(values)) refuse('invalid_configuration');
 }

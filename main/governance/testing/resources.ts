@@ -1,5 +1,6 @@
 import { OPENCODE_PINNED_VERSION } from '../../contracts/agents/engine-names.ts';
 import { PRODUCT_MCP_SERVER_ID, PRODUCT_TOOLS } from '../../contracts/agents/product-tools.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import type {
   CompileGovernedOpenCodeConfigurationRequest as CompileRequest,
   EffectiveUserConfiguration,
@@ -8,7 +9,6 @@ import type {
   GovernedRemoteMcp,
 } from '../records.ts';
 
-export const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 export const scope = { accountId: uuid(1), organizationId: uuid(2) };
 export const TOKEN = 't'.repeat(43);
 

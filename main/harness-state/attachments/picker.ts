@@ -6,6 +6,7 @@ import { elapsedMilliseconds } from '../../contracts/diagnostics/performance.ts'
 import type { PublicAttachment } from '../../contracts/harness/private-records.ts';
 import { oversizedChatAttachment } from '../../contracts/ipc/attachments.ts';
 import type { NativeWorkspaceSelection } from '../../contracts/ipc/workspace-selection.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { monotonicClock } from '../../support/clock.ts';
 import type { DesktopNativeDialogController } from '../dialogs.ts';
 import { MAX_SELECTED_ATTACHMENTS } from '../resources/attachment-handles.ts';
@@ -91,7 +92,7 @@ export class DesktopNativeResourcePicker {
 
   async #register({ organizationId }: LocalDataScope, paths: readonly string[]) {
     const { resources } = this.#options;
-    if (paths.length < 1 || paths.length > MAX_SELECTED_ATTACHMENTS || new Set(paths).size < paths.length) {
+    if (paths.length < 1 || paths.length > MAX_SELECTED_ATTACHMENTS || hasDuplicates(paths)) {
       throw new DesktopNativeResourcePickerError('selection_invalid');
     }
     const attachments = await resources.registerInputAttachments(

@@ -7,6 +7,7 @@ import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
 import { sha256 } from '../../support/digest.ts';
+import { ignoreMissing } from '../../support/missing-file.ts';
 import { PRIVATE_FOLDER_MODE, replacePrivateFile } from '../../support/private-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
@@ -60,7 +61,7 @@ export class ChatTemporaryFiles {
         chatFolderName(sessionId),
       );
       await assertCurrent();
-      if ((await readEnd(chat).catch(unlessMissing)) !== null) await writeEnd(chat, null);
+      if ((await readEnd(chat).catch(ignoreMissing)) !== null) await writeEnd(chat, null);
       const directory = await ensureFolder(chat, 'files');
       await assertCurrent();
       return { root, directory };
@@ -75,13 +76,13 @@ export class ChatTemporaryFiles {
       if (((await readEnd(chat)) === null) !== isWorking)
         await writeEnd(chat, isWorking ? null : this.#now());
     };
-    return this.#queue.run(update).catch(unlessMissing).catch(this.#onFailure);
+    return this.#queue.run(update).catch(ignoreMissing).catch(this.#onFailure);
   }
 
   /** With `finishInterrupted`, chats that still count as working are taken to have ended now. */
   sweep(finishInterrupted = false): Promise<void> {
     return this.#queue.run(async () => {
-      const root = await realpath(this.root).catch(unlessMissing);
+      const root = await realpath(this.root).catch(ignoreMissing);
       if (root === undefined) return;
       await this.#forEachOwned(root, (scopeFolder) =>
         this.#forEachOwned(scopeFolder, async (chat) => {
@@ -121,10 +122,6 @@ export class ChatTemporaryFiles {
 
 function chatFolderName(sessionId: string): string {
   return sha256(JSON.stringify(sessionId));
-}
-
-function unlessMissing(error: NodeJS.ErrnoException): undefined {
-  if (error.code !== 'ENOENT') throw error;
 }
 
 async function ensureFolder(parent: string, name: string): Promise<string> {

@@ -32,7 +32,7 @@ interface HarnessClientOptions {
   readonly createFacade: (bootstrap: HarnessBootstrap) => OpenCodeHarnessAdapter;
   /** Only valid events, and only those of the connection in force. */
   readonly onEvent: (event: HarnessEvent, connection: HarnessConnection) => void;
-  /** The engine is no longer ready: nothing more will be heard of what ran on it. */
+  /** The engine is no longer ready: no more events will come from what ran on it. */
   readonly onEngineLost: () => void;
 }
 

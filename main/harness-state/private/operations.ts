@@ -31,6 +31,7 @@ import {
   SetHarnessWorkspaceLifecycleRequestSchema,
   SetHarnessWorkspacePinnedRequestSchema,
 } from '../../contracts/harness/workspaces.ts';
+import { areDistinct } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { DesktopPrivateHarnessApplication } from './application.ts';
 import { MAX_PRIVATE_HARNESS_TOOLS, ToolEntrySchema } from './tool-entries.ts';
@@ -67,7 +68,7 @@ function distinct<Item extends z.ZodType>(item: Item, most: number, key: (item: 
   return z
     .array(item)
     .max(most)
-    .refine((items) => new Set(items.map(key)).size === items.length);
+    .refine((items) => areDistinct(items.map(key)));
 }
 
 const id = UuidSchema.toLowerCase();

@@ -1,6 +1,10 @@
 // What one message adds to a chat's context use and cost, and how the totals take it in.
-import { AccountingEntrySchema, contextUsagePercent } from '../../contracts/harness/usage.ts';
-import type { AccountingEntry, HarnessContextUsage } from '../../contracts/harness/usage.ts';
+import {
+  AccountingEntrySchema,
+  contextUsagePercent,
+  type AccountingEntry,
+  type HarnessContextUsage,
+} from '../../contracts/harness/usage.ts';
 import type { HarnessTokenUsage } from '../../contracts/harness/messages.ts';
 import type { ModelUsageFact, TransportMessage, UsageCost } from '../engine-transport.ts';
 

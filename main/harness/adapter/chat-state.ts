@@ -74,7 +74,7 @@ export async function saveActivity(context: AdapterContext, message: HarnessMess
 }
 
 /**
- * Saves that the member stopped a prompt, before the engine hears of it: its events can outrun its answer.
+ * Saves that the member stopped a prompt, before the engine is told: its events can arrive before its reply.
  * The function returned takes the mark back, unless a later stop has replaced it.
  */
 export async function recordStop(

@@ -6,11 +6,16 @@ import {
   ProjectApprovalFactsSchema,
 } from '../../contracts/automations/approval.ts';
 import { QUESTION_TEXT_MAX_LENGTH } from '../../contracts/chat/question-text.ts';
-import { HarnessApprovalRequestSchema, isSingleUseApproval } from '../../contracts/harness/approvals.ts';
-import type { HarnessApprovalRequest } from '../../contracts/harness/approvals.ts';
+import {
+  HarnessApprovalRequestSchema,
+  isSingleUseApproval,
+  type HarnessApprovalRequest,
+} from '../../contracts/harness/approvals.ts';
 import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts';
-import { HarnessQuestionRequestSchema } from '../../contracts/harness/questions.ts';
-import type { HarnessQuestionRequest } from '../../contracts/harness/questions.ts';
+import {
+  HarnessQuestionRequestSchema,
+  type HarnessQuestionRequest,
+} from '../../contracts/harness/questions.ts';
 import {
   redactCredentialLikeContent,
   redactCredentialLikeValues,

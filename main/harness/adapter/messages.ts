@@ -2,8 +2,12 @@
 import { z } from 'zod';
 import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts';
 import { HarnessMessagePartIdSchema } from '../../contracts/harness/identifiers.ts';
-import { HarnessMessageSchema, MAX_MESSAGE_PARTS } from '../../contracts/harness/messages.ts';
-import type { HarnessMessage, HarnessMessagePart } from '../../contracts/harness/messages.ts';
+import {
+  HarnessMessageSchema,
+  MAX_MESSAGE_PARTS,
+  type HarnessMessage,
+  type HarnessMessagePart,
+} from '../../contracts/harness/messages.ts';
 import { redactCredentialLikeContent } from '../../contracts/safety/credentials.ts';
 import type { TransportMessage, TransportPart } from '../engine-transport.ts';
 import type { AdapterContext } from './context.ts';

@@ -2,8 +2,12 @@ import { LocalToolNameSchema } from '../../contracts/agents/tool-names.ts';
 import { TEMPLATE_RUNTIME_TOOL_NAMES } from '../../contracts/agents/toolsets.ts';
 import { QUESTION_TEXT_MAX_LENGTH } from '../../contracts/chat/question-text.ts';
 import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts';
-import { HarnessMessagePartSchema, MAX_TOOL_ATTACHMENTS } from '../../contracts/harness/messages.ts';
-import type { HarnessMessagePart, HarnessToolState } from '../../contracts/harness/messages.ts';
+import {
+  HarnessMessagePartSchema,
+  MAX_TOOL_ATTACHMENTS,
+  type HarnessMessagePart,
+  type HarnessToolState,
+} from '../../contracts/harness/messages.ts';
 import { PrivateLocationSchema } from '../../contracts/harness/private-records.ts';
 import { isSuccessfulAssistantResponse } from '../../contracts/harness/responses.ts';
 import { ToolDescriptorSchema, type ToolDescriptor } from '../../contracts/harness/tool-descriptor.ts';

@@ -2,8 +2,11 @@
 import type { RuntimeBridgeWorkTimePause } from '../../contracts/bridge/work-time-pause.ts';
 import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts';
 import { HarnessMessageIdSchema, HarnessSessionIdSchema } from '../../contracts/harness/identifiers.ts';
-import { HarnessSessionSchema } from '../../contracts/harness/sessions.ts';
-import type { HarnessSession, HarnessSessionState } from '../../contracts/harness/sessions.ts';
+import {
+  HarnessSessionSchema,
+  type HarnessSession,
+  type HarnessSessionState,
+} from '../../contracts/harness/sessions.ts';
 import { publicText } from '../../contracts/safety/public-text.ts';
 import type { UtcTimestamp } from '../../contracts/values/times.ts';
 import type { TransportSession } from '../engine-transport.ts';

@@ -4,6 +4,7 @@ import { POLICY_PERMISSION } from '../../contracts/agents/engine-names.ts';
 import { MAX_APPROVAL_PATTERNS, type HarnessApprovalRequest } from '../../contracts/harness/approvals.ts';
 import { containsCredentialLikeValue } from '../../contracts/safety/credentials.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import { capitalized } from '../../contracts/values/text.ts';
 import type { TransportApproval } from '../engine-transport.ts';
 import { basename } from '../projection/display-text.ts';
 import { defined, filledText, listOf, recordOf, textOf } from '../projection/fields.ts';
@@ -11,7 +12,7 @@ import { READ_SESSION_ACTION } from './cards.ts';
 import { fileChangeOf } from './file-change.ts';
 import { filesystemApprovalRisk } from './path-risk.ts';
 import { commandPieces, shellPresentation } from './shell.ts';
-import { capitalized, MAX_DETAILS, structuredPresentation } from './structured.ts';
+import { MAX_DETAILS, structuredPresentation } from './structured.ts';
 import { SHELL_DESCRIPTION, TOOL_DESCRIPTIONS, type ToolDescription } from './tool-descriptions.ts';
 import { CardText, safeLabel } from './value-safety.ts';
 

@@ -2,6 +2,7 @@
 import type { ApprovalPresentation, ApprovalSemanticDetail } from '../../contracts/agents/approval-card.ts';
 import { CREDENTIAL_REDACTION } from '../../contracts/safety/credentials.ts';
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import { capitalized } from '../../contracts/values/text.ts';
 import { boundedJson, listOf, recordOf, textOf } from '../projection/fields.ts';
 import { CardText, namesCredential, safeLabel } from './value-safety.ts';
 
@@ -150,10 +151,6 @@ function labelForKey(key: string | undefined, schema: unknown): string {
     .map((word) => (ACRONYM.test(word) ? word.toUpperCase() : word));
   const title = textOf(recordOf(schema)?.title)?.trim();
   return safeLabel(title || capitalized(words.join(' ')), 160) || 'Value';
-}
-
-export function capitalized(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
 function sortedKeys(keys: readonly string[]): string[] {

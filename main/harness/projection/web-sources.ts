@@ -1,5 +1,8 @@
-import { HarnessWebSourceSchema, MAX_TOOL_SOURCES } from '../../contracts/harness/messages.ts';
-import type { HarnessWebSource } from '../../contracts/harness/messages.ts';
+import {
+  HarnessWebSourceSchema,
+  MAX_TOOL_SOURCES,
+  type HarnessWebSource,
+} from '../../contracts/harness/messages.ts';
 import { containsCredentialLikeValue } from '../../contracts/safety/credentials.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { cutWhole } from '../../contracts/values/text.ts';

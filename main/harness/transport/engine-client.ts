@@ -1,9 +1,19 @@
 // The only file of the harness that knows the engine's routes.
 import { z } from 'zod';
-import { ENGINE_CALL_PATH, ENGINE_CALLS, EngineRefusal } from '../../contracts/engine/calls.ts';
-import type { EngineAnswer, EngineCallName, EngineInput } from '../../contracts/engine/calls.ts';
-import { FOLDER_EVENTS_PATH, GLOBAL_EVENTS_PATH } from '../../contracts/engine/events.ts';
-import type { EngineEvent, EngineGlobalEvent } from '../../contracts/engine/events.ts';
+import {
+  ENGINE_CALL_PATH,
+  ENGINE_CALLS,
+  EngineRefusal,
+  type EngineAnswer,
+  type EngineCallName,
+  type EngineInput,
+} from '../../contracts/engine/calls.ts';
+import {
+  FOLDER_EVENTS_PATH,
+  GLOBAL_EVENTS_PATH,
+  type EngineEvent,
+  type EngineGlobalEvent,
+} from '../../contracts/engine/events.ts';
 import { OpenCodeTransportError } from '../../contracts/harness/failures.ts';
 import { parseJson } from '../../contracts/values/json.ts';
 import { hasOnlyOriginAndPath } from '../../contracts/values/loopback-url.ts';

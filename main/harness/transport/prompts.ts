@@ -1,5 +1,6 @@
 import { OSTREL_PRODUCT_RUNTIME_SERVER_NAME } from '../../contracts/agents/product-tools.ts';
 import { OpenCodeTransportError } from '../../contracts/harness/failures.ts';
+import { ignoringFailure } from '../../contracts/values/listeners.ts';
 import { monotonicClock, type Clock } from '../../support/clock.ts';
 import type { TransportMessage, TransportPrompt } from '../engine-transport.ts';
 import { projectOpenCodeMessage } from '../projection/engine-records.ts';
@@ -41,13 +42,13 @@ export class PromptSender {
       return projectOpenCodeMessage(info, parts);
     } catch (error) {
       outcome = 'failed';
-      shielded(() => onPromptFailure?.(timer.stage, error));
+      ignoringFailure(() => onPromptFailure?.(timer.stage, error));
       this.#reports.report('sendPrompt', error);
       // A prompt that may have reached the engine is never reported as not sent.
       const isHandedOver = isResumption || timer.stage === 'prompt-admission';
       throw isHandedOver ? transportError(error) : new OpenCodeTransportError('prompt_not_admitted');
     } finally {
-      if (!isResumption) shielded(() => onPromptTiming?.(timer.timing(outcome)));
+      if (!isResumption) ignoringFailure(() => onPromptTiming?.(timer.timing(outcome)));
     }
   }
 
@@ -92,14 +93,6 @@ export class PromptSender {
       send,
     );
     return projectOpenCodeMessage(info, parts);
-  }
-}
-
-function shielded(observe: () => void): void {
-  try {
-    observe();
-  } catch {
-    // The observer's own fault.
   }
 }
 

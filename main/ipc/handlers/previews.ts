@@ -1,5 +1,4 @@
 import type { ArtifactPreviewChunk, ArtifactPreviewHandle } from '../../contracts/ipc/artifact-preview.ts';
-import type { HtmlPreviewView, PreviewBounds } from '../../contracts/ipc/previews.ts';
 import {
   parseCloseArtifactPreviewRequest,
   parseClosePreviewRequest,
@@ -9,6 +8,8 @@ import {
   parseSaveArtifactTextRequest,
   parseSetPreviewBoundsRequest,
   parseSetPreviewViewRequest,
+  type HtmlPreviewView,
+  type PreviewBounds,
 } from '../../contracts/ipc/previews.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import { DESKTOP_IPC_SCHEMA_VERSION } from '../../contracts/ipc/envelope.ts';

@@ -4,8 +4,16 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import { award, type ProductAction } from './actions.ts';
 import { listProgress, type Progress } from './counters.ts';
-import { acknowledgeSync, countPending, nextBatch, readSyncState, writeSyncState } from './outbox.ts';
-import type { DeliveryItem, DeliveryReceipt, SyncState } from './outbox.ts';
+import {
+  acknowledgeSync,
+  countPending,
+  nextBatch,
+  readSyncState,
+  writeSyncState,
+  type DeliveryItem,
+  type DeliveryReceipt,
+  type SyncState,
+} from './outbox.ts';
 import type { Unlock } from './records.ts';
 import { lastSuccessfulModel, listPendingRuns, loadRun, recordRun } from './runs.ts';
 import { ScopeRows, type AchievementChange } from './scope-rows.ts';

@@ -1,6 +1,8 @@
 import { z } from 'zod';
-import { parseAutomationAdmissionFailure } from '../../contracts/automations/admission-failures.ts';
-import type { AutomationAdmissionFailure } from '../../contracts/automations/admission-failures.ts';
+import {
+  parseAutomationAdmissionFailure,
+  type AutomationAdmissionFailure,
+} from '../../contracts/automations/admission-failures.ts';
 import { parseTaskRecurrence, type TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';

@@ -1,5 +1,10 @@
-import { assertOpaqueId, assertUuid, isOpaqueId } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertOpaqueId,
+  assertUuid,
+  isOpaqueId,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
+import { areDistinct } from '../../contracts/values/distinct.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import type { SqliteParameters } from '../sqlite/connection.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
@@ -7,8 +12,7 @@ import { currentTaskPredicate, payloadField, productRecordColumns, productRecord
 import { MAXIMUM_CARD_COUNT_CAP, MAXIMUM_CARD_QUERY_LENGTH, MAXIMUM_CARD_STATES } from './limits.ts';
 import { recordView } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
-import { activeStorage } from './store.ts';
-import type { CacheStore } from './store.ts';
+import { activeStorage, type CacheStore } from './store.ts';
 import { FOLD_CASE } from './text-search.ts';
 
 /** Which cards of a board a query takes; what is left out does not matter. */
@@ -214,8 +218,6 @@ function checkCardFilter(filter: CardFilter): void {
 
 function assertCardStates(stateIds: readonly string[]): void {
   const isValid =
-    stateIds.length <= MAXIMUM_CARD_STATES &&
-    new Set(stateIds).size === stateIds.length &&
-    stateIds.every(isOpaqueId);
+    stateIds.length <= MAXIMUM_CARD_STATES && areDistinct(stateIds) && stateIds.every(isOpaqueId);
   if (!isValid) throw new RangeError('Workflow card state set is invalid.');
 }

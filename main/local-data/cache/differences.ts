@@ -1,5 +1,9 @@
-import { assertOpaqueId, isCacheScopeMarker } from '../../contracts/cloud/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertOpaqueId,
+  isCacheScopeMarker,
+  type CacheCursor,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import {
   assertCollection,
   assertCursor,

@@ -1,5 +1,4 @@
-import { assertOpaqueId, isCacheScopeMarker } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { assertOpaqueId, isCacheScopeMarker, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { CACHE_REMOVAL_KEY_PATTERN } from '../schema/removal-key.ts';
 import { assertCollection, assertPositiveRevision, assertRemoteRevision } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
@@ -8,10 +7,8 @@ import { isComplete, readCheckpoint, writeCheckpoint } from './checkpoints.ts';
 import { requireBuilding } from './generations.ts';
 import type { CacheRecord, FeedEntry } from '../../cloud/cache-protocol.ts';
 
-import { prepareRecord, prepareRecords, stageRecord } from './staging.ts';
-import type { PreparedRecord } from './staging.ts';
-import { activeStorage } from './store.ts';
-import type { BuildingGeneration, CacheStore } from './store.ts';
+import { prepareRecord, prepareRecords, stageRecord, type PreparedRecord } from './staging.ts';
+import { activeStorage, type BuildingGeneration, type CacheStore } from './store.ts';
 import { isWithdrawn, unstageRecord, withdrawRecord } from './withdrawals.ts';
 
 /** One page of a collection that the change feed has read whole again. */

@@ -1,5 +1,8 @@
-import { assertCanonicalTimestamp, assertOpaqueId } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertCanonicalTimestamp,
+  assertOpaqueId,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { assertCollection, assertRemoteRevision, rowScope } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
@@ -9,8 +12,7 @@ import { isComplete, publicCheckpoint, readCheckpoints } from './checkpoints.ts'
 import { mergeDelta } from './merge.ts';
 import { carryOverlays } from './overlays.ts';
 import type { CacheGeneration, GenerationMode } from './records.ts';
-import { activeStorage } from './store.ts';
-import type { BuildingGeneration, CacheStore } from './store.ts';
+import { activeStorage, type BuildingGeneration, type CacheStore } from './store.ts';
 
 export interface BeginGeneration {
   readonly scope: LocalDataScope;

@@ -1,5 +1,5 @@
-import { assertOpaqueId } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { assertOpaqueId, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { payloadField, productRecordColumns, productRecordJoin } from './fragments.ts';
 import { productRows } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
@@ -25,7 +25,7 @@ export function libraryContentRecords(
 ): readonly CacheRecordView[] {
   const index = INDEXES.get(collection);
   if (index === undefined) throw new TypeError('Library content collection is invalid.');
-  if (branchIds.length > MAX_BRANCHES || new Set(branchIds).size < branchIds.length) {
+  if (branchIds.length > MAX_BRANCHES || hasDuplicates(branchIds)) {
     throw new RangeError('Library detail set is invalid.');
   }
   for (const id of branchIds) assertOpaqueId(id, 'branchId');

@@ -1,5 +1,4 @@
-import { assertUuid } from '../../contracts/cloud/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { assertUuid, type CacheCursor, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { LIBRARY_COMPONENT_TYPES } from '../../contracts/work-items/library.ts';
 import { assertCursor } from '../scope/checks.ts';

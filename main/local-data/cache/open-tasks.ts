@@ -1,7 +1,6 @@
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { currentTaskPredicate, effectivePayload, payloadField } from './fragments.ts';
-import { activeStorage } from './store.ts';
-import type { CacheStore } from './store.ts';
+import { activeStorage, type CacheStore } from './store.ts';
 
 export const STORED_PAYLOAD = 'r.payload_json';
 /** By due date. A query may use it only on stored payloads, and has to repeat the condition. */

@@ -1,14 +1,17 @@
 import { canonicalJson } from '../../support/canonical-json.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import { assertCanonicalTimestamp, assertOpaqueId, assertUuid } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertCanonicalTimestamp,
+  assertOpaqueId,
+  assertUuid,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { assertCollection, assertPositiveRevision } from '../scope/checks.ts';
 import { CacheConflictError } from '../scope/errors.ts';
 import { expectSqliteNumber } from '../sqlite/row-readers.ts';
 import { compareCachedRecordVersions } from './records.ts';
 import { prepareRecord, storedRecord, versionOf, writeRecord } from './staging.ts';
-import { activeStorage, advanceDataRevision } from './store.ts';
-import type { CacheStore } from './store.ts';
+import { activeStorage, advanceDataRevision, type CacheStore } from './store.ts';
 
 interface MutatedRecord {
   readonly scope: LocalDataScope;

@@ -3,8 +3,9 @@ import {
   assertOpaqueId,
   compareCacheCursors,
   isCacheScopeMarker,
+  type CacheCursor,
+  type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import {
   assertCollection,
   assertCursor,

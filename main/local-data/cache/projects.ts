@@ -1,5 +1,4 @@
-import { assertUuid } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { assertUuid, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
 import {
   notFinishedByRetriesPredicate,
@@ -12,8 +11,7 @@ import { MAXIMUM_CACHED_PROJECTS, MAXIMUM_CACHED_PROJECT_MEMBERS } from './limit
 import { OPEN_TASKS_INDEX, STORED_PAYLOAD, openTask, taskPayload } from './open-tasks.ts';
 import { productRows } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
-import { activeStorage } from './store.ts';
-import type { CacheStore } from './store.ts';
+import { activeStorage, type CacheStore } from './store.ts';
 
 export interface ProjectQuery {
   readonly scope: LocalDataScope;

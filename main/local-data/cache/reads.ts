@@ -1,5 +1,4 @@
-import { assertOpaqueId } from '../../contracts/cloud/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { assertOpaqueId, type CacheCursor, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { assertCollection, assertCursor } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
@@ -8,8 +7,7 @@ import { expectNullableSqliteString, expectSqliteNumber, expectSqliteString } fr
 import { productRecordColumns, productRecordJoin } from './fragments.ts';
 import { CACHE_RECORD_BATCH_MAX_IDS } from './limits.ts';
 import type { AuthoritativeRecord, CacheRecordPage, CacheRecordView, OptimisticOverlay } from './records.ts';
-import { activeStorage, readStoredJson } from './store.ts';
-import type { CacheStore } from './store.ts';
+import { activeStorage, readStoredJson, type CacheStore } from './store.ts';
 
 export interface RecordPageRequest {
   readonly scope: LocalDataScope;

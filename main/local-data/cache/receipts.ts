@@ -1,5 +1,9 @@
-import { assertOpaqueId, isCacheScopeMarker, scopesEqual } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertOpaqueId,
+  isCacheScopeMarker,
+  scopesEqual,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { assertCollection, assertRemoteRevision } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
@@ -12,10 +16,15 @@ import { MAXIMUM_RECEIPT_COLLECTIONS, MAXIMUM_RECEIPT_RECORDS } from './limits.t
 import { recordViewAt } from './reads.ts';
 import type { CacheRecord } from '../../cloud/cache-protocol.ts';
 import type { CacheRecordView, RecordAddress } from './records.ts';
-import { isNewerThan, prepareRecords, storedRecord, versionOf, writeRecord } from './staging.ts';
-import type { PreparedRecord } from './staging.ts';
-import { activeStorage, advanceDataRevision, readStoredJson } from './store.ts';
-import type { CacheStore } from './store.ts';
+import {
+  isNewerThan,
+  prepareRecords,
+  storedRecord,
+  versionOf,
+  writeRecord,
+  type PreparedRecord,
+} from './staging.ts';
+import { activeStorage, advanceDataRevision, readStoredJson, type CacheStore } from './store.ts';
 
 /** The cloud's current records of what a committed command touched. */
 export interface CacheReceipt {

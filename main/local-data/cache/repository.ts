@@ -1,42 +1,79 @@
-import { assertUuid, normalizeScope } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { assertUuid, normalizeScope, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
-import { countWorkflowCards, listWorkflowCards } from './cards.ts';
-import type { WorkflowCardCountQuery, WorkflowCardPage, WorkflowCardQuery } from './cards.ts';
-import { abandonGeneration, cleanupRetiredGenerations, purgeGenerations } from './deletion.ts';
-import type { CleanupRetiredGenerations } from './deletion.ts';
-import { applyDiffPage } from './differences.ts';
-import type { DiffPage } from './differences.ts';
-import { applyFeedBootstrapPage, applyFeedPage, recordIdForRemovalKey } from './feed.ts';
-import type { FeedBootstrapPage, FeedPage } from './feed.ts';
+import {
+  countWorkflowCards,
+  listWorkflowCards,
+  type WorkflowCardCountQuery,
+  type WorkflowCardPage,
+  type WorkflowCardQuery,
+} from './cards.ts';
+import {
+  abandonGeneration,
+  cleanupRetiredGenerations,
+  purgeGenerations,
+  type CleanupRetiredGenerations,
+} from './deletion.ts';
+import { applyDiffPage, type DiffPage } from './differences.ts';
+import {
+  applyFeedBootstrapPage,
+  applyFeedPage,
+  recordIdForRemovalKey,
+  type FeedBootstrapPage,
+  type FeedPage,
+} from './feed.ts';
 import {
   activateGeneration,
   activeGeneration,
   beginGeneration,
   buildingGenerationId,
+  type ActivateGeneration,
+  type BeginGeneration,
 } from './generations.ts';
-import type { ActivateGeneration, BeginGeneration } from './generations.ts';
-import { libraryContentRecords } from './library-content.ts';
-import type { LibraryContentQuery } from './library-content.ts';
-import { listLibraryBranchRecords, listLibraryShareRecords } from './library-lists.ts';
-import type { LibraryBranchQuery, LibraryShareQuery } from './library-lists.ts';
-import { DEFAULT_SQLITE_CACHE_LIMITS, assertCacheLimits } from './limits.ts';
-import type { SqliteCacheLimits } from './limits.ts';
+import { libraryContentRecords, type LibraryContentQuery } from './library-content.ts';
+import {
+  listLibraryBranchRecords,
+  listLibraryShareRecords,
+  type LibraryBranchQuery,
+  type LibraryShareQuery,
+} from './library-lists.ts';
+import { assertCacheLimits, DEFAULT_SQLITE_CACHE_LIMITS, type SqliteCacheLimits } from './limits.ts';
 import {
   acceptAuthoritativeRecord,
   clearUnconfirmedOverlays,
   discardOptimisticOverlay,
   putOptimisticOverlay,
+  type AcceptAuthoritativeRecord,
+  type PutOptimisticOverlay,
 } from './overlays.ts';
-import type { AcceptAuthoritativeRecord, PutOptimisticOverlay } from './overlays.ts';
-import { applyPage, replaceScopeMarkerCheckpoints } from './pages.ts';
-import type { ScopeMarkers, SnapshotPage } from './pages.ts';
-import { listProjectMemberRecords, listProjectRecords, projectCounts } from './projects.ts';
-import type { ProjectCounts, ProjectMemberQuery, ProjectQuery } from './projects.ts';
-import { getRecord, listAuthoritativeRecords, listRecordIds, listRecords, recordsByIds } from './reads.ts';
-import type { AuthoritativePageRequest, RecordBatchRequest, RecordPageRequest } from './reads.ts';
-import { applyReceipt, pruneReceiptOrphans, receiptFence, receiptOrphans } from './receipts.ts';
-import type { CacheReceipt, PruneReceiptOrphans, ReceiptOrphans, ReceiptResult } from './receipts.ts';
+import { applyPage, replaceScopeMarkerCheckpoints, type ScopeMarkers, type SnapshotPage } from './pages.ts';
+import {
+  listProjectMemberRecords,
+  listProjectRecords,
+  projectCounts,
+  type ProjectCounts,
+  type ProjectMemberQuery,
+  type ProjectQuery,
+} from './projects.ts';
+import {
+  getRecord,
+  listAuthoritativeRecords,
+  listRecordIds,
+  listRecords,
+  recordsByIds,
+  type AuthoritativePageRequest,
+  type RecordBatchRequest,
+  type RecordPageRequest,
+} from './reads.ts';
+import {
+  applyReceipt,
+  pruneReceiptOrphans,
+  receiptFence,
+  receiptOrphans,
+  type CacheReceipt,
+  type PruneReceiptOrphans,
+  type ReceiptOrphans,
+  type ReceiptResult,
+} from './receipts.ts';
 import type {
   AuthoritativeRecord,
   CacheGeneration,
@@ -45,19 +82,23 @@ import type {
   RecordAddress,
 } from './records.ts';
 import type { CacheStore } from './store.ts';
-import { prepareTaskQueries, listTaskRecords, listTodayTaskRecords } from './tasks.ts';
-import type { TaskQuery, TaskRecordPage, TodayTaskQuery } from './tasks.ts';
+import {
+  listTaskRecords,
+  listTodayTaskRecords,
+  prepareTaskQueries,
+  type TaskQuery,
+  type TaskRecordPage,
+  type TodayTaskQuery,
+} from './tasks.ts';
 import {
   listWorkflowRecords,
   recordsForWorkflow,
   recordsForWorkflows,
   workflowTaskCounts,
-} from './workflows.ts';
-import type {
-  WorkflowBatchQuery,
-  WorkflowQuery,
-  WorkflowRecordsQuery,
-  WorkflowTaskCounts,
+  type WorkflowBatchQuery,
+  type WorkflowQuery,
+  type WorkflowRecordsQuery,
+  type WorkflowTaskCounts,
 } from './workflows.ts';
 
 const MAPPED_BYTES = 1_073_741_824;

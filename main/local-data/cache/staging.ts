@@ -1,6 +1,9 @@
 import { canonicalJson } from '../../support/canonical-json.ts';
-import { assertCanonicalTimestamp, assertOpaqueId } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertCanonicalTimestamp,
+  assertOpaqueId,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { cacheRemovalKey } from '../schema/removal-key.ts';
 import { assertPositiveRevision } from '../scope/checks.ts';
 import { CacheInvariantError } from '../scope/errors.ts';

@@ -1,5 +1,9 @@
-import { assertCanonicalTimestamp, assertOpaqueId, assertUuid } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertCanonicalTimestamp,
+  assertOpaqueId,
+  assertUuid,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { foldCase } from '../../contracts/values/text.ts';
 import { isRealDate } from '../../contracts/values/times.ts';
 import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';

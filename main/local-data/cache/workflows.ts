@@ -1,5 +1,9 @@
-import { assertOpaqueId, assertUuid } from '../../contracts/cloud/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertOpaqueId,
+  assertUuid,
+  type CacheCursor,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { DATABASE_TASK_STATUSES } from '../../contracts/work-items/records.ts';
 import { CacheInvariantError } from '../scope/errors.ts';
@@ -9,8 +13,7 @@ import { currentTaskPredicate, payloadField, productRecordColumns, productRecord
 import { CACHE_WORKFLOW_BATCH_MAX_WORKFLOWS, MAXIMUM_WORKFLOW_RECORDS } from './limits.ts';
 import { assertProductPage, descendingPage, productRows, recordView, recordViewAt } from './reads.ts';
 import type { CacheRecordPage, CacheRecordView } from './records.ts';
-import { activeStorage } from './store.ts';
-import type { CacheStore } from './store.ts';
+import { activeStorage, type CacheStore } from './store.ts';
 
 export interface WorkflowQuery {
   readonly scope: LocalDataScope;

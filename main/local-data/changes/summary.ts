@@ -6,11 +6,8 @@ import type {
   FeedPage,
   SnapshotPage,
 } from '../../cloud/cache-protocol.ts';
-import type { JsonValue } from '../../contracts/values/json.ts';
-import { isCacheScopeMarker, scopesEqual } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import { isPlainRecord } from '../../contracts/values/records.ts';
-import type { PlainRecord } from '../../contracts/values/records.ts';
+import { isCacheScopeMarker, scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { fieldsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import type {
   CacheChangeSummary,
   CacheCollectionChange,
@@ -233,10 +230,6 @@ function describeChange(
     deleted,
     displayOnly: !deleted && existed && changed.every((field) => DISPLAY_FIELDS.has(field)),
   };
-}
-
-function fieldsOf(payload: JsonValue | undefined): PlainRecord {
-  return isPlainRecord(payload) ? payload : {};
 }
 
 function reference(payload: PlainRecord, name: string): string | null {

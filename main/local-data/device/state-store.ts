@@ -1,5 +1,4 @@
-import { canonicalJson, parseBoundedJson } from '../../support/canonical-json.ts';
-import type { JsonLimits } from '../../support/canonical-json.ts';
+import { canonicalJson, parseBoundedJson, type JsonLimits } from '../../support/canonical-json.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import {
   assertCanonicalTimestamp,
@@ -7,16 +6,19 @@ import {
   assertOpaqueId,
   assertUuid,
   normalizeScope,
+  type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { assertCodec, assertStateAddress } from '../scope/checks.ts';
 import { DeviceStateDecodeError } from '../scope/errors.ts';
 import { labelledKey, localDataScopeKey } from '../scope/keys.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
-import { listHarnessSessionKeys, prepareHarnessSessions } from './harness-sessions.ts';
-import type { HarnessSessionQuery } from './harness-sessions.ts';
+import {
+  listHarnessSessionKeys,
+  prepareHarnessSessions,
+  type HarnessSessionQuery,
+} from './harness-sessions.ts';
 
 /** Whose small records of this device are meant. */
 export type DeviceStateScope =

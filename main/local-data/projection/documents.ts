@@ -1,7 +1,11 @@
 import { compareKeys } from '../../support/canonical-json.ts';
 import { projectionLogicalUri } from '../../contracts/agents/data-broker.ts';
-import { assertNamespace, assertOpaqueId } from '../../contracts/cloud/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertNamespace,
+  assertOpaqueId,
+  type CacheCursor,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { truncateUtf8 } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';

@@ -15,8 +15,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { organizationDirectories } from '../scope/folders.ts';
 import { now, scope } from '../testing/cache-fixture.ts';
-import { createProjectionDocument } from './documents.ts';
-import type { ProjectionDocument } from './documents.ts';
+import { createProjectionDocument, type ProjectionDocument } from './documents.ts';
 import { FileProjectionStore } from './file-store.ts';
 
 let root: string;

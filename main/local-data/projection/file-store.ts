@@ -1,10 +1,14 @@
 import { chmod, mkdir, readdir, readFile, rename, unlink } from 'node:fs/promises';
 import path from 'node:path';
-import { assertLocalDataScope, assertOpaqueId } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertLocalDataScope,
+  assertOpaqueId,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';
+import { ignoreMissing } from '../../support/missing-file.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { removeSealedTree } from '../../support/remove-tree.ts';
 import { assertSafeStorageRoot, resolveContainedPath } from '../../support/storage-path.ts';
@@ -18,11 +22,10 @@ import {
   projectionManifestSha256,
   serializeActiveProjectionPointer,
   serializeProjectionManifest,
+  type ProjectionManifest,
 } from './manifest.ts';
-import type { ProjectionManifest } from './manifest.ts';
 import {
   ensureFolder,
-  ignoreMissing,
   ProjectionIntegrityError,
   readBounded,
   requireFile,

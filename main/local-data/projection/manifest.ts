@@ -4,10 +4,9 @@ import {
   assertLocalDataScope,
   assertNamespace,
   assertOpaqueId,
+  type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
-import type { PlainRecord } from '../../contracts/values/records.ts';
+import { isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../../contracts/values/records.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { CacheGeneration } from '../cache/records.ts';

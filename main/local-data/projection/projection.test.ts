@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest';
 import type { AuthoritativeRecord } from '../cache/records.ts';
 import { CacheFixture, now, record, scope } from '../testing/cache-fixture.ts';
-import { createProjectionDocument, projectionDocumentsFromCache } from './documents.ts';
-import type { ProjectionDocumentSource } from './documents.ts';
+import {
+  createProjectionDocument,
+  projectionDocumentsFromCache,
+  type ProjectionDocumentSource,
+} from './documents.ts';
 import {
   createCacheProjectionManifest,
   createProjectionManifest,

@@ -2,11 +2,13 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
-import { projectionDocumentsFromCache } from './documents.ts';
-import type { ProjectionCollection, ProjectionDocument } from './documents.ts';
+import {
+  projectionDocumentsFromCache,
+  type ProjectionCollection,
+  type ProjectionDocument,
+} from './documents.ts';
 import { FileProjectionStore } from './file-store.ts';
-import { createCacheProjectionManifest } from './manifest.ts';
-import type { ProjectionManifest } from './manifest.ts';
+import { createCacheProjectionManifest, type ProjectionManifest } from './manifest.ts';
 
 const PAGE_SIZE = 100;
 const MAXIMUM_CLEANUP_DELETES = 10;

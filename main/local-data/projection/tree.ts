@@ -15,7 +15,7 @@ export async function requireFolder(folder: string): Promise<void> {
   throw new ProjectionIntegrityError('Projection storage contains a non-directory or symlink.');
 }
 
-/** Answers its size. */
+/** Returns the file's size. */
 export async function requireFile(file: string): Promise<number> {
   const entry = await lstat(file);
   if (entry.isFile()) return entry.size;
@@ -42,8 +42,4 @@ export async function writeExclusiveDurable(file: string, text: string): Promise
   } finally {
     await handle.close();
   }
-}
-
-export function ignoreMissing(error: NodeJS.ErrnoException): undefined {
-  if (error.code !== 'ENOENT') throw error;
 }

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { ACME, BOLT, MEMBER, STRANGER, sessionFixture } from '../../cloud/testing/session-fixture.ts';
-import { SCOPE, taskRow, testId, workflowRow } from '../../product/testing/application.ts';
+import { SCOPE, taskRow, workflowRow } from '../../product/testing/application.ts';
 import { TestLocalData, UPDATED, type Row } from '../../product/testing/local-data.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import { taskFromCache } from './mappers.ts';
 import { createMirrorProjectDirectory } from './project-directory.ts';
 import { projectFromCache, readMirrorProjects } from './projects.ts';
@@ -22,7 +23,7 @@ test.each<[Partial<Row>, object]>([
   expect(task(columns)).not.toHaveProperty('projectId');
 });
 
-const link = { id: 'c', from_task_id: testId(2), outcome_key: 'completed', required: true };
+const link = { id: 'c', from_task_id: uuid(2), outcome_key: 'completed', required: true };
 test.each<[Partial<Row>, string]>([
   [{ input_connections: null }, 'Task dependency data is malformed.'],
   [{ input_connections: Array(2001).fill(link) }, 'Task dependency data is malformed.'],
@@ -41,7 +42,7 @@ function projectRow(number: number, columns: Partial<Row> = {}): Row {
   return { ...row, kind: 'shared', name: `Project ${number}`, created_by: STRANGER, workspace, ...columns };
 }
 function memberRow(number: number, userId: string, columns: Partial<Row> = {}): Row {
-  const project_id = testId(number);
+  const project_id = uuid(number);
   const id = `${project_id}:${userId}`;
   return {
     id,
@@ -59,7 +60,7 @@ test('a project has a folder exactly when it is shared, and names each workflow 
   expect(() => project({ workspace: null })).toThrow('project workspace is malformed.');
   expect(() => project({ kind: 'private' })).toThrow('project workspace is malformed.');
   expect(() => project({ memory_enabled: 'yes' })).toThrow('project memory_enabled must be boolean');
-  expect(() => projectFromCache({ ...stored(projectRow(1)), id: testId(2) })).toThrow(
+  expect(() => projectFromCache({ ...stored(projectRow(1)), id: uuid(2) })).toThrow(
     'project data is malformed.',
   );
   const ids = Array.from(
@@ -95,12 +96,12 @@ test('the directory holds the member’s own projects, and nothing while they ca
     project_members: [1, 2, 3, 4].map((number) => memberRow(number, MEMBER)).concat(memberRow(1, STRANGER)),
   });
   const directory = createMirrorProjectDirectory(localData as never, controller);
-  expect(directory.privateProjectId()).toBe(testId(2));
-  expect(directory.list().map(({ id }) => id)).toEqual([2, 3, 1].map(testId));
-  expect(directory.get(testId(5))).toBeNull();
-  const { projects, members } = readMirrorProjects(access, [testId(1)]);
+  expect(directory.privateProjectId()).toBe(uuid(2));
+  expect(directory.list().map(({ id }) => id)).toEqual([2, 3, 1].map(uuid));
+  expect(directory.get(uuid(5))).toBeNull();
+  const { projects, members } = readMirrorProjects(access, [uuid(1)]);
   expect(projects).toHaveLength(1);
-  expect(members.get(testId(1))?.map(({ userId }) => userId)).toEqual([MEMBER, STRANGER]);
+  expect(members.get(uuid(1))?.map(({ userId }) => userId)).toEqual([MEMBER, STRANGER]);
 
   const listener = vi.fn();
   directory.subscribe(listener);
@@ -118,12 +119,12 @@ test('a tool sees only tasks that are current, and remembers what it sent', () =
   const localData = new TestLocalData();
   localData.open(SCOPE, { tasks: [taskRow(1)] });
   const state = taskUpdateLocalState(localData as never, SCOPE);
-  expect(state.freshTask(testId(1))).toMatchObject({ title: 'Task 1' });
-  expect(state.wasAttempted(testId(9))).toBe(false);
-  state.recordAttempt(testId(9));
-  expect(state.wasAttempted(testId(9))).toBe(true);
+  expect(state.freshTask(uuid(1))).toMatchObject({ title: 'Task 1' });
+  expect(state.wasAttempted(uuid(9))).toBe(false);
+  state.recordAttempt(uuid(9));
+  expect(state.wasAttempted(uuid(9))).toBe(true);
   localData.publish('stale');
-  expect(state.freshTask(testId(1))).toBeNull();
+  expect(state.freshTask(uuid(1))).toBeNull();
   const other = taskUpdateLocalState(localData as never, { ...SCOPE, organizationId: BOLT });
-  expect(() => other.freshTask(testId(1))).toThrow('Task update scope changed');
+  expect(() => other.freshTask(uuid(1))).toThrow('Task update scope changed');
 });

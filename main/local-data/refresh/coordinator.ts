@@ -2,11 +2,15 @@ import { assertLocalDataScope, assertOpaqueId } from '../../contracts/cloud/loca
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { localDataScopeKey } from '../scope/keys.ts';
 import { CacheFeedRefresh } from './feed-run.ts';
-import { DEFAULT_CACHE_REFRESH_LIMITS, validateLimits } from './request.ts';
-import type { CacheRefreshLimits, CacheRefreshRequest, CacheRefreshResult } from './request.ts';
+import {
+  DEFAULT_CACHE_REFRESH_LIMITS,
+  validateLimits,
+  type CacheRefreshLimits,
+  type CacheRefreshRequest,
+  type CacheRefreshResult,
+} from './request.ts';
 import { CacheSnapshotRefresh } from './snapshot-run.ts';
-import { FEED_READS, offered } from './source.ts';
-import type { CacheFeedReads, CacheRefreshSource } from './source.ts';
+import { FEED_READS, offered, type CacheFeedReads, type CacheRefreshSource } from './source.ts';
 
 /** Brings a scope's published data up to the cloud's, over whatever protocol the backend offers. */
 export class CacheRefreshCoordinator {

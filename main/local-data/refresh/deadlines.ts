@@ -1,8 +1,7 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
-import { wrapReads } from './source.ts';
-import type { CacheRefreshSource } from './source.ts';
+import { wrapReads, type CacheRefreshSource } from './source.ts';
 
 const READ_DEADLINE_MILLISECONDS = 30_000;
 /** A command's answer waits for its receipt. */

@@ -1,13 +1,13 @@
 import { CacheRefreshProtocolUnavailableError } from '../../cloud/cache-protocol.ts';
 import type { CloudSupabaseClient } from '../../cloud-client/client.ts';
-import { withdrawnRead } from './source.ts';
-import type {
-  CacheDifferenceReads,
-  CacheFeedReads,
-  CacheRefreshProtocol,
-  CacheRefreshSource,
-  CacheSnapshotReads,
-  RefreshRead,
+import {
+  withdrawnRead,
+  type CacheDifferenceReads,
+  type CacheFeedReads,
+  type CacheRefreshProtocol,
+  type CacheRefreshSource,
+  type CacheSnapshotReads,
+  type RefreshRead,
 } from './source.ts';
 
 interface CacheProtocolFallbackOptions {

@@ -1,9 +1,9 @@
-import { RemoteCacheFeedCursorExpiredError } from '../../cloud/cache-protocol.ts';
-import type {
-  FeedFingerprints,
-  FeedHead,
-  FeedPosition,
-  KnownFeedPosition,
+import {
+  RemoteCacheFeedCursorExpiredError,
+  type FeedFingerprints,
+  type FeedHead,
+  type FeedPosition,
+  type KnownFeedPosition,
 } from '../../cloud/cache-protocol.ts';
 import type { CacheCollection } from '../../contracts/cloud/collections.ts';
 import { isCacheScopeMarker } from '../../contracts/cloud/local-data.ts';
@@ -12,8 +12,13 @@ import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import { isContentChangedInPlace } from '../scope/errors.ts';
 import { GenerationBuild } from './generation-build.ts';
-import { CacheRefreshError, throwIfCancelled } from './request.ts';
-import type { CacheRefreshLimits, CacheRefreshRequest, CacheRefreshResult } from './request.ts';
+import {
+  CacheRefreshError,
+  throwIfCancelled,
+  type CacheRefreshLimits,
+  type CacheRefreshRequest,
+  type CacheRefreshResult,
+} from './request.ts';
 import type { CacheFeedReads } from './source.ts';
 
 const MAXIMUM_CACHE_FEED_ATTEMPTS = 3;

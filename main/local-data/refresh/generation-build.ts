@@ -1,9 +1,12 @@
 import type { CacheGeneration, RecordAddress } from '../cache/records.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
-import { CacheRefreshCancelledError, CacheRefreshError } from './request.ts';
-import type { CacheRefreshRequest, CacheRefreshResult } from './request.ts';
-import { reduceRefreshState } from './states.ts';
-import type { RefreshEvent, RefreshMode, RefreshState } from './states.ts';
+import {
+  CacheRefreshCancelledError,
+  CacheRefreshError,
+  type CacheRefreshRequest,
+  type CacheRefreshResult,
+} from './request.ts';
+import { reduceRefreshState, type RefreshEvent, type RefreshMode, type RefreshState } from './states.ts';
 
 type Outcome = Pick<CacheRefreshResult, 'generationId' | 'refreshed' | 'collectionRevisions'>;
 

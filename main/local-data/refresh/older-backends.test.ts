@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { BackendControl } from '../../../standins/backend/control/listener.ts';
-import { startBackend } from '../../../standins/backend/main.ts';
-import type { Backend } from '../../../standins/backend/main.ts';
+import { startBackend, type Backend } from '../../../standins/backend/main.ts';
 import { Desktop } from '../../../standins/backend/testing/desktop.ts';
 import { CloudSupabaseClient } from '../../cloud-client/client.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';

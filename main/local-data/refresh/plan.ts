@@ -4,8 +4,8 @@ import {
   assertOpaqueId,
   isCacheScopeMarker,
   scopesEqual,
+  type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { CacheGeneration, CollectionCheckpoint } from '../cache/records.ts';

@@ -10,8 +10,12 @@ import { PROTOCOLS, servedBy } from '../testing/protocols.ts';
 import { SeededRandom } from '../testing/random.ts';
 import { CacheRefreshCoordinator } from './coordinator.ts';
 import { CacheRefreshError, DEFAULT_CACHE_REFRESH_LIMITS } from './request.ts';
-import { wrapReads } from './source.ts';
-import type { CacheFeedReads, CacheRefreshProtocol, CacheRefreshSource } from './source.ts';
+import {
+  wrapReads,
+  type CacheFeedReads,
+  type CacheRefreshProtocol,
+  type CacheRefreshSource,
+} from './source.ts';
 
 const COLLECTIONS = ['tasks', 'workflows', 'skills'] as const satisfies readonly CacheCollection[];
 const IDS = Array.from({ length: 9 }, (_, index) => `record-${index}`);

@@ -3,8 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { HeadStatus } from '../runtime/head-check.ts';
 import type { LocalDataSnapshot } from '../runtime/snapshot.ts';
 import { scope } from '../testing/cache-fixture.ts';
-import { DesktopLocalDataRefreshLifecycle } from './schedule.ts';
-import type { ScheduledLocalData } from './schedule.ts';
+import { DesktopLocalDataRefreshLifecycle, type ScheduledLocalData } from './schedule.ts';
 
 /** Local data whose refreshes end as the test says, on a clock that only the timers move. */
 class ScriptedLocalData implements ScheduledLocalData {

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { scopesEqual } from '../../contracts/cloud/local-data.ts';
+import { ignoringFailure } from '../../contracts/values/listeners.ts';
 import type { Clock } from '../../support/clock.ts';
 import type { HeadStatus } from '../runtime/head-check.ts';
 import type { LocalDataSnapshot } from '../runtime/snapshot.ts';
@@ -228,7 +229,7 @@ export class DesktopLocalDataRefreshLifecycle {
     this.#lastBackstopWork = now;
     if (last === null || this.#onBackstop === undefined) return;
     setImmediate(() => {
-      if (this.#isRunning) guard(() => this.#onBackstop?.());
+      if (this.#isRunning) ignoringFailure(() => this.#onBackstop?.());
     });
   }
 
@@ -256,7 +257,7 @@ export class DesktopLocalDataRefreshLifecycle {
   }
 
   #report(reason: RefreshReason, error: unknown): void {
-    guard(() => this.#onRefreshFailure?.(reason, error));
+    ignoringFailure(() => this.#onRefreshFailure?.(reason, error));
   }
 
   #abortAll(): void {
@@ -297,12 +298,4 @@ function sameRetry(
   { refreshRetry: right }: LocalDataSnapshot,
 ): boolean {
   return left?.kind === right?.kind && left?.notBefore === right?.notBefore;
-}
-
-function guard(call: () => void): void {
-  try {
-    call();
-  } catch {
-    // The callback's own fault.
-  }
 }

@@ -6,17 +6,26 @@ import type {
   SnapshotPageInput,
 } from '../../cloud/cache-protocol.ts';
 import type { CacheCollection } from '../../contracts/cloud/collections.ts';
-import { assertOpaqueId, scopesEqual } from '../../contracts/cloud/local-data.ts';
-import type { CacheCursor } from '../../contracts/cloud/local-data.ts';
+import { assertOpaqueId, scopesEqual, type CacheCursor } from '../../contracts/cloud/local-data.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { isContentChangedInPlace } from '../scope/errors.ts';
-import { checkManifest, checkpointMap, selectDiffPlan, selectMode } from './plan.ts';
-import type { ManifestEntry, RefreshPlan } from './plan.ts';
+import {
+  checkManifest,
+  checkpointMap,
+  selectDiffPlan,
+  selectMode,
+  type ManifestEntry,
+  type RefreshPlan,
+} from './plan.ts';
 import { GenerationBuild } from './generation-build.ts';
-import { CacheRefreshError, throwIfCancelled } from './request.ts';
-import type { CacheRefreshLimits, CacheRefreshRequest, CacheRefreshResult } from './request.ts';
-import { offered } from './source.ts';
-import type { CacheRefreshSource } from './source.ts';
+import {
+  CacheRefreshError,
+  throwIfCancelled,
+  type CacheRefreshLimits,
+  type CacheRefreshRequest,
+  type CacheRefreshResult,
+} from './request.ts';
+import { offered, type CacheRefreshSource } from './source.ts';
 
 /** What an attempt that failed has learned for the next one. */
 interface Groundwork {

@@ -1,19 +1,19 @@
-import { RemoteCacheBaseUnavailableError } from '../../cloud/cache-protocol.ts';
-import type {
-  CacheReceipt,
-  DiffPage,
-  DiffPageInput,
-  FeedBootstrapInput,
-  FeedBootstrapPage,
-  FeedHead,
-  FeedPage,
-  FeedPageInput,
-  KnownFeedPosition,
-  ReceiptTargets,
-  RevisionManifest,
-  SnapshotHead,
-  SnapshotPage,
-  SnapshotPageInput,
+import {
+  RemoteCacheBaseUnavailableError,
+  type CacheReceipt,
+  type DiffPage,
+  type DiffPageInput,
+  type FeedBootstrapInput,
+  type FeedBootstrapPage,
+  type FeedHead,
+  type FeedPage,
+  type FeedPageInput,
+  type KnownFeedPosition,
+  type ReceiptTargets,
+  type RevisionManifest,
+  type SnapshotHead,
+  type SnapshotPage,
+  type SnapshotPageInput,
 } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';

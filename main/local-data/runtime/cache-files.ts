@@ -1,9 +1,9 @@
 import { readdir, rename } from 'node:fs/promises';
 import path from 'node:path';
+import { ignoreMissing } from '../../support/missing-file.ts';
 import { importLegacyDeviceState } from '../device/durable.ts';
 import { CURRENT_LOCAL_DATA_SCHEMA_VERSION, applyLocalDataMigrations } from '../schema/cache-migrations.ts';
-import { entryAt } from '../scope/folders.ts';
-import type { OrganizationCacheLocation } from '../scope/folders.ts';
+import { entryAt, type OrganizationCacheLocation } from '../scope/folders.ts';
 import { removeDatabase } from '../scope/set-aside.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
 import { isUnusableDatabase } from './errors.ts';
@@ -76,8 +76,4 @@ async function cacheFiles(folder: string): Promise<readonly string[]> {
     .filter(({ version }) => version <= CURRENT_LOCAL_DATA_SCHEMA_VERSION)
     .toSorted((left, right) => right.version - left.version)
     .map(({ name }) => name);
-}
-
-function ignoreMissing(error: NodeJS.ErrnoException): undefined {
-  if (error.code !== 'ENOENT') throw error;
 }

@@ -1,5 +1,4 @@
-import { scopesEqual } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { DesktopLocalDataRuntimeError } from './errors.ts';
 
 /** Stops what runs for a scope as soon as it is to be closed, so that closing need not wait for a long download. */

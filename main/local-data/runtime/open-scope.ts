@@ -4,8 +4,7 @@ import { timestamp } from '../../support/clock.ts';
 import { AutomationStore } from '../automations/store.ts';
 import { beginFirstLoad, isFirstLoadUnfinished } from '../cache/first-load.ts';
 import { SqliteLocalCacheRepository } from '../cache/repository.ts';
-import { SqliteDeviceStateRepository } from '../device/state-store.ts';
-import type { DeviceStateCodec } from '../device/state-store.ts';
+import { SqliteDeviceStateRepository, type DeviceStateCodec } from '../device/state-store.ts';
 import { WORKFLOW_DRAFTS } from '../device/workflow-drafts.ts';
 import { CURRENT_LOCAL_DATA_SCHEMA_VERSION, applyLocalDataMigrations } from '../schema/cache-migrations.ts';
 import {

@@ -9,8 +9,7 @@ import type { CacheRefreshSource } from '../refresh/source.ts';
 import type { SupersededCacheRemoval } from '../scope/superseded-files.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
 import type { LibraryUsageDelivery, PlanUsageDelivery } from '../usage/delivery.ts';
-import { ReceiptCounter } from './services.ts';
-import type { ReportedStage, RuntimeServices } from './services.ts';
+import { ReceiptCounter, type ReportedStage, type RuntimeServices } from './services.ts';
 import { SnapshotPublisher } from './snapshot.ts';
 
 export interface DesktopLocalDataRuntimeOptions {

@@ -1,8 +1,9 @@
 import {
   CACHE_REFRESH_RECEIPT_MAX_TASKS,
   CACHE_REFRESH_RECEIPT_MAX_WORKFLOWS,
+  type CacheRecord,
+  type ReceiptTargets,
 } from '../../cloud/cache-protocol.ts';
-import type { CacheRecord, ReceiptTargets } from '../../cloud/cache-protocol.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { ReceiptChange } from '../cache/receipts.ts';
 import type { CacheGeneration } from '../cache/records.ts';

@@ -1,8 +1,7 @@
 import type { KnownFeedPosition } from '../../cloud/cache-protocol.ts';
-import { isOpaqueId } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { isOpaqueId, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
-import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
+import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import type { DeviceStateCodec, SqliteDeviceStateRepository } from '../device/state-store.ts';
 import type { CacheRefreshResult } from '../refresh/request.ts';
 
@@ -23,8 +22,8 @@ const FEED: Place<KnownFeedPosition> = {
         const { revision, organization, library, generationId } = value;
         if (
           isWholeNumberWithin(revision, 0, Infinity) &&
-          isDigest(organization) &&
-          isDigest(library) &&
+          isSha256Hex(organization) &&
+          isSha256Hex(library) &&
           isOpaqueId(generationId)
         ) {
           return { revision, fingerprints: { organization, library }, generationId };
@@ -74,7 +73,7 @@ export class RefreshPositionStore {
     return this.#read(BASE_SNAPSHOT, generationId)?.snapshot ?? null;
   }
 
-  /** Keeps the position of the protocol that ran, and lets go of the other one's. */
+  /** Keeps the position of the protocol that ran, and drops the other one's. */
   store(
     { feedState, snapshotToken, generationId }: CacheRefreshResult,
     { keepsSnapshot, updatedAt }: { readonly keepsSnapshot: boolean; readonly updatedAt: string },
@@ -120,8 +119,4 @@ export class RefreshPositionStore {
       // It names the generation that it belongs to, so that an old one does no harm.
     }
   }
-}
-
-function isDigest(value: unknown): value is string {
-  return typeof value === 'string' && SHA256_HEX_PATTERN.test(value);
 }

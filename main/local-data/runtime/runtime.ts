@@ -3,8 +3,12 @@ import path from 'node:path';
 import type { ReceiptTargets } from '../../cloud/cache-protocol.ts';
 import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
 import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
-import { assertLocalDataScope, assertUuid, scopesEqual } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertLocalDataScope,
+  assertUuid,
+  scopesEqual,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
@@ -20,15 +24,12 @@ import type { UsageFlush } from '../usage/delivery.ts';
 import type { ActiveScope, LocalDataAccess } from './active-scope.ts';
 import { preserveDeviceState } from './cache-files.ts';
 import { DesktopLocalDataRuntimeError, failureOf, isUnusableDatabase } from './errors.ts';
-import { checkHead, offersHeadCheck } from './head-check.ts';
-import type { HeadStatus } from './head-check.ts';
+import { checkHead, offersHeadCheck, type HeadStatus } from './head-check.ts';
 import { openScope, setCacheAside } from './open-scope.ts';
 import { ScopeLifetimes } from './lifetimes.ts';
-import { applyReceipt } from './receipts.ts';
-import type { AppliedReceipt } from './receipts.ts';
+import { applyReceipt, type AppliedReceipt } from './receipts.ts';
 import { RefreshRun } from './refresh-run.ts';
-import { runtimeServices } from './options.ts';
-import type { DesktopLocalDataRuntimeOptions } from './options.ts';
+import { runtimeServices, type DesktopLocalDataRuntimeOptions } from './options.ts';
 import type { RuntimeServices } from './services.ts';
 import type { LocalDataSnapshot } from './snapshot.ts';
 

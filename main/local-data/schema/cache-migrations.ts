@@ -1,7 +1,6 @@
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import { backfillRemovalKeys } from './removal-key.ts';
-import { applyMigrations } from './runner.ts';
-import type { Migration } from './runner.ts';
+import { applyMigrations, type Migration } from './runner.ts';
 
 // Every database records a digest of each text that it has applied and refuses to open when one differs.
 // A released text therefore never changes by a single character; a new need is a new entry at the end.

@@ -1,8 +1,6 @@
 import { sha256 } from '../../support/digest.ts';
-import { configureLocalDataConnection } from '../sqlite/connection.ts';
-import type { SqliteConnection } from '../sqlite/connection.ts';
-import { ForeignSchemaError, applyMigrations } from './runner.ts';
-import type { Migration, MigrationLedger } from './runner.ts';
+import { configureLocalDataConnection, type SqliteConnection } from '../sqlite/connection.ts';
+import { applyMigrations, ForeignSchemaError, type Migration, type MigrationLedger } from './runner.ts';
 
 // These texts are frozen like those of the cache.
 

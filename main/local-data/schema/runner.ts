@@ -1,6 +1,5 @@
 import { sha256 } from '../../support/digest.ts';
-import { configureLocalDataConnection } from '../sqlite/connection.ts';
-import type { SqliteConnection } from '../sqlite/connection.ts';
+import { configureLocalDataConnection, type SqliteConnection } from '../sqlite/connection.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
 
 export interface Migration {

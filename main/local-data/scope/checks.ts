@@ -2,8 +2,9 @@ import {
   assertCanonicalTimestamp,
   assertNamespace,
   assertOpaqueId,
+  type CacheCursor,
+  type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import type { SqliteRow } from '../sqlite/connection.ts';
 import { expectSqliteString } from '../sqlite/row-readers.ts';

@@ -1,7 +1,6 @@
 import type { Stats } from 'node:fs';
 import { lstat, mkdir } from 'node:fs/promises';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import { assertLocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { assertLocalDataScope, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { assertSafeStorageRoot, resolveContainedPath } from '../../support/storage-path.ts';
 import { assertPositiveRevision } from './checks.ts';

@@ -1,5 +1,4 @@
-import { assertLocalDataScope, assertUuid } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { assertLocalDataScope, assertUuid, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { sha256 } from '../../support/digest.ts';
 
 // Folders and stored scopes bear these keys, so that a path tells nobody whose data it holds.

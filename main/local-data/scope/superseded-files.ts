@@ -1,7 +1,6 @@
 import { lstat, unlink } from 'node:fs/promises';
 import { resolveContainedPath } from '../../support/storage-path.ts';
-import { cacheDatabaseName, checkedLocation, entryAt } from './folders.ts';
-import type { ScopeLocation } from './folders.ts';
+import { cacheDatabaseName, checkedLocation, entryAt, type ScopeLocation } from './folders.ts';
 
 export interface SupersededCacheRemoval {
   readonly removed: readonly string[];

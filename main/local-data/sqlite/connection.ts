@@ -1,6 +1,12 @@
 import path from 'node:path';
-import { DatabaseSync, backup } from 'node:sqlite';
-import type { DatabaseSyncOptions, SQLInputValue, SQLOutputValue, StatementSync } from 'node:sqlite';
+import {
+  backup,
+  DatabaseSync,
+  type DatabaseSyncOptions,
+  type SQLInputValue,
+  type SQLOutputValue,
+  type StatementSync,
+} from 'node:sqlite';
 
 export type SqliteRow = Readonly<Record<string, SQLOutputValue>>;
 /** Values by bare name. A boolean goes in as `sqliteBoolean`, a list as one JSON text. */
@@ -123,7 +129,7 @@ export class SqliteConnection {
 
   #prepare(sql: string): StatementSync {
     const statement = this.#statements.get(sql) ?? this.#database.prepare(sql);
-    // The last used stands last, so that the first is the one to let go.
+    // Most recently used last, so that the first is the one to evict.
     this.#statements.delete(sql);
     this.#statements.set(sql, statement);
     const [oldest] = this.#statements.keys();

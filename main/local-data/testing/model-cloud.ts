@@ -4,30 +4,31 @@ import {
   CACHE_FEED_V6_LIBRARY_COLLECTIONS,
   RemoteCacheBaseUnavailableError,
   RemoteCacheFeedCursorExpiredError,
-} from '../../cloud/cache-protocol.ts';
-import type {
-  CacheReceipt,
-  CacheRecord,
-  DiffPage,
-  DiffPageInput,
-  FeedBootstrapInput,
-  FeedBootstrapPage,
-  FeedEntry,
-  FeedHead,
-  FeedPage,
-  FeedPageInput,
-  KnownFeedPosition,
-  ReceiptTargets,
-  RevisionManifest,
-  SnapshotHead,
-  SnapshotPage,
-  SnapshotPageInput,
+  type CacheReceipt,
+  type CacheRecord,
+  type DiffPage,
+  type DiffPageInput,
+  type FeedBootstrapInput,
+  type FeedBootstrapPage,
+  type FeedEntry,
+  type FeedHead,
+  type FeedPage,
+  type FeedPageInput,
+  type KnownFeedPosition,
+  type ReceiptTargets,
+  type RevisionManifest,
+  type SnapshotHead,
+  type SnapshotPage,
+  type SnapshotPageInput,
 } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CacheCollection } from '../../contracts/cloud/collections.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import { compareCacheCursors } from '../../contracts/cloud/local-data.ts';
-import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  compareCacheCursors,
+  type CacheCursor,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { CacheDifferenceReads, CacheFeedReads, CacheSnapshotReads } from '../refresh/source.ts';

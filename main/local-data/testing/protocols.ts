@@ -1,5 +1,9 @@
-import { PROTOCOL_OF } from '../refresh/source.ts';
-import type { CacheRefreshProtocol, CacheRefreshSource, RefreshRead } from '../refresh/source.ts';
+import {
+  PROTOCOL_OF,
+  type CacheRefreshProtocol,
+  type CacheRefreshSource,
+  type RefreshRead,
+} from '../refresh/source.ts';
 
 export const PROTOCOLS = ['v4', 'v5', 'v6'] as const satisfies readonly CacheRefreshProtocol[];
 

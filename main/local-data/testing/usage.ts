@@ -1,5 +1,4 @@
-import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
-import { LibraryUsageEventSchema } from '../../contracts/agents/library-usage.ts';
+import { LibraryUsageEventSchema, type LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
 import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { now } from './cache-fixture.ts';

@@ -1,5 +1,4 @@
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import { assertLocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { assertLocalDataScope, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SqliteConnection, SqliteRow } from '../sqlite/connection.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
 

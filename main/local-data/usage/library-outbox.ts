@@ -1,13 +1,9 @@
-import { canonicalJson, parseBoundedJson } from '../../support/canonical-json.ts';
-import type { JsonLimits } from '../../support/canonical-json.ts';
-import { LibraryUsageEventSchema } from '../../contracts/agents/library-usage.ts';
-import type { LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
-import { assertLocalDataScope } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { canonicalJson, parseBoundedJson, type JsonLimits } from '../../support/canonical-json.ts';
+import { LibraryUsageEventSchema, type LibraryUsageEvent } from '../../contracts/agents/library-usage.ts';
+import { assertLocalDataScope, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
-import { EventQueue } from './event-queue.ts';
-import type { QueuedBatch } from './event-queue.ts';
+import { EventQueue, type QueuedBatch } from './event-queue.ts';
 
 const LIBRARY_USAGE_BATCH_MAX_EVENTS = 100;
 const LIBRARY_USAGE_BATCH_MAX_BYTES = 262_144;

@@ -11,8 +11,13 @@ import { entryAt } from '../scope/folders.ts';
 import { setDatabaseAside } from '../scope/set-aside.ts';
 import { isDamagedDatabase, requireSoundDatabase } from '../sqlite/damage.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
-import { flushLibraryUsageOutbox, flushPlanUsageOutbox } from './delivery.ts';
-import type { LibraryUsageDelivery, PlanUsageDelivery, UsageFlush } from './delivery.ts';
+import {
+  flushLibraryUsageOutbox,
+  flushPlanUsageOutbox,
+  type LibraryUsageDelivery,
+  type PlanUsageDelivery,
+  type UsageFlush,
+} from './delivery.ts';
 import { SqliteLibraryUsageOutbox } from './library-outbox.ts';
 import { SqlitePlanUsageOutbox } from './plan-outbox.ts';
 

@@ -1,10 +1,7 @@
-import { PlanUsageEventSchema } from '../../contracts/agents/plan-usage.ts';
-import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
-import { normalizeScope } from '../../contracts/cloud/local-data.ts';
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { PlanUsageEventSchema, type PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
+import { normalizeScope, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
-import { EventQueue } from './event-queue.ts';
-import type { QueuedBatch } from './event-queue.ts';
+import { EventQueue, type QueuedBatch } from './event-queue.ts';
 
 const PLAN_USAGE_BATCH_MAX_EVENTS = 100;
 

@@ -8,8 +8,7 @@ import { ForeignSchemaError } from '../schema/runner.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
 import { now, scope } from '../testing/cache-fixture.ts';
 import { libraryUse, planTurn } from '../testing/usage.ts';
-import { UsageOutboxes } from './outboxes.ts';
-import type { UsageServices } from './outboxes.ts';
+import { UsageOutboxes, type UsageServices } from './outboxes.ts';
 
 let folder: string;
 let open: UsageOutboxes[];

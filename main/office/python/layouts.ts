@@ -1,11 +1,11 @@
 import { readFile, realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { sha256 } from '../../support/digest.ts';
 import { exists } from './files.ts';
 import {
   environmentPaths,
   folderKey,
-  HEX_KEY,
   SHORT_KEY,
   shortKey,
   type EnvironmentPaths,
@@ -51,7 +51,10 @@ export async function accountPythonLayout(
   const [python = '', uvBin = '', state = '', office = ''] = required;
   const { OSTREL_PYTHON_IDENTITY: identity, OSTREL_PYTHON_BASE: appBase } = variables;
   const places = appBase === undefined ? required : [...required, appBase];
-  if (!places.every((place) => path.isAbsolute(place)) || (identity !== undefined && !HEX_KEY.test(identity)))
+  if (
+    !places.every((place) => path.isAbsolute(place)) ||
+    (identity !== undefined && !SHA256_HEX_PATTERN.test(identity))
+  )
     throw new Error(BAD_CONFIGURATION);
 
   const packages = sha256(await readFile(path.join(office, 'requirements.txt')));
@@ -113,8 +116,12 @@ export function accountEnvironmentFolders(state: string, system: PythonSystem) {
     pattern,
   });
   return system === 'win32'
-    ? [row('projects', 'p', SHORT_KEY), row('projects', 'projects', HEX_KEY), row('shared', 's', SHORT_KEY)]
-    : [row('projects', 'projects', HEX_KEY), row('shared', 'shared', HEX_KEY)];
+    ? [
+        row('projects', 'p', SHORT_KEY),
+        row('projects', 'projects', SHA256_HEX_PATTERN),
+        row('shared', 's', SHORT_KEY),
+      ]
+    : [row('projects', 'projects', SHA256_HEX_PATTERN), row('shared', 'shared', SHA256_HEX_PATTERN)];
 }
 
 function environmentFolder(state: string, system: PythonSystem, kind: EnvironmentKind, key: string): string {

@@ -5,7 +5,6 @@ import { sha256 } from '../../support/digest.ts';
 export type PythonSystem = 'darwin' | 'win32';
 export const REAL_SYSTEM: PythonSystem = path.sep === '\\' ? 'win32' : 'darwin';
 
-export const HEX_KEY = /^[0-9a-f]{64}$/;
 export const SHORT_KEY = /^[0-9a-z]{30,38}$/;
 
 export const MARKER_NAME = '.ostrel-python';

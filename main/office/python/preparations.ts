@@ -1,3 +1,4 @@
+import { messageOf } from '../../contracts/values/errors.ts';
 import { monotonicClock, type Clock } from '../../support/clock.ts';
 import { SharedRuns } from '../../support/shared-runs.ts';
 
@@ -10,7 +11,7 @@ export class PythonPreparationError extends Error {
   static of(cause: unknown): PythonPreparationError {
     if (cause instanceof PythonPreparationError) return cause;
     // A traceback names the reason last.
-    const reason = (cause instanceof Error ? cause.message : String(cause)).trim().slice(-MAX_CAUSE_LENGTH);
+    const reason = messageOf(cause).trim().slice(-MAX_CAUSE_LENGTH);
     return new PythonPreparationError(
       `[python_preparation_failed] The workspace's Python environment could not be prepared, so the command did not run. It is tried again after 5 minutes. Report this runtime failure; do not switch to system Python. Cause: ${reason}`,
       { cause },

@@ -2,10 +2,11 @@ import { randomBytes } from 'node:crypto';
 import { lstat, rename } from 'node:fs/promises';
 import path from 'node:path';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
+import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { removeCounting } from './counted-removal.ts';
 import { isMissing, namesIn } from './files.ts';
 import { accountEnvironmentFolders, accountPythonLayout } from './layouts.ts';
-import { HEX_KEY, SHORT_KEY, type PackagedPython, type PythonSystem } from './paths.ts';
+import { SHORT_KEY, type PackagedPython, type PythonSystem } from './paths.ts';
 import { decideBase, decideChat, keep, stale, type Decision } from './prune-decisions.ts';
 
 const ASIDE_PREFIX = '.ostrel-delete-';
@@ -53,7 +54,7 @@ export async function pruneStalePythonEnvironments(request: CleanupRequest): Pro
       report.failedAccounts += 1;
     }
   }
-  const pattern = request.system === 'win32' ? SHORT_KEY : HEX_KEY;
+  const pattern = request.system === 'win32' ? SHORT_KEY : SHA256_HEX_PATTERN;
   const decide: Decide = async (folder) => {
     if (folder === appBase || request.isBusy(folder)) return keep('current');
     if (linked.has(path.basename(folder))) return keep('linked');

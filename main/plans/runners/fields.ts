@@ -1,5 +1,5 @@
 // An outside agent's messages are read leniently: a missing or malformed field never fails a turn.
-import { fieldsOf, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
+import { recordsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import type { PlanQuestion, PlanTodo, PlanUsage } from './runner.ts';
 
@@ -21,10 +21,6 @@ export function tokenCount(value: unknown): number {
 
 export function finiteNumber(value: unknown): number | null {
   return Number.isFinite(value) ? (value as number) : null;
-}
-
-export function recordsOf(value: unknown): PlainRecord[] {
-  return itemsOf(value).map(fieldsOf);
 }
 
 export function clampPercent(value: number): number {

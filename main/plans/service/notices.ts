@@ -32,7 +32,7 @@ export class PlanNotices {
     this.#reconnect = { owner, notice };
   }
 
-  /** False when the member has heard of this step in this window already. */
+  /** False when the member was notified of this step in this window already. */
   warnOfLimit(owner: string, id: PlanCliId, status: PlanLimitStatus): boolean {
     const { window, usedPercent, resetsAtMs, level } = status;
     const key = `${owner}:${id}:${window}`;

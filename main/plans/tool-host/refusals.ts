@@ -1,3 +1,4 @@
+import { isAbortError } from '../../contracts/values/errors.ts';
 import { failureText } from '../runners/fields.ts';
 import { PlanToolHostError } from './types.ts';
 
@@ -26,7 +27,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 export function planRefusalReason(error: unknown, signal: AbortSignal): string {
   if (signal.aborted) return 'cancelled';
   if (error instanceof PlanToolHostError) return 'tools_unavailable';
-  if (error instanceof Error && error.name === 'AbortError') return 'cancelled';
+  if (isAbortError(error)) return 'cancelled';
   for (const [pattern, reason] of REASONS) {
     const match = pattern.exec(failureText(error));
     if (match) return reason.replace('$1', match[1] ?? '');

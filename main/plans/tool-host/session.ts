@@ -56,7 +56,7 @@ export class HostedToolSession implements PlanToolSession {
   #messageId: string;
   #shell: PlanSessionShell | undefined;
   #lease: FolderLease | undefined;
-  /** The tool names that the agent last heard of. */
+  /** The tool names last announced to the agent. */
   #advertised: string | undefined;
 
   constructor(options: SessionOptions) {

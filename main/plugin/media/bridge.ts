@@ -28,9 +28,6 @@ interface MediaSource {
   readonly startSeconds?: number | undefined;
 }
 
-/** The chat is being stopped, which is no fault of the file. */
-export const isAbort = (error: unknown) => error instanceof Error && error.name === 'AbortError';
-
 /** Asks the main process, which does all converting. A chat's requests end when the chat does. */
 export class MediaBridgeClient {
   readonly #bridge: MediaBridge;

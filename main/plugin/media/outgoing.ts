@@ -24,7 +24,8 @@ import {
   type PdfPageImages,
 } from '../../contracts/media/requests.ts';
 import { isMediaMime } from '../../contracts/media/types.ts';
-import { isAbort, type MediaBridgeClient, type PreparedMedia } from './bridge.ts';
+import { isAbortError } from '../../contracts/values/errors.ts';
+import type { MediaBridgeClient, PreparedMedia } from './bridge.ts';
 import type { MediaMemo } from './memo.ts';
 import { fileSource, longPdfNote, type PdfTotals } from './notes.ts';
 import { nameOf, type SavedFiles } from './saved-files.ts';
@@ -265,7 +266,7 @@ class OutgoingRequest {
       prepared.set(sessionId, key, result, result.kind === 'text' ? mediaTextSize(result) : 0);
       return result;
     } catch (error) {
-      if (isAbort(error)) throw error;
+      if (isAbortError(error)) throw error;
       return mediaFailureResult(error);
     }
   }

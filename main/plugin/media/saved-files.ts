@@ -3,7 +3,8 @@ import { fileURLToPath } from 'node:url';
 import type { EngineFilePart } from '../../contracts/engine/parts.ts';
 import { attachmentReferenceHeading } from '../../contracts/media/prompt-files.ts';
 import { isMediaMime, mediaMimeForName } from '../../contracts/media/types.ts';
-import { isAbort, type MediaBridgeClient } from './bridge.ts';
+import { isAbortError } from '../../contracts/values/errors.ts';
+import type { MediaBridgeClient } from './bridge.ts';
 import { MediaMemo } from './memo.ts';
 import type { OwnAttachmentReads } from './own-attachments.ts';
 
@@ -44,7 +45,7 @@ export class SavedFiles {
       this.#paths.set(sessionID, uri, saved, saved.length);
       return saved;
     } catch (error) {
-      if (isAbort(error)) throw error;
+      if (isAbortError(error)) throw error;
       return undefined;
     }
   }

@@ -156,7 +156,7 @@ export class SubagentAdmission {
     return reply(status, output);
   }
 
-  /** The model hears that the call failed, so the job must never run, and no task may go on waiting for it. */
+  /** The model is told that the call failed, so the job must never run, and no task may go on waiting for it. */
   async #withdraw(job: SubagentJob, cause: unknown): Promise<void> {
     const { sessions, journal } = this.#services;
     try {

@@ -65,7 +65,7 @@ export class SubagentRecovery {
     if (!isActive(parent) || isForeign) return jobs.drop(job);
     if (!isActive(child)) return jobs.cancelChild(job);
     await sessions.register(job.parentID, child, job.agent);
-    // Also for a cancelled job: the desktop may never have heard of it, and refuses any other first phase.
+    // Also for a cancelled job: the desktop may never have been told of it, and refuses any other first phase.
     await sessions.report(job, 'pending');
     if (job.result?.status === 'cancelled') await jobs.cancelChild(job);
     else void jobs.launch({ ...job, background: true });

@@ -1,12 +1,14 @@
 import { z } from 'zod';
 import { PROJECTS_CAPABILITY_ID } from '../../contracts/agents/toolsets.ts';
+import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { trimmedText } from '../../contracts/values/trimmed-text.ts';
 import { ACCESS_ROLES } from '../../contracts/work-items/records.ts';
 import type { MutationReceipt } from '../envelope.ts';
 import { invalidField, ProductMcpApplicationError, refusal } from '../errors.ts';
 import type { ProjectsPort, ProjectSummary } from '../ports.ts';
-import { example, ProjectChoiceSchema, readTool, writeTool, type ToolCall } from './tool.ts';
+import { ProjectChoiceSchema } from './input-fields.ts';
+import { example, readTool, writeTool, type ToolCall } from './tool.ts';
 
 const MAX_PROJECTS = 200;
 const MAX_PEOPLE = 20;
@@ -113,7 +115,7 @@ const createProject = writeTool({
       userId: userId.toLowerCase(),
       role,
     }));
-    if (new Set(members.map(({ userId }) => userId)).size < members.length) {
+    if (hasDuplicates(members.map(({ userId }) => userId))) {
       throw invalidField('members', 'Name each person once.');
     }
     const { project, revision } = await call.write(() =>

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { ProductMcpToolName } from '../../contracts/agents/product-tools.ts';
-import { IdempotencyKeySchema, UuidSchema } from '../../contracts/values/identifiers.ts';
+import { IdempotencyKeySchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import type { MutationReceipt, NextAction } from '../envelope.ts';
 import {
@@ -9,6 +9,7 @@ import {
   ProductMcpOutputBoundaryError,
 } from '../errors.ts';
 import type { CallScope, ProductToolPorts } from '../ports.ts';
+import type { WithKey } from './input-fields.ts';
 
 export interface ToolCall {
   readonly ports: ProductToolPorts;
@@ -54,8 +55,6 @@ interface Definition<Input extends z.ZodObject, Output extends z.ZodObject, Extr
   ): Promise<ToolResult<z.input<Output>> & Result>;
 }
 
-export type WithKey = { readonly idempotency_key: z.output<typeof IdempotencyKeySchema> };
-
 export function readTool<Input extends z.ZodObject, Output extends z.ZodObject>(
   definition: Definition<Input, Output, unknown, { mutation?: never }>,
 ): ProductTool {
@@ -80,20 +79,6 @@ export function example(input: object): string {
 }
 
 export const EXAMPLE_RECORD_ID = '70000000-0000-4000-8000-000000000001';
-
-export const ProjectChoiceSchema = UuidSchema.describe(
-  "The project to act in: copy project_id from projects.list. Omit for this chat's project. If the user didn't name the project and it isn't this chat's, ask them which project first (question tool) unless saved task, template or automation instructions already name it.",
-).exactOptional();
-
-export const SearchPageShape = {
-  limit: z.int().min(1).max(50).default(20).describe('Rows per page, 1 to 50.'),
-  cursor: z
-    .string()
-    .min(1)
-    .max(512)
-    .describe('Copy next_cursor from the previous page with the same filters; omit for the first page.')
-    .exactOptional(),
-};
 
 /** Throws unless a port's answer is the record that was asked for, in the call's organization. */
 export function assertInScope(holds: boolean): asserts holds {

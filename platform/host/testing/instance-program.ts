@@ -1,4 +1,4 @@
-// The least runtime: takes the folder given first, says what it hears and lives until it is told to quit.
+// A minimal runtime: locks the folder given first, prints what it receives and runs until it is told to quit.
 import process from 'node:process';
 import { createHostPorts } from '../index.ts';
 

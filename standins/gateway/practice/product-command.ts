@@ -1,6 +1,6 @@
 import { PRODUCT_TOOLS, type ProductMcpToolName } from '../../../main/contracts/agents/product-tools.ts';
 import { parseJson } from '../../../main/contracts/values/json.ts';
-import { fieldsOf, itemsOf, type PlainRecord } from '../../../main/contracts/values/records.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../../main/contracts/values/records.ts';
 import type { PracticeCall, PracticeCommand } from './command.ts';
 
 /** Yields each call, is resumed with that call's `data`, and returns what the model says at the end. */
@@ -13,8 +13,6 @@ export function product(name: ProductMcpToolName, input: PracticeCall['input'] =
 export function loadToolset(id: string): PracticeCall {
   return { tool: 'load_capabilities', input: { ids: [`toolset:${id}`] } };
 }
-
-export const records = (value: unknown): PlainRecord[] => itemsOf(value).map(fieldsOf);
 
 export const unquote = (text: string) => text.trim().replace(/^["“](.*)["”]$/s, '$1');
 
@@ -69,7 +67,7 @@ export function productAnswer(result: string, { tool }: PracticeCall): PlainReco
 function failureText(answer: PlainRecord, result: string): string {
   const { message, details, commit_state: state } = fieldsOf(answer['error']);
   const { message: sentence, hint } = fieldsOf(details);
-  const why = [sentence, hint, records(answer['issues'])[0]?.['message'], message].find(
+  const why = [sentence, hint, recordsOf(answer['issues'])[0]?.['message'], message].find(
     (text) => typeof text === 'string',
   );
   const unsure =

@@ -2,7 +2,7 @@
 import { COMPACTION_SUMMARY_HEADINGS } from '../../../main/contracts/engine/plugin.ts';
 import { parseJson } from '../../../main/contracts/values/json.ts';
 import { fieldsOf, itemsOf } from '../../../main/contracts/values/records.ts';
-import { cutText } from '../../../main/contracts/values/text.ts';
+import { capitalized, cutText } from '../../../main/contracts/values/text.ts';
 import type { ModelRequest } from '../exchange.ts';
 import { newestPrompt } from '../purpose.ts';
 
@@ -13,7 +13,7 @@ const MAX_LINE_LENGTH = 200;
 export function title(request: ModelRequest): string {
   const [line] = newestPrompt(request).text.trim().split('\n');
   const words = cutText(line || 'Practice chat', MAX_TITLE_LENGTH);
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capitalized(words);
 }
 
 export function summary(request: ModelRequest): string {

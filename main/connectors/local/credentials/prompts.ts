@@ -11,7 +11,7 @@ import {
 export interface CredentialPrompt {
   readonly name: string;
   readonly kind: LocalConnectorCredential['kind'];
-  /** "update" is the member's own wish. */
+  /** "update" is requested by the member. */
   readonly reason: 'missing' | 'rejected' | 'update';
   /** Aborts when the prompt is withdrawn. */
   readonly signal: AbortSignal;

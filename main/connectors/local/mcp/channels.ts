@@ -1,9 +1,9 @@
 import type { PlainRecord } from '../../../contracts/values/records.ts';
 import { deadlineSignal } from '../../../support/deadline.ts';
+import { discardBody } from '../../../support/response-body.ts';
 import { ApiConnectorError } from '../../api/errors.ts';
 import {
   decodeUtf8,
-  discardBody,
   readBoundedBody,
   requestBody,
   statusFailure,

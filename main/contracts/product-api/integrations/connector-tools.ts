@@ -1,3 +1,4 @@
+import { hasDuplicates } from '../../values/distinct.ts';
 import { isUuid } from '../../values/identifiers.ts';
 import {
   boundedText,
@@ -7,7 +8,6 @@ import {
   strictRecord,
   wholeNumber,
 } from '../../values/strict-records.ts';
-import { hasRepeats } from '../primitives/index.ts';
 
 export const CONNECTOR_TOOL_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,95}$/;
 
@@ -87,6 +87,6 @@ function withDistinctNames<Tool extends { readonly name: string }>(
   tools: readonly Tool[],
   message: string,
 ): readonly Tool[] {
-  if (hasRepeats(tools.map(({ name }) => name))) throw new TypeError(message);
+  if (hasDuplicates(tools.map(({ name }) => name))) throw new TypeError(message);
   return tools;
 }

@@ -46,7 +46,7 @@ export const LIBRARY_BRANCH_KINDS = [
 export const MAX_LIBRARY_FILE_CONTENT_CHARS = 1024 * 1024;
 
 const MAX_FILES = 500;
-const LARGEST_MANIFEST = 128 * 1024;
+const MAX_MANIFEST_LENGTH = 128 * 1024;
 
 export const parseLibraryFile = record({
   path: parseLibraryPath,
@@ -76,7 +76,7 @@ export function parsePublishedSkillObjectKey(value: unknown): string {
 
 function packageFacts(boundLabel: string): Field<JsonObject> {
   return (value, label) => {
-    assertJsonBound(value, LARGEST_MANIFEST, boundLabel);
+    assertJsonBound(value, MAX_MANIFEST_LENGTH, boundLabel);
     return parseTemplateJsonObject(value, label);
   };
 }

@@ -1,6 +1,6 @@
+import { hasDuplicates } from '../../values/distinct.ts';
 import { nullable } from '../../values/field-kit.ts';
 import { boundedText, flag, invalid, listOf, strictRecord } from '../../values/strict-records.ts';
-import { hasRepeats } from '../primitives/index.ts';
 
 /** The search draws these ids itself. */
 const SELECTION_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
@@ -33,6 +33,6 @@ export type LocalSkillDiscovery = ReturnType<typeof readDiscovery>;
 /** The skills found in the folders of this computer. */
 export function parseLocalSkillDiscovery(value: unknown): LocalSkillDiscovery {
   const discovery = readDiscovery(value);
-  if (hasRepeats(discovery.skills.map(({ id }) => id))) throw invalid('local skill selection');
+  if (hasDuplicates(discovery.skills.map(({ id }) => id))) throw invalid('local skill selection');
   return discovery;
 }

@@ -1,5 +1,5 @@
+import { hasDuplicates } from '../../values/distinct.ts';
 import { hasExactKeys, isPlainRecord, type PlainRecord } from '../../values/records.ts';
-import { hasRepeats } from '../primitives/index.ts';
 import {
   isUuidShaped,
   memberRecord,
@@ -149,7 +149,7 @@ function isTextList(value: unknown, most: number, longest: number): value is rea
 
 function projectList(most: number): (value: unknown) => boolean {
   return (value) =>
-    Array.isArray(value) && value.length <= most && value.every(isUuidShaped) && !hasRepeats(value);
+    Array.isArray(value) && value.length <= most && value.every(isUuidShaped) && !hasDuplicates(value);
 }
 
 function mapOf(

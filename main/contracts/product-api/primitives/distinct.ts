@@ -1,5 +1,5 @@
+import { hasDuplicates } from '../../values/distinct.ts';
 import type { Field } from '../../values/record-reader.ts';
-import { hasRepeats } from './lists.ts';
 import { ProductContractError } from './refusal.ts';
 
 /** A list in which no two items share a key. */
@@ -10,7 +10,7 @@ export function distinct<Item>(
 ): Field<readonly Item[]> {
   return (value, label) => {
     const items = read(value, label);
-    if (hasRepeats(items.map(keyOf))) throw new ProductContractError(message);
+    if (hasDuplicates(items.map(keyOf))) throw new ProductContractError(message);
     return items;
   };
 }

@@ -1,7 +1,6 @@
 import { isUuid } from '../../values/identifiers.ts';
-import { ProductContractError } from './refusal.ts';
+import { parseId, ProductContractError } from './refusal.ts';
 import { nullable } from './fields.ts';
-import { parseId } from './refusal.ts';
 import { boundedString } from './text.ts';
 
 export const nullableId = nullable(parseId);

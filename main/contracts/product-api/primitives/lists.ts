@@ -1,3 +1,4 @@
+import { hasDuplicates } from '../../values/distinct.ts';
 import type { Field } from '../../values/record-reader.ts';
 import { ProductContractError, parseEnum, parseId } from './refusal.ts';
 
@@ -55,10 +56,6 @@ export function actionSet<const Action extends string>(
   return (value, label) => parseActionSet(value, allowed, label);
 }
 
-export function hasRepeats(items: readonly string[]): boolean {
-  return new Set(items).size !== items.length;
-}
-
 function refuseRepeats(items: readonly string[], label: string): void {
-  if (hasRepeats(items)) throw new ProductContractError(`${label} contains duplicates`);
+  if (hasDuplicates(items)) throw new ProductContractError(`${label} contains duplicates`);
 }

@@ -23,6 +23,7 @@ const FOLDER_REFUSALS = {
   unreachable: ['workspace_unavailable', "The chosen folder can't be reached. Choose it again.", true],
   overlaps: ['invalid_argument', "Choose a folder outside the project's folder."],
   tooMany: ['invalid_argument', 'This folder has too many files to move.'],
+  unreadableName: ['invalid_argument', "A file or folder has a name that can't be read. Rename it, then try again."],
   clash: ['failed_precondition', 'Some files already exist in the chosen folder. Check it again.'],
   notCopied: ['unavailable', "The files couldn't be copied. Nothing was changed. Try again.", true],
   notTrashed: ['unavailable', "Some original files couldn't be moved to the Trash.", true],

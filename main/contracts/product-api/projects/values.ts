@@ -1,9 +1,9 @@
 import { OpaqueWorkspaceHandleIdSchema } from '../../harness/identifiers.ts';
+import { hasDuplicates } from '../../values/distinct.ts';
 import {
   ProductContractError,
   boundedString,
   distinct,
-  hasRepeats,
   list,
   oneOf,
   parseArray,
@@ -86,7 +86,7 @@ export function parseProjectMoveNames(value: unknown): readonly string[] {
 
 export function parseProjectMoveIds(value: unknown, label: string): readonly string[] {
   const ids = parseArray(value, parseUuid, MAX_PROJECT_AUTOMATIONS, label);
-  if (hasRepeats(ids.map((id) => id.toLowerCase()))) {
+  if (hasDuplicates(ids.map((id) => id.toLowerCase()))) {
     throw new ProductContractError(`${label} repeat an item`);
   }
   return ids;

@@ -1,4 +1,5 @@
 import { HarnessSessionIdSchema } from '../../harness/identifiers.ts';
+import { hasDuplicates } from '../../values/distinct.ts';
 import { hasExactKeys, isPlainRecord, type PlainRecord } from '../../values/records.ts';
 import { OPAQUE_ID_PATTERN } from '../../values/text-forms.ts';
 import { taskExecutionPreferences } from '../../work-items/execution-preferences.ts';
@@ -9,7 +10,6 @@ import {
   TASK_STATUSES,
   asRecord,
   boundedString,
-  hasRepeats,
   idList,
   list,
   named,
@@ -84,7 +84,7 @@ const CONFIGURE_KEYS = ['kind', ...Object.keys({ ...selections, ...versioned })]
 function refuseRepeatedSelections(command: PlainRecord): void {
   const connectors = selections.connectorServerIds(command['connectorServerIds']);
   const branches = selections.skillPins(command['skillPins']).map(({ branchId }) => branchId);
-  if (hasRepeats(connectors) || hasRepeats(branches))
+  if (hasDuplicates(connectors) || hasDuplicates(branches))
     throw new ProductContractError('Duplicate agent resource selection');
 }
 
@@ -145,7 +145,7 @@ export function parseTaskCommand(value: unknown): TaskCommand {
 /** Handles that the main process issued for files the member chose; no path crosses this contract. */
 export function parseUniqueOpaqueAttachmentHandleIds(value: unknown): readonly string[] {
   const handles = parseArray(value, parseAttachmentHandle, MAX_ATTACHMENTS, 'attachment handles');
-  if (hasRepeats(handles)) throw new ProductContractError('attachment handles must be unique');
+  if (hasDuplicates(handles)) throw new ProductContractError('attachment handles must be unique');
   return handles;
 }
 
@@ -189,7 +189,7 @@ export type CascadeReopenPreview = ReturnType<typeof readCascadePreview>;
 export function parseCascadeReopenPreview(value: unknown): CascadeReopenPreview {
   const preview = readCascadePreview(value);
   const ids = preview.affectedTasks.map(({ taskId }) => taskId);
-  if (!ids.includes(preview.rootTaskId) || hasRepeats(ids)) {
+  if (!ids.includes(preview.rootTaskId) || hasDuplicates(ids)) {
     throw new ProductContractError('Cascade reopen preview is invalid');
   }
   return preview;

@@ -19,13 +19,13 @@ import {
   type Page,
 } from '../primitives/index.ts';
 
-const LARGEST_ATTACHMENT = 1024 ** 3;
+const MAX_ATTACHMENT_BYTES = 1024 ** 3;
 
 export const parseAttachmentView = record({
   id: named('attachment id', parseId),
   name: named('attachment name', text(512)),
   mediaType: machineText(256),
-  byteSize: whole(0, LARGEST_ATTACHMENT),
+  byteSize: whole(0, MAX_ATTACHMENT_BYTES),
 });
 export type AttachmentView = ReturnType<typeof parseAttachmentView>;
 

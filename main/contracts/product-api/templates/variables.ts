@@ -1,3 +1,4 @@
+import { capitalized } from '../../values/text.ts';
 import {
   ProductContractError,
   asRecord,
@@ -12,7 +13,7 @@ const TOKEN_PATTERN = new RegExp(`\\{\\{(${ID})\\}\\}`, 'g');
 const MAX_VALUES = 200;
 const MAX_ID_LENGTH = 240;
 const MAX_VALUE_LENGTH = 32_768;
-const LARGEST_VALUES = 128 * 1024;
+const MAX_VALUES_LENGTH = 128 * 1024;
 const TOO_MANY = 'Too many template variable values';
 
 /** What a member gives for each variable of a template, by canonical id. */
@@ -23,7 +24,9 @@ export function canonicalVariableId(id: string): string {
   return id.replaceAll(' ', '_');
 }
 
-const requireSmallValues = refusedAs(TOO_MANY, (value) => assertJsonBound(value, LARGEST_VALUES, TOO_MANY));
+const requireSmallValues = refusedAs(TOO_MANY, (value) =>
+  assertJsonBound(value, MAX_VALUES_LENGTH, TOO_MANY),
+);
 
 export function parseTemplateVariableValues(value: unknown): TemplateVariableValues {
   const given = asRecord(value);
@@ -80,5 +83,5 @@ export function templateVariables(
 
 function labelOf(id: string): string {
   const words = id.replaceAll('_', ' ');
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capitalized(words);
 }

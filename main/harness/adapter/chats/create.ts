@@ -1,11 +1,16 @@
-import { HarnessSessionBindingSchema } from '../../../contracts/harness/bindings.ts';
-import type { HarnessSessionBinding } from '../../../contracts/harness/bindings.ts';
+import {
+  HarnessSessionBindingSchema,
+  type HarnessSessionBinding,
+} from '../../../contracts/harness/bindings.ts';
 import { isInternalHarnessSession } from '../../../contracts/harness/capabilities.ts';
 import { OpenCodeHarnessError } from '../../../contracts/harness/failures.ts';
 import { HarnessSessionIdSchema, type HarnessSessionId } from '../../../contracts/harness/identifiers.ts';
 import { PrivateLocationSchema, type PrivateLocation } from '../../../contracts/harness/private-records.ts';
-import { CreateHarnessSessionRequestSchema } from '../../../contracts/harness/sessions.ts';
-import type { CreateHarnessSessionRequest, HarnessSession } from '../../../contracts/harness/sessions.ts';
+import {
+  CreateHarnessSessionRequestSchema,
+  type CreateHarnessSessionRequest,
+  type HarnessSession,
+} from '../../../contracts/harness/sessions.ts';
 import { cutWhole } from '../../../contracts/values/text.ts';
 import { monotonicClock } from '../../../support/clock.ts';
 import { KeyedQueue } from '../../../support/serial-queue.ts';

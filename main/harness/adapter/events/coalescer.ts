@@ -1,5 +1,9 @@
-import { deltaKey, isDelta } from '../../../contracts/harness/events.ts';
-import type { HarnessDeltaEvent, HarnessEvent } from '../../../contracts/harness/events.ts';
+import {
+  deltaKey,
+  isDelta,
+  type HarnessDeltaEvent,
+  type HarnessEvent,
+} from '../../../contracts/harness/events.ts';
 import {
   MAX_TOOL_STATES,
   PROGRESS_STATES,

@@ -1,5 +1,9 @@
-import { HarnessEventSchema, isDelta } from '../../../contracts/harness/events.ts';
-import type { HarnessDeltaEvent, HarnessEvent } from '../../../contracts/harness/events.ts';
+import {
+  HarnessEventSchema,
+  isDelta,
+  type HarnessDeltaEvent,
+  type HarnessEvent,
+} from '../../../contracts/harness/events.ts';
 import { ListenerSet } from '../../../contracts/values/listeners.ts';
 import type { EventScheduler } from '../../ports.ts';
 import type { ChatBindings } from '../bindings.ts';

@@ -1,6 +1,8 @@
 // Events are lost while the stream is down or nobody listens. Each connection rebuilds the chats that may be stale.
-import { HarnessSessionBindingSchema } from '../../../contracts/harness/bindings.ts';
-import type { HarnessSessionBinding } from '../../../contracts/harness/bindings.ts';
+import {
+  HarnessSessionBindingSchema,
+  type HarnessSessionBinding,
+} from '../../../contracts/harness/bindings.ts';
 import type { HarnessEvent } from '../../../contracts/harness/events.ts';
 import { HarnessSessionIdSchema } from '../../../contracts/harness/identifiers.ts';
 import { publicText } from '../../../contracts/safety/public-text.ts';

@@ -1,14 +1,19 @@
 import type { HarnessSessionBinding } from '../../../contracts/harness/bindings.ts';
-import { OpenCodeHarnessError, toOpenCodeHarnessError } from '../../../contracts/harness/failures.ts';
-import type { HarnessErrorCode } from '../../../contracts/harness/failures.ts';
+import {
+  OpenCodeHarnessError,
+  toOpenCodeHarnessError,
+  type HarnessErrorCode,
+} from '../../../contracts/harness/failures.ts';
 import { INTERNAL_SESSION_AGENTS, internalSessionAgent } from '../../../contracts/harness/internal-agents.ts';
 import type { HarnessMessage } from '../../../contracts/harness/messages.ts';
 import {
   PrivateAttachmentSchema,
   PromptAuthorizationSchema,
 } from '../../../contracts/harness/private-records.ts';
-import { SendHarnessPromptRequestSchema } from '../../../contracts/harness/prompts.ts';
-import type { SendHarnessPromptRequest } from '../../../contracts/harness/prompts.ts';
+import {
+  SendHarnessPromptRequestSchema,
+  type SendHarnessPromptRequest,
+} from '../../../contracts/harness/prompts.ts';
 import type { TransportPrompt } from '../../engine-transport.ts';
 import { defined } from '../../projection/fields.ts';
 import { saveActivity, saveState } from '../chat-state.ts';

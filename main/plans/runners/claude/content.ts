@@ -1,6 +1,6 @@
-import { fieldsOf, type PlainRecord } from '../../../contracts/values/records.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../../contracts/values/records.ts';
 import { cutWhole } from '../../../contracts/values/text.ts';
-import { MAX_ERROR_LENGTH, readTodo, recordsOf, scalar } from '../fields.ts';
+import { MAX_ERROR_LENGTH, readTodo, scalar } from '../fields.ts';
 import type {
   PlanOutputSink,
   PlanSubagentSink,

@@ -1,5 +1,5 @@
-import { fieldsOf, type PlainRecord } from '../../../contracts/values/records.ts';
-import { failureText, QUESTION_DECLINED, readQuestion, recordsOf, scalar } from '../fields.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../../contracts/values/records.ts';
+import { failureText, QUESTION_DECLINED, readQuestion, scalar } from '../fields.ts';
 import type { PlanAuthorizeDecision, PlanTurnSink } from '../runner.ts';
 import type { CanUseTool, PermissionResult, ToolHook } from './library.ts';
 import {

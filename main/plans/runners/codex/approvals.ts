@@ -1,13 +1,6 @@
-import { fieldsOf, itemsOf, type PlainRecord } from '../../../contracts/values/records.ts';
+import { fieldsOf, itemsOf, recordsOf, type PlainRecord } from '../../../contracts/values/records.ts';
 import { cutWhole } from '../../../contracts/values/text.ts';
-import {
-  failureText,
-  MAX_ERROR_LENGTH,
-  QUESTION_DECLINED,
-  readQuestion,
-  recordsOf,
-  scalar,
-} from '../fields.ts';
+import { failureText, MAX_ERROR_LENGTH, QUESTION_DECLINED, readQuestion, scalar } from '../fields.ts';
 import type { PlanAuthorizeDecision, PlanTurnSink } from '../runner.ts';
 
 const MAX_DIFF_LENGTH = 100_000;

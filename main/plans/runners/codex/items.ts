@@ -1,8 +1,8 @@
 // The items of a thread as text, reasoning and tool cards.
 import path from 'node:path';
-import { fieldsOf, itemsOf, type PlainRecord } from '../../../contracts/values/records.ts';
+import { fieldsOf, itemsOf, recordsOf, type PlainRecord } from '../../../contracts/values/records.ts';
 import { cutWhole } from '../../../contracts/values/text.ts';
-import { MAX_ERROR_LENGTH, recordsOf, scalar, wholeNumber } from '../fields.ts';
+import { MAX_ERROR_LENGTH, scalar, wholeNumber } from '../fields.ts';
 import type { PlanOutputSink, PlanSubagentInfo, PlanToolUpdate } from '../runner.ts';
 
 const COMMAND_REFUSED = "Ostrel's tool policy refused this command.";

@@ -1,12 +1,12 @@
 import path from 'node:path';
 import { parseJson } from '../../../contracts/values/json.ts';
-import { fieldsOf, itemsOf, type PlainRecord } from '../../../contracts/values/records.ts';
+import { fieldsOf, itemsOf, recordsOf, type PlainRecord } from '../../../contracts/values/records.ts';
 import { runProcess } from '../../../support/child-process.ts';
 import { systemClock, type Clock } from '../../../support/clock.ts';
 import { replacePrivateFile } from '../../../support/private-file.ts';
 import { raceSignal } from '../../../support/wait.ts';
 import { codexIsolationArguments } from '../../process/environment.ts';
-import { recordsOf, scalar } from '../fields.ts';
+import { scalar } from '../fields.ts';
 import type { PlanEnvironment } from '../runner.ts';
 import type { AppServerConnection } from './connection.ts';
 

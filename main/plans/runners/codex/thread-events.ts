@@ -1,5 +1,5 @@
-import { fieldsOf, itemsOf, type PlainRecord } from '../../../contracts/values/records.ts';
-import { combineUsage, readTodo, recordsOf, scalar, wholeNumber } from '../fields.ts';
+import { fieldsOf, itemsOf, recordsOf, type PlainRecord } from '../../../contracts/values/records.ts';
+import { combineUsage, readTodo, scalar, wholeNumber } from '../fields.ts';
 import {
   EMPTY_USAGE,
   type PlanSubagentSink,

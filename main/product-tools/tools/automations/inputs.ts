@@ -7,7 +7,7 @@ import { parseTaskRecurrenceSchedule } from '../../../contracts/automations/recu
 import { LibraryBranchIdSchema, RevisionSchema, UuidSchema } from '../../../contracts/values/identifiers.ts';
 import { ClockTimeSchema } from '../../../contracts/values/text-forms.ts';
 import { isKnownTimeZone, OffsetDateTimeSchema } from '../../../contracts/values/times.ts';
-import { ProjectChoiceSchema, type WithKey } from '../tool.ts';
+import { ProjectChoiceSchema, type WithKey } from '../input-fields.ts';
 
 const time = ClockTimeSchema.describe("Local 24-hour HH:mm in the automation's time zone.");
 const days = (last: number) => z.array(z.int().min(1).max(last)).min(1).max(last);

@@ -4,13 +4,13 @@ import { AutomationRunsSchema } from '../../../contracts/boards/build-overview.t
 import { LibraryBranchIdSchema, UuidSchema } from '../../../contracts/values/identifiers.ts';
 import { nextAction } from '../../envelope.ts';
 import { mayListAutomation, type AutomationsPort } from '../../ports.ts';
+import { ProjectChoiceSchema } from '../input-fields.ts';
 import {
   assertInScope,
   assertWithinBounds,
   example,
   EXAMPLE_RECORD_ID,
   found,
-  ProjectChoiceSchema,
   readTool,
   writeTool,
   type ToolCall,

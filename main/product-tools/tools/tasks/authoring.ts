@@ -6,7 +6,8 @@ import {
 import { TaskIdSchema, UuidSchema } from '../../../contracts/values/identifiers.ts';
 import { trimmedText } from '../../../contracts/values/trimmed-text.ts';
 import { nextAction } from '../../envelope.ts';
-import { assertInScope, ProjectChoiceSchema, writeTool } from '../tool.ts';
+import { ProjectChoiceSchema } from '../input-fields.ts';
+import { assertInScope, writeTool } from '../tool.ts';
 import { executeTaskCommand, taskData, TaskDataSchema } from './frame.ts';
 import { isScheduled } from './guidance.ts';
 import { presentTaskStatus, ProductMcpTaskViewSchema } from './view.ts';

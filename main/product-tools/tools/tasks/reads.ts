@@ -7,15 +7,14 @@ import type { TaskRecord } from '../../../repositories/records.ts';
 import { NextActionSchema } from '../../envelope.ts';
 import { ProductMcpApplicationError, refusal } from '../../errors.ts';
 import { recovery } from '../../remedies.ts';
+import { ProjectChoiceSchema, SearchPageShape } from '../input-fields.ts';
 import {
   assertInScope,
   assertWithinBounds,
   example,
   EXAMPLE_RECORD_ID,
   found,
-  ProjectChoiceSchema,
   readTool,
-  SearchPageShape,
   type ToolCall,
 } from '../tool.ts';
 import { taskData, TaskDataSchema } from './frame.ts';

@@ -7,7 +7,8 @@ import { ContentHashSchema } from '../../../contracts/values/text-forms.ts';
 import { nextAction } from '../../envelope.ts';
 import { ProductMcpApplicationError, refusal } from '../../errors.ts';
 import type { AgentBoardRequest } from '../../ports.ts';
-import { example, EXAMPLE_RECORD_ID, found, ProjectChoiceSchema, writeTool, type ToolCall } from '../tool.ts';
+import { ProjectChoiceSchema } from '../input-fields.ts';
+import { example, EXAMPLE_RECORD_ID, found, writeTool, type ToolCall } from '../tool.ts';
 import { workflowIdentityWarnings } from './identity-warnings.ts';
 import { stageName } from './view.ts';
 

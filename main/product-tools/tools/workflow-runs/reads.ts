@@ -3,15 +3,14 @@ import { WorkflowRunHistorySchema } from '../../../contracts/boards/build-overvi
 import { TaskIdSchema, UuidSchema, WorkflowIdSchema } from '../../../contracts/values/identifiers.ts';
 import { nextAction } from '../../envelope.ts';
 import { ProductMcpApplicationError, refusal } from '../../errors.ts';
+import { ProjectChoiceSchema, SearchPageShape } from '../input-fields.ts';
 import {
   assertInScope,
   assertWithinBounds,
   example,
   EXAMPLE_RECORD_ID,
   found,
-  ProjectChoiceSchema,
   readTool,
-  SearchPageShape,
   type ToolCall,
 } from '../tool.ts';
 import { presentWorkflowRun, ProductMcpWorkflowRunViewSchema, RunStatusSchema } from './view.ts';

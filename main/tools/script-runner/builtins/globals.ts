@@ -1,7 +1,8 @@
 // Every name that a program starts with. There is no global object.
+import { messageOf } from '../../../contracts/values/errors.ts';
 import type { Interpreter } from '../run/interpreter.ts';
 import { fromJson, toBoundaryNow } from '../values/boundary.ts';
-import { ERROR_TYPES, messageOf, typeError, uriError } from '../values/failures.ts';
+import { ERROR_TYPES, typeError, uriError } from '../values/failures.ts';
 import { formatConsoleTable, formatValue } from '../values/format.ts';
 import type { NativeCall } from '../values/kinds.ts';
 import { coerceToString, ToolReference, type Value } from '../values/object.ts';

@@ -1,6 +1,7 @@
+import { messageOf } from '../../../contracts/values/errors.ts';
 import type { Interpreter } from '../run/interpreter.ts';
 import { fromJson, toJson } from '../values/boundary.ts';
-import { messageOf, syntaxError } from '../values/failures.ts';
+import { syntaxError } from '../values/failures.ts';
 import { Arr, type Callable } from '../values/kinds.ts';
 import { boundedString } from '../values/limits.ts';
 import { coerceToString, Obj, type Value } from '../values/object.ts';

@@ -1,5 +1,6 @@
+import { messageOf } from '../../../contracts/values/errors.ts';
 import type { Interpreter } from '../run/interpreter.ts';
-import { messageOf, syntaxError, typeError } from '../values/failures.ts';
+import { syntaxError, typeError } from '../values/failures.ts';
 import type { Arr } from '../values/kinds.ts';
 import { coerceToNumber, coerceToString, type Value } from '../values/object.ts';
 import { RegExpObj } from '../values/wrappers.ts';

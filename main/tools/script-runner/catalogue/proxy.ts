@@ -1,5 +1,6 @@
+import { messageOf } from '../../../contracts/values/errors.ts';
 import type { Converted } from '../values/boundary.ts';
-import { messageOf, ToolError, ToolRuntimeError } from '../values/failures.ts';
+import { ToolError, ToolRuntimeError } from '../values/failures.ts';
 import type { Catalogue } from './catalogue.ts';
 import { afterwards, type Observers } from './hooks.ts';
 import { type Schema, Validator } from './schema.ts';

@@ -1,8 +1,8 @@
 // A failure as the program sees it, and as the result reports it.
+import { messageOf } from '../../../contracts/values/errors.ts';
 import type { ScriptError } from '../../../scripts/protocol.ts';
 import {
   errorTypeOf,
-  messageOf,
   PendingThrow,
   SUPPORTED_SYNTAX_MESSAGE,
   Throw,

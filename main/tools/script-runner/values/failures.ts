@@ -103,5 +103,3 @@ export function locate(error: unknown, node: Node | undefined): unknown {
 export function passInterruption(error: unknown): void {
   if (error instanceof Interruption) throw error;
 }
-
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,8 +1,8 @@
 import { AUTOMATIONS_CAPABILITY_ID } from '../../../../main/contracts/agents/toolsets.ts';
-import { fieldsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
 import { connectorId } from '../../../connectors/connector.ts';
 import type { PracticeCall, PracticeCommand } from '../command.ts';
-import { list, loadToolset, product, records, unquote } from '../product-command.ts';
+import { list, loadToolset, product, unquote } from '../product-command.ts';
 import { scriptCommand, type Script } from './connectors.ts';
 
 const NEW_NOTES = `const { notes } = await tools.notes_search({});
@@ -27,7 +27,7 @@ function settingsOf(automation: PlainRecord) {
 }
 
 const titled = (rows: unknown, words: string, field = 'title') =>
-  records(rows).find((row) => String(row[field]).toLowerCase().includes(unquote(words).toLowerCase()));
+  recordsOf(rows).find((row) => String(row[field]).toLowerCase().includes(unquote(words).toLowerCase()));
 
 interface CheckedAutomation {
   readonly schedule: PlainRecord;
@@ -72,7 +72,7 @@ export const AUTOMATION_COMMANDS: readonly PracticeCommand[] = [
     yield loadToolset(AUTOMATIONS_CAPABILITY_ID);
     const { automations } = dataOf(yield product('automations.search'));
     return list(
-      records(automations).map(({ title }) => String(title)),
+      recordsOf(automations).map(({ title }) => String(title)),
       'Nothing starts by itself here.',
     );
   }),
@@ -91,7 +91,7 @@ export const AUTOMATION_COMMANDS: readonly PracticeCommand[] = [
     String.raw`after (?:each |every )?meetings?,? run\s+(.+?)`,
     function* (title = ''): Script {
       const { meetings } = dataOf(yield product('meetings.find'));
-      const sample = records(meetings).find(({ transcript }) => transcript === 'ready');
+      const sample = recordsOf(meetings).find(({ transcript }) => transcript === 'ready');
       if (!sample) return 'Record a meeting first, so that I can test the check with it.';
       const test = { meeting_id: sample['meetingId'] };
       const failure = yield* automate(title, {

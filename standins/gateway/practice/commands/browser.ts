@@ -1,8 +1,8 @@
 // The agent's browser. "shop.test" is the practice web site.
 import { parseJson } from '../../../../main/contracts/values/json.ts';
-import { fieldsOf } from '../../../../main/contracts/values/records.ts';
+import { fieldsOf, recordsOf } from '../../../../main/contracts/values/records.ts';
 import type { PracticeCall, PracticeCommand } from '../command.ts';
-import { list, records, unquote } from '../product-command.ts';
+import { list, unquote } from '../product-command.ts';
 
 type Operation = Readonly<Record<string, unknown>>;
 
@@ -20,8 +20,8 @@ function onControl(
     usage,
     pattern,
     calls(words, [tabs, snapshot]) {
-      const tabId = records(answerOf(tabs)['tabs']).at(-1)?.['id'];
-      const [control] = records(answerOf(snapshot)['nodes']);
+      const tabId = recordsOf(answerOf(tabs)['tabs']).at(-1)?.['id'];
+      const [control] = recordsOf(answerOf(snapshot)['nodes']);
       const query = unquote(words[0] ?? '');
       return [
         call({ kind: 'tabs' }),
@@ -59,7 +59,7 @@ export const BROWSER_COMMANDS: readonly PracticeCommand[] = [
       const { title, nodes, signIn } = answerOf(snapshot);
       if (signIn) return 'This site asks for a login. Please sign in in the browser.';
       if (typeof title !== 'string') return snapshot ?? opened;
-      const controls = records(nodes).filter(({ role }) =>
+      const controls = recordsOf(nodes).filter(({ role }) =>
         /^(?:link|button|textbox|combobox)$/.test(String(role)),
       );
       const names = controls.map(({ name }) => String(name));
@@ -99,7 +99,7 @@ export const BROWSER_COMMANDS: readonly PracticeCommand[] = [
     'upload the download to FIELD',
     /^upload (?:the |that )?download to\s+(.+)$/i,
     (_words, { downloads }) => {
-      const newest = records(downloads).findLast(({ status }) => status === 'completed');
+      const newest = recordsOf(downloads).findLast(({ status }) => status === 'completed');
       return { kind: 'upload', attachmentHandleId: newest?.['attachmentHandleId'] };
     },
     (_answer, name) => `Put the file into “${name}”.`,

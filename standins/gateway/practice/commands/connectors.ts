@@ -1,8 +1,8 @@
 import { parseJson } from '../../../../main/contracts/values/json.ts';
-import { fieldsOf, itemsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
+import { fieldsOf, itemsOf, recordsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
 import { connectorId } from '../../../connectors/connector.ts';
 import type { PracticeCall, PracticeCommand } from '../command.ts';
-import { list, records, replayedCommand, unquote } from '../product-command.ts';
+import { list, replayedCommand, unquote } from '../product-command.ts';
 
 /** Yields each call, is resumed with all JSON in that call's output, and returns what the model says at the end. */
 export type Script = Generator<PracticeCall, string, PlainRecord>;
@@ -37,15 +37,15 @@ export function scriptCommand(
 }
 
 function failureOf(answer: PlainRecord, result: string): string | undefined {
-  const [loaded] = records(answer['results']);
+  const [loaded] = recordsOf(answer['results']);
   const { error, isError, content } = loaded ?? answer;
   if (error !== undefined) return String(fieldsOf(error)['message']);
-  if (isError === true) return String(records(content)[0]?.['text']);
+  if (isError === true) return String(recordsOf(content)[0]?.['text']);
   return Object.keys(answer).length === 0 ? result : undefined;
 }
 
 export function savedFiles({ attachments }: PlainRecord): string {
-  return records(Array.isArray(attachments) ? attachments : attachments ? [attachments] : [])
+  return recordsOf(Array.isArray(attachments) ? attachments : attachments ? [attachments] : [])
     .map(({ filename, path }) => `\n\nI saved [${String(filename)}](<${String(path)}>).`)
     .join('');
 }
@@ -58,7 +58,7 @@ export const CONNECTOR_COMMANDS: readonly PracticeCommand[] = [
     function* (words = ''): Script {
       const { notes } = yield { tool: 'notes_search', input: { query: unquote(words) } };
       return list(
-        records(notes).map(({ title }) => String(title)),
+        recordsOf(notes).map(({ title }) => String(title)),
         'I found no such note.',
       );
     },
@@ -68,7 +68,7 @@ export const CONNECTOR_COMMANDS: readonly PracticeCommand[] = [
     'open note TITLE',
     String.raw`open (?:the )?note\s+(.+?)`,
     function* (words = ''): Script {
-      const [found] = records((yield { tool: 'notes_search', input: { query: unquote(words) } })['notes']);
+      const [found] = recordsOf((yield { tool: 'notes_search', input: { query: unquote(words) } })['notes']);
       if (!found) return 'I found no such note.';
       const note = yield { tool: 'notes_read', input: { id: found['id'] } };
       return `${String(note['text'])}${savedFiles(note)}`;

@@ -1,6 +1,6 @@
-import { fieldsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
 import type { PracticeCommand } from '../command.ts';
-import { list, records } from '../product-command.ts';
+import { list } from '../product-command.ts';
 import { savedFiles, scriptCommand, type Script } from './connectors.ts';
 
 /** An organization names its own connectors, so this finds one by its name, loads it, and calls one tool. */
@@ -11,7 +11,7 @@ function* callConnector(
   report: (answer: PlainRecord) => string,
 ): Script {
   const { capabilities } = yield { tool: 'search_capabilities', input: { query: name } };
-  const found = records(capabilities).find(
+  const found = recordsOf(capabilities).find(
     (entry) => entry['type'] === 'connector' && String(entry['name']).toLowerCase() === name.toLowerCase(),
   );
   if (!found) return `I found no connector called “${name}”.`;
@@ -30,7 +30,7 @@ export const LOCAL_CONNECTOR_COMMANDS: readonly PracticeCommand[] = [
     String.raw`query (\w+) in (.+?)${WHERE}`,
     (dataSet = '', name = '', filter = '') =>
       callConnector(name, 'query_records', { dataSet, top: 5, ...(filter && { filter }) }, ({ items }) =>
-        list(records(items).map(line), 'No record matches.'),
+        list(recordsOf(items).map(line), 'No record matches.'),
       ),
   ),
   scriptCommand(

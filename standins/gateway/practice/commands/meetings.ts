@@ -1,12 +1,11 @@
 import { parseJson } from '../../../../main/contracts/values/json.ts';
-import type { PlainRecord } from '../../../../main/contracts/values/records.ts';
+import { recordsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
 import type { PracticeCommand } from '../command.ts';
 import {
   list,
   product,
   productAnswer,
   productCommand,
-  records,
   replayedCommand,
   unquote,
   type Script,
@@ -25,7 +24,7 @@ function* transcriptOf(meetingId: unknown) {
   const lines: PlainRecord[] = [];
   for (let offset: unknown = 0; offset !== null;) {
     const page: PlainRecord = yield product('meetings.read_transcript', { meetingId, offset });
-    lines.push(...records(page['lines']));
+    lines.push(...recordsOf(page['lines']));
     offset = page['nextOffset'] ?? null;
   }
   return lines;
@@ -84,7 +83,7 @@ function* find(query: string) {
     ...(query && { query: unquote(query) }),
     limit: MAX_LISTED,
   });
-  return records(found['meetings']);
+  return recordsOf(found['meetings']);
 }
 
 export const MEETING_COMMANDS: readonly PracticeCommand[] = [

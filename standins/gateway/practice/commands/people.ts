@@ -1,19 +1,12 @@
 import { PROJECTS_CAPABILITY_ID } from '../../../../main/contracts/agents/toolsets.ts';
+import { recordsOf } from '../../../../main/contracts/values/records.ts';
 import type { PracticeCommand } from '../command.ts';
-import {
-  list,
-  loadToolset,
-  product,
-  productCommand,
-  records,
-  unquote,
-  type Script,
-} from '../product-command.ts';
+import { list, loadToolset, product, productCommand, unquote, type Script } from '../product-command.ts';
 
 export const PEOPLE_COMMANDS: readonly PracticeCommand[] = [
   productCommand('who works here', 'who (?:works here|is in this project)', function* (): Script {
     const { members } = yield product('projects.members');
-    const lines = records(members).map(
+    const lines = recordsOf(members).map(
       ({ name, role, you }) => `${String(name)}${you ? ' (you)' : ''}: ${String(role)}`,
     );
     return list(lines, 'Nobody can own work here.');
@@ -24,7 +17,7 @@ export const PEOPLE_COMMANDS: readonly PracticeCommand[] = [
     function* (words = ''): Script {
       yield loadToolset(PROJECTS_CAPABILITY_ID);
       const { people } = yield product('people.search', { query: unquote(words) });
-      const lines = records(people).map(({ name, email }) => [name, email].filter(Boolean).join(', '));
+      const lines = recordsOf(people).map(({ name, email }) => [name, email].filter(Boolean).join(', '));
       return list(lines, 'I found nobody of that name.');
     },
   ),

@@ -1,12 +1,12 @@
 // Other chats, the web, and the two models that an agent can ask.
 import { TEMPLATE_CAPABILITY_ID } from '../../../../main/contracts/agents/toolsets.ts';
 import { parseJson } from '../../../../main/contracts/values/json.ts';
-import { fieldsOf } from '../../../../main/contracts/values/records.ts';
+import { fieldsOf, recordsOf } from '../../../../main/contracts/values/records.ts';
 import type { PracticeCall, PracticeCommand } from '../command.ts';
-import { list, loadToolset, records, unquote } from '../product-command.ts';
+import { list, loadToolset, unquote } from '../product-command.ts';
 
 const answerOf = (result = '') => fieldsOf(parseJson(result));
-const resultsOf = (result = '') => records(answerOf(result)['results']);
+const resultsOf = (result = '') => recordsOf(answerOf(result)['results']);
 
 /** Searches the chats, and makes one more call on the first that is found. */
 function inChat(next: (chatId: unknown, text: string) => PracticeCall): PracticeCommand['calls'] {
@@ -37,7 +37,7 @@ export const RESEARCH_COMMANDS: readonly PracticeCommand[] = [
     calls: inChat((chatId) => ({ tool: 'chat_read', input: { chatId } })),
     report: (_words, [, page]) =>
       list(
-        records(answerOf(page)['messages'])
+        recordsOf(answerOf(page)['messages'])
           .toReversed()
           .map(({ role, text }) => `${String(role)}: ${String(text).split('\n')[0]}`),
         page ?? NO_CHAT,

@@ -1,7 +1,7 @@
 import { parseJson } from '../../../../main/contracts/values/json.ts';
-import { fieldsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
 import type { PracticeCall, PracticeCommand } from '../command.ts';
-import { list, records } from '../product-command.ts';
+import { list } from '../product-command.ts';
 
 const NAME = String.raw`\/?([a-z0-9-]+)`;
 
@@ -12,7 +12,7 @@ const search = (query: string): PracticeCall => ({ tool: 'search_capabilities', 
 const loadCreator = load('skill:skill-creator');
 
 function skillsIn(result: string | undefined): PlainRecord[] {
-  return records(answer(result)['capabilities']).filter(({ type }) => type === 'skill');
+  return recordsOf(answer(result)['capabilities']).filter(({ type }) => type === 'skill');
 }
 
 function idOf(name: string, result: string | undefined): unknown {
@@ -20,14 +20,16 @@ function idOf(name: string, result: string | undefined): unknown {
 }
 
 function instructionsIn(result: string | undefined): string {
-  const { instructions } = records(answer(result)['results'])[0] ?? {};
+  const { instructions } = recordsOf(answer(result)['results'])[0] ?? {};
   return typeof instructions === 'string' ? instructions : '';
 }
 
 function savedText(done: string, result = ''): string {
   const { ok, error } = answer(result);
   const { message = result, diagnostics } = fieldsOf(error);
-  return ok === true ? done : `That did not work. ${String(records(diagnostics)[0]?.['message'] ?? message)}`;
+  return ok === true
+    ? done
+    : `That did not work. ${String(recordsOf(diagnostics)[0]?.['message'] ?? message)}`;
 }
 
 export const SKILL_COMMANDS: readonly PracticeCommand[] = [

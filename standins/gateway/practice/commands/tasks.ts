@@ -1,6 +1,7 @@
-import { fieldsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
+import { capitalized } from '../../../../main/contracts/values/text.ts';
 import type { PracticeCall, PracticeCommand } from '../command.ts';
-import { list, product, productCommand, records, unquote, type Script } from '../product-command.ts';
+import { list, product, productCommand, unquote, type Script } from '../product-command.ts';
 
 const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
 const DAY = String.raw`today|tomorrow|${WEEKDAYS.join('|')}|\d{4}-\d{2}-\d{2}`;
@@ -21,7 +22,7 @@ const titleOf = (task: PlainRecord) => `“${String(task['title'])}”`;
 /** Goes on with the one task that has these words in its title. */
 function* withTask(words: string, act: (task: PlainRecord) => Script): Script {
   const query = unquote(words);
-  const found = records((yield product('tasks.search', { query }))['tasks']);
+  const found = recordsOf((yield product('tasks.search', { query }))['tasks']);
   const task = found.length === 1 ? found[0] : found.find(({ title }) => title === query);
   if (task) return yield* act(task);
   return found.length === 0
@@ -31,7 +32,7 @@ function* withTask(words: string, act: (task: PlainRecord) => Script): Script {
 
 function* listTasks(query: string, none: string): Script {
   const { tasks } = yield product('tasks.search', { query });
-  const lines = records(tasks).map(
+  const lines = recordsOf(tasks).map(
     ({ title, task_id: id, status }) =>
       `[${String(title).replace(/[[\]\\]/g, String.raw`\$&`)}](ostrel:task/${String(id)}): ${String(status).replaceAll('_', ' ')}`,
   );
@@ -49,7 +50,7 @@ export const TASK_COMMANDS: readonly PracticeCommand[] = [
     String.raw`(?:create|add|make) (?:a )?task(?: to|:)?\s+(.+?)(?:,?\s+due (?:on )?(${DAY}))?`,
     function* (words = '', day = ''): Script {
       const text = unquote(words);
-      const title = text.charAt(0).toUpperCase() + text.slice(1);
+      const title = capitalized(text);
       const definition = { title, ...(day && { due_on: dueDate(day.toLowerCase()) }) };
       const { task } = yield product('tasks.create', { definition });
       return `I created the task ${titleOf(fieldsOf(task))}.`;

@@ -1,8 +1,8 @@
 import { TEMPLATE_CAPABILITY_ID } from '../../../../main/contracts/agents/toolsets.ts';
 import type { TemplateToolName } from '../../../../main/contracts/templates/tools.ts';
-import type { PlainRecord } from '../../../../main/contracts/values/records.ts';
+import { recordsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
 import type { PracticeCall, PracticeCommand } from '../command.ts';
-import { list, loadToolset, productCommand, records, unquote, type Script } from '../product-command.ts';
+import { list, loadToolset, productCommand, unquote, type Script } from '../product-command.ts';
 
 const call = (tool: TemplateToolName, input: PracticeCall['input']): PracticeCall => ({ tool, input });
 const quoted = ({ title }: PlainRecord) => `“${String(title)}”`;
@@ -11,7 +11,7 @@ const quoted = ({ title }: PlainRecord) => `“${String(title)}”`;
 function* withTemplate(words: string, act: (template: PlainRecord) => Script): Script {
   const query = unquote(words);
   yield loadToolset(TEMPLATE_CAPABILITY_ID);
-  const items = records((yield call('ostrel_templates_search', { query }))['items']);
+  const items = recordsOf((yield call('ostrel_templates_search', { query }))['items']);
   const found = items.find(({ title }) => String(title).toLowerCase() === query.toLowerCase()) ?? items[0];
   if (!found) return `No template here matches “${query}”.`;
   return yield* act(yield call('ostrel_templates_get', { target: found['target'] }));
@@ -24,7 +24,7 @@ function update(template: PlainRecord, changes: PlainRecord): PracticeCall {
 }
 
 function* edit(template: PlainRecord, find: string, replace: string): Script {
-  const nodes = records(template['nodes']);
+  const nodes = recordsOf(template['nodes']);
   const task = [template, ...nodes].find(({ instructions = '' }) => String(instructions).includes(find));
   if (!task) return `No instructions in ${quoted(template)} say “${find}”.`;
   const { execution_type: type, node_id: id } = task;
@@ -81,7 +81,7 @@ export const TEMPLATE_COMMANDS: readonly PracticeCommand[] = [
       yield loadToolset(TEMPLATE_CAPABILITY_ID);
       const { items } = yield call('ostrel_templates_search', { query: unquote(words) });
       return list(
-        records(items).map(({ title }) => String(title)),
+        recordsOf(items).map(({ title }) => String(title)),
         'I found no such template.',
       );
     },

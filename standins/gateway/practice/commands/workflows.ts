@@ -1,15 +1,7 @@
 import { TEMPLATE_CAPABILITY_ID } from '../../../../main/contracts/agents/toolsets.ts';
-import { fieldsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
+import { fieldsOf, recordsOf, type PlainRecord } from '../../../../main/contracts/values/records.ts';
 import type { PracticeCommand } from '../command.ts';
-import {
-  list,
-  loadToolset,
-  product,
-  productCommand,
-  records,
-  unquote,
-  type Script,
-} from '../product-command.ts';
+import { list, loadToolset, product, productCommand, unquote, type Script } from '../product-command.ts';
 
 const named = (rows: readonly PlainRecord[], name: string) =>
   rows.find((row) => String(row['name']).toLowerCase() === unquote(name).toLowerCase());
@@ -24,7 +16,7 @@ function typed({ type }: PlainRecord, text: string) {
 /** Goes on with the newest run that has these words in it, as `workflow_runs.get` tells it. */
 function* withRun(words: string, act: (run: PlainRecord, view: PlainRecord) => Script): Script {
   const query = unquote(words);
-  const [found] = records((yield product('workflow_runs.search', { query }))['workflow_runs']);
+  const [found] = recordsOf((yield product('workflow_runs.search', { query }))['workflow_runs']);
   if (!found) return `No open run here matches “${query}”.`;
   const view = yield product('workflow_runs.get', { workflow_run_id: found['workflow_run_id'] });
   return yield* act(fieldsOf(view['workflow_run']), view);
@@ -34,11 +26,11 @@ function* launch(templateName = '', details = ''): Script {
   const query = unquote(templateName);
   yield loadToolset(TEMPLATE_CAPABILITY_ID);
   const search = yield { tool: 'ostrel_templates_search', input: { query, type: 'workflow_template' } };
-  const [found] = records(search['items']);
+  const [found] = recordsOf(search['items']);
   if (!found) return `No workflow template here matches “${query}”.`;
   const target = { kind: 'workflow_template', workflow_template_id: found['template_id'] };
   const template = yield { tool: 'ostrel_templates_get', input: { target } };
-  const fields = records(fieldsOf(fieldsOf(template['workflow_board'])['entity'])['fields']);
+  const fields = recordsOf(fieldsOf(fieldsOf(template['workflow_board'])['entity'])['fields']);
   const [title = '', ...pairs] = details.split(/\s*,\s*/);
   const values: Record<string, unknown> = {};
   for (const [name = '', text = ''] of pairs.map((pair) => pair.split(/\s*=\s*/))) {
@@ -67,7 +59,7 @@ export const WORKFLOW_COMMANDS: readonly PracticeCommand[] = [
     String.raw`(?:find|list|show) (?:the )?(?:workflow )?runs(?:\s+(.+?))?`,
     function* (words = '') {
       const found = yield product('workflow_runs.search', { query: unquote(words) });
-      const lines = records(found['workflow_runs']).map(({ title, stage_name: stage }) =>
+      const lines = recordsOf(found['workflow_runs']).map(({ title, stage_name: stage }) =>
         [title, stage].filter(Boolean).join(': '),
       );
       return list(lines, 'I found no such run here.');
@@ -75,7 +67,7 @@ export const WORKFLOW_COMMANDS: readonly PracticeCommand[] = [
   ),
   productCommand('move RUN to STAGE', String.raw`move\s+(.+)\s+to\s+(.+?)`, (words = '', stageName = '') =>
     withRun(words, function* (run, view) {
-      const stages = records(fieldsOf(view['workflow_board'])['states']);
+      const stages = recordsOf(fieldsOf(view['workflow_board'])['states']);
       const stage = named(stages, stageName);
       if (!stage) return `It has no stage “${stageName}”, only ${names(stages)}.`;
       yield product('workflow_runs.move', {
@@ -92,7 +84,7 @@ export const WORKFLOW_COMMANDS: readonly PracticeCommand[] = [
     String.raw`set\s+(.+?)\s+of\s+(.+?)\s+to\s+(.+?)`,
     (name = '', words = '', text = '') =>
       withRun(words, function* (run, view) {
-        const fields = records(view['fields']);
+        const fields = recordsOf(view['fields']);
         const field = named(fields, name);
         if (!field) return `It has no field “${name}”, only ${names(fields)}.`;
         yield product('workflow_runs.update_fields', {
