@@ -7,29 +7,29 @@ export const HARNESS_SCHEMA_VERSION = 1;
 /** Announced in the harness's capabilities. */
 export const HARNESS_CONTRACT_VERSION = 2;
 
-const LONGEST = 160;
+const MAX_ID_LENGTH = 160;
 const MIN_HANDLE_LENGTH = 16;
 
-export const HarnessApprovalIdSchema = opaqueBrand<'HarnessApprovalId'>(1, LONGEST);
-export const HarnessMessageIdSchema = opaqueBrand<'HarnessMessageId'>(1, LONGEST);
-export const HarnessMessagePartIdSchema = opaqueBrand<'HarnessMessagePartId'>(1, LONGEST);
-export const HarnessQuestionIdSchema = opaqueBrand<'HarnessQuestionId'>(1, LONGEST);
-export const HarnessSessionIdSchema = opaqueBrand<'HarnessSessionId'>(1, LONGEST);
-export const HarnessTodoIdSchema = opaqueBrand<'HarnessTodoId'>(1, LONGEST);
-export const HarnessToolCallIdSchema = opaqueBrand<'HarnessToolCallId'>(1, LONGEST);
+export const HarnessApprovalIdSchema = opaqueBrand<'HarnessApprovalId'>(1, MAX_ID_LENGTH);
+export const HarnessMessageIdSchema = opaqueBrand<'HarnessMessageId'>(1, MAX_ID_LENGTH);
+export const HarnessMessagePartIdSchema = opaqueBrand<'HarnessMessagePartId'>(1, MAX_ID_LENGTH);
+export const HarnessQuestionIdSchema = opaqueBrand<'HarnessQuestionId'>(1, MAX_ID_LENGTH);
+export const HarnessSessionIdSchema = opaqueBrand<'HarnessSessionId'>(1, MAX_ID_LENGTH);
+export const HarnessTodoIdSchema = opaqueBrand<'HarnessTodoId'>(1, MAX_ID_LENGTH);
+export const HarnessToolCallIdSchema = opaqueBrand<'HarnessToolCallId'>(1, MAX_ID_LENGTH);
 
 // Handles stand for local files and folders: a path never leaves the main process.
 export const OpaqueAttachmentHandleIdSchema = opaqueBrand<'OpaqueAttachmentHandleId'>(
   MIN_HANDLE_LENGTH,
-  LONGEST,
+  MAX_ID_LENGTH,
 );
 export const OpaqueWorkspaceFileReferenceIdSchema = opaqueBrand<'OpaqueWorkspaceFileReferenceId'>(
   MIN_HANDLE_LENGTH,
-  LONGEST,
+  MAX_ID_LENGTH,
 );
 export const OpaqueWorkspaceHandleIdSchema = opaqueBrand<'OpaqueWorkspaceHandleId'>(
   MIN_HANDLE_LENGTH,
-  LONGEST,
+  MAX_ID_LENGTH,
 );
 
 export type HarnessMessageId = z.infer<typeof HarnessMessageIdSchema>;

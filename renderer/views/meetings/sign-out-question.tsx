@@ -8,7 +8,7 @@ interface SignOutQuestionProps {
   readonly onClose: () => void;
 }
 
-/** A recording outlives a sign-out, and would take down whoever uses the computer next. */
+/** A recording outlives a sign-out, and would record whoever uses the computer next. */
 export default function SignOutQuestion({ onSignOut, onClose }: SignOutQuestionProps) {
   const { t } = useTexts();
   const { meetings } = useRuntime().desktop;

@@ -9,7 +9,7 @@ import { Objects } from './objects.ts';
 
 export const COMMENT_BUCKET = 'comment-attachments';
 
-const LARGEST = 50 * 1024 * 1024;
+const MAX_FILE_BYTES = 50 * 1024 * 1024;
 const digest = z.string().regex(SHA256_HEX_PATTERN);
 const mimeType = z
   .string()
@@ -23,7 +23,7 @@ const fileName = z
   .regex(/^[^/\\\p{Cc}]+$/u);
 
 const file = {
-  byte_size: z.int().min(0).max(LARGEST),
+  byte_size: z.int().min(0).max(MAX_FILE_BYTES),
   file_name: fileName,
   mime_type: mimeType,
   sha256: digest,

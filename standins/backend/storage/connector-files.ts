@@ -7,7 +7,7 @@ import type { Database } from '../store/database.ts';
 import { Objects } from './objects.ts';
 
 const BUCKET = 'connector-outgoing-files';
-const LARGEST = 150 * 1024 * 1024;
+const MAX_FILE_BYTES = 150 * 1024 * 1024;
 
 /** Hands a connector the bytes that a member uploaded for it, once. */
 export function takeOutgoingFile(
@@ -33,7 +33,7 @@ export const CONNECTOR_FILE_PROCEDURES = {
       target_mcp_server_id: uuid,
       file_name: z.string().min(1).max(255),
       file_mime_type: z.string().max(255),
-      file_byte_size: z.int().min(0).max(LARGEST),
+      file_byte_size: z.int().min(0).max(MAX_FILE_BYTES),
       file_sha256: z.string().regex(SHA256_HEX_PATTERN),
     },
     (context, input) => {
