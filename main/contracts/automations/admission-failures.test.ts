@@ -4,6 +4,7 @@ import { parseAutomationFailures, parseResolveAutomationFailure } from './admiss
 const id = '00000000-0000-0000-0000-00000000000A';
 const failure = {
   instanceId: id,
+  automationId: id,
   revision: 1,
   title: '',
   nominalAt: '2026-03-02T08:00:00Z',

@@ -41,6 +41,7 @@ export interface AutomationAdmissionFailure {
 /** A run that failed to start and waits for the member. */
 export interface FailedAutomationRun extends AutomationAdmissionFailure {
   readonly instanceId: string;
+  readonly automationId: string;
   readonly revision: number;
   readonly title: string;
   /** When the run was due. */
@@ -102,7 +103,7 @@ export function parseAutomationFailures(value: unknown): readonly FailedAutomati
 }
 
 function parseFailedRun(value: unknown): FailedAutomationRun {
-  const { status, title, nominalAt, instanceId, projectId, revision } = failureRecord(value);
+  const { status, title, nominalAt, instanceId, automationId, projectId, revision } = failureRecord(value);
   if (
     status !== 'failed' ||
     typeof title !== 'string' ||
@@ -114,6 +115,7 @@ function parseFailedRun(value: unknown): FailedAutomationRun {
   }
   return {
     instanceId: occurrenceId(instanceId),
+    automationId: occurrenceId(automationId),
     revision: occurrenceRevision(revision),
     title,
     nominalAt,

@@ -113,10 +113,11 @@ type AutomationCheckSummary = z.infer<typeof AutomationCheckSummarySchema>;
 /** The automation with its check as it stands, of which a list holds only the beginning. */
 export function withAutomationCheck<Automation extends TaskRecurrence>(
   automation: Automation,
-  state: AutomationCheckSummary | undefined,
+  state: AutomationCheckSummary | AutomationCheckState | undefined,
 ): Automation {
   if (!state) return automation;
   const { mode, onFailure, startFrom, lookbackDays, tools } = state.check;
+  const error = state.lastRun && 'summary' in state.lastRun ? state.lastRun.summary.error?.message : null;
   return {
     ...automation,
     check: {
@@ -128,6 +129,7 @@ export function withAutomationCheck<Automation extends TaskRecurrence>(
       consecutiveFailures: state.consecutiveFailures,
       lastOutcome: state.lastRun?.outcome ?? null,
       lastRunAt: state.lastRun?.nominalAt ?? null,
+      ...(error && { lastError: error }),
     },
   };
 }

@@ -27,6 +27,8 @@ export interface TaskRecurrenceCheck {
   readonly consecutiveFailures: number;
   readonly lastOutcome: 'nothing_new' | 'created' | 'failed' | 'ran_anyway' | null;
   readonly lastRunAt: string | null;
+  /** Why the last run failed. Only whoever runs the automation learns it. */
+  readonly lastError?: string;
 }
 
 interface TaskRecurrenceApproval {
@@ -149,8 +151,8 @@ export function parseTaskRecurrenceSchedule(value: unknown): TaskRecurrenceSched
 
 export function parseTaskRecurrenceCheck(value: unknown): TaskRecurrenceCheck {
   const check = plainRecord(value);
-  requireKeys(check, CHECK_KEYS);
-  const { mode, onFailure, startFrom, tools, lastOutcome, lastRunAt } = check;
+  requireKeys(check, CHECK_KEYS, ['lastError']);
+  const { mode, onFailure, startFrom, tools, lastOutcome, lastRunAt, lastError } = check;
   ensure(
     (mode === 'per_item' || mode === 'batch') &&
       (onFailure === 'skip' || onFailure === 'run') &&
@@ -159,7 +161,8 @@ export function parseTaskRecurrenceCheck(value: unknown): TaskRecurrenceCheck {
       tools.length <= 50 &&
       tools.every((tool) => typeof tool === 'string' && tool.length <= 200) &&
       CHECK_OUTCOMES.includes(lastOutcome) &&
-      isTimeOrNull(lastRunAt),
+      isTimeOrNull(lastRunAt) &&
+      (lastError === undefined || typeof lastError === 'string'),
     'Invalid automation check',
   );
   wholeNumber(check['consecutiveFailures'], 0, Number.MAX_SAFE_INTEGER);

@@ -139,11 +139,13 @@ export class AutomationStore {
 
   failures(scope: Scope): readonly FailedAutomationRun[] {
     return this.readInstances(scope)
-      .items.flatMap(({ admission, definition: { title, projectId }, instanceId, nominalAt }) => {
+      .items.flatMap(({ admission, definition, instanceId, nominalAt }) => {
         if (admission?.status !== 'failed') return [];
+        const { id: automationId, title, projectId } = definition;
         const { status, revision, failure } = admission;
         const project = projectId === undefined ? {} : { projectId };
-        return [{ instanceId, title, nominalAt, status, revision, ...project, ...failure, canDismiss: true }];
+        const run = { instanceId, automationId, title, nominalAt, status, revision };
+        return [{ ...run, ...project, ...failure, canDismiss: true }];
       })
       .slice(0, MAX_LISTED_FAILURES);
   }

@@ -138,6 +138,29 @@ test('a board whose items need a value cannot start by itself, and the member he
   ]);
 });
 
+test('an item whose fields may stay empty starts by itself on its board', async () => {
+  const { mara, saved, save } = await world('Supplier onboarding', 'workflow_template');
+  const fork = { kind: 'fork', branchId: saved.templateBranchId };
+  const { id: branchId } = (await mara.ask('library.execute', { command: fork }, randomUUID())).value;
+  const draft = (await mara.ask('library.workflowTemplate.load', { branchId })).value;
+  for (const field of draft.settings.workflow_board.entity.fields) field.required = false;
+  const template = (await mara.ask('library.workflowTemplate.save', { draft }, randomUUID())).value;
+  await save({
+    automationId: saved.id,
+    expectedRevision: saved.revision,
+    templateBranchId: branchId,
+    expectedTemplateRevision: template.revision,
+  });
+  const { pass, outbox } = schedulerOf(mara);
+  await pass();
+  const [run] = outbox();
+  await mara.refresh();
+  const board = { action: 'list', projectId: saved.projectId };
+  expect((await mara.ask('workflowBoards.request', board)).value.items).toContainEqual(
+    expect.objectContaining({ workflowId: run?.instanceId, branchId }),
+  );
+});
+
 test('a run of a definition that changed meanwhile is refused, and the member dismisses it', async () => {
   const { mara, saved, save } = await world('Weekly stock check');
   const { pass } = schedulerOf(mara);
@@ -159,6 +182,22 @@ test('a run of a definition that changed meanwhile is refused, and the member di
     });
   expect(await resolve('retry')).toMatchObject({ issue: 'conflict' });
   expect(await resolve('dismiss')).toMatchObject({ ok: true });
+});
+
+test('whoever runs a check that fails can read why', async () => {
+  const { mara, saved } = await world('Read a new offer');
+  const { id: automationId, revision: expectedRevision } = saved;
+  const check = { script: 'return 1', tools: [], mode: 'batch', onFailure: 'skip' } as const;
+  const change = { automationId, expectedRevision, check };
+  await mara.cloud.productMcp.saveAutomationCheck(mara.organizationId, change, randomUUID());
+  const error = { kind: 'ToolFailure', message: 'Notes is not connected.' } as const;
+  await schedulerOf(mara, () => ({ ok: false, error, toolCalls: 1 })).pass();
+  expect((await mara.ask('tasks.recurrences', { taskId: null })).value).toContainEqual(
+    expect.objectContaining({
+      id: automationId,
+      check: expect.objectContaining({ consecutiveFailures: 1, lastError: error.message }),
+    }),
+  );
 });
 
 test('a colleague runs only the check that he approved, and each new item starts one task', async () => {

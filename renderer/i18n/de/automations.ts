@@ -55,6 +55,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'Nicht gestartet',
+    checkFailed: 'Die Prüfung ist fehlgeschlagen',
     checkFails: 'Die Prüfung schlägt wiederholt fehl',
     noTemplate: 'Vorlage fehlt',
   },
@@ -96,7 +97,8 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Wählen Sie eine Zone aus der Liste, etwa Europe/Berlin.',
     nextRuns: 'Nächste Läufe, in Ihrer Zeit',
     never: 'Diesen Tag gibt es nicht, sie würde also nie laufen.',
-    note: 'Sie läuft, solange Ostrel auf dem ausführenden Computer geöffnet ist. Soll sie nur bei Neuem starten, bitten Sie einen Agenten im Chat um eine Prüfung.',
+    note: 'Sie läuft, solange Ostrel auf dem ausführenden Computer geöffnet ist.',
+    checkNote: 'Soll sie nur bei Neuem starten, bitten Sie einen Agenten im Chat um eine Prüfung.',
   },
   runner: {
     title: 'Wählen, wer sie ausführt',
@@ -120,6 +122,7 @@ export const automations: Translation<typeof source> = {
   review: {
     failedHint:
       'Auf dem ausführenden Computer müssen der Projektordner verknüpft und die Konnektoren verbunden sein. Ein Agent im Chat kann den Grund nachsehen.',
+    failedReason: 'Grund: {reason}',
     setUpBy: '{name} hat dies eingerichtet.',
     text: 'Sie läuft auf Ihrem Computer und in Ihrem Namen, ohne jedes Mal zu fragen.',
     starts: 'Startet',

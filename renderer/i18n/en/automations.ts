@@ -51,6 +51,7 @@ export const automations = {
   },
   states: {
     failed: 'Did not start',
+    checkFailed: 'The check failed',
     checkFails: 'The check keeps failing',
     noTemplate: 'Template is gone',
   },
@@ -89,7 +90,8 @@ export const automations = {
     zoneUnknown: 'Choose a zone from the list, such as Europe/Berlin.',
     nextRuns: 'Next runs, in your time',
     never: 'This day never comes, so it would never run.',
-    note: 'It runs while Ostrel is open on its runner’s computer. To start it only when there is something new, ask an agent in a chat to add a check.',
+    note: 'It runs while Ostrel is open on its runner’s computer.',
+    checkNote: 'To start it only when there is something new, ask an agent in a chat to add a check.',
   },
   runner: {
     title: 'Choose who runs it',
@@ -113,6 +115,7 @@ export const automations = {
   review: {
     failedHint:
       'The project’s folder must be linked and the connectors connected on the computer that runs it. An agent in a chat can look up the reason.',
+    failedReason: 'Reason: {reason}',
     setUpBy: '{name} set this up.',
     text: 'It runs on your computer and in your name, without asking each time.',
     starts: 'Starts',

@@ -55,6 +55,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'No empezó',
+    checkFailed: 'La comprobación ha fallado',
     checkFails: 'La comprobación sigue fallando',
     noTemplate: 'Falta la plantilla',
   },
@@ -94,7 +95,9 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Elige una zona de la lista, como Europe/Madrid.',
     nextRuns: 'Próximas ejecuciones, en tu hora',
     never: 'Ese día no llega nunca, así que no se ejecutaría.',
-    note: 'Se ejecuta mientras Ostrel está abierto en el ordenador de quien la ejecuta. Para iniciarla solo cuando haya algo nuevo, pide a un agente en un chat que añada una comprobación.',
+    note: 'Se ejecuta mientras Ostrel está abierto en el ordenador de quien la ejecuta.',
+    checkNote:
+      'Para iniciarla solo cuando haya algo nuevo, pide a un agente en un chat que añada una comprobación.',
   },
   runner: {
     title: 'Elegir quién la ejecuta',
@@ -118,6 +121,7 @@ export const automations: Translation<typeof source> = {
   review: {
     failedHint:
       'En el ordenador que la ejecuta, la carpeta del proyecto debe estar vinculada y los conectores conectados. Un agente puede consultar el motivo en un chat.',
+    failedReason: 'Motivo: {reason}',
     setUpBy: '{name} configuró esto.',
     text: 'Se ejecuta en tu ordenador y en tu nombre, sin preguntar cada vez.',
     starts: 'Inicia',

@@ -54,6 +54,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'N’a pas démarré',
+    checkFailed: 'La vérification a échoué',
     checkFails: 'La vérification échoue toujours',
     noTemplate: 'Modèle introuvable',
   },
@@ -94,7 +95,8 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Choisissez un fuseau dans la liste, comme Europe/Paris.',
     nextRuns: 'Prochaines exécutions, à votre heure',
     never: 'Ce jour n’arrive jamais : elle ne s’exécuterait pas.',
-    note: 'Elle s’exécute tant qu’Ostrel est ouvert sur l’ordinateur concerné. Pour ne la lancer qu’en cas de nouveauté, demandez à un agent d’ajouter une vérification.',
+    note: 'Elle s’exécute tant qu’Ostrel est ouvert sur l’ordinateur concerné.',
+    checkNote: 'Pour ne la lancer qu’en cas de nouveauté, demandez à un agent d’ajouter une vérification.',
   },
   runner: {
     title: 'Choisir qui l’exécute',
@@ -118,6 +120,7 @@ export const automations: Translation<typeof source> = {
   review: {
     failedHint:
       'Sur l’ordinateur concerné, le dossier du projet doit être lié et les connecteurs connectés. Un agent peut en chercher la raison si vous le lui demandez.',
+    failedReason: 'Raison : {reason}',
     setUpBy: '{name} a configuré ceci.',
     text: 'Elle s’exécute sur votre ordinateur et en votre nom, sans demander à chaque fois.',
     starts: 'Lance',

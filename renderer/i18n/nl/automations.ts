@@ -55,6 +55,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'Niet gestart',
+    checkFailed: 'De controle is mislukt',
     checkFails: 'De controle blijft mislukken',
     noTemplate: 'Sjabloon ontbreekt',
   },
@@ -94,7 +95,8 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Kies een zone uit de lijst, zoals Europe/Amsterdam.',
     nextRuns: 'Volgende keren, in jouw tijd',
     never: 'Deze dag komt nooit, dus er zou niets starten.',
-    note: 'Ze loopt zolang Ostrel open is op de computer van de uitvoerder. Vraag een agent in een chat om een controle als ze alleen bij iets nieuws moet starten.',
+    note: 'Ze loopt zolang Ostrel open is op de computer van de uitvoerder.',
+    checkNote: 'Vraag een agent in een chat om een controle als ze alleen bij iets nieuws moet starten.',
   },
   runner: {
     title: 'Uitvoerder kiezen',
@@ -118,6 +120,7 @@ export const automations: Translation<typeof source> = {
   review: {
     failedHint:
       'Op de computer van de uitvoerder moet de projectmap gekoppeld zijn en moeten de connectoren verbonden zijn. Een agent in een chat kan de reden opzoeken.',
+    failedReason: 'Reden: {reason}',
     setUpBy: '{name} heeft dit ingesteld.',
     text: 'Ze loopt op je computer en onder jouw naam, zonder het elke keer te vragen.',
     starts: 'Start',

@@ -55,6 +55,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'Não começou',
+    checkFailed: 'A verificação falhou',
     checkFails: 'A verificação continua a falhar',
     noTemplate: 'Falta o modelo',
   },
@@ -93,7 +94,9 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Escolha um fuso da lista, como Europe/Lisbon.',
     nextRuns: 'Próximas execuções, na sua hora',
     never: 'Esse dia nunca chega, por isso nunca seria executada.',
-    note: 'É executada enquanto o Ostrel estiver aberto no computador de quem a executa. Para começar só quando houver novidades, peça a um agente numa conversa que adicione uma verificação.',
+    note: 'É executada enquanto o Ostrel estiver aberto no computador de quem a executa.',
+    checkNote:
+      'Para começar só quando houver novidades, peça a um agente numa conversa que adicione uma verificação.',
   },
   runner: {
     title: 'Escolher quem a executa',
@@ -117,6 +120,7 @@ export const automations: Translation<typeof source> = {
   review: {
     failedHint:
       'No computador de quem a executa, a pasta do projeto tem de estar associada e os conectores ligados. Um agente pode procurar o motivo numa conversa.',
+    failedReason: 'Motivo: {reason}',
     setUpBy: '{name} configurou isto.',
     text: 'É executada no seu computador e em seu nome, sem perguntar de cada vez.',
     starts: 'Inicia',

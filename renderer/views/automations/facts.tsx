@@ -45,7 +45,13 @@ export function AutomationFacts({ automation, children }: AutomationFactsProps) 
               {t(`automations.outcomes.${check.lastOutcome}`)}
             </small>
           )}
-          {check.consecutiveFailures > 0 && <small>{t('automations.review.failedHint')}</small>}
+          {check.consecutiveFailures > 0 && (
+            <small>
+              {check.lastError
+                ? t('automations.review.failedReason', { reason: revealHidden(check.lastError) })
+                : t('automations.review.failedHint')}
+            </small>
+          )}
         </Fact>
       )}
       {children}

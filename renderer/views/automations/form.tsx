@@ -78,6 +78,11 @@ export function AutomationForm({ projectId, automation, onClose }: AutomationFor
         )}
         {template?.componentType === 'workflow_template' && <RequiredField branchId={template.id} />}
         <ScheduleFields draft={draft} onChange={setDraft} />
+        {automation && draft.kind !== 'after_meeting' && timeZone !== ownTimeZone() && (
+          <p className={forms.note}>
+            {t('automations.form.zone')}: {timeZone}
+          </p>
+        )}
         {!automation && draft.kind !== 'after_meeting' && (
           <>
             <TextField
@@ -102,7 +107,9 @@ export function AutomationForm({ projectId, automation, onClose }: AutomationFor
             t(draft.kind === 'cron' ? 'automations.form.cronInvalid' : 'automations.form.invalid')
           )}
         </div>
-        <p className={forms.note}>{t('automations.form.note')}</p>
+        <p className={forms.note}>
+          {t('automations.form.note')} {!automation?.check && t('automations.form.checkNote')}
+        </p>
         <Refusal text={refusal} />
         <DialogActions>
           <Button onClick={onClose}>{t('common.cancel')}</Button>

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { TaskRecurrence } from '../../../main/contracts/automations/recurrence.ts';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
+import { useCurrentProject } from '../../app/current-project.ts';
 import { useIsCloudUnreachable, useReading, useRuntime } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
@@ -36,6 +37,7 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
   const knowsOnlyOwn = useIsCloudUnreachable();
   const { save } = useAutomationCommands();
   const { value, fault, reload } = useReading('projects.automations', { projectId: project.id });
+  const { projects } = useCurrentProject();
   const { own, failures, waiting } = useOwnAutomations();
   const [open, setOpen] = useState<{ readonly action: RowAction; readonly id: string } | null>(null);
   const [reviewed, setReviewed] = useState<TaskRecurrence | null>(null);
@@ -45,7 +47,9 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
     )
     .toSorted((left, right) => left.title.localeCompare(right.title));
   const opened = value?.find(({ id }) => id === open?.id);
-  const ownOf = ({ id, ownCopy }: Automation) => own.find((run) => run.id === (ownCopy?.id ?? id));
+  const placeOf = ({ projectId }: { readonly projectId?: string }) =>
+    projectId === project.id ? undefined : projects.find(({ id }) => id === projectId)?.name;
+  const ownOf = (automation: Automation) => own.find(({ id }) => id === ownId(automation));
 
   // Nothing announces a colleague's change, so what the navigation read earlier may be a minute old.
   useEffect(() => void readings.reloadAll('tasks.recurrences'), [readings]);
@@ -68,12 +72,13 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
       {failures.length + waiting.length > 0 && (
         <div className={css.notices}>
           {failures.map((run) => (
-            <FailureNotice key={run.instanceId} run={run} />
+            <FailureNotice key={run.instanceId} run={run} place={placeOf(run)} />
           ))}
           {waiting.map((automation) => (
             <ApprovalNotice
               key={automation.id}
               automation={automation}
+              place={placeOf(automation)}
               onReview={() => void review(automation)}
             />
           ))}
@@ -115,9 +120,7 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
                 project={project}
                 automation={automation}
                 own={ownOf(automation)}
-                hasFailed={failures.some(
-                  (run) => run.projectId === project.id && run.title === automation.title,
-                )}
+                hasFailed={failures.some((run) => run.automationId === ownId(automation))}
                 onAction={(action) => void act(automation, action)}
               />
             ))}
@@ -126,20 +129,31 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
       )}
       {reviewed && <Review automation={reviewed} onClose={() => setReviewed(null)} />}
       {open && opened && (
-        <RowDialog action={open.action} project={project} automation={opened} onClose={() => setOpen(null)} />
+        <RowDialog
+          action={open.action}
+          project={project}
+          automation={opened}
+          own={ownOf(opened)}
+          onClose={() => setOpen(null)}
+        />
       )}
     </div>
   );
 }
 
+/** What the member's own computer runs of it has an id of its own where each member runs a copy. */
+const ownId = ({ id, ownCopy }: Automation) => ownCopy?.id ?? id;
+
 interface RowDialogProps {
   readonly action: RowAction;
   readonly project: ProjectView;
   readonly automation: Automation;
+  /** Only this one tells why its check failed. */
+  readonly own: TaskRecurrence | undefined;
   readonly onClose: () => void;
 }
 
-function RowDialog({ action, project, automation, onClose }: RowDialogProps) {
+function RowDialog({ action, project, automation, own, onClose }: RowDialogProps) {
   const { t } = useTexts();
   const { save } = useAutomationCommands();
   if (action === 'edit')
@@ -164,7 +178,7 @@ function RowDialog({ action, project, automation, onClose }: RowDialogProps) {
   }
   return (
     <Dialog title={automation.title} width={560} onClose={onClose}>
-      <AutomationFacts automation={automation} />
+      <AutomationFacts automation={own ?? automation} />
       <DialogActions>
         <Button autoFocus onClick={onClose}>
           {t('common.close')}

@@ -14,7 +14,13 @@ import css from './automations.module.css';
 import { useAutomationCommands } from './commands.ts';
 import { scheduleText } from './schedule.ts';
 
-export function FailureNotice({ run }: { readonly run: FailedAutomationRun }) {
+interface FailureNoticeProps {
+  readonly run: FailedAutomationRun;
+  /** The name of its project, where that is not the one on the screen. */
+  readonly place: string | undefined;
+}
+
+export function FailureNotice({ run, place }: FailureNoticeProps) {
   const texts = useTexts();
   const { t } = texts;
   const { resolve } = useAutomationCommands();
@@ -32,7 +38,11 @@ export function FailureNotice({ run }: { readonly run: FailedAutomationRun }) {
     return null;
   };
   return (
-    <Notice tone="critical" title={t('automations.failed', { title, time })} text={failureText(run, t)}>
+    <Notice
+      tone="critical"
+      title={t('automations.failed', { title, time })}
+      facts={[place, failureText(run, t)]}
+    >
       {canRetry && (
         <Button small look="filled" working={working} onClick={() => void answer('retry')}>
           {t('common.retry')}
@@ -62,12 +72,12 @@ function failureText({ reason, issue, fieldName }: FailedAutomationRun, t: Trans
   return t(isAboutPeople ? 'automations.issues.people' : 'automations.reasons.configuration');
 }
 
-interface ApprovalNoticeProps {
+interface ApprovalNoticeProps extends Pick<FailureNoticeProps, 'place'> {
   readonly automation: TaskRecurrence;
   readonly onReview: () => void;
 }
 
-export function ApprovalNotice({ automation, onReview }: ApprovalNoticeProps) {
+export function ApprovalNotice({ automation, place, onReview }: ApprovalNoticeProps) {
   const texts = useTexts();
   const { t } = texts;
   const name = automation.approval?.setUpByName;
@@ -75,7 +85,7 @@ export function ApprovalNotice({ automation, onReview }: ApprovalNoticeProps) {
     <Notice
       tone="warning"
       title={name ? t('automations.setUpBy', { name }) : t('automations.setUp')}
-      text={`${automation.title} · ${scheduleText(automation, texts)}`}
+      facts={[place, automation.title, scheduleText(automation, texts)]}
     >
       <Button small aria-label={`${t('automations.look')}: ${automation.title}`} onClick={onReview}>
         {t('automations.look')}
@@ -87,18 +97,18 @@ export function ApprovalNotice({ automation, onReview }: ApprovalNoticeProps) {
 interface NoticeProps {
   readonly tone: 'critical' | 'warning';
   readonly title: string;
-  readonly text: string;
+  readonly facts: readonly (string | undefined)[];
   readonly children: ReactNode;
 }
 
-function Notice({ tone, title, text, children }: NoticeProps) {
+function Notice({ tone, title, facts, children }: NoticeProps) {
   const Icon = tone === 'critical' ? CircleAlert : Hand;
   return (
     <div role="group" aria-label={title} className={css.notice} data-tone={tone}>
       <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
       <p>
         <strong>{title}</strong>
-        {text}
+        {facts.filter(Boolean).join(' · ')}
       </p>
       <div>{children}</div>
     </div>

@@ -84,7 +84,9 @@ export function Review({ automation, onClose }: ReviewProps) {
         <Button autoFocus look="quiet" onClick={onClose}>
           {t('common.close')}
         </Button>
-        <CloudButton {...answer('declined')}>{t('automations.review.decline')}</CloudButton>
+        {approval?.state !== 'declined' && (
+          <CloudButton {...answer('declined')}>{t('automations.review.decline')}</CloudButton>
+        )}
         {(approval?.state !== 'approved' || approval.automatic) && (
           <CloudButton look="filled" {...answer('approved')}>
             {t('automations.review.approve')}

@@ -136,7 +136,8 @@ function stateOf(
   const runners = runnerApprovals?.runners ?? (own?.approval ? [{ ...own.approval, userId, name: '' }] : []);
   const runs = runners.length === 0 || runners.some(({ state }) => state === 'approved');
   if (hasFailed) return critical(t('automations.states.failed'), runs);
-  if (((own?.check ?? check)?.consecutiveFailures ?? 0) >= AUTOMATION_CHECK_ALERT_FAILURES) {
+  const failedChecks = (own?.check ?? check)?.consecutiveFailures ?? 0;
+  if (failedChecks >= AUTOMATION_CHECK_ALERT_FAILURES) {
     return critical(t('automations.states.checkFails'), runs);
   }
   for (const state of ['waiting', 'declined'] as const) {
@@ -145,6 +146,9 @@ function stateOf(
     const you = undecided.some((runner) => runner.userId === userId);
     const names = undecided.map(({ name }) => name);
     return { tone: 'warning', icon: Hand, text: runnerApprovalRowText({ you, state, names }, t), runs };
+  }
+  if (failedChecks > 0) {
+    return { tone: 'warning', icon: CircleAlert, text: t('automations.states.checkFailed'), runs };
   }
   return { tone: 'success', icon: Check, text: t('projects.on'), runs };
 }
