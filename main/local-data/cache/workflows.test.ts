@@ -48,6 +48,8 @@ test.each<[string, Partial<WorkflowQuery>, readonly string[]]>([
   ['with own tasks', {}, ['mine']],
   ['all open ones, the last changed first', { includeUnassigned: true }, ['unassigned', 'left', 'mine']],
   ['without own tasks', { lifecycle: 'viewer', includeUnassigned: true }, ['unassigned', 'left']],
+  ['with own tasks, one of them not in the cache yet', { alsoAssigned: ['left'] }, ['left', 'mine']],
+  ['without own tasks, there neither', { lifecycle: 'viewer', alsoAssigned: ['left'] }, ['unassigned']],
   ['of a project', { includeUnassigned: true, projectId: other }, ['mine']],
 ])('workflows %s', (_name, query, expected) => {
   const { cache } = fixture();

@@ -22,6 +22,8 @@ export interface WorkflowQuery {
   readonly lifecycle: 'active' | 'viewer';
   /** Makes "active" list every open workflow. */
   readonly includeUnassigned?: boolean;
+  /** Workflows in which the member owns a task that the cache does not hold yet. */
+  readonly alsoAssigned?: readonly string[];
   readonly projectId?: string | undefined;
   readonly after: CacheCursor | null;
   readonly limit: number;
@@ -68,15 +70,24 @@ const ASSIGNED = `EXISTS (
 )`;
 
 export function listWorkflowRecords(store: CacheStore, query: WorkflowQuery): CacheRecordPage {
-  const { scope, actorId, lifecycle, projectId, after, limit } = query;
+  const { scope, actorId, lifecycle, alsoAssigned = [], projectId, after, limit } = query;
   assertUuid(actorId, 'actorId');
   if (lifecycle !== 'active' && lifecycle !== 'viewer') throw new TypeError('Workflow lifecycle is invalid.');
   if (projectId !== undefined) assertUuid(projectId, 'projectId');
   assertProductPage(store, limit, after);
   const isAssignedOnly = lifecycle === 'active' && query.includeUnassigned !== true;
   const isViewer = lifecycle === 'viewer';
+  const isKnown = alsoAssigned.length > 0;
+  const assigned = isKnown
+    ? `(r.record_id IN (SELECT value FROM json_each(@alsoAssigned)) OR ${ASSIGNED})`
+    : ASSIGNED;
+  const member = {
+    actorId,
+    organizationId: scope.organizationId,
+    ...(isKnown && { alsoAssigned: JSON.stringify(alsoAssigned) }),
+  };
   const conditions = [
-    isAssignedOnly ? ASSIGNED : isViewer ? `NOT ${ASSIGNED}` : null,
+    isAssignedOnly ? assigned : isViewer ? `NOT ${assigned}` : null,
     projectId === undefined ? null : `${workflowField('project_id')} = @projectId`,
     // The first comparison says nothing new, but only it can start the index at the right place.
     after && 'r.updated_at <= @updatedAt AND (r.updated_at, r.record_id) < (@updatedAt, @id)',
@@ -92,7 +103,7 @@ export function listWorkflowRecords(store: CacheStore, query: WorkflowQuery): Ca
      ORDER BY r.updated_at DESC, r.record_id DESC LIMIT @limit`,
     {
       limit: limit + 1,
-      ...(isAssignedOnly || isViewer ? { actorId, organizationId: scope.organizationId } : {}),
+      ...(isAssignedOnly || isViewer ? member : {}),
       ...(projectId === undefined ? {} : { projectId: projectId.toLowerCase() }),
       ...after,
     },

@@ -55,9 +55,8 @@ export class CachedPages {
     return counts;
   }
 
-  cacheWorkflowPage(query: Omit<WorkflowQuery, 'scope'>): CacheRecordPage {
-    const { cache, scope } = this.#access();
-    return workflowPageWithUnadmitted(this.#access(), query, cache.listWorkflowRecords({ ...query, scope }));
+  cacheWorkflowPage(query: Omit<WorkflowQuery, 'scope' | 'alsoAssigned'>): CacheRecordPage {
+    return workflowPageWithUnadmitted(this.#access(), query);
   }
 
   cacheLibraryPage(query: Omit<LibraryBranchQuery, 'scope'>): CacheRecordPage {

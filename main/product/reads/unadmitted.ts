@@ -1,7 +1,12 @@
 // What automations started on this device shows at once, also before the cloud knows of it.
 import { fieldsOf } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
-import type { CacheRecordPage, CacheRecordView, WorkflowQuery } from '../../local-data/cache.ts';
+import {
+  MAXIMUM_WORKFLOW_RECORDS,
+  type CacheRecordPage,
+  type CacheRecordView,
+  type WorkflowQuery,
+} from '../../local-data/cache.ts';
 import type { LocalDataAccess } from '../context/local-data.ts';
 
 type Position = Pick<CacheRecordView, 'id' | 'updatedAt'>;
@@ -22,13 +27,25 @@ export function unadmittedOfWorkflow(access: LocalDataAccess, collection: string
 
 export function workflowPageWithUnadmitted(
   access: LocalDataAccess,
-  query: Omit<WorkflowQuery, 'scope'>,
-  page: CacheRecordPage,
+  query: Omit<WorkflowQuery, 'scope' | 'alsoAssigned'>,
 ): CacheRecordPage {
   const { actorId, lifecycle, includeUnassigned, projectId, after, limit } = query;
+  const { cache, scope } = access;
+  const ownTasks = (tasks: readonly CacheRecordView[]) =>
+    tasks.map(({ payload }) => fieldsOf(payload)).filter((task) => task['owner_id'] === actorId);
+  const alsoAssigned = ownTasks(unadmittedRecords(access, 'tasks')).map((task) =>
+    String(task['workflow_id']),
+  );
+  const page = cache.listWorkflowRecords({ ...query, scope, alsoAssigned });
   const added = unadmittedRecords(access, 'workflows').filter((workflow) => {
-    const tasks = unadmittedOfWorkflow(access, 'tasks', workflow.id);
-    const isAssigned = tasks.some(({ payload }) => fieldsOf(payload)['owner_id'] === actorId);
+    const known = {
+      scope,
+      collection: 'tasks',
+      workflowId: workflow.id,
+      maximumRecords: MAXIMUM_WORKFLOW_RECORDS,
+    };
+    const isAssigned =
+      alsoAssigned.includes(workflow.id) || ownTasks(cache.recordsForWorkflow(known)).length > 0;
     return (
       (lifecycle === 'viewer' ? !isAssigned : isAssigned || includeUnassigned) &&
       (projectId === undefined || fieldsOf(workflow.payload)['project_id'] === projectId) &&
