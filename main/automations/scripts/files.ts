@@ -16,7 +16,7 @@ const NAME_ORDER = new Intl.Collator('en', { numeric: true });
 export interface ScriptFileAccess {
   /** The real path of the folder where relative paths start. */
   readonly directory: string;
-  /** Nothing outside the folder can be read: somebody else may have written a check, and nobody watches it. */
+  /** Nothing outside the folder can be read, nor what needs approval: nobody watches a check, and somebody else may have written it. */
   readonly confined?: boolean;
   readonly pdfText: (file: string, signal: AbortSignal) => Promise<{ text: string; truncated: boolean }>;
   /** Resolves when the path may be read. */
@@ -41,7 +41,7 @@ export function policyScriptFiles({ policy, caller, ...access }: PolicyFilesOpti
         caller?.sessionId,
       );
       if (effect === 'allow') return;
-      if (!caller) throw protectedPlace(filePath);
+      if (!caller || this.confined) throw protectedPlace(filePath);
       approvals += 1;
       const request = {
         action: 'approval.wait',

@@ -193,9 +193,9 @@ test('an unattended check cannot read the data folder where the project’s fold
   ).toEqual([expect.objectContaining({ text: 'plan' }), refused, refused]);
 });
 
-test('a protected place in a chat asks the member first', async () => {
-  const directory = testFolder();
-  const vault = testFolder({ 'keys.txt': 'secret' });
+test('a protected place in a chat asks the member first, but not for the test of a check', async () => {
+  const directory = testFolder({ 'vault/keys.txt': 'secret' });
+  const vault = path.join(directory, 'vault');
   const asked: unknown[] = [];
   const ask = async (request: unknown) => {
     asked.push(request);
@@ -208,13 +208,15 @@ test('a protected place in a chat asks the member first', async () => {
     policy,
     caller: { sessionId: 'ses_chat', callId: 'call', ask },
   });
-  const { result } = chat(
-    `return await readFile({ path: ${JSON.stringify(path.join(vault, 'keys.txt'))} })`,
-    {},
-    { files },
-  );
-  expect((await result).error.message).toContain('Refused.');
+  const code = `return await readFile({ path: 'vault/keys.txt' })`;
+  expect((await chat(code, {}, { files }).result).error.message).toContain('Refused.');
   expect(asked).toMatchObject([{ callId: 'call-f1', tool: 'read', toolPermission: 'file:read' }]);
+
+  // The saved check could not ask.
+  expect((await chat(code, { checkTest: {} }, { files }).result).error.message).toContain(
+    'is in a protected place',
+  );
+  expect(asked).toHaveLength(1);
 });
 
 test('fetch is bounded, and says why it fails', async () => {
