@@ -231,9 +231,9 @@ export class ViewPage implements SessionPage {
       changed: (responsive) => this.#emit(responsive ? 'responsive' : 'unresponsive', undefined),
     });
     const late = await installed;
-    this.#installed = true;
     // The first document can get ahead of its scripts. It is loaded again before any listener is notified.
     if (late || this.address !== '') void this.#reloadFirstDocument(target.session);
+    else this.#installed = true;
   }
 
   /** The browser refuses a reload while it is still committing the document, and without one the window never shows. */
@@ -241,6 +241,7 @@ export class ViewPage implements SessionPage {
     for (let attempt = 0; attempt < MAX_RELOAD_ATTEMPTS && !this.destroyed; attempt += 1) {
       try {
         await session.send('Page.reload');
+        this.#installed = true;
         return;
       } catch {
         await sleep(RELOAD_RETRY_MS);
@@ -343,7 +344,9 @@ export class ViewPage implements SessionPage {
       },
     });
     target.session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
-      if (!this.#installed || !link.has(exceptionDetails.executionContextId)) return;
+      // A document that got ahead of its scripts is loaded again, and would fail twice.
+      const isReplaced = this.#load?.committed === false;
+      if (isReplaced || !link.has(exceptionDetails.executionContextId)) return;
       this.#emit('bridge-failed', { message: describeException(exceptionDetails) });
     });
     return link;
