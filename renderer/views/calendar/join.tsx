@@ -5,6 +5,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { useRecording, useRecordRequest } from '../meetings/use-meetings.ts';
+import { useWebOpener } from '../previews/web-opener.ts';
 import css from './calendar.module.css';
 
 /** The recorder knows only the events of the day before and after now. */
@@ -21,6 +22,7 @@ export function Join({ event, videoUrl, now, onRecording }: JoinProps) {
   const { t } = useTexts();
   const recording = useRecording();
   const request = useRecordRequest();
+  const webOpener = useWebOpener();
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const record = async () => {
@@ -38,7 +40,7 @@ export function Join({ event, videoUrl, now, onRecording }: JoinProps) {
   return (
     <>
       <div className={css.join}>
-        <Button look="filled" title={videoUrl} onClick={() => window.open(videoUrl, '_blank', 'noopener')}>
+        <Button look="filled" title={videoUrl} onClick={() => webOpener(videoUrl)?.()}>
           <Video size={14} strokeWidth={2} aria-hidden="true" />
           {t('home.join')}
         </Button>

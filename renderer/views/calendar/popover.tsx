@@ -22,6 +22,7 @@ import { FaultLine } from '../../parts/fault-line.tsx';
 import { AddressMark } from '../mail-calendar/address-field.tsx';
 import { nameOf } from '../mail-calendar/addresses.ts';
 import { failureText, useCall } from '../mail-calendar/calls.ts';
+import { LinkedText } from '../mail-calendar/linked-text.tsx';
 import { MeetingState } from '../meetings/state.tsx';
 import type { ListedMeeting } from '../meetings/use-meetings.ts';
 import { Swatch } from './calendar-list.tsx';
@@ -119,7 +120,11 @@ export function EventPopover(props: EventPopoverProps) {
           {t(frequency === 'none' ? 'calendar.repeats' : `calendar.recurrence.${frequency}`)}
         </Fact>
       )}
-      {location && <Fact icon={MapPin}>{location}</Fact>}
+      {location && (
+        <Fact icon={MapPin}>
+          <LinkedText text={location} />
+        </Fact>
+      )}
       {attendees.length > 0 && (
         <Fact icon={Users}>
           <ul aria-label={t('calendar.guests')} className={css.guests}>
@@ -146,7 +151,11 @@ export function EventPopover(props: EventPopoverProps) {
           </ul>
         </Fact>
       )}
-      {description && <Fact icon={Text}>{description}</Fact>}
+      {description && (
+        <Fact icon={Text}>
+          <LinkedText text={description} />
+        </Fact>
+      )}
       {/* Buttons, since arrow keys in a switcher would send every answer that they pass. */}
       {myResponse && (
         <div role="group" aria-label={t('calendar.coming')} className={css.answers}>

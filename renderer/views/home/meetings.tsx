@@ -4,6 +4,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { nextMeeting } from './day.ts';
+import { useWebOpener } from '../previews/web-opener.ts';
 import css from './home.module.css';
 
 const SHOWN = 4;
@@ -52,6 +53,7 @@ interface MeetingProps {
 
 function Meeting({ meeting: { title, startsAt, endsAt, url }, now, next, later }: MeetingProps) {
   const { t, date } = useTexts();
+  const webOpener = useWebOpener();
   const minutes = Math.ceil((Date.parse(startsAt) - now.getTime()) / MINUTE);
   const over = Date.parse(endsAt) <= now.getTime();
   return (
@@ -71,7 +73,7 @@ function Meeting({ meeting: { title, startsAt, endsAt, url }, now, next, later }
       </span>
       {next && later > 0 && <span className={css.later}>{t('home.moreMeetings', { count: later })}</span>}
       {next && url && (
-        <Button small look="filled" onClick={() => window.open(url, '_blank', 'noopener')}>
+        <Button small look="filled" onClick={() => webOpener(url)?.()}>
           <Video size={14} strokeWidth={2} aria-hidden="true" />
           {t('home.join')}
         </Button>

@@ -5,6 +5,7 @@ import { useTexts } from '../../../i18n/context.tsx';
 import { LinkButton } from '../../../parts/button.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { useCall } from '../../mail-calendar/calls.ts';
+import { useWebOpener } from '../../previews/web-opener.ts';
 import { buildMail, exposeLinks } from '../html.ts';
 import css from './reading.module.css';
 
@@ -34,6 +35,7 @@ interface HtmlBodyProps {
 export function HtmlBody({ accountId, messageId, html, onMailTo }: HtmlBodyProps) {
   const { t } = useTexts();
   const call = useCall();
+  const webOpener = useWebOpener();
   const host = useRef<HTMLDivElement>(null);
   const [remote, setRemote] = useState<'none' | 'hidden' | 'loading' | 'failed'>('none');
 
@@ -86,13 +88,14 @@ export function HtmlBody({ accountId, messageId, html, onMailTo }: HtmlBodyProps
     event.preventDefault();
     if (event.button > 1) return;
     if (link.protocol === 'mailto:') onMailTo(new URL(link.href));
-    else window.open(link.href, '_blank', 'noopener');
+    else webOpener(link.href)?.();
   };
 
   return (
     <>
       <div
         ref={host}
+        dir="auto"
         data-mail-body
         tabIndex={0}
         className={classes(css.body, css.html, HAS_COLORS.test(html) && css.paper)}

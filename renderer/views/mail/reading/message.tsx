@@ -16,6 +16,7 @@ import { fileSizeText } from '../../../rules/files.ts';
 import { AddressMark } from '../../mail-calendar/address-field.tsx';
 import { isSameAddress, nameOf } from '../../mail-calendar/addresses.ts';
 import { failureText, useCall } from '../../mail-calendar/calls.ts';
+import { LinkedText } from '../../mail-calendar/linked-text.tsx';
 import { HtmlBody } from './body.tsx';
 import css from './reading.module.css';
 
@@ -64,7 +65,9 @@ export function Message({ account, message, isNewest, isQueued, onMailTo }: Mess
       </button>
       {open &&
         (message.html === null ? (
-          <div className={classes(css.body, css.text)}>{message.text}</div>
+          <div dir="auto" className={classes(css.body, css.text)}>
+            <LinkedText text={message.text} />
+          </div>
         ) : (
           <HtmlBody accountId={account.id} messageId={message.id} html={message.html} onMailTo={onMailTo} />
         ))}
