@@ -36,6 +36,8 @@ const shows = (text: string | RegExp) => mara.page.find('StaticText', text);
 const count = async (role: string, name: string | RegExp) => (await mara.page.findAll(role, name)).length;
 const isGone = (role: string, name: string | RegExp) => expect.poll(() => count(role, name), POLL).toBe(0);
 const hasFocus = () => mara.page.evaluate('document.activeElement !== document.body');
+/** The browser's own error page names the host, since none of them exists. */
+const outsideHost = () => mara.outsidePage.evaluate('document.title');
 const toolInputs = async (name: string) =>
   (await mara.control.calls()).flatMap(({ tool }) => (tool?.name === name ? [tool.input] : []));
 
@@ -160,6 +162,8 @@ describe.each([
     await open('Your seat');
     await keys.use('Show them');
     await shows('Some pictures could not be loaded.');
+    await page.click('link', 'see the programme');
+    await expect.poll(outsideHost, POLL).toBe('roasters-guild.example');
 
     await keys.turn('All', 'ArrowLeft');
     await isGone('option', /Ship delayed/);
@@ -272,11 +276,14 @@ describe.each([
     await keys.use(/^Drafts/);
     await open(subject);
     await keys.use('Continue writing');
+    await expect.poll(() => page.evaluate('document.activeElement.ariaLabel'), POLL).toBe('Mail text');
     await keys.use('Cc, Bcc');
     await keys.fill('Bcc', 'hidden@outside.example');
     await keys.use('Send later');
     await keys.use('Schedule');
     await isGone('dialog', 'New mail');
+    await isGone('option', new RegExp(subject));
+    expect(await messages(MARA, subject)).toMatchObject([{ places: expect.arrayContaining(['trash']) }]);
     await keys.use(/^Scheduled/);
     await open(subject);
     await keys.use('Stop and edit');
@@ -324,7 +331,8 @@ describe.each([
     await expectAccessible(mara.page);
     await keys.use('Save');
     await keys.use(/^Late roast/);
-    await page.find('button', 'Join');
+    await keys.use('Join');
+    await expect.poll(outsideHost, POLL).toBe('meet.example');
     const created = await event('Late roast');
     expect(new Date(created?.start ?? 0).getHours()).toBe(19);
     expect(created).toMatchObject({ description: 'Bring a spoon.', guests: [{ address: JONAS }] });

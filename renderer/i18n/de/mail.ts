@@ -94,6 +94,8 @@ export const mail: Translation<typeof source> = {
   draftSaved: 'In Entwürfen gespeichert.',
   continue: 'Weiterschreiben',
   draftStays: 'Sie schreiben an einer Kopie. Dieser Entwurf bleibt, bis Sie ihn löschen.',
+  draftReplaced:
+    'Sobald Sie ihn gesendet oder neu gespeichert haben, kommt dieser Entwurf in den Papierkorb.',
   partial: 'Anhänge und Bcc-Empfänger wurden nicht übernommen. Fügen Sie sie bei Bedarf erneut hinzu.',
   attachmentsLeftOut:
     'Die Anhänge des Originals werden nicht weitergeleitet. Laden Sie sie herunter und hängen Sie sie an, um sie mitzusenden.',

@@ -90,6 +90,7 @@ export const mail = {
   draftSaved: 'Saved in Drafts.',
   continue: 'Continue writing',
   draftStays: 'You write on a copy. This draft stays until you delete it.',
+  draftReplaced: 'Once you have sent or saved it again, this draft moves to Trash.',
   partial: 'Attachments and Bcc recipients were not taken over. Add them again if you need them.',
   attachmentsLeftOut:
     'The original’s attachments are not forwarded. Download and attach them to send them along.',

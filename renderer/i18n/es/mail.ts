@@ -94,6 +94,7 @@ export const mail: Translation<typeof source> = {
   draftSaved: 'Guardado en Borradores.',
   continue: 'Seguir escribiendo',
   draftStays: 'Escribes en una copia. Este borrador se conserva hasta que lo elimines.',
+  draftReplaced: 'Cuando lo envíes o lo guardes de nuevo, este borrador irá a la papelera.',
   partial: 'No se copiaron los adjuntos ni los destinatarios en Cco. Añádelos de nuevo si los necesitas.',
   attachmentsLeftOut: 'Los adjuntos del original no se reenvían. Descárgalos y adjúntalos para enviarlos.',
   sourceGone: 'El original se ha movido, así que no se cita ni se adjunta.',

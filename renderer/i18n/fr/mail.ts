@@ -94,6 +94,7 @@ export const mail: Translation<typeof source> = {
   draftSaved: 'Enregistré dans les brouillons.',
   continue: 'Reprendre la rédaction',
   draftStays: 'Vous rédigez une copie. Ce brouillon reste jusqu’à sa suppression.',
+  draftReplaced: 'Une fois envoyé ou enregistré de nouveau, ce brouillon ira dans la corbeille.',
   partial: 'Les pièces jointes et les destinataires en Cci n’ont pas été repris. Ajoutez-les si besoin.',
   attachmentsLeftOut:
     'Les pièces jointes de l’original ne sont pas transférées. Téléchargez-les et joignez-les pour les envoyer.',

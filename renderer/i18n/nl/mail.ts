@@ -99,6 +99,8 @@ export const mail: Translation<typeof source> = {
   draftSaved: 'Opgeslagen in Concepten.',
   continue: 'Verder schrijven',
   draftStays: 'Je schrijft in een kopie. Dit concept blijft tot je het verwijdert.',
+  draftReplaced:
+    'Zodra je het hebt verzonden of opnieuw hebt opgeslagen, gaat dit concept naar de prullenbak.',
   partial: 'Bijlagen en Bcc-ontvangers zijn niet overgenomen. Voeg ze zo nodig opnieuw toe.',
   attachmentsLeftOut:
     'De bijlagen van het origineel worden niet doorgestuurd. Download ze en voeg ze bij om ze mee te sturen.',

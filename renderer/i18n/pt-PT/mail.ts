@@ -94,6 +94,7 @@ export const mail: Translation<typeof source> = {
   draftSaved: 'Guardado nos Rascunhos.',
   continue: 'Continuar a escrever',
   draftStays: 'Escreve numa cópia. Este rascunho mantém-se até o eliminar.',
+  draftReplaced: 'Depois de o enviar ou guardar de novo, este rascunho vai para o lixo.',
   partial: 'Os anexos e os destinatários em Bcc não foram copiados. Volte a adicioná-los, se necessário.',
   attachmentsLeftOut: 'Os anexos do original não são reencaminhados. Transfira-os e anexe-os para os enviar.',
   sourceGone: 'O original foi movido, pelo que não é citado nem anexado.',

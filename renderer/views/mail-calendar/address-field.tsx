@@ -66,6 +66,8 @@ export function AddressField({ label, value, onChange, boxed, autoFocus, trailin
           ref={input}
           value={value.text}
           autoFocus={autoFocus}
+          // A dialog would otherwise focus the first control in it.
+          data-autofocus={autoFocus}
           autoComplete="off"
           spellCheck={false}
           onChange={(event) => onChange({ ...value, text: event.currentTarget.value })}

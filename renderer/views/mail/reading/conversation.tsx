@@ -11,7 +11,7 @@ import { isSameAddress } from '../../mail-calendar/addresses.ts';
 import { failureText, useCall, useServiceReading } from '../../mail-calendar/calls.ts';
 import { ThreadActions, type ThreadContext } from '../actions.tsx';
 import { Answer } from '../writing/answer.tsx';
-import { letterFromLink, letterFromMessage } from '../writing/letter.ts';
+import { letterFromDraft, letterFromLink } from '../writing/letter.ts';
 import type { OpenLetter } from '../writing/new-mail.tsx';
 import { Message } from './message.tsx';
 import css from './reading.module.css';
@@ -41,6 +41,7 @@ export function Conversation({ threadId, listed, takesFocus, onWrite, ...context
   const newest = thread?.messages.at(-1);
   const isShown = thread !== undefined;
   const isQueued = folder?.role === 'scheduled';
+  const isDraft = folder?.role === 'drafts';
 
   const markRead = useEffectEvent(() => {
     if (!(listed ?? summary)?.unread || account.provider !== 'gmail') return;
@@ -58,15 +59,15 @@ export function Conversation({ threadId, listed, takesFocus, onWrite, ...context
     if (takesFocus) heading.current?.focus();
   }, [takesFocus]);
   const leave = useEffectEvent(context.onLeft);
-  const hasGoneOut = isQueued && !listed;
+  const hasGone = (isQueued || isDraft) && !listed;
   useEffect(() => {
-    if (hasGoneOut) leave();
-  }, [hasGoneOut]);
+    if (hasGone) leave();
+  }, [hasGone]);
 
-  const draft =
-    folder?.role === 'drafts'
-      ? thread?.messages.findLast(({ from }) => !from.address || isSameAddress(from.address, account.address))
-      : undefined;
+  const draft = isDraft
+    ? thread?.messages.findLast(({ from }) => !from.address || isSameAddress(from.address, account.address))
+    : undefined;
+  const copy = thread && draft && letterFromDraft(thread, draft);
   return (
     <>
       {isQueued ? (
@@ -75,7 +76,7 @@ export function Conversation({ threadId, listed, takesFocus, onWrite, ...context
         <ThreadActions {...context} threads={summary ? [summary] : []} />
       )}
       <div className={css.messages}>
-        <h2 ref={heading} tabIndex={-1} className={css.subject}>
+        <h2 ref={heading} tabIndex={-1} dir="auto" className={css.subject}>
           {summary?.subject.trim() || t('mail.noSubject')}
         </h2>
         {summary && (summary.labels.length > 0 || summary.invitation) && (
@@ -116,12 +117,10 @@ export function Conversation({ threadId, listed, takesFocus, onWrite, ...context
             <SkeletonRows count={4} />
           ))}
       </div>
-      {draft ? (
+      {copy ? (
         <div className={css.foot}>
-          <Button onClick={() => onWrite({ ...letterFromMessage(account.id, draft), isPartial: true })}>
-            {t('mail.continue')}
-          </Button>
-          <p>{t('mail.draftStays')}</p>
+          <Button onClick={() => onWrite(copy)}>{t('mail.continue')}</Button>
+          <p>{t(copy.replaces ? 'mail.draftReplaced' : 'mail.draftStays')}</p>
         </div>
       ) : (
         thread && !isQueued && <Answer account={account} thread={thread} />

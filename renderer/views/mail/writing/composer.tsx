@@ -80,6 +80,10 @@ export function Composer({ draftKey, letter, autoFocus, onChange, onDone, childr
       if (!progress.watched) toast({ tone: 'warning', text: `${draft.subject}: ${failureText(outcome, t)}` });
       return;
     }
+    if (letter.replaces) {
+      const { accountId, threadId } = letter.replaces;
+      void call('applyThreadAction', { accountId, threadIds: [threadId], action: { kind: 'trash' } });
+    }
     const queuedId = 'queuedId' in outcome.value ? outcome.value.queuedId : null;
     if (queuedId) scheduled.add(queuedId, { ...letter, bcc: addressesOf(draft.bcc) });
     const time = queuedId && draft.sendAt && momentText(new Date(draft.sendAt), new Date(), texts);

@@ -47,6 +47,7 @@ export function Editor({ ref, html, autoFocus, onChange }: EditorProps) {
       aria-label={t('mail.text')}
       contentEditable
       tabIndex={0}
+      data-autofocus={autoFocus}
       className={css.editor}
       onInput={(event) => onChange((typed.current = event.currentTarget.innerHTML))}
       onPaste={paste}

@@ -1,8 +1,16 @@
 import { expect, test } from 'vitest';
-import type { MailAccount, MailMessage } from '../../../../main/contracts/mail/mail-records.ts';
+import type { MailAccount, MailMessage, MailThread } from '../../../../main/contracts/mail/mail-records.ts';
 import { parseMailDraft } from '../../../../main/contracts/mail/mail-requests.ts';
 import { commitAddresses, type Addresses } from '../../mail-calendar/addresses.ts';
-import { answerTo, blankLetter, draftOf, dropsAttachments, letterFromLink, type Letter } from './letter.ts';
+import {
+  answerTo,
+  blankLetter,
+  draftOf,
+  dropsAttachments,
+  letterFromDraft,
+  letterFromLink,
+  type Letter,
+} from './letter.ts';
 
 const NOW = new Date('2026-10-14T12:00');
 const OUTLOOK = { id: 'a', provider: 'outlook', address: 'me@x.example' } as MailAccount;
@@ -53,6 +61,16 @@ test('a link fills in no hidden recipient and no markup, and the result can be s
   const link = new URL('mailto:a+b@x.example?bcc=spy@y.example&subject=One%0ATwo&body=<img>');
   const draft = parseMailDraft(draftOf(letterFromLink('a', link), 'send', NOW));
   expect(draft).toMatchObject({ to: people('a+b'), bcc: [], subject: 'One Two', html: '&#60;img&#62;' });
+});
+
+test('only a draft that is whole in its letter is replaced by it', () => {
+  const withFile = { ...message('me', ['ann']), html: 'Hi' };
+  const draft = { ...withFile, attachments: [] };
+  const replaced = (...messages: MailMessage[]) =>
+    letterFromDraft({ summary: { id: 't', accountId: 'a' }, messages } as unknown as MailThread, messages[0]!)
+      .replaces;
+  expect(replaced(draft)).toEqual({ accountId: 'a', threadId: 't' });
+  expect([replaced(draft, draft), replaced(withFile)]).toEqual([null, null]);
 });
 
 test.each<[Partial<Letter>, boolean]>([

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../../main/contracts/mail/fields.ts';
-import type { MailAccount, MailMessage } from '../../../../main/contracts/mail/mail-records.ts';
+import type { MailAccount, MailMessage, MailThread } from '../../../../main/contracts/mail/mail-records.ts';
 import type { MailDraft } from '../../../../main/contracts/mail/mail-requests.ts';
 import { topicOf } from '../../../../main/contracts/mail/subjects.ts';
 import {
@@ -25,6 +25,8 @@ export const LetterSchema = z.object({
   sendAt: z.string().nullable(),
   /** Rebuilt from a message, which names neither its Bcc recipients nor its files on this computer. */
   isPartial: z.boolean(),
+  /** The saved draft that goes to Trash once this letter is sent or saved. */
+  replaces: z.object({ accountId: z.string(), threadId: z.string() }).nullable().default(null),
 });
 export type Letter = z.infer<typeof LetterSchema>;
 
@@ -46,6 +48,7 @@ export function blankLetter(accountId: string): Letter {
     ...content,
     sendAt: null,
     isPartial: false,
+    replaces: null,
   };
 }
 
@@ -85,6 +88,16 @@ export function letterFromMessage(accountId: string, { to, cc, subject, html, te
     cc: addressesOf(cc),
     subject,
     html: html ?? textAsHtml(text),
+  };
+}
+
+/** A draft with files, or among the messages of a conversation, is not replaced. */
+export function letterFromDraft({ summary, messages }: MailThread, draft: MailMessage): Letter {
+  const isWhole = messages.length === 1 && draft.attachments.length === 0;
+  return {
+    ...letterFromMessage(summary.accountId, draft),
+    isPartial: true,
+    replaces: isWhole ? { accountId: summary.accountId, threadId: summary.id } : null,
   };
 }
 
