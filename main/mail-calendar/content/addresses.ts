@@ -36,11 +36,11 @@ export function domainOf(address: string): string | null {
   return isMailAddress(address) ? address.slice(address.indexOf('@') + 1).toLowerCase() : null;
 }
 
-/** Commas inside quotes or angle brackets belong to their address. */
+/** Commas inside quotes or angle brackets belong to their address, and an escaped quote ends no quotes. */
 function splitAtCommas(header: string): readonly string[] {
   const parts: string[] = [];
   let [start, brackets, isQuoted] = [0, 0, false];
-  for (const { 0: mark, index } of header.matchAll(/[",<>]/g)) {
+  for (const { 0: mark, index } of header.matchAll(/\\[\\"]|[",<>]/g)) {
     if (mark === '"' && brackets === 0) isQuoted = !isQuoted;
     if (isQuoted) continue;
     if (mark === '<') brackets += 1;

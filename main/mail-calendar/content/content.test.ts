@@ -77,6 +77,9 @@ test('an address header is split outside of quotes, and a blank name is no name'
     { name: null, address: 'b@b.example' },
     { name: null, address: 'c@c.example' },
   ]);
+  expect(parseAddressList(String.raw`"\"Doe, Jo\"" <jo@a.example>`)).toEqual([
+    { name: '"Doe, Jo"', address: 'jo@a.example' },
+  ]);
   expect(['a@B.example', '@b.example', 'a b@c'].map(domainOf)).toEqual(['b.example', null, null]);
 });
 

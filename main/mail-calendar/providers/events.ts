@@ -94,10 +94,14 @@ export function isSameAddress(left: unknown, right: unknown): boolean {
   );
 }
 
-export function descriptionText(value: unknown): string | null {
+/** `breaksLines` says that a line break in the text is shown as one, also beside tags. */
+export function descriptionText(value: unknown, breaksLines = false): string | null {
   if (typeof value !== 'string') return null;
   const tag = value.search(/<[a-z]/i);
-  const text = tag >= 0 && value.includes('>', tag) ? htmlToText(value) : value;
+  const text =
+    tag >= 0 && value.includes('>', tag)
+      ? htmlToText(breaksLines ? value.replaceAll('\n', '<br>') : value)
+      : value;
   return cleanText(text, LIMITS.description).trim() || null;
 }
 

@@ -61,7 +61,7 @@ export function googleEvent(raw: unknown, context: EventContext): ProviderEvent 
     endsAt: time('end'),
     allDay,
     location: locationText(entry['location']),
-    description: descriptionText(entry['description']),
+    description: descriptionText(entry['description'], true),
     videoUrl: googleVideoLink(entry),
     recurrence: cleanLine(rule, LIMITS.recurrence) || (textOf(entry['recurringEventId']) && 'recurring'),
     attendees: guests.flatMap(({ email: address, displayName: name, responseStatus, organizer: flag }) => {

@@ -62,12 +62,12 @@ describe('events', () => {
       ...times,
       organizer: { email: 'Host@other.example' },
       attendees,
-      description: '<p>Hi</p>',
+      description: '<b>Hi</b>\n- you',
       recurringEventId: 's',
     };
     expect(googleEvent(raw, context)?.event).toMatchObject({
       id: 'evt-g',
-      description: 'Hi',
+      description: 'Hi\n- you',
       recurrence: 'recurring',
       myResponse: 'tentative',
       attendees: [
