@@ -12,7 +12,7 @@ import {
 } from 'react';
 import { useNow } from '../data/now.ts';
 import { useTexts } from '../i18n/context.tsx';
-import { addDays, firstWeekday, localDay, startOfDay, weeksOf } from '../rules/days.ts';
+import { addDays, firstWeekday, localDay, monthHeading, startOfDay, weeksOf } from '../rules/days.ts';
 import { Button, IconButton } from './button.tsx';
 import { classes } from './classes.ts';
 import css from './day-picker.module.css';
@@ -105,7 +105,7 @@ export function Month({ value, marked, current, onChoose }: MonthProps) {
     <div className={css.month}>
       <div className={css.head}>
         <span id={title} aria-live="polite">
-          {new Intl.DateTimeFormat(region, { month: 'long', year: 'numeric' }).format(startOfDay(day))}
+          {monthHeading(day, region)}
         </span>
         <IconButton small label={t('common.previousMonth')} onClick={() => turn(-1)}>
           <ChevronLeft size={14} strokeWidth={1.75} aria-hidden="true" />

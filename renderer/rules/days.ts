@@ -41,6 +41,12 @@ export function momentText(moment: Date, now: Date, texts: Pick<Texts, 't' | 'da
   return `${dayText(localDay(moment), now, texts)}, ${texts.date(moment, 'time')}`;
 }
 
+/** A month with its year, as a heading. Some languages write months in lower case inside a sentence only. */
+export function monthHeading(day: string, region: string): string {
+  const text = new Intl.DateTimeFormat(region, { month: 'long', year: 'numeric' }).format(startOfDay(day));
+  return text.charAt(0).toLocaleUpperCase(region) + text.slice(1);
+}
+
 /** Six weeks, so that the calendar keeps its height. */
 export function weeksOf(month: string, firstDay: number): readonly (readonly string[])[] {
   const first = `${month}-01`;

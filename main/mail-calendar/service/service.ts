@@ -21,7 +21,6 @@ import { MailSender } from './sending.ts';
 const HOUR_MS = 3_600_000;
 const PAGE_POLL_MS = 120_000;
 const CALENDAR_BACKGROUND_POLL_MS = 300_000;
-/** From the last full hour, so that the next 24 are always covered. */
 
 type Answer<Value> = [Value] extends [null] ? void : Value;
 type Handlers = {
@@ -85,6 +84,7 @@ export class MailCalendarService {
   start(): void {
     this.#sender.start();
     this.#loop('calendar-background', CALENDAR_BACKGROUND_POLL_MS, () => {
+      // From the last full hour, so that the next 24 are always covered.
       const from = Math.floor(this.#context.options.now() / HOUR_MS) * HOUR_MS;
       return this.#calendar.syncCalendarWindow({
         from: new Date(from).toISOString(),

@@ -24,7 +24,7 @@ export const calendar: Translation<typeof source> = {
   noTitle: 'Sem título',
   allDay: 'Todo o dia',
   more: { one: 'mais {count}', other: 'mais {count}' },
-  joinAndRecord: 'Entrar e gravar',
+  joinAndRecord: 'Participar e gravar',
   recorded: 'Reunião gravada',
   guests: 'Convidados',
   organizer: 'Organizador',

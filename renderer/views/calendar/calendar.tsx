@@ -16,7 +16,7 @@ import { focusSoon } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
 import { Empty } from '../../parts/states.tsx';
-import { addDays, firstWeekday, localDay, startOfDay, weeksOf } from '../../rules/days.ts';
+import { addDays, firstWeekday, localDay, monthHeading, startOfDay, weeksOf } from '../../rules/days.ts';
 import { AreaChat } from '../chats/area/area-chat.tsx';
 import { failureText, useCall, useServiceReading } from '../mail-calendar/calls.ts';
 import { ConnectedPage, RefreshButton } from '../mail-calendar/page.tsx';
@@ -131,7 +131,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
   );
   return (
     <ViewFrame
-      title={new Intl.DateTimeFormat(region, { month: 'long', year: 'numeric' }).format(startOfDay(day))}
+      title={monthHeading(day, region)}
       strip={<OfflineNotice />}
       foot={
         <AreaChat
