@@ -26,6 +26,20 @@ async function commands(procedure: string): Promise<{ readonly calls: number; re
   return { calls: calls.length, keys: new Set(calls.map(({ key }) => key)).size };
 }
 
+test('a page that loads again keeps the language chosen in it', async () => {
+  const { page } = mara;
+  await page.click('combobox', 'Language');
+  await page.click('option', 'Español');
+  await page.find('combobox', 'Idioma');
+  await page.evaluate('globalThis.beforeReload = true; setTimeout(() => location.reload())');
+  await expect
+    .poll(() => page.evaluate('globalThis.beforeReload').catch(() => true), PATIENCE)
+    .toBeUndefined();
+  await page.click('combobox', 'Idioma');
+  await page.click('option', 'English');
+  await page.find('combobox', 'Language');
+});
+
 test('a member signs in and finds the work of the day', async () => {
   await mara.signInWithPassword('mara');
   await mara.page.find('heading', 'Choose an organization');

@@ -4,6 +4,7 @@ import type { DesktopLocale } from '../../main/contracts/desktop/locales.ts';
 import { RuntimeProvider } from '../data/context.tsx';
 import { KeptProvider } from '../data/kept.tsx';
 import { TextsProvider } from '../i18n/context.tsx';
+import { CHOSEN_LANGUAGE_KEY } from '../i18n/languages.ts';
 import type { Texts } from '../i18n/texts.ts';
 import { RecoveryProvider } from '../parts/recovery.tsx';
 import { ToastProvider } from '../parts/toasts.tsx';
@@ -30,7 +31,10 @@ interface AppProps {
 
 export function App({ desktop, reports, texts }: AppProps) {
   const keepLanguage = useCallback(
-    (locale: DesktopLocale) => void desktop.saveLocalePreference(locale).catch(() => undefined),
+    (locale: DesktopLocale) => {
+      sessionStorage.setItem(CHOSEN_LANGUAGE_KEY, locale);
+      void desktop.saveLocalePreference(locale).catch(() => undefined);
+    },
     [desktop],
   );
   return (

@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
 import { resolveLocale } from '../../main/contracts/desktop/locales.ts';
-import { loadCatalogue } from '../i18n/languages.ts';
+import { CHOSEN_LANGUAGE_KEY, loadCatalogue } from '../i18n/languages.ts';
 import { createTexts } from '../i18n/texts.ts';
 import { App } from './app.tsx';
 import { WindowReports } from './reports.tsx';
@@ -18,7 +18,7 @@ export async function start(): Promise<void> {
   const reports = new WindowReports(ostrelDesktop);
   reports.listen(window);
   const locale = resolveLocale({
-    storedLocale: ostrelDesktop.initialLocalePreference,
+    storedLocale: sessionStorage.getItem(CHOSEN_LANGUAGE_KEY) ?? ostrelDesktop.initialLocalePreference,
     browserLocales: navigator.languages,
   });
   const texts = createTexts(locale, await loadCatalogue(locale));

@@ -4,6 +4,9 @@ import type { Translation } from './message.ts';
 
 export type Catalogue = Translation<typeof en>;
 
+/** The runtime tells a page only what was chosen before its window opened; what came later is kept under this key. */
+export const CHOSEN_LANGUAGE_KEY = 'language';
+
 /** English is part of the page; another language is read when somebody chooses it. */
 const LANGUAGES: Readonly<Record<DesktopLocale, () => Promise<Catalogue> | Catalogue>> = {
   en: () => en,
