@@ -81,13 +81,15 @@ test('the guide answers, also after a stopped question and a lost engine, and le
     return page.evaluate('document.body.innerText');
   }).toContain('Connect a system: open Settings');
 
+  await page.type('What is ');
   expect(await engineChats()).toEqual(['Learning center']);
   await mara.quit();
   expect(await engineChats()).toEqual([]);
 
   await mara.start();
   await openLearning();
-  await ask('What is a connector?');
+  await page.find('StaticText', /^What is/);
+  await ask('a connector?');
   await guide().toContain('A connector lets agents work');
   await mara.kill();
   expect(await engineChats()).toEqual(['Learning center']);

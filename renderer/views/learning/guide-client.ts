@@ -1,6 +1,9 @@
+import { z } from 'zod';
 import type { DesktopApi } from '../../../bridge/desktop-api.ts';
 import type { LearningGuideSnapshot } from '../../../main/contracts/ipc/learning-guide.ts';
+import { containsCredentialLikeValue } from '../../../main/contracts/safety/credentials.ts';
 import { Cell } from '../../data/cell.ts';
+import type { DraftStore } from '../../data/draft-store.ts';
 import { settlePlain } from '../../data/outcome.ts';
 
 type Failure = NonNullable<LearningGuideSnapshot['failure']>;
@@ -17,13 +20,24 @@ export class GuideClient {
   readonly state = new Cell<GuideState>({ ...EMPTY, draft: '' });
   readonly #guide: DesktopApi['learning'];
   readonly #organizationId: LearningGuideSnapshot['organizationId'];
+  readonly #drafts: DraftStore<string>;
   #conversationId = crypto.randomUUID();
   #stopListening: (() => void) | null = null;
   #seenFailureId: string | null = null;
 
-  constructor(guide: DesktopApi['learning'], organizationId: string) {
+  constructor(guide: DesktopApi['learning'], organizationId: string, drafts: DraftStore<string>) {
     this.#guide = guide;
     this.#organizationId = organizationId as LearningGuideSnapshot['organizationId'];
+    this.#drafts = drafts;
+    void drafts.load(z.string()).then((saved) => {
+      if (saved !== null && this.state.get().draft === '') this.state.patch({ draft: saved });
+    });
+  }
+
+  write(draft: string): void {
+    this.state.patch({ draft });
+    // A password that was typed by mistake must not reach the disk.
+    this.#drafts.save(draft === '' || containsCredentialLikeValue(draft) ? null : draft);
   }
 
   async ask(topicTitle: string): Promise<void> {
@@ -31,7 +45,8 @@ export class GuideClient {
     const text = draft.trim();
     if (running || text === '') return;
     this.#stopListening ??= this.#guide.onChanged((snapshot) => this.#show(snapshot));
-    this.state.patch({ draft: '', running: true, failure: null });
+    this.state.patch({ running: true, failure: null });
+    this.write('');
     const conversation = this.#conversation();
     const outcome = await settlePlain(this.#guide.invoke({ kind: 'ask', ...conversation, text, topicTitle }));
     if (outcome.ok || conversation.conversationId !== this.#conversationId) return;
@@ -61,7 +76,7 @@ export class GuideClient {
   }
 
   #giveBack(question: string): void {
-    this.state.patch({ draft: [question, this.state.get().draft].filter(Boolean).join('\n') });
+    this.write([question, this.state.get().draft].filter(Boolean).join('\n'));
   }
 
   #conversation() {

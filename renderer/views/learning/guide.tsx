@@ -3,6 +3,7 @@ import { useLayoutEffect, type KeyboardEvent } from 'react';
 import { MAX_LEARNING_GUIDE_QUESTION_LENGTH } from '../../../main/contracts/ipc/learning-guide.ts';
 import { containsCredentialLikeValue } from '../../../main/contracts/safety/credentials.ts';
 import { useAccount } from '../../app/account.tsx';
+import { useDraftStore } from '../../app/drafts.tsx';
 import { useCell } from '../../data/cell.ts';
 import { useIsCloudUnreachable, useIsOffline, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';
@@ -31,7 +32,8 @@ export function Guide({ topicTitle, autoFocus }: GuideProps) {
   const { organizationId } = useAccount();
   const offline = useIsOffline();
   const isUnreachable = useIsCloudUnreachable();
-  const client = useKept('learning-guide', () => new GuideClient(desktop.learning, organizationId));
+  const drafts = useDraftStore<string>('learning-guide');
+  const client = useKept('learning-guide', () => new GuideClient(desktop.learning, organizationId, drafts));
   const { messages, running, draft, failure } = useCell(client.state);
   const { scroller, content, atEnd, jumpToEnd } = useStickToEnd();
   const last = messages.at(-1);
@@ -93,7 +95,7 @@ export function Guide({ topicTitle, autoFocus }: GuideProps) {
           maxLength={MAX_LEARNING_GUIDE_QUESTION_LENGTH}
           value={draft}
           className={box.input}
-          onChange={({ currentTarget }) => client.state.patch({ draft: currentTarget.value })}
+          onChange={({ currentTarget }) => client.write(currentTarget.value)}
           onKeyDown={onKeyDown}
         />
         <div className={box.end}>
