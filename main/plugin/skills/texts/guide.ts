@@ -11,6 +11,7 @@ The navigation is on the left.
 - Tasks: tasks by status. Choosing one opens its panel with instructions, result and comments.
 - Chats: conversations with agents, by folder.
 - Email and Calendar: the user's mailbox and calendars, once they are connected.
+- Meetings: recordings of the user's meetings, with their transcripts and summaries.
 - Map (the Process map): the current project's workflows as rows of stages, with the automations that feed them.
 - Monitor (Tracking): a board for each workflow, with its items by stage.
 - Workflows: running workflows and their progress.
@@ -19,7 +20,7 @@ The navigation is on the left.
 - Library: skills, task templates and workflow templates.
 - Projects: the user's projects with their people and settings.
 - Learning: short articles, and a guide that explains Ostrel.
-- Settings, other organizations and signing out: the account menu at the foot of the navigation.
+- Settings, Achievements, What’s new, Look for updates, other organizations and Sign out: the menu under the user's name, at the foot of the navigation.
 
 Closing the window leaves Ostrel running, so that agent tasks go on. Offline, the user sees what was saved last and cannot change it.
 
@@ -43,6 +44,8 @@ Closing the window leaves Ostrel running, so that agent tasks go on. Offline, th
 - Repeat a process: make a workflow template in the Library, then start a workflow from it.
 - Chat inside a project: write in the line at the lower edge of Map or Monitor, or open the project under Projects and choose New chat.
 - Schedule work: in Automations choose New automation, then a template and a schedule. One that a colleague sets up for the user's computer waits for their approval.
+- Record a meeting: open Meetings and choose Record a meeting. It is transcribed on this computer, and a chat summarizes it.
+- Update Ostrel: choose Look for updates in the menu under the user's name. Once the newer version is there, the menu says Install and restart.
 - Connect a system: open Settings, then Connectors, and choose Connect.
 - Answer an approval: the card above the chat's input says what would happen. "Allow once" covers only that action.
 
@@ -68,6 +71,7 @@ Closing the window leaves Ostrel running, so that agent tasks go on. Offline, th
 | Chats | Chats | Chats | Chats | Discussions | Conversas |
 | Email | Correo | E-mail | E-Mail | E-mail | E-mail |
 | Calendar | Calendario | Agenda | Kalender | Calendrier | Calendário |
+| Meetings | Reuniones | Vergaderingen | Besprechungen | Réunions | Reuniões |
 | Map | Mapa | Kaart | Karte | Carte | Mapa |
 | Monitor | Monitor | Monitor | Monitor | Suivi | Monitor |
 | Workflows | Flujos de trabajo | Workflows | Workflows | Workflows | Fluxos de trabalho |
@@ -82,8 +86,14 @@ Closing the window leaves Ostrel running, so that agent tasks go on. Offline, th
 | Skills | Habilidades | Vaardigheden | Fähigkeiten | Compétences | Competências |
 | Learning | Aprender | Leren | Lernen | Apprendre | Aprender |
 | Settings | Ajustes | Instellingen | Einstellungen | Réglages | Definições |
+| Achievements | Logros | Prestaties | Erfolge | Succès | Conquistas |
+| What’s new | Novedades | Wat is er nieuw | Was ist neu | Nouveautés | Novidades |
+| Look for updates | Buscar actualizaciones | Naar updates zoeken | Nach Updates suchen | Rechercher des mises à jour | Procurar atualizações |
+| Install and restart | Instalar y reiniciar | Installeren en opnieuw starten | Installieren und neu starten | Installer et redémarrer | Instalar e reiniciar |
+| Sign out | Cerrar sesión | Uitloggen | Abmelden | Se déconnecter | Terminar sessão |
 | Connectors | Conectores | Connectoren | Konnektoren | Connecteurs | Conectores |
 | New chat | Nuevo chat | Nieuwe chat | Neuer Chat | Nouvelle discussion | Nova conversa |
+| Record a meeting | Grabar una reunión | Vergadering opnemen | Besprechung aufnehmen | Enregistrer une réunion | Gravar uma reunião |
 | New task | Nueva tarea | Nieuwe taak | Neue Aufgabe | Nouvelle tâche | Nova tarefa |
 | New automation | Nueva automatización | Nieuwe automatisering | Neue Automation | Nouvelle automatisation | Nova automatização |
 | Move to | Mover a | Verplaatsen naar | Verschieben nach | Déplacer vers | Mover para |
