@@ -62,7 +62,7 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   ),
   first_permission: texts(
     'Your call',
-    "Answer an agent's request for approval.",
+    'Answer an agent’s request for approval.',
     'What matters waits for your word.',
     'You made your first decision.',
     'Ask for a command, then allow or decline it.',
@@ -84,7 +84,7 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   first_shell_command: texts(
     'At the prompt',
     'Have an agent run a command.',
-    "Commands put this computer's programs to work.",
+    'Commands put this computer’s programs to work.',
     'Your agent ran its first command.',
     'Ask: “Count the files in this folder.”',
   ),
@@ -167,10 +167,10 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   ),
   task_agent_prepared: texts(
     'Well equipped',
-    "Give a task's agent a skill or a connector.",
+    'Give a task’s agent a skill or a connector.',
     'An agent that works alone needs the right means.',
-    "The task's agent is equipped.",
-    "Choose a skill in a task's agent settings.",
+    'The task’s agent is equipped.',
+    'Choose a skill in a task’s agent settings.',
   ),
   task_template_created: texts(
     'Once and for all',

@@ -7,7 +7,7 @@ export const achievements = {
   failed: 'The achievements could not be loaded',
   points: '{points} points',
   unlockedOn: 'Unlocked on {day}',
-  needs: 'First: {titles}',
+  needs: 'After: {titles}',
   progress: '{value} of {target}',
   example: 'Try it',
   celebration: 'Achievement unlocked: {title}',

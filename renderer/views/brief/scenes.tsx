@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { useReading } from '../../data/context.tsx';
+import { useNarrow } from '../../parts/narrow.ts';
 import { useAppearance } from '../../theme/appearance.tsx';
 import { Landscape } from '../../theme/landscape.tsx';
 import { isUsable, usePlanView } from '../plans/plan-view.ts';
@@ -10,7 +11,8 @@ import css from './scenes.module.css';
 
 export function WelcomeScene() {
   const { palette } = useAppearance();
-  return <Landscape palette={palette} crop="panel" className={css.whole} />;
+  // A narrow window shows a low strip, which would cut the sun off the tall picture.
+  return <Landscape palette={palette} crop={useNarrow() ? 'strip' : 'panel'} className={css.whole} />;
 }
 
 export function WindowScene() {

@@ -25,7 +25,9 @@ import {
 import css from './steps.module.css';
 
 const LookAndSound = lazy(async () => ({ default: (await import('../settings/look.tsx')).LookAndSound }));
-const PlanList = lazy(async () => ({ default: (await import('../plans/plans.tsx')).PlanList }));
+const PlanList = lazy<ComponentType>(async () => ({
+  default: (await import('../plans/plans.tsx')).PlanList,
+}));
 const ConnectorGallery = lazy<ComponentType>(async () => ({
   default: (await import('../settings/connectors/gallery.tsx')).ConnectorGallery,
 }));
