@@ -114,14 +114,31 @@ test('a member’s agent queries and exports it with the member’s own login', 
   expect([lines[0], new Set(lines).size]).toEqual(['Id,Customer,Status,Total,Created,Note', 1235]);
 }, 240_000);
 
-test('a write on an MCP server waits for approval, and no login stands in clear or outlasts the sign-out', async () => {
+test('a write on an MCP server waits for approval', async () => {
   await chat.say('reserve 6 oat milk');
   expect(await chat.card()).toContain('oat milk');
   await page.click('button', /^Allow/);
   await fill('Key or token', password);
   await page.press('Enter');
   expect(await chat.answer()).toContain('There are 30 of oat milk in stock.');
+}, 240_000);
 
+test('an agent task starts with the saved login', async () => {
+  await page.click('button', 'Tasks');
+  await page.click('button', 'New task');
+  await page.click('combobox', 'Done by');
+  await page.click('option', 'Agent');
+  await vi.waitFor(async () => expect(await page.findAll('listbox')).toEqual([]), PATIENCE);
+  await fill('Instructions', 'stock of oat milk');
+  await page.click('button', 'Create task');
+  await page.click('button', 'Add something it may use');
+  await page.click('menuitem', 'Warehouse');
+  await page.find('button', 'Without Warehouse');
+  await page.click('button', 'Start the agent');
+  await page.find('StaticText', /There are 30 of oat milk in stock/);
+}, 120_000);
+
+test('no login stands in clear or outlasts the sign-out', async () => {
   expect(existsSync(credentialFile())).toBe(true);
   expect(await desktop.filesWith(password, 'an old password', 'not the password')).toEqual([]);
   expect(desktop.output + JSON.stringify(await desktop.control.modelRequests())).not.toContain(password);

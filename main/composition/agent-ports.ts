@@ -4,6 +4,7 @@ import { MAX_PICKED_MAIL_ATTACHMENTS } from '../contracts/ipc/mail-attachments.t
 import type { HarnessServices } from '../ipc/harness-services.ts';
 import type { DesktopIpcOptions } from '../ipc/register.ts';
 import type { ProductApplicationOptions } from '../product/application.ts';
+import { withLocalLogin } from '../product/integrations.ts';
 import { deadlineSignal } from '../support/deadline.ts';
 import { raceSignal } from '../support/wait.ts';
 import type { Agents } from './agents.ts';
@@ -24,8 +25,11 @@ export function productPorts(agents: LateAgents) {
     agentCatalogue: {
       loadCatalog,
       cachedModelDisplay: (scope) => agents.current?.catalog.cachedModelDisplay(scope) ?? null,
-      loadIntegrationCatalog: async (...input) =>
-        (await agents.load()).catalog.loadIntegrationCatalog(...input),
+      async loadIntegrationCatalog(scope, ...input) {
+        const { catalog, connectors } = await agents.load();
+        const entries = await catalog.loadIntegrationCatalog(scope, ...input);
+        return Promise.all(entries.map((entry) => withLocalLogin(connectors.integrations, scope, entry)));
+      },
       loadSkillVersions: async (...input) => (await agents.load()).catalog.loadSkillVersions(...input),
       loadDefaultModelId: async (scope) => (await agents.load()).catalog.loadDefaultModelId(scope),
     },

@@ -1,1 +1,1 @@
-export type { IntegrationPorts } from './integrations/ports.ts';
+export { withLocalLogin, type IntegrationPorts } from './integrations/ports.ts';

@@ -9,6 +9,7 @@ import type { ConnectionsRepository } from '../../repositories/connections.ts';
 import type { McpOAuthRepository } from '../../repositories/mcp-oauth.ts';
 import type { ResourceControlRepository } from '../../repositories/resource-control.ts';
 import type { CloudProductContext } from '../context/context.ts';
+import { needsLocalCredentials } from './views.ts';
 
 export interface IntegrationPorts {
   readonly catalog: Pick<ManagedDesktopHarnessCatalog, 'loadIntegrationCatalog' | 'loadAllowedMcpToolIds'>;
@@ -34,6 +35,17 @@ export const organizationChanged = () =>
 /** The connector as the policy of this moment has it. */
 export async function currentEntry({ catalog }: IntegrationPorts, scope: LocalDataScope, id: string) {
   return (await catalog.loadIntegrationCatalog(scope, undefined, 'refresh')).find((entry) => entry.id === id);
+}
+
+/** Only this computer knows whether a connector that runs on it has its login. */
+export async function withLocalLogin(
+  { localConnectors }: Pick<IntegrationPorts, 'localConnectors'>,
+  scope: LocalDataScope,
+  entry: IntegrationCatalogEntry,
+): Promise<IntegrationCatalogEntry> {
+  if (!needsLocalCredentials(entry)) return entry;
+  const connected = await localConnectors.connected(scope, entry.id).catch(() => false);
+  return { ...entry, connection: { ...entry.connection, status: connected ? 'connected' : 'available' } };
 }
 
 /** Those whose personal connection the organization has yet to remove. */

@@ -12,13 +12,13 @@ import {
   currentEntry,
   notPermitted,
   pendingRemovals,
+  withLocalLogin,
   type IntegrationPorts,
   type LateIntegrations,
 } from './ports.ts';
 import {
   canReconnectPersonalOAuth,
   mapIntegration,
-  needsLocalCredentials,
   OAUTH,
   ownLocalCredentials,
   runsOnDevice,
@@ -164,13 +164,9 @@ function secretOf(command: Exclude<CloudCommand, { readonly kind: typeof OAUTH }
   }
 }
 
-/** Only this computer knows whether a connector that runs on it has its login. */
 async function viewOf(ports: IntegrationPorts, scope: LocalDataScope, entry: Entry, pending = false) {
   const allowedToolIds = await ports.catalog.loadAllowedMcpToolIds(scope);
-  if (!needsLocalCredentials(entry)) return mapIntegration(entry, allowedToolIds, pending);
-  const connected = await ports.localConnectors.connected(scope, entry.id).catch(() => false);
-  const status = connected ? 'connected' : 'available';
-  return mapIntegration({ ...entry, connection: { ...entry.connection, status } }, allowedToolIds);
+  return mapIntegration(await withLocalLogin(ports, scope, entry), allowedToolIds, pending);
 }
 
 async function viewAfterChange(
