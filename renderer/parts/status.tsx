@@ -3,6 +3,7 @@ import {
   CircleAlert,
   CircleCheck,
   CircleDashed,
+  CircleSlash,
   Clock,
   Hand,
   OctagonPause,
@@ -25,17 +26,21 @@ export type StatusGroup =
 
 export type Tone = 'info' | 'success' | 'warning' | 'critical' | 'accent' | 'quiet';
 
-const ICONS: Readonly<Record<Exclude<StatusGroup, 'agent_working' | 'in_progress'>, [LucideIcon, Tone]>> = {
+/** A cancelled task is listed with the done ones, but must not look done. */
+export type ShownStatus = StatusGroup | 'cancelled';
+
+const ICONS: Readonly<Record<Exclude<ShownStatus, 'agent_working' | 'in_progress'>, [LucideIcon, Tone]>> = {
   needs_someone: [Hand, 'warning'],
   not_started: [CircleDashed, 'quiet'],
   waiting: [Clock, 'quiet'],
   blocked: [OctagonPause, 'critical'],
   failed: [CircleAlert, 'critical'],
   done: [CircleCheck, 'success'],
+  cancelled: [CircleSlash, 'quiet'],
 };
 
 interface StatusIconProps {
-  readonly status: StatusGroup;
+  readonly status: ShownStatus;
   readonly label: string;
   readonly size?: number;
 }

@@ -1,6 +1,7 @@
 import type { HarnessSession } from '../../main/contracts/harness/sessions.ts';
 import { compareCodeUnits } from '../../main/contracts/values/text.ts';
-import type { StatusGroup } from '../parts/status.tsx';
+import type { PlainTextKey } from '../i18n/texts.ts';
+import type { ShownStatus, StatusGroup } from '../parts/status.tsx';
 
 const GROUPS: ReadonlyMap<string, StatusGroup> = new Map([
   ['error', 'failed'],
@@ -18,6 +19,16 @@ const GROUPS: ReadonlyMap<string, StatusGroup> = new Map([
 export function taskStatusGroup(status: string, agentWorks: boolean): StatusGroup {
   if (status === 'in_progress' && agentWorks) return 'agent_working';
   return GROUPS.get(status) ?? 'not_started';
+}
+
+/** The status that a task's icon and its label show. */
+export function shownStatus(
+  status: string,
+  group: StatusGroup,
+): { readonly status: ShownStatus; readonly label: PlainTextKey } {
+  return status === 'cancelled'
+    ? { status, label: 'tasks.cancelled' }
+    : { status: group, label: `tasks.groups.${group}` };
 }
 
 type TaskChat = Pick<HarnessSession, 'id' | 'createdAt' | 'state' | 'parentSessionId' | 'isSubagent'>;

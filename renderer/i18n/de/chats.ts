@@ -210,7 +210,7 @@ export const chats: Translation<typeof source> = {
       'Dieser Chat ist zu lang für das Modell. Verdichten Sie ihn, oder beginnen Sie einen neuen Chat.',
     empty:
       'Das Modell hat nicht geantwortet. Versuchen Sie es noch einmal, oder wählen Sie ein anderes Modell.',
-    interrupted: 'Diese Antwort wurde unterbrochen. Versuchen Sie es noch einmal, um weiterzumachen.',
+    interrupted: 'Diese Antwort wurde unterbrochen.',
     failed:
       'Der Agent ist nicht fertig geworden. Versuchen Sie es noch einmal, oder wählen Sie ein anderes Modell.',
   },

@@ -195,7 +195,7 @@ export const chats = {
     filtered: 'The model’s provider blocked this answer. Reword your message, or choose another model.',
     overflow: 'This chat is too long for the model. Compact it, or start a new chat.',
     empty: 'The model gave no answer. Try again, or choose another model.',
-    interrupted: 'This answer was interrupted. Try again to go on.',
+    interrupted: 'This answer was interrupted.',
     failed: 'The agent could not finish. Try again, or choose another model.',
   },
   failures: {

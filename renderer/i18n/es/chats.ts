@@ -201,7 +201,7 @@ export const chats: Translation<typeof source> = {
     filtered: 'El proveedor del modelo bloqueó esta respuesta. Reformula tu mensaje o elige otro modelo.',
     overflow: 'Este chat es demasiado largo para el modelo. Compáctalo o empieza un chat nuevo.',
     empty: 'El modelo no dio ninguna respuesta. Inténtalo de nuevo o elige otro modelo.',
-    interrupted: 'Esta respuesta se interrumpió. Inténtalo de nuevo para seguir.',
+    interrupted: 'Esta respuesta se interrumpió.',
     failed: 'El agente no pudo terminar. Inténtalo de nuevo o elige otro modelo.',
   },
   failures: {

@@ -203,7 +203,7 @@ export const chats: Translation<typeof source> = {
       'Le fournisseur du modèle a bloqué cette réponse. Reformulez votre message ou choisissez un autre modèle.',
     overflow: 'Cette discussion est trop longue pour le modèle. Condensez-la ou commencez-en une nouvelle.',
     empty: 'Le modèle n’a donné aucune réponse. Réessayez ou choisissez un autre modèle.',
-    interrupted: 'Cette réponse a été interrompue. Réessayez pour continuer.',
+    interrupted: 'Cette réponse a été interrompue.',
     failed: 'L’agent n’a pas pu terminer. Réessayez ou choisissez un autre modèle.',
   },
   failures: {

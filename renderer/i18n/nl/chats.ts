@@ -204,7 +204,7 @@ export const chats: Translation<typeof source> = {
       'De aanbieder van het model heeft dit antwoord geblokkeerd. Formuleer je bericht anders of kies een ander model.',
     overflow: 'Deze chat is te lang voor het model. Kort hem in of begin een nieuwe chat.',
     empty: 'Het model gaf geen antwoord. Probeer het opnieuw of kies een ander model.',
-    interrupted: 'Dit antwoord is onderbroken. Probeer het opnieuw om verder te gaan.',
+    interrupted: 'Dit antwoord is onderbroken.',
     failed: 'De agent kon het niet afmaken. Probeer het opnieuw of kies een ander model.',
   },
   failures: {

@@ -201,7 +201,7 @@ export const chats: Translation<typeof source> = {
     filtered: 'O fornecedor do modelo bloqueou esta resposta. Reformule a mensagem ou escolha outro modelo.',
     overflow: 'Esta conversa é demasiado longa para o modelo. Compacte-a ou comece uma nova.',
     empty: 'O modelo não deu resposta. Tente de novo ou escolha outro modelo.',
-    interrupted: 'Esta resposta foi interrompida. Tente de novo para continuar.',
+    interrupted: 'Esta resposta foi interrompida.',
     failed: 'O agente não conseguiu terminar. Tente de novo ou escolha outro modelo.',
   },
   failures: {

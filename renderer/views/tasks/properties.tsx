@@ -15,6 +15,7 @@ import { Select } from '../../parts/menu.tsx';
 import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { dayText, localDay, momentText } from '../../rules/days.ts';
+import { shownStatus } from '../../rules/tasks.ts';
 import { useSendCheck } from '../folders/use-send-check.tsx';
 import { AgentProperties } from './agent/properties.tsx';
 import { ChangeNote } from './change-note.tsx';
@@ -170,14 +171,14 @@ export function Properties({ task, changes, pending }: PropertiesProps) {
 
 function StatusProperty({ task }: { readonly task: Task }) {
   const { t } = useTexts();
-  const group = statusGroup(task);
-  const label = t(task.status === 'cancelled' ? 'tasks.cancelled' : `tasks.groups.${group}`);
+  const shown = shownStatus(task.status, statusGroup(task));
+  const label = t(shown.label);
   return (
     <div className={classes(css.property, css.wide)}>
       <dt>{t('tasks.status')}</dt>
       <dd>
         <span className={css.value}>
-          <StatusIcon status={group} label={label} />
+          <StatusIcon status={shown.status} label={label} />
           <span aria-hidden="true">{label}</span>
         </span>
       </dd>

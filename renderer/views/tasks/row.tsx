@@ -7,6 +7,7 @@ import { PersonMark } from '../../parts/marks.tsx';
 import shared from '../../parts/row.module.css';
 import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
 import { dayText, localDay } from '../../rules/days.ts';
+import { shownStatus } from '../../rules/tasks.ts';
 import css from './row.module.css';
 import { isOverdue, statusGroup, type Task } from './task.ts';
 import { placeText, useTaskProject } from './use-project.ts';
@@ -40,6 +41,7 @@ export function TaskRow({
   const workflow = `${id}workflow`;
   const due = `${id}due`;
   const group = statusGroup(task);
+  const shown = shownStatus(task.status, group);
   const project = useTaskProject(task);
   // A project's own page need not repeat its name in every row.
   const isOwnPage = useNavigation().route.projectId === project?.id;
@@ -70,10 +72,7 @@ export function TaskRow({
         onClick={onOpen}
       >
         <span className={css.icon}>
-          <StatusIcon
-            status={group}
-            label={t(task.status === 'cancelled' ? 'tasks.cancelled' : `tasks.groups.${group}`)}
-          />
+          <StatusIcon status={shown.status} label={t(shown.label)} />
         </span>
         <span className={css.title} title={task.title}>
           {task.title}

@@ -2,7 +2,7 @@ import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Fold } from '../../parts/fold.tsx';
 import { StatusIcon } from '../../parts/status.tsx';
-import { taskStatusGroup } from '../../rules/tasks.ts';
+import { shownStatus, taskStatusGroup } from '../../rules/tasks.ts';
 import { useFlow } from '../workflows/use-flow.ts';
 import css from './panel.module.css';
 import type { Task } from './task.ts';
@@ -61,12 +61,12 @@ function Dependencies({
     <Fold label={t('tasks.waitsFor')}>
       <ul className={css.dependencies}>
         {dependencies.map(({ id, title, status, runStatus }) => {
-          const group = taskStatusGroup(status, runStatus === 'running');
-          const state = t(status === 'cancelled' ? 'tasks.cancelled' : `tasks.groups.${group}`);
+          const shown = shownStatus(status, taskStatusGroup(status, runStatus === 'running'));
+          const state = t(shown.label);
           return (
             <li key={id}>
               <button type="button" onClick={() => onOpen(id)}>
-                <StatusIcon status={group} label={state} />
+                <StatusIcon status={shown.status} label={state} />
                 <span>{title}</span>
                 <span aria-hidden="true">{state}</span>
               </button>

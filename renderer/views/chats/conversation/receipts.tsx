@@ -13,7 +13,7 @@ import { useNow } from '../../../data/now.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { PriorityIcon, StatusIcon } from '../../../parts/status.tsx';
 import { dayText, momentText } from '../../../rules/days.ts';
-import { taskStatusGroup } from '../../../rules/tasks.ts';
+import { shownStatus, taskStatusGroup } from '../../../rules/tasks.ts';
 import css from './receipts.module.css';
 
 interface ReceiptProps {
@@ -52,15 +52,10 @@ export function TaskCard({ card }: { readonly card: TaskNavigationCard }) {
   const { go } = useNavigation();
   const now = useNow();
   const { taskId, title, action = 'created', status = 'not_started', executionType, priority, dueOn } = card;
-  const group = taskStatusGroup(status, executionType !== 'user');
+  const shown = shownStatus(status, taskStatusGroup(status, executionType !== 'user'));
   return (
     <Receipt
-      icon={
-        <StatusIcon
-          status={group}
-          label={t(status === 'cancelled' ? 'tasks.cancelled' : `tasks.groups.${group}`)}
-        />
-      }
+      icon={<StatusIcon status={shown.status} label={t(shown.label)} />}
       title={title}
       facts={[
         t(card.suggestion ? 'receipts.suggested' : `receipts.task.${action}`),
