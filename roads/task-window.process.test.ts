@@ -80,3 +80,21 @@ test('a task without a title is named, started, answered from Pending and reset'
   await mara.page.click('button', 'Reset agent');
   await mara.page.find('button', 'Start the agent');
 });
+
+test('an agent task is named after its instructions, and a folder that it lacks is found in Files', async () => {
+  await mara.page.click('button', 'Close');
+  await mara.page.click('button', 'New task');
+  await mara.page.click('combobox', 'Done by');
+  await mara.page.click('option', 'Agent');
+  await until(`!document.querySelector('[role=listbox]')`);
+  await fill('Instructions', 'write bags.txt: 40');
+  await mara.page.click('button', 'Create task');
+  await mara.page.find('heading', 'write bags.txt: 40');
+
+  await mara.page.click('button', /Choose the pickup day/);
+  await mara.page.find('heading', 'Choose the pickup day for lot 26-118');
+  await chat.choose('Check and repair');
+  await mara.page.find('dialog', 'Check and repair');
+  await mara.page.click('button', 'Find folder');
+  await mara.page.find('heading', /Supplier onboarding. is not on this computer/);
+});

@@ -7,6 +7,7 @@ export const taskAgent: Translation<typeof source> = {
   needsInstructions: 'Der Agent braucht Anweisungen',
   needsInstructionsText: 'Schreiben Sie unten, was er tun soll, und starten Sie ihn dann.',
   turnEnded: 'Ostrel wartet auf Ihre nächste Nachricht',
+  turnNotEnded: 'Der Agent ist noch nicht fertig. Antworten Sie ihm zuerst in seinem Chat.',
   starting: 'Ostrel bereitet sich vor',
   approval: 'Ostrel bittet um Ihre Freigabe',
   approvalText: '{question} Die Einzelheiten stehen im Chat.',

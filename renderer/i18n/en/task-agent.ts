@@ -4,6 +4,7 @@ export const taskAgent = {
   needsInstructions: 'The agent needs instructions',
   needsInstructionsText: 'Write below what it is to do, then start it.',
   turnEnded: 'Ostrel waits for your next message',
+  turnNotEnded: 'The agent is not finished. Answer it in its chat first.',
   starting: 'Ostrel is getting ready',
   approval: 'Ostrel asks for your approval',
   approvalText: '{question} The details are in the chat.',

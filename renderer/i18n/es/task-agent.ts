@@ -7,6 +7,7 @@ export const taskAgent: Translation<typeof source> = {
   needsInstructions: 'El agente necesita instrucciones',
   needsInstructionsText: 'Escribe abajo lo que debe hacer y luego inícialo.',
   turnEnded: 'Ostrel espera tu próximo mensaje',
+  turnNotEnded: 'El agente aún no ha terminado. Respóndele primero en su chat.',
   starting: 'Ostrel se está preparando',
   approval: 'Ostrel pide tu aprobación',
   approvalText: '{question} Los detalles están en el chat.',

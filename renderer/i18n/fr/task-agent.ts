@@ -7,6 +7,7 @@ export const taskAgent: Translation<typeof source> = {
   needsInstructions: 'L’agent a besoin d’instructions',
   needsInstructionsText: 'Écrivez ci-dessous ce qu’il doit faire, puis lancez-le.',
   turnEnded: 'Ostrel attend votre prochain message',
+  turnNotEnded: 'L’agent n’a pas terminé. Répondez-lui d’abord dans sa discussion.',
   starting: 'Ostrel se prépare',
   approval: 'Ostrel demande votre accord',
   approvalText: '{question} Les détails sont dans la discussion.',

@@ -7,6 +7,7 @@ export const taskAgent: Translation<typeof source> = {
   needsInstructions: 'De agent heeft instructies nodig',
   needsInstructionsText: 'Schrijf hieronder wat hij moet doen en start hem daarna.',
   turnEnded: 'Ostrel wacht op je volgende bericht',
+  turnNotEnded: 'De agent is nog niet klaar. Antwoord hem eerst in zijn chat.',
   starting: 'Ostrel maakt zich klaar',
   approval: 'Ostrel vraagt je goedkeuring',
   approvalText: '{question} De details staan in de chat.',

@@ -7,6 +7,7 @@ export const taskAgent: Translation<typeof source> = {
   needsInstructions: 'O agente precisa de instruções',
   needsInstructionsText: 'Escreva abaixo o que deve fazer e depois inicie-o.',
   turnEnded: 'O Ostrel aguarda a sua próxima mensagem',
+  turnNotEnded: 'O agente ainda não terminou. Responda-lhe primeiro na conversa.',
   starting: 'O Ostrel está a preparar-se',
   approval: 'O Ostrel pede a sua aprovação',
   approvalText: '{question} Os detalhes estão na conversa.',

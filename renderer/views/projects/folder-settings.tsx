@@ -5,9 +5,9 @@ import { useNavigation } from '../../app/route.tsx';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { focusView } from '../../parts/focus.ts';
 import { useFileActions } from '../files/actions.ts';
 import { originText } from '../files/origin.ts';
+import { useShowFiles } from '../files/show.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { MoveToNewProject } from './move/move.tsx';
 import css from './settings.module.css';
@@ -34,14 +34,9 @@ export function FolderSetting({ project }: { readonly project: ProjectView }) {
 
 export function MoveSetting({ project }: { readonly project: ProjectView }) {
   const { t } = useTexts();
-  const { go } = useNavigation();
   const { choose } = useCurrentProject();
+  const showFiles = useShowFiles();
   const [moving, setMoving] = useState(false);
-  const showFiles = (projectId: string) => {
-    choose(projectId);
-    go({ view: 'files' });
-    focusView();
-  };
   const begin = () => {
     // Without a choice the newest project is the current one, and these settings would go in the middle of the move.
     choose(project.id);

@@ -190,7 +190,10 @@ function attentionCard(
     tone: 'waiting',
     title: t(waitTitle(task, reader)),
     text: chat ? (chat.question ?? t('tasks.cards.questionText')) : t('taskAgent.elsewhere'),
-    steps: chat ? [...chatSteps(reader, t('tasks.answer')), ...steps] : [...again, ...steps],
+    steps: chat
+      ? // The cloud takes an agent's work for done only once its turn has ended.
+        [...chatSteps(reader, t('tasks.answer')), ...(chat.question === undefined ? steps : [])]
+      : [...again, ...steps],
   };
 }
 

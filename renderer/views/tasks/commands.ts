@@ -1,7 +1,5 @@
 import { useCallback, useRef, useState } from 'react';
 import type { TaskCommand } from '../../../main/contracts/product-api/tasks/commands.ts';
-import { usePreferences } from '../../app/preferences.ts';
-import { useNavigation } from '../../app/route.tsx';
 import { useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
@@ -9,6 +7,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
 import { focusView } from '../../parts/focus.ts';
 import { useToast } from '../../parts/toasts.tsx';
+import { useShowFiles } from '../files/show.ts';
 import { useRepair } from './agent/context.tsx';
 import type { Task } from './task.ts';
 
@@ -37,8 +36,7 @@ export function useTaskSteps() {
   const { desktop, readings } = useRuntime();
   const { t } = useTexts();
   const toast = useToast();
-  const { go } = useNavigation();
-  const { prefer } = usePreferences();
+  const showFiles = useShowFiles();
   const intent = useIntent();
   const repair = useRepair();
   const running = useRef<Promise<Refusal | null> | null>(null);
@@ -83,21 +81,17 @@ export function useTaskSteps() {
           (await settle(desktop.product['tasks.load']({ taskId: step.taskId })));
         const projectId = task && task.ok && task.value.projectId;
         if (projectId) {
-          const openFiles = () => {
-            prefer({ key: 'currentProject', value: projectId });
-            go({ view: 'files' });
-          };
           return toast({
             tone: 'critical',
             text: refusal.text,
-            action: { label: t('files.find'), run: openFiles },
+            action: { label: t('files.find'), run: () => showFiles(projectId) },
           });
         }
       }
       const action = { label: t('common.retry'), run: () => void start(step) };
       toast({ tone: 'critical', text: refusal.text, ...(refusal.again && { action }) });
     },
-    [attempt, repair, desktop, readings, prefer, go, toast, t],
+    [attempt, repair, desktop, readings, showFiles, toast, t],
   );
   return { run, runAndTell, working };
 }
@@ -132,6 +126,7 @@ async function launch(
 }
 
 function refusalText(t: Translate, { kind }: TaskStep, fault: Fault): string {
+  if (kind === 'complete' && fault === 'failed_precondition') return t('taskAgent.turnNotEnded');
   if (kind !== 'launch_agent' && kind !== 'retry_agent') return faultText(t, fault);
   if (fault === 'workspace_unavailable')
     return `${t('taskAgent.someNotStarted')} ${t('taskAgent.stages.workspace')}`;

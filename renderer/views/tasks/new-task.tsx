@@ -96,7 +96,10 @@ function BlankTask({
   const [fault, setFault] = useState<Fault | null>(null);
   const change = (changed: Partial<Draft>) => setDraft({ ...draft, ...changed });
   const suggestTitle = useSuggestedTitle();
-  const title = draft.title.trim() || provisionalTitle(draft.description);
+  const title =
+    draft.title.trim() ||
+    provisionalTitle(draft.description) ||
+    (draft.execution === 'user' ? '' : provisionalTitle(draft.instructions));
   const create = async () => {
     const { id, title: typed, projectId: _, ...content } = draft;
     if (working || title === '') return;

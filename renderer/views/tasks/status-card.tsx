@@ -88,7 +88,8 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
               <CloudButton
                 key={step.kind}
                 small
-                look={index === 0 ? 'filled' : 'outlined'}
+                // Taking an offer back moves nothing on.
+                look={index === 0 && step.kind !== 'cancel_share' ? 'filled' : 'outlined'}
                 working={steps.working === step.kind}
                 onClick={() => run(step)}
               >

@@ -16,7 +16,13 @@ const SECRET = { instructions: `Sign in with sk-${'a1B2'.repeat(10)}.` };
 const chat = { isWorking: false, needsApproval: true, question: 'Run a command' };
 
 test.each<[string, object, object, string[]]>([
-  ['a question is answered in its chat', WAITING, { chat }, ['open_chat', 'complete']],
+  ['a question is answered in its chat', WAITING, { chat }, ['open_chat']],
+  [
+    'work is taken for done once the turn has ended',
+    WAITING,
+    { chat: { isWorking: false, needsApproval: false } },
+    ['open_chat', 'complete'],
+  ],
   ['without the chat on this computer the task can start again', WAITING, {}, ['retry_agent', 'complete']],
   ['an answer that the cloud has not heard of', WAITING, { chat: { isWorking: true } }, ['open_chat']],
   ['instructions with a key cannot start', { ...NOT_STARTED, ...SECRET }, {}, []],

@@ -11,6 +11,9 @@ import { useToast } from '../../../parts/toasts.tsx';
 
 const DependencyDialog = lazy(() => import('./dependency-dialog.tsx'));
 
+/** Without a connection a check may take minutes, and the member still waits for the reason of the refusal. */
+const CHECK_PATIENCE_MS = 5000;
+
 /** A launch under way on this computer, or the stage at which the last one stopped. */
 export type Launch = 'launching' | TaskLaunchStage;
 
@@ -42,10 +45,11 @@ export function useRepair() {
       open: openRepair,
       /** After a refusal: opens the dialog and resolves to true if missing dependencies were the reason. */
       async offer(repair: Repair): Promise<boolean> {
-        const check = await settle(
-          desktop.product['dependencies.execute']({ target: repair.target, action: 'check' }),
-        );
-        const isNeeded = check.ok && !check.value.ready;
+        const check = await Promise.race([
+          settle(desktop.product['dependencies.execute']({ target: repair.target, action: 'check' })),
+          new Promise<null>((resolve) => setTimeout(resolve, CHECK_PATIENCE_MS, null)),
+        ]);
+        const isNeeded = check?.ok === true && !check.value.ready;
         if (isNeeded) openRepair(repair);
         return isNeeded;
       },

@@ -11,6 +11,7 @@ import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal } from '../../../parts/dialog.tsx';
 import { SkeletonRows } from '../../../parts/states.tsx';
+import { useShowFiles } from '../../files/show.ts';
 import { useFolderCommand } from '../../folders/use-folder-command.ts';
 import { ConnectorGallery } from '../../settings/connectors/gallery.tsx';
 import { CloudButton } from '../cloud-button.tsx';
@@ -18,6 +19,7 @@ import { faultText } from '../commands.ts';
 import css from './agent.module.css';
 import type { Repair } from './context.tsx';
 import { FolderFallback } from './folder-fallback.tsx';
+import { missingProjectFolder } from './project-folder.ts';
 
 type Request = Omit<DependencyCommand, 'target'>;
 
@@ -32,16 +34,21 @@ export default function DependencyDialog({
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
   const [report, setReport] = useState<DependencyReport | null>(null);
+  const [projectFolder, setProjectFolder] = useState<DependencyRow | null>(null);
   const [working, setWorking] = useState<Request['action'] | null>(null);
   const [refusal, setRefusal] = useState<string | null>(null);
   const folder = useFolderCommand();
+  const showFiles = useShowFiles();
   const summary = useRef<HTMLDivElement>(null);
 
   const send = async (request: Request) => {
     if (working) return;
     setWorking(request.action);
     setRefusal(null);
-    const outcome = await settle(desktop.product['dependencies.execute']({ target, ...request }));
+    const [outcome, missing] = await Promise.all([
+      settle(desktop.product['dependencies.execute']({ target, ...request })),
+      target.kind === 'task' ? missingProjectFolder(desktop.product, target.id) : null,
+    ]);
     setWorking(null);
     if (!outcome.ok) {
       if (outcome.fault === 'saved') return onClose();
@@ -50,6 +57,8 @@ export default function DependencyDialog({
       );
     }
     setReport(outcome.value);
+    // An offered task can be accepted without it.
+    setProjectFolder(outcome.value.pending ? null : missing);
     // The button that was pressed may go with the old report.
     if (request.action !== 'check') summary.current?.focus();
     if (request.action !== 'install' || !outcome.value.ready) return;
@@ -83,11 +92,22 @@ export default function DependencyDialog({
       {!report && !refusal && <SkeletonRows count={3} />}
       {report && (
         <div ref={summary} role="status" tabIndex={-1}>
-          <DialogText>{t(report.ready ? 'taskAgent.repair.ready' : 'taskAgent.repair.text')}</DialogText>
+          <DialogText>
+            {t(report.ready && !projectFolder ? 'taskAgent.repair.ready' : 'taskAgent.repair.text')}
+          </DialogText>
         </div>
       )}
-      {report && report.rows.length > 0 && (
+      {report && (projectFolder || report.rows.length > 0) && (
         <ul className={css.needs}>
+          {projectFolder && (
+            <Need
+              row={projectFolder}
+              onLocate={() => {
+                onClose();
+                showFiles(projectFolder.id);
+              }}
+            />
+          )}
           {report.rows.map((row) => (
             <Need key={`${row.kind}:${row.id}`} row={row} onLocate={() => void locate(report.hash, row.id)} />
           ))}
