@@ -178,6 +178,13 @@ test(
     await shows(tomas, '“Harvest” on this computer');
     await expect.poll(() => filesIn(folder)['not-sent-yet.txt'], PATIENCE).toBe('Two pallets.');
 
+    // A chat that began in the copy goes on there.
+    await tomas.quit();
+    writeFiles(copyFolder(), { 'from-an-old-chat.txt': 'Three pallets.' });
+    await tomas.start();
+    await openFiles(tomas);
+    await expect.poll(() => filesIn(folder)['from-an-old-chat.txt'], PATIENCE).toBe('Three pallets.');
+
     for (const [name, owner, colleague] of [
       ['tomas', tomas, mara],
       ['mara', mara, tomas],

@@ -59,7 +59,11 @@ export function projectsOn(device: TestDevice, options: Partial<ProjectWorkspace
     catalogue: device.catalogue,
     privateFolders,
     shared: { linkedWorkspace: async () => null, linkedWorkspaceId: () => null } as never,
-    cloudCopies: { folder: async () => null, handleFor: () => null } as never,
+    cloudCopies: {
+      folder: async () => null,
+      syncEarlier: async () => undefined,
+      handleFor: () => null,
+    } as never,
     system: {} as never,
     projects: directory,
     hasWorkflowFolder: async ({ workflowId }) => workflowFolders.has(workflowId),

@@ -1,4 +1,4 @@
-import { promises, rmSync, symlinkSync } from 'node:fs';
+import { promises, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
@@ -238,6 +238,21 @@ test('a copy opens offline after a restart, is checked once a minute, and belong
   drive.hooks.around = () => device.signIn(TOMAS);
   await expect(copies.sync(PROJECT)).rejects.toThrow('Sign in');
   expect([copies.status(PROJECT.id), filesIn(drive.folder)]).toEqual([null, { 'a.txt': 'a' }]);
+});
+
+test('once the project has a folder of its own, an earlier copy is still sent, but none is made', async () => {
+  const { device, sync, start, here, cloud } = await setUp('sharepoint', { 'a.txt': 'a' });
+  await sync();
+  writeFiles(here, { 'not-sent-yet.txt': 'Two pallets.' });
+  // The next run, which no longer works in the copy.
+  const copies = start();
+  await copies.syncEarlier(PROJECT);
+  expect(filesIn(cloud)).toEqual({ 'a.txt': 'a', 'not-sent-yet.txt': 'Two pallets.' });
+
+  rmSync(here, { recursive: true });
+  await start().syncEarlier(PROJECT);
+  await copies.syncEarlier({ ...PROJECT, id: uuid(11) });
+  expect(readdirSync(device.path(`copies/${ACME}`))).toEqual([]);
 });
 
 test('a copy that was deleted as a whole comes back', async () => {

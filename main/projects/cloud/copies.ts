@@ -11,6 +11,7 @@ import { systemClock, timestamp, type Clock } from '../../support/clock.ts';
 import { KeyedQueue } from '../../support/serial-queue.ts';
 import { anySignal } from '../../support/wait.ts';
 import { errorCode } from '../markers/failures.ts';
+import { isFolder } from '../private/claim.ts';
 import type { FolderCatalogue } from '../shared/options.ts';
 import { MAX_LABEL_LENGTH } from '../shared/state.ts';
 import { signedOut, type CloudFolderConnector } from './connector.ts';
@@ -109,6 +110,16 @@ export class ProjectCloudCopies {
       await this.#passIfDue(held, signal).catch(() => signal?.throwIfAborted());
   }
 
+  /**
+   * For a project that has a folder of its own now. Its earlier copy may hold edits that no pass has sent, and chats
+   * that began there go on in it. One that the member has deleted does not come back.
+   */
+  async syncEarlier(project: CopiedProject): Promise<void> {
+    const { access } = this.#options.localData;
+    if (access === null || lastLocations.find(access, project.id) === null) return;
+    if (await isFolder(this.#place(access, project))) await this.folder(project);
+  }
+
   /** Sends what is left in the copies of the projects that have a folder of their own now. */
   async flush(isReplaced: (sharedId: string) => boolean): Promise<void> {
     for (const { project } of this.#current()) {
@@ -182,7 +193,7 @@ export class ProjectCloudCopies {
     const address = { organizationId, workspaceHandleId: handle };
     const root = await catalogue.resolve(address).catch(async (error: unknown) => {
       if (errorCode(error) !== 'not_found') throw error;
-      const folder = path.join(this.#options.root, organizationId, project.id);
+      const folder = this.#place(access, project);
       await mkdir(folder, { recursive: true });
       const directory = await realpath(folder);
       const displayName = cutWhole(project.name, MAX_LABEL_LENGTH);
@@ -201,6 +212,10 @@ export class ProjectCloudCopies {
     };
     this.#held.set(handle, held);
     return held;
+  }
+
+  #place({ scope }: DeviceAccess, project: CopiedProject): string {
+    return path.join(this.#options.root, scope.organizationId, project.id);
   }
 
   async #remote(access: DeviceAccess, project: CopiedProject): Promise<CloudFolderRemote | null> {

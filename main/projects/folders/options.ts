@@ -41,7 +41,7 @@ export interface ProjectWorkspacesOptions {
   readonly privateFolders: PrivateProjectFolders;
   readonly projects: Pick<MirrorProjectDirectory, 'get'>;
   readonly shared: Pick<SharedWorkspaceService, 'linkedWorkspace' | 'linkedWorkspaceId' | 'shareFolder'>;
-  readonly cloudCopies: Pick<ProjectCloudCopies, 'folder' | 'status' | 'fetch' | 'handleFor'>;
+  readonly cloudCopies: Pick<ProjectCloudCopies, 'folder' | 'syncEarlier' | 'status' | 'fetch' | 'handleFor'>;
   readonly system: SystemActions;
   /** Whether this device still has the folder in which a workflow's tasks ran before projects existed. */
   readonly hasWorkflowFolder: (workflow: {

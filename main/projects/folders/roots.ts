@@ -135,18 +135,27 @@ export class ProjectRoots {
     const { organizationId } = project;
     const directory = await catalogue.resolve({ organizationId, workspaceHandleId }).catch(nullIfUnknown);
     if (directory === null || !(await isFolder(directory))) return null;
+    const copied = copiedProject(project, workspace);
+    if (copied) void this.#options.cloudCopies.syncEarlier(copied).catch(() => undefined);
     return { directory, workspaceHandleId, label: linked.label };
   }
 
-  async #copyRoot({ id, organizationId, name }: ProjectEntry, { shared_id: sharedId }: WorkspaceSelection) {
-    if (sharedId === undefined) return null;
-    return this.#options.cloudCopies
-      .folder({ id, organizationId, sharedId, name })
-      .catch((error: unknown) => {
-        if (error instanceof ProductBoundaryError) throw error;
-        return null;
-      });
+  async #copyRoot(project: ProjectEntry, workspace: WorkspaceSelection) {
+    const copied = copiedProject(project, workspace);
+    if (copied === null) return null;
+    return this.#options.cloudCopies.folder(copied).catch((error: unknown) => {
+      if (error instanceof ProductBoundaryError) throw error;
+      return null;
+    });
   }
+}
+
+/** Only a shared folder can have a copy. */
+function copiedProject(
+  { id, organizationId, name }: ProjectEntry,
+  { shared_id: sharedId }: WorkspaceSelection,
+) {
+  return sharedId === undefined ? null : { id, organizationId, sharedId, name };
 }
 
 export function isRecordedHere(access: DeviceAccess, { owner_id, device_id }: WorkspaceSelection): boolean {
