@@ -1,4 +1,5 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { folderRefusal } from '../../contracts/product-api/projects/refusals.ts';
 import type { ProjectView } from '../../contracts/product-api/projects/views.ts';
 import type { ProjectCounts } from '../../local-data/cache.ts';
 import { mirrorProjectEntry, readMirrorProjects, type ProjectEntry } from '../../local-data/records.ts';
@@ -63,6 +64,15 @@ export class ProjectAccess {
     if (this.context.knownProject(projectId)?.organizationId === organizationId) return active;
     if (await this.cloud.loadProject(organizationId, projectId)) return active;
     throw projectGone();
+  }
+
+  /** One folder is one project: fails when it is that of another one than `projectId`. */
+  assertFolderFree(folders: DesktopProjectWorkspaces, workspaceHandleId: string, projectId?: string): void {
+    const access = this.context.readableLocalAccess();
+    for (const { id } of readMirrorProjects(access).projects) {
+      const project = id === projectId ? null : mirrorProjectEntry(access, id);
+      if (project && folders.folderHandle(project) === workspaceHandleId) throw folderRefusal('taken');
+    }
   }
 
   /** What this device is called in the records of projects. */

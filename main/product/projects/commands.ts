@@ -92,6 +92,8 @@ export class ProjectCommands {
     const { active } = place;
     const folder = await linkableFolder(place, access.deviceId(active));
     if (folder instanceof ProductBoundaryError) throw folder;
+    // The backend records a project's folder once and for all.
+    access.assertFolderFree(place.folders, command.workspace.workspaceHandleId, place.project.id);
     const prepared = await prepareSharedFolder(place.folders, active, folder.label, command.workspace);
     if (!prepared) throw folderNot('linked');
     await access.context.assertSameMember(active);

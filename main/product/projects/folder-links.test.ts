@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { ACME, MEMBER } from '../../cloud/testing/session-fixture.ts';
+import type { ProjectEntry } from '../../local-data/records.ts';
 import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';
 import { uuid } from '../../support/testing/uuid.ts';
@@ -17,6 +18,7 @@ async function fixture(workspace: object | null) {
   }));
   const folders = {
     folder: async () => null,
+    folderHandle: (project: ProjectEntry) => project.workspace?.id ?? null,
     choices: {
       prepareShared,
       folderSuggestions: async () =>
@@ -41,18 +43,23 @@ async function fixture(workspace: object | null) {
   };
   const send = vi.fn(async (_input: object) => ({ project, replayed: false, auditEventId: null }));
   const projects = { linkProjectFolder: send, shareProjectFolder: send } as unknown as ProjectsRepository;
-  const rows = projectRows(1, { kind, workspace: workspace as never });
+  const own = projectRows(1, { kind, workspace: workspace as never });
+  const other = projectRows(2, { kind: 'shared', workspace: { ...recorded, id: 'taken' } });
+  const rows = {
+    projects: [...own.projects, ...other.projects],
+    project_members: [...own.project_members, ...other.project_members],
+  };
   const { application } = await signedInApplication(
     rows,
     { projects },
     { projectFolders: async () => folders },
   );
-  const link = () =>
+  const link = (workspaceHandleId = 'chosen') =>
     application.executeProject({
       kind: 'link_folder',
       projectId: uuid(1),
       expectedRevision: 1,
-      workspace: { kind: 'existing_folder', workspaceHandleId: 'chosen' },
+      workspace: { kind: 'existing_folder', workspaceHandleId },
     } as never);
   return { application, link, prepareShared, send };
 }
@@ -67,6 +74,16 @@ test('the owner of a folder that another device recorded links it here', async (
   // A folder chosen now is named after the one that it stands for.
   expect(prepareShared).toHaveBeenCalledWith(expect.objectContaining({ projectName: 'Launch' }));
   expect(send).toHaveBeenCalledWith(expect.objectContaining({ expectedRevision: 1, sharedId: 'shared-1' }));
+});
+
+test('the folder of another project is not linked, since that could not be taken back', async () => {
+  const { link, prepareShared } = await fixture(recorded);
+  expect(await link('taken')).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('already another project'),
+  });
+  expect(prepareShared).not.toHaveBeenCalled();
+  expect(await link('recorded')).toMatchObject({ ok: true });
 });
 
 test.each([

@@ -8,8 +8,7 @@ import type {
   ProjectMoveProgress,
 } from '../../contracts/product-api/projects/moves.ts';
 import type { ProjectMutationValue } from '../../contracts/product-api/projects/views.ts';
-import { mirrorProjectEntry, readMirrorProjects } from '../../local-data/records.ts';
-import type { DesktopProjectWorkspaces, MoveCopy } from '../../projects/folders.ts';
+import type { MoveCopy } from '../../projects/folders.ts';
 import type { ProjectCommandResult } from '../../repositories/projects.ts';
 import { unavailablePerson } from '../people/display-person.ts';
 import type { ProjectAccess, ProjectOnDevice } from './access.ts';
@@ -80,7 +79,7 @@ export class ProjectMoves {
     entries: readonly string[],
   ): Promise<ProjectMoveDestination> {
     const { project, folders } = await this.#access.onDevice(projectId);
-    this.#assertFolderFree(folders, workspaceHandleId);
+    this.#access.assertFolderFree(folders, workspaceHandleId);
     return folders.moves.checkMoveDestination(project, workspaceHandleId, entries);
   }
 
@@ -127,7 +126,7 @@ export class ProjectMoves {
   ): Promise<UnansweredCopy> {
     const { moveId, entries, workspace } = command;
     const { workspaceHandleId } = workspace;
-    this.#assertFolderFree(folders, workspaceHandleId);
+    this.#access.assertFolderFree(folders, workspaceHandleId);
     const automations = await explained(this.#access.cloud.listAutomations(command.projectId));
     const moved = new Set(command.automations.map((id) => id.toLowerCase()));
     const automationTemplates = automations
@@ -184,17 +183,6 @@ export class ProjectMoves {
         throw new ProductBoundaryError('conflict', message);
       }
       return translateProjectError(error);
-    }
-  }
-
-  /** One folder is one project. */
-  #assertFolderFree(folders: DesktopProjectWorkspaces, workspaceHandleId: string): void {
-    const access = this.#access.context.readableLocalAccess();
-    for (const { id } of readMirrorProjects(access).projects) {
-      const project = mirrorProjectEntry(access, id);
-      if (project && folders.folderHandle(project) === workspaceHandleId) {
-        throw folderRefusal('taken');
-      }
     }
   }
 }
