@@ -126,7 +126,7 @@ export async function verify(
     if (!isLinked(previous) || !isSameFolder) throw invalidMarker();
     await member.relocate(previous.localId, folder, expectedRevision);
   }
-  const label = labelFor(member, folder, sharedId, wantedLabel ?? previous?.label);
+  const label = labelFor(member, folder, sharedId, wantedLabel ?? (previous && labelAt(folder, previous)));
   const localId = link
     ? await member.wait(
         catalogue.register({
@@ -163,6 +163,11 @@ export async function confirmMember(member: Member, folder: string, marker: Work
   await write([...marker.memberIds, accountId]);
   await write(await member.cloud.command('confirm', marker));
   return written;
+}
+
+/** A folder that goes by its own name still does after a rename. */
+function labelAt(folder: string, { directory, label }: SharedEntry): string {
+  return label === path.basename(directory) ? path.basename(folder) : label;
 }
 
 function labelFor(member: Member, folder: string, sharedId: string, wanted: string | undefined): string {

@@ -166,7 +166,9 @@ test.each(['work/Renamed', 'far/away/Plans'])(
     renameSync(device.path('work/Plans'), device.path(place));
     await mara.run({ kind: 'list' });
     await mara.service.settled();
-    expect(await mara.folderOf(await mara.start().linkedWorkspace(plans))).toBe(device.path(place));
+    const found = await mara.start().linkedWorkspace(plans);
+    expect(await mara.folderOf(found)).toBe(device.path(place));
+    expect(found?.label).toBe(path.basename(place));
     const phases = mara.snapshots.map(
       ({ workspaces }) => workspaces.find(({ workspaceId }) => workspaceId === plans.id)?.phase,
     );
