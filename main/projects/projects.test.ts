@@ -1,6 +1,8 @@
+import { promises } from 'node:fs';
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { PRIVATE, projectsOn, SHARED } from '../harness-state/testing/application.ts';
 import { ACME, chat, inAcme, MARA, OTHER, TestDevice, TOMAS, uuid } from '../harness-state/testing/device.ts';
 import { privateProjectWorkspaceHandleId, safeFolderName } from './private/names.ts';
@@ -55,6 +57,23 @@ test('the member’s folder rules stay, and what they deleted comes back under t
   await rm(path.join(again.directory, 'AGENTS.md'));
   await privateFolders.ensure(ACME);
   expect(await readdir(again.directory)).toEqual(['.ostrel-private.json', 'AGENTS.md']);
+});
+
+test('a full disk costs neither the Private folder’s name nor its rules', async () => {
+  const device = new TestDevice();
+  const { privateFolders } = projectsOn(device);
+  const { writeFile } = promises;
+  const disk = vi.spyOn(promises, 'writeFile').mockImplementation(async (file, _content, options) => {
+    await writeFile(file, '', options);
+    throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
+  });
+  syncBuiltinESMExports();
+  await expect(privateFolders.ensure(ACME)).rejects.toThrow('unavailable');
+  disk.mockRestore();
+  syncBuiltinESMExports();
+  const { directory } = await privateFolders.ensure(ACME);
+  expect(path.basename(directory)).toBe('Private');
+  expect(await readFile(path.join(directory, 'AGENTS.md'), 'utf8')).toContain('# Private project');
 });
 
 test('a Private folder that was a workspace before keeps that handle', async () => {

@@ -60,9 +60,9 @@ async function fixture(moveToNewProject: () => Promise<unknown>) {
       onProgress(0, 1);
       for (const name of entries) copied.add(name);
       onProgress(1, 1);
-      return { destination, created: entries, versions: new Map() };
+      return { destination, created: new Map(entries.map((name) => [name, 0])), versions: new Map() };
     },
-    removeMoveCopy: async ({ created }) => created.forEach((name) => copied.delete(name)),
+    removeMoveCopy: async ({ created }) => created.forEach((_time, name) => copied.delete(name)),
     copyMoveMemory: remember,
   };
   const folders = {

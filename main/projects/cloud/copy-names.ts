@@ -1,6 +1,6 @@
 import { PROJECT_MEMORY_ROOT } from '../../contracts/agents/memory-facts.ts';
+import { UNFINISHED_ENDING } from '../atomic-write.ts';
 import { isWorkspaceMarkerName } from '../markers/marker.ts';
-import { DOWNLOAD_ENDING } from './remote.ts';
 
 const SYSTEM_FILES = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini']);
 /** Agents' scratch files and the memory's lock concern this computer only. */
@@ -27,7 +27,7 @@ export function isSkipped(folder: string, name: string): boolean {
   return (
     !isPlainName(name) ||
     isWorkspaceMarkerName(name) ||
-    name.endsWith(DOWNLOAD_ENDING) ||
+    name.endsWith(UNFINISHED_ENDING) ||
     name.startsWith('~$') ||
     name.startsWith('.~lock.') ||
     SYSTEM_FILES.has(name) ||

@@ -1,12 +1,12 @@
 import type { CloudFolderLocation } from '../../contracts/links/cloud-folder.ts';
 import { fieldsOf, recordsOf, type PlainRecord } from '../../contracts/values/records.ts';
+import { writeAtomically } from '../atomic-write.ts';
 import type { CloudFolderConnector } from './connector.ts';
 import {
   MAX_LISTING_PAGES,
   MAX_LOOKUP_PAGES,
   requireEntry,
   sameName,
-  writeAtomically,
   type CloudFolderEntry,
   type CloudFolderRemote,
 } from './remote.ts';

@@ -1,9 +1,10 @@
 import { rename, rm, utimes } from 'node:fs/promises';
 import type { Clock } from '../../support/clock.ts';
+import { temporaryBeside } from '../atomic-write.ts';
 import { readContent, TIME_RESOLUTION_MS, type CopyFolder, type FileContent } from './copy-folder.ts';
 import { isSkipped, joinPath, nameOf, parentOf } from './copy-names.ts';
 import type { LocalFile, ProjectCopyItem, ProjectCopyState } from './copy-state.ts';
-import { temporaryBeside, type CloudFolderEntry, type CloudFolderRemote } from './remote.ts';
+import type { CloudFolderEntry, CloudFolderRemote } from './remote.ts';
 
 /** Paths inside the copy. */
 export interface ProjectCopyOutcome {

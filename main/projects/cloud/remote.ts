@@ -1,8 +1,3 @@
-import { randomUUID } from 'node:crypto';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
-import path from 'node:path';
-
-export const DOWNLOAD_ENDING = '.ostrel-download';
 export const MAX_LISTING_PAGES = 200;
 export const MAX_LOOKUP_PAGES = 50;
 
@@ -38,22 +33,4 @@ export function sameName(left: unknown, right: string): boolean {
   return (
     typeof left === 'string' && left.normalize('NFC').toLowerCase() === right.normalize('NFC').toLowerCase()
   );
-}
-
-/** An unused name beside a file. It leaves the file's own name out, which may be as long as names can be. */
-export function temporaryBeside(file: string): string {
-  return path.join(path.dirname(file), `.${randomUUID()}${DOWNLOAD_ENDING}`);
-}
-
-/** Readers see the old file or the whole new one. A stream is written piece by piece. */
-export async function writeAtomically(destination: string, content: Uint8Array | AsyncIterable<Uint8Array>) {
-  await mkdir(path.dirname(destination), { recursive: true });
-  const temporary = temporaryBeside(destination);
-  try {
-    await writeFile(temporary, content, { flag: 'wx', flush: true });
-    await rename(temporary, destination);
-  } catch (error) {
-    await rm(temporary, { force: true });
-    throw error;
-  }
 }

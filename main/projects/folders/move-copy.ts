@@ -18,12 +18,12 @@ import {
 import path from 'node:path';
 import { sha256 } from '../../support/digest.ts';
 import { errorCode } from '../markers/failures.ts';
-import { isCopiedAlready, moveItems, type MoveEnds, type MoveItem } from './move-items.ts';
+import { isCopiedAlready, isSameTime, moveItems, type MoveEnds, type MoveItem } from './move-items.ts';
 
 export interface MoveCopy {
   readonly destination: string;
-  /** In the order of their creation. */
-  readonly created: readonly string[];
+  /** Every path that was made, in that order, with the time that its file was given. */
+  readonly created: ReadonlyMap<string, number>;
   /** The version of each file and link that was copied, by its path in the source. */
   readonly versions: ReadonlyMap<string, string>;
 }
@@ -42,7 +42,7 @@ export async function copyMoveEntries(
   { signal, onProgress }: CopyOptions,
 ): Promise<MoveCopy> {
   const { source, destination } = ends;
-  const created: string[] = [];
+  const created = new Map<string, number>();
   const versions = new Map<string, string>();
   const total = items.filter(({ kind }) => kind !== 'folder').length;
   try {
@@ -51,7 +51,7 @@ export async function copyMoveEntries(
       signal.throwIfAborted();
       const [from, to] = [path.join(source, item.path), path.join(destination, item.path)];
       if (item.kind === 'folder') {
-        if (await createFolder(to)) created.push(to);
+        if (await createFolder(to)) created.set(to, 0);
         continue;
       }
       const original = await lstat(from);
@@ -60,7 +60,7 @@ export async function copyMoveEntries(
       if (!(await isCopiedAlready(ends, item))) {
         if (item.kind === 'link') await symlink(await readlink(from, 'buffer'), to);
         else await createCopy(from, to, original);
-        created.push(to);
+        created.set(to, original.mtimeMs);
       }
       versions.set(item.path, versionOf(original));
       onProgress(versions.size, total);
@@ -91,11 +91,14 @@ export async function isCoveredByCopy(source: string, name: string, copy: MoveCo
   return true;
 }
 
-/** Removes as much as it can. A folder that has gained other files meanwhile stays. */
+/** Removes as much as it can. A copy that was edited meanwhile stays, and a folder that has gained other files. */
 export async function removeMoveCopy({ created }: Pick<MoveCopy, 'created'>): Promise<void> {
-  for (const place of created.toReversed()) {
+  for (const [place, time] of [...created].toReversed()) {
     await lstat(place)
-      .then((found) => (found.isDirectory() ? rmdir(place) : unlink(place)))
+      .then((found) => {
+        if (found.isDirectory()) return rmdir(place);
+        return found.isFile() && !isSameTime(found.mtimeMs, time) ? undefined : unlink(place);
+      })
       .catch(() => undefined);
   }
 }

@@ -84,6 +84,10 @@ export async function moveItems(
   return items;
 }
 
+export function isSameTime(left: number, right: number): boolean {
+  return Math.abs(left - right) <= TIME_TOLERANCE_MS;
+}
+
 /** True when the destination holds the item with its time and content, as a move that was killed leaves it. */
 export async function isCopiedAlready({ source, destination }: MoveEnds, item: MoveItem): Promise<boolean> {
   const [from, to] = [path.join(source, item.path), path.join(destination, item.path)];
@@ -91,7 +95,7 @@ export async function isCopiedAlready({ source, destination }: MoveEnds, item: M
   if (item.kind === 'link' && copy?.isSymbolicLink()) return (await readlink(from)) === (await readlink(to));
   if (item.kind !== 'file' || !copy?.isFile()) return false;
   const { size, mtimeMs } = await lstat(from);
-  if (size !== copy.size || Math.abs(mtimeMs - copy.mtimeMs) > TIME_TOLERANCE_MS) return false;
+  if (size !== copy.size || !isSameTime(mtimeMs, copy.mtimeMs)) return false;
   return (await fileSha256(from)) === (await fileSha256(to).catch(() => null));
 }
 

@@ -28,8 +28,13 @@ test('a move copies files with their times and links as links, merges folders, a
   expect(treeOf(device.path('new'))).toEqual({ ...moved, 'offers/mine.md': 'Mine' });
   expect((await stat(device.path('new/offers/a.md'))).mtimeMs).toBe(2_000_000);
   expect(progress).toEqual(['0/4', '1/4', '2/4', '3/4', '4/4']);
+  device.write('new/offers/a.md', 'Edited in the copy');
   await folders.moves.removeMoveCopy(copy);
-  expect(treeOf(device.path('new'))).toEqual({ offers: null, 'offers/mine.md': 'Mine' });
+  expect(treeOf(device.path('new'))).toEqual({
+    offers: null,
+    'offers/mine.md': 'Mine',
+    'offers/a.md': 'Edited in the copy',
+  });
   expect(treeOf(device.path('team'))).toEqual(originals);
 });
 
@@ -62,7 +67,7 @@ test('a second try goes on from what the first one left, and a file that only lo
   await rm(device.path('new/offers/old/b.md'));
   expect(await clashes()).toEqual([]);
   const { created } = await folders.moves.copyForMove(project, destination, ['offers'], QUIET);
-  expect(created).toEqual([device.path('new/offers/old/b.md')]);
+  expect([...created.keys()]).toEqual([device.path('new/offers/old/b.md')]);
 
   for (const file of [device.write('new/offers/a.md', 'A.MD'), device.path('team/offers/a.md')])
     await utimes(file, 1000, 2000);

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, linkSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { treeOf } from '../testing/folders.ts';
 import { fact, MEMORY, memoryPass } from '../testing/memory.ts';
@@ -79,6 +79,15 @@ test('the agent’s changes are applied, except where a member was there first',
     'workflows/samples/facts/new.md': fact('new'),
   });
   expect(existsSync(device.path('snapshot'))).toBe(false);
+});
+
+test('a fact is replaced as a whole, so that a full disk or a crash leaves the old text', async () => {
+  const { dream, device, files } = dreamer(['bags'], { 'facts/bags.md': fact('bags', 'Sixty kilos') });
+  const old = device.path('old');
+  linkSync(device.path(`${MEMORY}/facts/bags.md`), old);
+  await dream();
+  expect(files()['facts/bags.md']).toContain('Sixty kilos');
+  expect(readFileSync(old, 'utf8')).toBe(fact('bags'));
 });
 
 test('it runs at most once a day, only after a change, and gives the agent only the newer digests', async () => {

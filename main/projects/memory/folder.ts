@@ -2,9 +2,10 @@ import type { Stats } from 'node:fs';
 import { constants, lstat, mkdir, open, readdir, rename, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { removeTree } from '../../support/remove-tree.ts';
+import { writeAtomically } from '../atomic-write.ts';
 
 const NO_LINK_NO_WAIT = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
-const WRITE_MODES = { replace: constants.O_TRUNC, append: constants.O_APPEND, create: constants.O_EXCL };
+const WRITE_MODES = { append: constants.O_APPEND, create: constants.O_EXCL };
 
 /**
  * A folder below a trusted root, in which no operation follows a link: others write there too, and a link could lead
@@ -61,12 +62,13 @@ export class LinkFreeFolder {
     return { bytes, text: new TextDecoder().decode(bytes), isWhole: bytesRead === size, modifiedAt: mtimeMs };
   }
 
-  /** Creates the folders on the way. */
-  async write(relative: string, content: string | Uint8Array, mode: keyof typeof WRITE_MODES = 'replace') {
+  /** Creates the folders on the way. Without a mode the file is replaced as a whole. */
+  async write(relative: string, content: string | Uint8Array, mode?: keyof typeof WRITE_MODES) {
     await this.makeFolder(path.posix.dirname(relative));
     const place = this.#locate(relative);
     // Windows cannot refuse a link while opening.
     if ((await lstat(place).catch(nullIfMissing))?.isSymbolicLink()) throw linkInTheWay();
+    if (mode === undefined) return writeAtomically(place, content);
     await using file = await open(
       place,
       constants.O_WRONLY | constants.O_CREAT | WRITE_MODES[mode] | NO_LINK_NO_WAIT,

@@ -1,8 +1,9 @@
-import { lstat, mkdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { HostSystem } from '../../../platform/ports.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
-import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
+import { writeNewFile } from '../../support/new-file.ts';
+import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { hideWindowsFile } from '../markers/hidden-attribute.ts';
 import { PRIVATE_PROJECT_AGENTS_MD } from './agents-text.ts';
 
@@ -56,7 +57,7 @@ async function readOwner(marker: string): Promise<unknown> {
 
 async function createOnce(file: string, content: string): Promise<void> {
   try {
-    await writeFile(file, content, { flag: 'wx', mode: PRIVATE_FILE_MODE });
+    await writeNewFile(file, Buffer.from(content));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   }
