@@ -25,7 +25,7 @@ export const previews: Translation<typeof source> = {
   },
   refused: {
     title: 'Diese Datei lässt sich hier nicht öffnen',
-    text: 'Sie liegt außerhalb des Ordners dieser Arbeit oder auf einem anderen Computer.',
+    text: 'Sie liegt außerhalb des Ordners dieser Arbeit oder auf einem anderen Computer, oder sie ist zu groß.',
   },
   failed: {
     title: 'Die Datei konnte nicht gelesen werden',

@@ -21,7 +21,7 @@ export const previews = {
   },
   refused: {
     title: 'This file can’t be opened here',
-    text: 'It lies outside the folder of this work, or on another computer.',
+    text: 'It lies outside the folder of this work or on another computer, or it is too large.',
   },
   failed: {
     title: 'The file couldn’t be read',

@@ -25,7 +25,7 @@ export const previews: Translation<typeof source> = {
   },
   refused: {
     title: 'Este archivo no se puede abrir aquí',
-    text: 'Está fuera de la carpeta de este trabajo o en otro ordenador.',
+    text: 'Está fuera de la carpeta de este trabajo o en otro ordenador, o es demasiado grande.',
   },
   failed: {
     title: 'No se pudo leer el archivo',

@@ -25,7 +25,7 @@ export const previews: Translation<typeof source> = {
   },
   refused: {
     title: 'Ce fichier ne peut pas être ouvert ici',
-    text: 'Il se trouve hors du dossier de ce travail, ou sur un autre ordinateur.',
+    text: 'Il se trouve hors du dossier de ce travail ou sur un autre ordinateur, ou il est trop volumineux.',
   },
   failed: {
     title: 'Le fichier n’a pas pu être lu',

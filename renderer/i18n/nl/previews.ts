@@ -25,7 +25,7 @@ export const previews: Translation<typeof source> = {
   },
   refused: {
     title: 'Dit bestand kan hier niet worden geopend',
-    text: 'Het staat buiten de map van dit werk of op een andere computer.',
+    text: 'Het staat buiten de map van dit werk of op een andere computer, of het is te groot.',
   },
   failed: {
     title: 'Het bestand kon niet worden gelezen',

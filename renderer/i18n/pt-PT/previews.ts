@@ -25,7 +25,7 @@ export const previews: Translation<typeof source> = {
   },
   refused: {
     title: 'Este ficheiro não pode ser aberto aqui',
-    text: 'Está fora da pasta deste trabalho ou noutro computador.',
+    text: 'Está fora da pasta deste trabalho ou noutro computador, ou é demasiado grande.',
   },
   failed: {
     title: 'Não foi possível ler o ficheiro',

@@ -90,6 +90,7 @@ function Row({ row, withPlace, actions, onEnter }: Omit<FileTableProps, 'rows'> 
         <button
           type="button"
           data-row={name}
+          aria-current={actions.isOpen(path) || undefined}
           className={classes(shared.opener, css.name)}
           onClick={() => isPending || open()}
         >

@@ -172,7 +172,7 @@ function Originals({ project, entries, onDone }: OriginalsProps) {
   const hasOriginals = entries.length > 0;
   return (
     <>
-      {hasOriginals && (
+      {hasOriginals && refusal === null && (
         <DialogText>
           {t('files.move.originals', { name: project.name })}{' '}
           {project.members.length > 1 && t('files.move.forEverybody')}
