@@ -94,7 +94,7 @@ const recorded = (seconds: number) => expect.poll(secondsOnDisk, PATIENCE).toBeG
 async function expectOneSummaryWithWords(title: string): Promise<void> {
   await newestShows(new RegExp(`${title}[^]*Summarized`));
   await page.evaluate(`document.querySelector('main section li button').click()`);
-  await shows(/You, at 0:\d\d: “[^]*Saved as/);
+  await shows(/Started from a recorded meeting[^]*You, at 0:\d\d: “[^]*Saved as/);
   expect(String(await textOf('section[aria-label="Your chats"]')).split(title)).toHaveLength(2);
   expect(await readdir(audioRoot())).toEqual([]);
 }
@@ -143,7 +143,7 @@ test('the card records an event, which becomes a summary chat and starts an auto
   await page.click('button', 'Meetings');
   await recorded(8);
   await keys.use('Pause');
-  await newestShows(/2 guests\s+Paused/);
+  await newestShows(/2 people\s+Paused/);
   await expectAccessible(page);
   await keys.use('Resume');
   await newestShows(/Recording/);

@@ -15,12 +15,13 @@ export const meetings: Translation<typeof source> = {
   name: 'Titel',
   nameNeeded: 'Geben Sie einen Titel ein.',
   rename: 'Besprechung umbenennen',
-  guests: {
-    one: '{count} Gast',
-    other: '{count} Gäste',
+  people: {
+    one: '{count} Person',
+    other: '{count} Personen',
   },
   writeSummary: 'Zusammenfassen',
   openSummary: 'Zusammenfassung öffnen',
+  summaryOrigin: 'Aus einer aufgenommenen Besprechung gestartet',
   summaryGone:
     'Der Chat mit der Zusammenfassung wurde nicht gefunden. Vielleicht wurde er archiviert oder gelöscht.',
   summaryFailed:

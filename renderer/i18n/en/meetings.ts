@@ -12,12 +12,13 @@ export const meetings = {
   name: 'Title',
   nameNeeded: 'Enter a title.',
   rename: 'Rename meeting',
-  guests: {
-    one: '{count} guest',
-    other: '{count} guests',
+  people: {
+    one: '{count} person',
+    other: '{count} people',
   },
   writeSummary: 'Write summary',
   openSummary: 'Open summary',
+  summaryOrigin: 'Started from a recorded meeting',
   summaryGone: 'The summary chat was not found. It may have been archived or deleted.',
   summaryFailed: 'The summary could not be started. The transcript is kept; try again later.',
   actionFailed: 'That did not work. Try again.',

@@ -15,12 +15,13 @@ export const meetings: Translation<typeof source> = {
   name: 'Título',
   nameNeeded: 'Escribe un título.',
   rename: 'Cambiar el nombre de la reunión',
-  guests: {
-    one: '{count} invitado',
-    other: '{count} invitados',
+  people: {
+    one: '{count} persona',
+    other: '{count} personas',
   },
   writeSummary: 'Escribir resumen',
   openSummary: 'Abrir resumen',
+  summaryOrigin: 'Iniciado desde una reunión grabada',
   summaryGone: 'No se encontró el chat del resumen. Puede que se haya archivado o eliminado.',
   summaryFailed: 'No se pudo iniciar el resumen. La transcripción se conserva; inténtalo más tarde.',
   actionFailed: 'No ha funcionado. Inténtalo de nuevo.',

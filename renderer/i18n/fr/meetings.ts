@@ -15,12 +15,13 @@ export const meetings: Translation<typeof source> = {
   name: 'Titre',
   nameNeeded: 'Saisissez un titre.',
   rename: 'Renommer la réunion',
-  guests: {
-    one: '{count} invité',
-    other: '{count} invités',
+  people: {
+    one: '{count} personne',
+    other: '{count} personnes',
   },
   writeSummary: 'Rédiger le résumé',
   openSummary: 'Ouvrir le résumé',
+  summaryOrigin: 'Lancé depuis une réunion enregistrée',
   summaryGone: 'La discussion du résumé est introuvable. Elle a peut-être été archivée ou supprimée.',
   summaryFailed: 'Le résumé n’a pas pu être lancé. La transcription est conservée ; réessayez plus tard.',
   actionFailed: 'Cela n’a pas fonctionné. Réessayez.',

@@ -15,12 +15,13 @@ export const meetings: Translation<typeof source> = {
   name: 'Titel',
   nameNeeded: 'Vul een titel in.',
   rename: 'Naam van vergadering wijzigen',
-  guests: {
-    one: '{count} gast',
-    other: '{count} gasten',
+  people: {
+    one: '{count} persoon',
+    other: '{count} personen',
   },
   writeSummary: 'Samenvatten',
   openSummary: 'Samenvatting openen',
+  summaryOrigin: 'Gestart vanuit een opgenomen vergadering',
   summaryGone: 'De chat met de samenvatting is niet gevonden. Misschien is die gearchiveerd of verwijderd.',
   summaryFailed:
     'De samenvatting kon niet worden gestart. Het transcript blijft bewaard; probeer het later opnieuw.',

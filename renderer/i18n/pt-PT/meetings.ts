@@ -15,12 +15,13 @@ export const meetings: Translation<typeof source> = {
   name: 'Título',
   nameNeeded: 'Introduza um título.',
   rename: 'Mudar o nome da reunião',
-  guests: {
-    one: '{count} convidado',
-    other: '{count} convidados',
+  people: {
+    one: '{count} pessoa',
+    other: '{count} pessoas',
   },
   writeSummary: 'Escrever resumo',
   openSummary: 'Abrir resumo',
+  summaryOrigin: 'Iniciado a partir de uma reunião gravada',
   summaryGone: 'A conversa do resumo não foi encontrada. Pode ter sido arquivada ou eliminada.',
   summaryFailed: 'Não foi possível iniciar o resumo. A transcrição fica guardada; tente mais tarde.',
   actionFailed: 'Não funcionou. Tente novamente.',

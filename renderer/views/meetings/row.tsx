@@ -26,7 +26,7 @@ export function MeetingRow({ meeting }: { readonly meeting: ListedMeeting }) {
   const times = [startedAt, endedAt].flatMap((time) => (time === null ? [] : date(new Date(time), 'time')));
   const facts = [
     [...new Set(times)].join(' – '),
-    attendees.length > 0 && t('meetings.guests', { count: attendees.length }),
+    attendees.length > 0 && t('meetings.people', { count: attendees.length }),
     isStuck && t('meetings.stuckText'),
     status === 'failed' && t(failure === 'no_audio' ? 'meetings.noAudio' : 'meetings.notTranscribed'),
   ];

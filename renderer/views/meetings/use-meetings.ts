@@ -55,16 +55,23 @@ export interface ListedMeeting extends MeetingRecord {
   readonly isStuck: boolean;
 }
 
-async function readMeetings(recorder: Recorder): Promise<readonly ListedMeeting[] | null> {
+export async function readMeetings(
+  recorder: Pick<Recorder, 'invoke'>,
+): Promise<readonly ListedMeeting[] | null> {
   const [listed, running] = await Promise.all([
     settle(recorder.invoke('list', { limit: MAX_LISTED_MEETINGS })),
     settle(recorder.invoke('transcribingNow')),
   ]);
   if (!listed.ok || !running.ok) return null;
-  const isStuck = ({ id, status }: MeetingRecord) =>
-    (status === 'recording' || status === 'paused' || status === 'transcribing') &&
-    !running.value.includes(id);
-  return listed.value.map((meeting) => Object.assign({ isStuck: isStuck(meeting) }, meeting));
+  return listed.value.map((meeting) => asListed(meeting, running.value.includes(meeting.id)));
+}
+
+function asListed(meeting: MeetingRecord, isRunning: boolean): ListedMeeting {
+  const { status } = meeting;
+  // Its summary chat is being opened, which the member need not ask for.
+  if (status === 'transcribed' && isRunning) return { ...meeting, status: 'summarizing', isStuck: false };
+  const isUnfinished = status === 'recording' || status === 'paused' || status === 'transcribing';
+  return { ...meeting, isStuck: isUnfinished && !isRunning };
 }
 
 /** The member's recorded meetings, newest first. */

@@ -1,5 +1,5 @@
 import { CloudUpload, GitFork, Undo2 } from 'lucide-react';
-import { memo, useState } from 'react';
+import { memo, useState, type ReactNode } from 'react';
 import { parseChatMessagePrompt } from '../../../../main/contracts/chat/chat-message.ts';
 import { ITEM_CHAT_NOTE_ID_PREFIX } from '../../../../main/contracts/chat/item-chat.ts';
 import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
@@ -8,6 +8,7 @@ import type { HarnessMessage } from '../../../../main/contracts/harness/messages
 import { QUOTA_RECOVERY_TEXT } from '../../../../main/contracts/harness/prompt-text.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import type { HarnessSessionUiEntry } from '../../../../main/contracts/harness/ui-state.ts';
+import { isMeetingSummaryPrompt } from '../../../../main/contracts/meetings/summary-prompt.ts';
 import { parseTaskPrompt } from '../../../../main/contracts/work-items/launch-prompt.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../../parts/button.tsx';
@@ -42,13 +43,18 @@ export const PromptTurn = memo(function PromptTurn({ session, message, onRestore
     return <p className={css.divider}>{t('receipts.taskUpdate')}</p>;
   const relayed = message.id.startsWith(CHAT_MESSAGE_ID_PREFIX) && parseChatMessagePrompt(text);
   if (relayed) return <RelayedMessage message={relayed} />;
+  if (isMeetingSummaryPrompt(text)) {
+    return (
+      <FoldedText label={t('meetings.summaryOrigin')} action={t('taskAgent.briefing')}>
+        <p className={css.plain}>{text}</p>
+      </FoldedText>
+    );
+  }
   const taskPrompt = session.taskId === null ? null : parseTaskPrompt(text, session.taskId);
   const briefing = taskPrompt && (
-    <FoldedText
-      label={t(`taskAgent.prompts.${taskPrompt.kind}`)}
-      action={t('taskAgent.briefing')}
-      text={taskPrompt.briefing}
-    />
+    <FoldedText label={t(`taskAgent.prompts.${taskPrompt.kind}`)} action={t('taskAgent.briefing')}>
+      <Markdown text={taskPrompt.briefing} />
+    </FoldedText>
   );
   if (taskPrompt?.instructions === '') return briefing;
   const shown = taskPrompt?.instructions ?? text;
@@ -127,11 +133,23 @@ export const SummaryTurn = memo(function SummaryTurn({ message }: { readonly mes
   const { t } = useTexts();
   if (hasBrokenOff(message)) return <p className={css.divider}>{t('chats.compactionFailed')}</p>;
   if (message.state !== 'complete') return null;
-  return <FoldedText label={t('chats.compacted')} action={t('chats.summary')} text={textOf([message])} />;
+  const text = textOf([message]);
+  if (text === '') return <p className={css.divider}>{t('chats.compacted')}</p>;
+  return (
+    <FoldedText label={t('chats.compacted')} action={t('chats.summary')}>
+      <Markdown text={text} />
+    </FoldedText>
+  );
 });
 
+interface FoldedTextProps {
+  readonly label: string;
+  readonly action: string;
+  readonly children: ReactNode;
+}
+
 /** A text that was written for the model, behind a line that says what happened. */
-function FoldedText({ label, action, text }: Readonly<Record<'label' | 'action' | 'text', string>>) {
+function FoldedText({ label, action, children }: FoldedTextProps) {
   const [open, setOpen] = useState(false);
   return (
     <div>
@@ -141,11 +159,7 @@ function FoldedText({ label, action, text }: Readonly<Record<'label' | 'action' 
           {action}
         </LinkButton>
       </p>
-      {open && (
-        <div className={css.summary}>
-          <Markdown text={text} />
-        </div>
-      )}
+      {open && <div className={css.summary}>{children}</div>}
     </div>
   );
 }
