@@ -36,7 +36,7 @@ function setText(id: string, text: string): void {
 }
 
 function render(view: MeetingReminderView): void {
-  const { text, recording, canRecord, joined } = view;
+  const { text, recording, canJoin, canRecord, joined } = view;
   const ofReminder = (value: string) => (recording ? '' : value);
   const texts = {
     title: view.title,
@@ -59,10 +59,10 @@ function render(view: MeetingReminderView): void {
   const visible = {
     card: true,
     'starts-in': !recording,
-    'join-record': !recording && !joined,
-    join: !recording && !joined,
+    'join-record': canJoin && !joined,
+    join: canJoin && !joined,
     snooze: !recording && !joined,
-    record: !recording && joined,
+    record: !recording && (joined || !canJoin),
     rec: recording,
     keep: recording?.quiet,
     pause: recording,
@@ -70,6 +70,8 @@ function render(view: MeetingReminderView): void {
   };
   for (const [id, value] of Object.entries(texts)) setText(id, value);
   for (const [id, isVisible] of Object.entries(visible)) element(id).hidden = !isVisible;
+  // Long ones are cut.
+  for (const id of ['title', 'guests']) element(id).title = element(id).textContent;
   document.documentElement.lang = view.locale;
   element('rec').classList.toggle('paused', recording?.paused === true);
   element('close').ariaLabel = text.close;

@@ -1,5 +1,7 @@
 import { scopesEqual, type LocalDataScope } from '../contracts/cloud/local-data.ts';
 import type { MeetingNotice } from '../contracts/ipc/meeting-notice.ts';
+import type { CalendarEvent } from '../contracts/mail/calendar.ts';
+import { safeMeetingUrl } from '../contracts/meetings/links.ts';
 import { MeetingRecordingError } from '../contracts/meetings/recording-error.ts';
 import type { Platform } from '../../platform/ports.ts';
 import { MeetingReminderCard, type CardOptions } from './reminders/card.ts';
@@ -16,6 +18,7 @@ export interface ReminderOptions
     | 'join'
     | 'joinAndRecord'
     | 'recordEvent'
+    | 'recordNow'
     | 'pause'
     | 'resume'
     | 'stop'
@@ -37,7 +40,7 @@ export function createMeetingReminders(options: ReminderOptions) {
     canRecord: async () => !service().unavailableReason(),
     snooze: (reminder) => scheduler.snooze(reminder),
     join: ({ event }) => service().join(event.id),
-    record: ({ event }, action) => record(options, event.id, action === 'join_and_record'),
+    record: ({ event }, action) => record(options, event, action === 'join_and_record'),
     onRecordingAction: async (action) => service()[action === 'keep' ? 'keepRecording' : action](),
   });
   const replan = () => void scheduler.replan();
@@ -66,9 +69,13 @@ export function createMeetingReminders(options: ReminderOptions) {
 }
 
 /** Returns null when the recording has started, otherwise the card's notice. */
-async function record({ service, onNotice, text, desktop }: ReminderOptions, eventId: string, join: boolean) {
+async function record(options: ReminderOptions, { id, title, videoUrl }: CalendarEvent, join: boolean) {
+  const { service, onNotice, text, desktop } = options;
   try {
-    const result = await service()[join ? 'joinAndRecord' : 'recordEvent'](eventId);
+    // The service takes only events with a video link.
+    const result = await (safeMeetingUrl(videoUrl) === null
+      ? service().recordNow(title)
+      : service()[join ? 'joinAndRecord' : 'recordEvent'](id));
     if ('meetingId' in result) return null;
     const reason = result.unavailable;
     onNotice({ kind: 'unavailable', reason });

@@ -70,6 +70,8 @@ export const MeetingReminderViewSchema = z.object({
   startsAt: z.string(),
   provider: z.string().nullable(),
   guests: z.string(),
+  /** False for a meeting without a video link, which can only be recorded. */
+  canJoin: z.boolean(),
   canRecord: z.boolean(),
   joined: z.boolean(),
   /** Null in the view of a reminder. */

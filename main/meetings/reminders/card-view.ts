@@ -1,6 +1,6 @@
 // The two views of the card, as its page gets them.
 import type { CalendarEvent } from '../../contracts/mail/calendar.ts';
-import { meetingProvider } from '../../contracts/meetings/links.ts';
+import { meetingProvider, safeMeetingUrl } from '../../contracts/meetings/links.ts';
 import type { RecordingState } from '../../contracts/meetings/records.ts';
 import type { MeetingReminderTexts, MeetingReminderView } from '../../contracts/meetings/reminder.ts';
 import type { MeetingReminder } from './planner.ts';
@@ -40,6 +40,7 @@ export function reminderView(
     time: [event.startsAt, event.endsAt].map((time) => clock.format(new Date(time))).join(' – '),
     startsAt: event.startsAt,
     provider: meetingProvider(event.videoUrl),
+    canJoin: safeMeetingUrl(event.videoUrl) !== null,
     guests: summarizeGuests(event.attendees, locale, text.moreGuests),
     recording: null,
     text: remindToTellGuests ? text : { ...text, tellGuests: '' },
@@ -60,6 +61,7 @@ export function recordingView(
     startsAt: recording.startedAt,
     provider: null,
     guests: '',
+    canJoin: false,
     canRecord: false,
     joined: false,
     recording: {

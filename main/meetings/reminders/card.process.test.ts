@@ -62,7 +62,7 @@ function remindOf(...events: CalendarEvent[]) {
     bridgeScriptPath,
     now: Date.now,
     scheduler: world.timers,
-    settings: () => ({ ...DEFAULT_MEETING_SETTINGS, reminderMinutes: 10 }),
+    settings: () => ({ ...DEFAULT_MEETING_SETTINGS, reminderMinutes: 10, onlyWithVideoLink: false }),
     scope: () => world.scope,
     upcomingEvents: async () => (world.scope ? events : []),
     locale: () => 'en',
@@ -72,6 +72,7 @@ function remindOf(...events: CalendarEvent[]) {
       join: async (id) => void world.log.push(`join ${id}`),
       joinAndRecord: () => world.record(),
       recordEvent: (id) => (world.log.push(`record ${id}`), world.record()),
+      recordNow: (title) => (world.log.push(`record now ${title}`), world.record()),
       pause: () => world.pause(),
       resume: async () => reminders.setRecording(RECORDING),
       stop: async () => reminders.setRecording({ kind: 'idle' }),
@@ -122,6 +123,15 @@ test('a member joins, records, is asked whether it has ended, and stops', async 
   await shown().toMatch(/Paused\s+1:02:05[^]*Resume/);
   await card().click('button', 'Stop');
   await eventually(cards).toEqual([]);
+});
+
+test('a meeting without a video link can be recorded, but not joined', async () => {
+  const world = remindOf(event('Tasting', inMinutes(9), { videoUrl: null }));
+  await shown().toMatch(/Tasting[^]*Record\s+Snooze$/);
+  expect(await card().findAll('button', /^Join/)).toEqual([]);
+  await card().click('button', 'Record');
+  await shown().toMatch(/Recording\s+1:02:\d\d/);
+  expect(world.log).toEqual(['record now Tasting']);
 });
 
 test('a recording that does not start says why, and can be tried again', async () => {
