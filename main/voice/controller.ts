@@ -45,10 +45,16 @@ export class LocalVoiceController {
   readonly #options: LocalVoiceControllerOptions;
   #prepared: Promise<Transcriber> | null = null;
   #active: ActiveTranscription | null = null;
+  #isAwaited = false;
   #disposed = false;
 
   constructor(options: LocalVoiceControllerOptions) {
     this.#options = options;
+  }
+
+  /** Somebody was refused during the latest transcription, and is about to try again. */
+  get isAwaited(): boolean {
+    return this.#isAwaited;
   }
 
   async ready(): Promise<boolean> {
@@ -65,6 +71,7 @@ export class LocalVoiceController {
     if (this.#ended()) {
       throw new LocalVoiceControllerError('unavailable', {}, 'Local voice is shutting down');
     }
+    this.#isAwaited = this.#active !== null;
     if (this.#active) throw new LocalVoiceControllerError('busy');
     const lifetime = new AbortController();
     const { promise: completion, resolve: complete } = Promise.withResolvers<void>();

@@ -197,3 +197,30 @@ test('a batch waits for dictation, and is cancelled at its deadline', async () =
   await scheduler.expire(MEETING_BATCH_DEADLINE_MS);
   expect(await batch).toMatchObject({ name: 'MeetingBatchTimeoutError' });
 });
+
+test('dictation that was refused during a batch comes before the next one', async () => {
+  const order: string[] = [];
+  const scheduler = new ManualScheduler();
+  const { signal } = new AbortController();
+  const firstBatch = Promise.withResolvers<void>();
+  const controller = new LocalVoiceController({
+    shutdownSignal: signal,
+    prepare: async () => ({
+      async transcribe({ pcmWav: [name = 0] }) {
+        order.push(String.fromCharCode(name));
+        if (order.length === 1) await firstBatch.promise;
+        return { text: '', language: 'en', segments: [] };
+      },
+    }),
+  });
+  const request = (name: string) => ({ requestId: name, pcmWav: Buffer.from(name), signal });
+  const transcriber = createVoiceControllerMeetingTranscriber({ controller, scheduler });
+  const batches = transcriber.transcribe(request('1')).then(() => transcriber.transcribe(request('2')));
+  await expect(controller.transcribe(request('d'))).rejects.toMatchObject({ code: 'busy' });
+  firstBatch.resolve();
+  await expect.poll(() => scheduler.delays).toEqual([BUSY_RETRY_MS]);
+  await controller.transcribe(request('d'));
+  await scheduler.expire(BUSY_RETRY_MS);
+  await batches;
+  expect(order).toEqual(['1', 'd', '2']);
+});

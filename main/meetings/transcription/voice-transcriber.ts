@@ -14,17 +14,18 @@ class MeetingBatchTimeoutError extends Error {
   }
 }
 
-/** Meeting batches yield to dictation: they wait for as long as the controller is busy. */
+/** Meeting batches yield to dictation, between two batches too. */
 export function createVoiceControllerMeetingTranscriber({
   controller,
   scheduler = systemScheduler,
 }: {
-  readonly controller: Pick<LocalVoiceController, 'transcribe' | 'cancel'>;
+  readonly controller: Pick<LocalVoiceController, 'transcribe' | 'cancel' | 'isAwaited'>;
   readonly scheduler?: Scheduler;
 }): MeetingBatchTranscriber {
   return {
     async transcribe({ requestId, pcmWav, signal }) {
       const cancel = () => controller.cancel(requestId);
+      if (controller.isAwaited) await sleep(BUSY_RETRY_MS, signal, scheduler);
       for (;;) {
         signal.throwIfAborted();
         let timedOut = false;
