@@ -71,6 +71,13 @@ test('a result is reused under a new name, but not for another member', async ()
   expect(converted).toEqual(['one', 'one']);
 });
 
+test('a picture without text is searched once, however often its chat asks', async () => {
+  const { chat, converted } = open();
+  for (let step = 0; step < 3; step += 1)
+    expect(await chat('image/png', ' ')).toMatchObject({ code: 'empty_extraction' });
+  expect(converted).toEqual([' ']);
+});
+
 test('two conversions run at once; who waits may give up, or finds the work done', async () => {
   const gate = Promise.withResolvers<void>();
   const { chat, converted } = open(gate.promise);

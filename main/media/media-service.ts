@@ -47,7 +47,10 @@ export class LocalMediaService {
   readonly #converters: Converters;
   readonly #conversions = new Slots(MAX_ACTIVE_CONVERSIONS);
   readonly #counts = new Slots(MAX_ACTIVE_PAGE_COUNTS);
-  /** Unlabelled, so that a renamed file is found too. */
+  /**
+   * Unlabelled, so that a renamed file is found too. Empty ones count: a chat asks again at every step, and looking for
+   * text in a photo takes many seconds.
+   */
   readonly #results = new BoundedMap<string, TextResult>(MAX_CACHED_RESULTS);
   readonly #pageCounts = new BoundedMap<string, number>(MAX_CACHED_PAGE_COUNTS);
 
@@ -101,13 +104,12 @@ export class LocalMediaService {
     const pdfImages = kind === 'pdf' && supportsNativeMedia(model, 'image/png');
     const key = [scope, method, mime, pdfImages, startSeconds ?? 0, sha256(bytes)].join(':');
 
-    const convert = async (): Promise<TextResult | null> => {
+    const convert = async (): Promise<TextResult> => {
       const converted: Omit<TextResult, 'kind' | 'method'> =
         kind === 'audio'
           ? await this.#converters.transcribe(bytes, mime, signal, { startSeconds, onProgress })
           : await this.#converters.extract(bytes, mime, signal, { pdfImages });
       signal.throwIfAborted();
-      if (converted.text.trim() === '' && !converted.pdfImages?.pages.length) return null;
       const text = cutWhole(converted.text, MAX_MEDIA_TEXT);
       const truncated = converted.truncated || text.length < converted.text.length;
       return this.#remember(key, { ...converted, kind: 'text', method, text, truncated });
@@ -116,9 +118,10 @@ export class LocalMediaService {
       this.#results.get(key) ??
       // The same conversion may finish while this one waits.
       (await this.#conversions.run(async () => this.#results.get(key) ?? convert(), signal));
-    return result
-      ? labelled(result, filename)
-      : mediaFailureResult(new MediaPreparationError('empty_extraction'));
+    const isEmpty = result.text.trim() === '' && !result.pdfImages?.pages.length;
+    return isEmpty
+      ? mediaFailureResult(new MediaPreparationError('empty_extraction'))
+      : labelled(result, filename);
   }
 
   #remember(key: string, result: TextResult): TextResult {
