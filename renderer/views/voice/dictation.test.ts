@@ -60,6 +60,17 @@ test.each<[string, (given: ReturnType<typeof open>) => void, string[]]>([
   expect(given.seen).toMatchObject({ texts, microphones: 0 });
 });
 
+test.each([
+  ['(soft music)', []],
+  ['[BLANK_AUDIO]', []],
+  ['Two bags (net) each', ['Two bags (net) each']],
+])('%s is heard as %j', async (text, texts) => {
+  const { dictation, seen } = open([ok({ text })]);
+  await dictation.start();
+  await dictation.finish();
+  expect(seen.texts).toEqual(texts);
+});
+
 test('a microphone that opens after the member has left is closed at once', async () => {
   const opening = Promise.withResolvers<void>();
   const { dictation, seen } = open([], opening.promise);

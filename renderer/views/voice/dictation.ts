@@ -7,8 +7,8 @@ import { resultOf } from '../chats/state/relay.ts';
 /** Well within what one transcription takes. A dictation that reaches it is written down by itself. */
 export const MAX_DICTATION_SECONDS = 600;
 const BUSY_RETRY_MS = 250;
-/** Whisper writes "[BLANK_AUDIO]" and the like where nobody speaks. */
-const NON_SPEECH = /\[[^\]]*\]/g;
+/** Whisper writes "[BLANK_AUDIO]" or, as its whole answer, "(music)" where nobody speaks. */
+const NON_SPEECH = /\[[^\]]*\]|^\s*\([^()]*\)\s*$/g;
 
 type DictationFault = 'denied' | 'noMicrophone' | 'unavailable' | 'nothingHeard' | 'failed';
 
