@@ -14,6 +14,7 @@ import { BrowserPreviewStorage } from '../snapshots/storage.ts';
 import { testDriver } from '../testing/driver.ts';
 import { PDF, PNG, testWorkspace } from '../testing/files.ts';
 import { HtmlPreviewController } from './controller.ts';
+import { PDF_VIEWER_URL } from './pdf-viewer.ts';
 
 const SOON = { timeout: 20_000 };
 const BOUNDS = { x: 100, y: 50, width: 600, height: 400 };
@@ -130,10 +131,14 @@ test('a page hands its own state over, and starts afresh when it cannot take it 
 });
 
 test('a PDF shows, and a damaged one fails and leaves nothing', async () => {
-  const { controller, run, copies } = await start();
+  const { controller, run, views, copies } = await start();
   await run('a.pdf', PDF);
   expect(controller.snapshot).toMatchObject({ phase: 'running', zoomFactor: 1 });
   expect(controller.snapshot.resourceIssue).toBeUndefined();
+  const shown = `[...document.querySelector('pdf-viewer').shadowRoot.querySelector('viewer-toolbar').shadowRoot
+    .querySelectorAll('#fit, #annotate-controls, #downloads, #print')]
+    .filter((control) => getComputedStyle(control).display !== 'none').map(({ id }) => id)`;
+  await expect.poll(() => views[0]?.evaluate(shown, { frame: PDF_VIEWER_URL }), SOON).toEqual(['fit']);
   await expect(run('b.pdf', '%PDF-1.1 and no more')).rejects.toMatchObject({ code: 'preview-unavailable' });
   expect([controller.snapshot.phase, await copies()]).toEqual(['error', 0]);
 });
