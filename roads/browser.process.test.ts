@@ -152,6 +152,9 @@ describe.skipIf(display === null)("the agent's browser", () => {
     await mara.page.click('tab', 'Order');
     await visit('nowhere.invalid');
     await mara.page.find('heading', 'This page could not be loaded');
+    await mara.page.click('button', 'New tab');
+    await mara.page.find('heading', 'No page is open');
+    expect(await mara.page.findAll('StaticText', /could not be opened/)).toEqual([]);
     await visit('shop.test/account');
     await mara.page.find('dialog', 'Sign in to shop.test');
     await mara.page.click('textbox', 'User name');

@@ -140,6 +140,20 @@ test('popups become tabs, a cancelled load leaves a usable tab, and idle tabs sl
   expect([driver.downloads('chat').length, approveDownload.mock.calls.length]).toEqual([1, 1]);
 });
 
+test('a tab tells where it goes before its browser has started, and a load that was stopped then can be repeated', async () => {
+  const { driver, run, text } = start();
+  const url = 'http://shop.test/terms';
+  const stop = new AbortController();
+  const opening = run({ kind: 'open', url }, stop.signal);
+  expect(driver.state('chat')).toMatchObject([{ url, loading: true }]);
+  stop.abort();
+  await expect(opening).rejects.toMatchObject({ name: 'AbortError' });
+  expect(driver.state('chat')).toMatchObject([{ url, loading: false }]);
+  const tabId = driver.state('chat')[0]!.id;
+  await run({ kind: 'reload', tabId });
+  expect(await text(tabId)).toContain('within 30 days');
+});
+
 test('a tab tells that its page has crashed or is unreachable; a crashed one refuses work until it is reloaded', async () => {
   const { driver, views, run, open, snapshot, text } = start();
   const fault = () => driver.state('chat')[0]?.fault;
@@ -151,7 +165,8 @@ test('a tab tells that its page has crashed or is unreachable; a crashed one ref
   expect([fault(), await text(tabId)]).toEqual([undefined, expect.stringContaining('within 30 days')]);
 
   await expect(run({ kind: 'navigate', tabId, url: 'http://nowhere.example/' })).rejects.toThrow();
-  await expect.poll(fault, SOON).toBe('unreachable');
+  // Without the title of the browser's own error page, which is English.
+  await expect.poll(() => driver.state('chat')[0], SOON).toMatchObject({ fault: 'unreachable', title: '' });
   await run({ kind: 'back', tabId });
   expect(fault()).toBeUndefined();
 });

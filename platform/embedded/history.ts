@@ -92,6 +92,8 @@ export class PageHistory {
   }
 
   setTitle(title: string): void {
+    // The browser's own error page stands for a page that has none.
+    if (this.fault === 'unreachable') return;
     this.title = cutText(title, MAX_TITLE_LENGTH);
     this.#emit('changed');
   }

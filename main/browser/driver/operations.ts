@@ -16,7 +16,7 @@ import type { BrowserTab, PageRun, TabEntry } from './tab.ts';
 import type { LoadedTabs } from './tabs.ts';
 
 export type DriverOperation = Exclude<BrowserOperation, { kind: 'preview' }>;
-type PageOperation = Exclude<Extract<BrowserOperation, { tabId: string }>, { kind: 'close' }>;
+type PageOperation = Exclude<Extract<BrowserOperation, { tabId: string }>, { kind: 'close' | 'navigate' }>;
 
 interface OperationsOptions {
   readonly scope: LocalDataScope;
@@ -67,7 +67,7 @@ export class TabOperations {
       const address = browserUrl(operation.url);
       const tab = tabs.create(owner);
       onTabUsed?.(tab.id);
-      await tab.bounded(signal, () => tab.view.load(address));
+      await tab.load(address, signal);
       return withSignInNote({ tabId: tab.id, tabs: listTabs(owner) }, tab);
     }
 
@@ -82,8 +82,12 @@ export class TabOperations {
     signal.throwIfAborted();
     tabs.markUsed(tab);
     onTabUsed?.(tab.id);
+    if (operation.kind === 'navigate') {
+      await tab.load(tab.admit(operation.url), signal);
+      return withSignInNote(this.#overview(owner), tab);
+    }
     const { waking } = tab;
-    if (waking && operation.kind !== 'navigate') await tab.bounded(signal, () => waking);
+    if (waking) await tab.bounded(signal, () => waking);
     // A crashed page answers no command, so the operation would only run into its timeout.
     if (tab.view.fault === 'crashed' && !LEAVING.has(operation.kind)) throw tabUnavailable();
     // The member may take any time to approve a download.
@@ -115,7 +119,7 @@ export class TabOperations {
       case 'forward':
         return this.#followUp(run, {}, () => view.go(operation.kind));
       case 'reload':
-        return this.#followUp(run, {}, () => view.reload());
+        return this.#followUp(run, {}, () => tab.reload());
       case 'click':
         return this.#followUp(run, operation, () => actions.click(operation.ref));
       case 'select':
@@ -124,9 +128,6 @@ export class TabOperations {
         return this.#followUp(run, operation, () => actions.press(operation.key));
       case 'download':
         return this.#download(run, operation);
-      case 'navigate':
-        await view.load(tab.admit(operation.url));
-        break;
       case 'fill':
         await actions.fill(operation);
         break;

@@ -86,10 +86,10 @@ export class SleepingTabs {
   }
 
   #keep(
-    { id, owner, created, used, view, preview }: BrowserTab,
+    { id, owner, created, used, entry: { url, title }, preview }: BrowserTab,
     reason: Pick<TabEntry, 'fault' | 'sleeping'>,
   ): void {
-    const entry = { id, url: view.address, title: view.title, loading: false, ...reason };
+    const entry = { id, url, title, loading: false, ...reason };
     this.#sleepers.set(id, { id, owner, created, used, entry, preview: preview?.suspend(), waking: null });
   }
 
@@ -114,7 +114,7 @@ export class SleepingTabs {
     if (preview || isBrowserUrl(address)) {
       // A page that fails to load shows that itself.
       const loaded = () => void (tab.waking = null);
-      tab.waking = tab.view.load(address).then(loaded, loaded);
+      tab.waking = tab.load(address).then(loaded, loaded);
     }
     this.rest();
     return tab;

@@ -17,6 +17,12 @@ export interface TabIdentity {
   readonly created: number;
 }
 
+interface TabParts {
+  readonly view: PageView;
+  readonly preview: TabPreview | undefined;
+  readonly changed: () => void;
+}
+
 /** One operation's access to a page. No command is sent once its signal has fired. */
 export interface PageRun extends Pick<DebugSession, 'send' | 'on' | 'mainFrameId'> {
   readonly tab: BrowserTab;
@@ -45,21 +51,54 @@ export class BrowserTab implements TabIdentity {
   interaction: Glow['point'] = null;
   /** The load of a tab that was just woken. */
   waking: Promise<void> | null = null;
+  readonly #changed: () => void;
+  /** Stands in for the view's own state until a page has come: its browser may need seconds to start. */
+  #requested = { address: '', loading: false };
   #debugger: Promise<DebugSession> | null = null;
 
-  constructor({ id, owner, created }: TabIdentity, used: number, view: PageView, preview?: TabPreview) {
+  constructor({ id, owner, created }: TabIdentity, used: number, { view, preview, changed }: TabParts) {
     this.id = id;
     this.owner = owner;
     this.created = created;
     this.used = used;
     this.view = view;
     this.preview = preview;
+    this.#changed = changed;
   }
 
   get entry(): TabEntry {
-    const { address: url, title, loading, fault, canGo } = this.view;
+    const { address, title, loading, fault, canGo } = this.view;
+    const page = address === '' ? this.#requested : { address, loading };
     const signIn = this.signIn?.request;
-    return { id: this.id, url, title, loading, canGo, ...(fault && { fault }), ...(signIn && { signIn }) };
+    return {
+      id: this.id,
+      url: page.address,
+      title,
+      loading: page.loading,
+      canGo,
+      ...(fault && { fault }),
+      ...(signIn && { signIn }),
+    };
+  }
+
+  /** Without a signal it has no deadline either. */
+  async load(address: string, signal?: AbortSignal): Promise<void> {
+    const request = { address, loading: true };
+    this.#requested = request;
+    this.#changed();
+    try {
+      const load = () => this.view.load(address);
+      await (signal ? this.bounded(signal, load) : load());
+    } finally {
+      if (this.#requested === request) request.loading = false;
+      this.#changed();
+    }
+  }
+
+  /** A tab whose first load was stopped has no page yet, so it loads that one. */
+  reload(): Promise<void> {
+    const { address } = this.#requested;
+    return this.view.address === '' && address !== '' ? this.load(address) : this.view.reload();
   }
 
   /** The address to load, if this tab may go there. */

@@ -65,7 +65,11 @@ export class LoadedTabs {
     const rules = this.#rules(() => tab);
     const view = preview ? preview.createView(rules) : (createView ?? createSiteView)(rules);
     const kept = identity ?? { id: randomUUID(), owner, created: ++this.#stamp };
-    const tab: BrowserTab = new BrowserTab(kept, ++this.#stamp, view, preview);
+    const tab: BrowserTab = new BrowserTab(kept, ++this.#stamp, {
+      view,
+      preview,
+      changed: () => changed(owner),
+    });
     this.#tabs.set(tab.id, tab);
     view.on('changed', () => changed(owner));
     view.on('navigation-started', () => {

@@ -50,7 +50,10 @@ function Browser({ state }: { readonly state: BrowserState }) {
     setShowsDownloads(false);
     downloadsButton.current?.focus();
   };
-  const isToldInPage = tab?.fault && commands.fault === t('browser.faults.load', { address: tab.url });
+  // The page area of the tab that failed says so itself, also when another tab is in front.
+  const isToldInPage = state.tabs.some(
+    ({ fault, url }) => fault && commands.fault === t('browser.faults.load', { address: url }),
+  );
   return (
     <div className={css.browser} onKeyDown={closeDownloads}>
       <TabStrip state={state} front={tab} pageId={pageId} commands={commands} onChoose={choose} />
