@@ -134,16 +134,13 @@ export class PrimaryWindowManager {
     await this.#previousDetached;
     const placement = await this.#loadPlacement();
     const window = this.#build(placement);
-    await this.#options.previewService?.attach(window);
-    if (placement?.maximized) window.maximize();
-    await this.#load(window);
-    return window;
-  }
-
-  async #load(window: AppWindow): Promise<void> {
     try {
+      await this.#options.previewService?.attach(window);
+      if (placement?.maximized) window.maximize();
       await window.page.load(this.#options.target.url);
+      return window;
     } catch (error) {
+      // The next opening would take an empty window for the one that it is to show.
       window.destroy();
       throw error;
     }

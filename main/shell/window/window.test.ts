@@ -6,6 +6,7 @@ import { resolveRendererTarget } from '../../ipc/renderer-target.ts';
 import type { PermissionQuestion, SessionDecisions, WebSession } from '../../../platform/ports.ts';
 import { installPackagedRendererProtocol, resolveApplicationResourcePath } from './app-scheme.ts';
 import { installRendererSessionGuards } from './guards.ts';
+import { PrimaryWindowManager } from './manager.ts';
 import { FileDesktopWindowStateStore, placementIsVisible } from './placement.ts';
 import { RendererRecoveryController } from './recovery.ts';
 
@@ -108,6 +109,39 @@ test('a placement comes back when some of it lies on a screen, and no other file
   await symlink('/etc/hostname', file);
   await expect(store.save(placement)).rejects.toMatchObject({ code: 'unsafe-state-file' });
   await expect(store.save({ ...placement, bounds: screen })).rejects.toThrow();
+});
+
+test('a window that could not be made ready is not left behind for the next opening', async () => {
+  const nothing = () => () => undefined;
+  const windows: { destroyed: boolean }[] = [];
+  const create = () => {
+    const window = {
+      destroyed: false,
+      destroy: () => (window.destroyed = true),
+      page: { on: nothing, guard: nothing, load: async () => undefined },
+      onClosed: nothing,
+      onFirstPicture: nothing,
+      onCloseRequested: nothing,
+    };
+    windows.push(window);
+    return window;
+  };
+  const attach = vi.fn(async () => undefined).mockRejectedValueOnce(new Error('No previews'));
+  const manager = new PrimaryWindowManager({
+    platform: {
+      windows: { create },
+      sessions: { named: () => fakeSession().session },
+      channels: { hear: nothing },
+    },
+    target: resolveRendererTarget({ packaged: true }),
+    diagnostics: { record: () => undefined },
+    previewService: { attach, detach: async () => undefined },
+    rendererRoot: folder,
+    favicons: {},
+  } as never);
+  await expect(manager.open()).rejects.toThrow('No previews');
+  await manager.open();
+  expect(windows.map(({ destroyed }) => destroyed)).toEqual([true, false]);
 });
 
 function setUpRecovery() {
