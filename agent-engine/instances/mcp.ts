@@ -56,8 +56,9 @@ export class McpServer {
 
   /** Never rejects: the status tells the outcome. */
   readonly connect = shareInFlight(async () => {
-    if (this.#status === 'connected' || this.#closed) return;
+    if (this.#status === 'connected') return;
     await this.#disconnect();
+    if (this.#closed) return;
     const client = new Client({ name: 'ostrel-engine', version: ENGINE_VERSION });
     this.#client = client;
     try {
