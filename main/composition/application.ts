@@ -8,10 +8,11 @@ import {
 import { DesktopRuntimeHealthAdapter } from '../product/runtime-health.ts';
 import { productPorts } from './agent-ports.ts';
 import { createDesktopCloudComposition, type CloudComposition } from './cloud.ts';
-import type { ApplicationContext, ProductionApplicationOptions } from './context.ts';
+import type { ApplicationContext } from './context.ts';
 import { createFileServices } from './files.ts';
 import { LateAgents } from './late-agents.ts';
 import { keepLocalDataFresh, reportAchievementFailure } from './local-data.ts';
+import type { ProductionApplicationOptions } from './options.ts';
 import { createPreviews, type Previews } from './previews.ts';
 import { relayValue } from './relay-value.ts';
 import { stopApplication } from './shutdown.ts';

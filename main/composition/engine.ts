@@ -9,7 +9,7 @@ import {
   type SidecarEvent,
 } from '../engine/supervision.ts';
 import { once } from '../support/once.ts';
-import type { ProductionApplicationOptions } from './context.ts';
+import type { ProductionApplicationOptions } from './options.ts';
 import { createOfficePorts, type OfficeOptions } from './office.ts';
 
 const MAX_RESTARTS = 1;

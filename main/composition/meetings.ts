@@ -23,17 +23,6 @@ import type { ApplicationContext } from './context.ts';
 import type { createMailCalendar } from './mail-calendar.ts';
 import { createFollowUp } from './meeting-follow-up.ts';
 
-/** What meetings need of the shell. */
-export interface MeetingsShell extends Pick<
-  MeetingsRuntimeOptions,
-  'bridgeScriptPath' | 'text' | 'page' | 'openPage' | 'onPermissionNeeded' | 'quitSignal'
-> {
-  readonly desktop: Platform;
-  readonly locale: FollowUpNeeds['locale'];
-  readonly permissions: Omit<MeetingsRuntimeOptions['availability'], 'modelReady' | 'ensureModel'>;
-  readonly setTrayRecording: (state: RecordingState) => void;
-}
-
 type FollowUpNeeds = Parameters<typeof createFollowUp>[1];
 type Needs = FollowUpNeeds['agents'] & { readonly mailCalendar: ReturnType<typeof createMailCalendar> };
 

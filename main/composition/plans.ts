@@ -9,7 +9,8 @@ import {
   PlanProviderService,
   verifyDevelopmentSignature,
 } from '../plans/service.ts';
-import type { ApplicationContext, ProductionApplicationOptions } from './context.ts';
+import type { ApplicationContext } from './context.ts';
+import type { ProductionApplicationOptions } from './options.ts';
 
 export type Plans = ReturnType<typeof createPlans>;
 

@@ -13,7 +13,7 @@ import {
 } from '../browser/previews.ts';
 import type { MemberSession } from '../cloud/session.ts';
 import type { HarnessOpaqueResourceRegistry } from '../harness-state/resources.ts';
-import type { ProductionApplicationOptions } from './context.ts';
+import type { ProductionApplicationOptions } from './options.ts';
 
 /** The viewers' files and the isolated views for pages and PDFs. Nothing runs before the first preview. */
 export function createPreviews(

@@ -1,12 +1,24 @@
+import type { DesktopLocalDataRefreshLifecycle } from '../local-data/runtime.ts';
+import type { AchievementSyncScheduler } from '../product/application.ts';
 import { deadlineSignal } from '../support/deadline.ts';
 import { runEveryStep } from '../support/run-steps.ts';
 import { settlesWithin } from '../support/wait.ts';
 import type { Agents } from './agents.ts';
-import type { ProductionDesktopApplication } from './application.ts';
+import type { ApplicationContext } from './context.ts';
+import type { LateAgents } from './late-agents.ts';
+import type { Updates } from './updates.ts';
 
 export const EXECUTION_DRAIN_MS = 5_000;
 /** Long enough for the guide and a stopped memory pass to remove their hidden chats. */
 const HIDDEN_CHATS_MS = 2_000;
+
+interface RunningApplication extends Pick<ApplicationContext, 'cloud' | 'files' | 'previews' | 'product'> {
+  readonly agents: LateAgents;
+  readonly updates: Updates;
+  readonly productDataRefresh: DesktopLocalDataRefreshLifecycle;
+  readonly achievementSync: AchievementSyncScheduler;
+  readonly stopFollowingSession: () => void;
+}
 
 /** Admits no new work. Each result is true when the running work ended before the signal. */
 export async function drainAgents(agents: Agents, signal: AbortSignal) {
@@ -28,7 +40,7 @@ function drainTasks({ automations, projects, tasks }: Agents, signal: AbortSigna
 
 /** Leaves the engine, voice, plans, meetings and the relay running: the shell stops them afterwards. */
 export async function stopApplication(
-  application: Omit<ProductionDesktopApplication, 'shutdown'>,
+  application: RunningApplication,
   preserveUpdater: boolean,
 ): Promise<void> {
   const { product } = application;

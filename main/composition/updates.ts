@@ -3,7 +3,7 @@ import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import { desktopInstallerUrl, readDesktopUpdaterConfiguration } from '../updates/configuration.ts';
 import { DesktopUpdaterController } from '../updates/controller.ts';
 import { DesktopUpdaterProductAdapter } from '../updates/product-adapter.ts';
-import type { ProductionApplicationOptions } from './context.ts';
+import type { ProductionApplicationOptions } from './options.ts';
 
 export type Updates = Awaited<ReturnType<typeof startUpdates>>;
 

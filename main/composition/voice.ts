@@ -1,6 +1,6 @@
 import { createLocalVoice } from '../voice/local-voice.ts';
 import { keepVoiceModelInstalled, voiceModelOrigin } from '../voice/model-manager.ts';
-import type { ProductionApplicationOptions } from './context.ts';
+import type { ProductionApplicationOptions } from './options.ts';
 
 export type Voice = Awaited<ReturnType<typeof startVoice>>;
 

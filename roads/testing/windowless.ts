@@ -17,7 +17,7 @@ import { systemClock } from '../../main/support/clock.ts';
 import { systemScheduler } from '../../main/support/deadline.ts';
 import { once } from '../../main/support/once.ts';
 import { ProductionDesktopApplication } from '../../main/composition/application.ts';
-import type { ProductionApplicationOptions } from '../../main/composition/context.ts';
+import type { ProductionApplicationOptions } from '../../main/composition/options.ts';
 import { createEngineRuntime } from '../../main/composition/engine.ts';
 
 export interface WindowlessSetup {

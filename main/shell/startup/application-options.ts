@@ -1,8 +1,8 @@
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
-import type { ProductionApplicationOptions } from '../../composition/context.ts';
 import { createEngineRuntime } from '../../composition/engine.ts';
+import type { ProductionApplicationOptions } from '../../composition/options.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import {
   resolveOpenCodeArtifactPlatform,

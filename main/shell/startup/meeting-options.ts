@@ -1,4 +1,4 @@
-import type { MeetingsShell } from '../../composition/meetings.ts';
+import type { MeetingsShell } from '../../composition/options.ts';
 import { resolveLocale } from '../../contracts/desktop/locales.ts';
 import { settlesWithin } from '../../support/wait.ts';
 import { createDevicePermissionsController, supportsSystemAudio } from '../member/device-permissions.ts';

@@ -13,8 +13,8 @@ import { openProductApplication } from './open-window.ts';
 import { DesktopStartupCoordinator } from './phases.ts';
 import { createDiagnostics, createMemberPreferences, prepareShell, readRunSettings } from './prepare.ts';
 import { ProcessState } from './process-state.ts';
+import { createSelfUpdate } from './self-update.ts';
 import { startDesktop } from './start-desktop.ts';
-import { createSelfUpdate } from './updates.ts';
 
 /** The life of the process: the first on its data folder starts the desktop, a later one hands over and leaves. */
 export function runDesktop(platform: Platform): void {

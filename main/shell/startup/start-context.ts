@@ -6,7 +6,7 @@ import type { ProductWindowOpenCoordinator } from '../lifecycle/window-opening.t
 import type { DesktopStartupCoordinator } from './phases.ts';
 import type { Diagnostics, MemberPreferences, RunSettings } from './prepare.ts';
 import type { ProcessState } from './process-state.ts';
-import type { SelfUpdate } from './updates.ts';
+import type { SelfUpdate } from './self-update.ts';
 
 /** What the steps of the start share, and later everything that serves the running desktop. */
 export interface DesktopStart {
