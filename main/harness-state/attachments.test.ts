@@ -1,4 +1,4 @@
-import { mkdir, readFile, readdir, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, readdir, rename, rm, truncate, writeFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import type { AppWindow, OpenDialogOptions, SaveDialogOptions } from '../../platform/ports.ts';
@@ -125,6 +125,21 @@ test('an upload that goes wrong, or whose page or member leaves, leaves nothing 
   await upload(now, 'done');
   await start();
   signIn(TOMAS);
+  await staging.dispose();
+  expect(await staged()).toEqual([]);
+});
+
+test('a staged file that cannot be removed now fails nothing, and goes at the next try', async () => {
+  const now = desktop();
+  const { device, staging, staged } = now;
+  const { attachmentHandleId } = await upload(now, 'Held by a virus scanner');
+  const [folder, aside] = [device.path('staging'), device.path('aside')];
+  await rename(folder, aside);
+  await writeFile(folder, 'in the way');
+  await staging.releasePersisted(attachmentHandleId);
+  await rm(folder);
+  await rename(aside, folder);
+  expect(await staged()).toHaveLength(1);
   await staging.dispose();
   expect(await staged()).toEqual([]);
 });

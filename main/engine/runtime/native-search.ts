@@ -55,6 +55,7 @@ export async function verifyNativeSearch(
   } catch (error) {
     throw new NativeToolReadinessError(error);
   } finally {
-    await removeSealedTree(directory);
+    // A folder that something still holds open costs nobody the engine.
+    await removeSealedTree(directory).catch(() => undefined);
   }
 }

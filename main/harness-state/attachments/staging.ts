@@ -61,7 +61,7 @@ export class ChatAttachmentStaging {
     assertSafeStorageRoot(options.directory);
     this.#options = options;
     this.#swept = removeTree(options.directory).catch(() => undefined);
-    this.#member = new MemberWatch(options.session, () => void this.#discardAll().catch(() => undefined));
+    this.#member = new MemberWatch(options.session, () => void this.#discardAll());
   }
 
   async begin(pageId: number, request: RequestOf<'begin'>): Promise<NativeChatUpload> {
@@ -192,6 +192,7 @@ export class ChatAttachmentStaging {
     await Promise.all([...this.#uploads.values()].filter(applies).map((upload) => this.#discard(upload)));
   }
 
+  /** Never fails: a staged file that something still holds open must not fail a prompt. */
   async #discard(upload: Upload): Promise<void> {
     upload.stopped = true;
     this.#recordOutcome(upload, 'canceled');
@@ -199,9 +200,12 @@ export class ChatAttachmentStaging {
     const { file, folder, id } = upload;
     delete upload.file;
     await file?.close().catch(() => undefined);
-    // What cannot be removed now is found again at the next try.
-    if (folder !== undefined) await removeTree(folder);
-    this.#uploads.delete(id);
+    try {
+      if (folder !== undefined) await removeTree(folder);
+      this.#uploads.delete(id);
+    } catch {
+      // What cannot be removed now is found again at the next try.
+    }
   }
 
   #recordOutcome(upload: Upload, reason: 'completed' | 'canceled' | 'failed'): void {

@@ -120,7 +120,8 @@ test('a page is kept with its bundle, and another application gets a copy of its
   const createPreviewBundle = async () => ({
     entryPath: 'index.html',
     entries,
-    close: async () => undefined,
+    // What cannot be removed of the temporary copies costs nobody the page.
+    close: () => Promise.reject(new Error('Held by a virus scanner')),
   });
   const resources = device.registry({ createPreviewBundle });
   const page = await choose(resources, device.write('site/CON.html', 'page'), 'text/html');

@@ -150,7 +150,7 @@ export class HarnessOpaqueResourceRegistry {
     const previewBundle = input.skipPreviewBundle ? undefined : await this.#bundle(entry, assertCurrent);
     const durable = await this.attachmentStore
       .retain({ attachment: entry, organizationId, sessionId, assertCurrent, previewBundle })
-      .finally(() => previewBundle?.close());
+      .finally(() => previewBundle?.close().catch(() => undefined));
     const copy = this.#handles.restore(organizationId, durable);
     await this.#options.onInputPersisted?.(copy.attachmentHandleId);
     return privateAttachment(copy);
