@@ -279,6 +279,17 @@ test('a sign-out ends here even when the backend never answers', async () => {
   expect(purge.signOut).toHaveBeenCalledTimes(1);
 });
 
+test('background work that asks for a token does not bring back who signed out', async () => {
+  const { auth, controller, store } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  store.clear.mockRejectedValueOnce(new Error('disk full'));
+  auth.signOut.mockRejectedValueOnce(outage());
+  const { errors, snapshot } = await controller.signOut();
+  expect(errors.map(({ code }) => code)).toEqual(['local_session_clear_failed', 'remote_sign_out_failed']);
+  expect(await controller.waitForAccessToken()).toBeNull();
+  expect(controller.snapshot).toBe(snapshot);
+});
+
 test('a failed save keeps the member signed in and is made up for', async () => {
   const { controller, store, time } = sessionFixture({ minutesLeft: 60 });
   await controller.restore();

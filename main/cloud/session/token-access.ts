@@ -109,6 +109,8 @@ export class SessionTokens {
 
   async #confirmedToken(signal: AbortSignal | undefined): Promise<string | null> {
     if (this.#isEnding()) throw unconfirmed();
+    // Looking for a stored session again would show everybody a sign-in under way, and could undo the sign-out.
+    if (this.#core.snapshot.phase === 'signed_out') return null;
     await this.#validation.request(signal);
     signal?.throwIfAborted();
     const { session, validated } = this.#core.member;
