@@ -16,6 +16,7 @@ import { logFailure } from './log.ts';
 import type { ModelCatalogue } from './models/catalogue.ts';
 import { ABORTED } from './models/failures.ts';
 import { Interactions } from './permissions/interactions.ts';
+import { lastWrittenAt } from './sessions/chat.ts';
 import { Reverts } from './sessions/reverts.ts';
 import { Sessions, type Publish } from './sessions/sessions.ts';
 import { Store } from './sessions/store.ts';
@@ -75,8 +76,9 @@ export class Engine {
     this.#handlers = callHandlers({ ...services, store, instances, runs });
 
     // What an earlier process was writing when it ended.
-    for (const { info } of store.openMessages()) {
-      if (info.role === 'assistant') runs.chat(info.sessionID).close(info, ABORTED);
+    for (const message of store.openMessages()) {
+      const { info } = message;
+      if (info.role === 'assistant') runs.chat(info.sessionID).close(info, ABORTED, lastWrittenAt(message));
     }
     outputs.removeOld().catch((error: unknown) => logFailure('removing old tool output', error));
   }

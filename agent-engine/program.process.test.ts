@@ -129,11 +129,12 @@ it('keeps the text of an answer whose model had fallen silent when the engine wa
   const parts = database.prepare(`SELECT json_extract(data, '$.text') AS text FROM parts`);
   await expect.poll(() => parts.all().map(({ text }) => text), PATIENCE).toContain('Half an answer');
   await engine.kill('SIGKILL');
+  const killedAt = Date.now();
   await engine.launch();
-  expect(outline(await engine.client.call('session.messages', { sessionID: chat }))).toEqual([
-    'user: Go',
-    'assistant: Half an answer !MessageAbortedError',
-  ]);
+  const messages = await engine.client.call('session.messages', { sessionID: chat });
+  expect(outline(messages)).toEqual(['user: Go', 'assistant: Half an answer !MessageAbortedError']);
+  // The time until the next start is none that the agent has worked.
+  expect(messages[1]?.info.time).toMatchObject({ completed: expect.toSatisfy((end) => end <= killedAt) });
 });
 
 it('ends when its parent is killed', async () => {

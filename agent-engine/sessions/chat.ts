@@ -110,8 +110,8 @@ export class Chat {
   }
 
   /** Ends an answer. With an error, whatever is still open in it ends too. */
-  close(info: EngineAssistantMessage, error?: EngineError): void {
-    const end = Math.max(Date.now(), info.time.created);
+  close(info: EngineAssistantMessage, error?: EngineError, now = Date.now()): void {
+    const end = Math.max(now, info.time.created);
     for (const part of error ? this.message(info.id).parts : []) {
       if (part.type === 'retry') this.removePart(part);
       else if (endOpenPart(part, end)) this.savePart(part);
@@ -180,6 +180,16 @@ export class Chat {
 
 export function newPartOf({ id, sessionID }: EngineMessageInfo) {
   return { id: createId('prt'), sessionID, messageID: id };
+}
+
+/** When an answer was last written to. One that a killed engine left open ended there, not at the next start. */
+export function lastWrittenAt({ info, parts }: EngineMessage): number {
+  const times = parts.map((part) => {
+    const timed = part.type === 'tool' ? part.state : part;
+    const span: EngineTextPart['time'] = 'time' in timed ? timed.time : undefined;
+    return span?.end ?? span?.start ?? 0;
+  });
+  return Math.max(info.time.created, ...times);
 }
 
 /** True when the part was still open. */

@@ -1,7 +1,6 @@
-import type { Clock } from '../../support/clock.ts';
 import { KeyedQueue } from '../../support/serial-queue.ts';
 import type { PlanSessionRecord } from '../records/record.ts';
-import { endedReply } from './messages.ts';
+import { endedReply, lastWrittenAt } from './messages.ts';
 import type { PlanTransportOptions } from './options.ts';
 
 type Change = (record: PlanSessionRecord) => PlanSessionRecord;
@@ -10,13 +9,11 @@ type Options = Pick<PlanTransportOptions, 'store' | 'onUsageError'>;
 /** The store's only writer. A chat's writes run one at a time, each on the record that the one before left. */
 export class ChatRecords {
   readonly #options: Options;
-  readonly #now: Clock;
   readonly #isLive: (sessionId: string) => boolean;
   readonly #writes = new KeyedQueue();
 
-  constructor(options: Options, now: Clock, isLive: (sessionId: string) => boolean) {
+  constructor(options: Options, isLive: (sessionId: string) => boolean) {
     this.#options = options;
-    this.#now = now;
     this.#isLive = isLive;
   }
 
@@ -39,7 +36,7 @@ export class ChatRecords {
       ...stored,
       messages: stored.messages.map((message) =>
         abandoned.has(message.id) && message.state === 'streaming'
-          ? endedReply(message, 'cancelled', this.#now())
+          ? endedReply(message, 'cancelled', lastWrittenAt(message))
           : message,
       ),
     });

@@ -27,7 +27,7 @@ export class PlanContext {
   constructor(options: PlanTransportOptions) {
     this.options = options;
     this.now = options.now ?? systemClock;
-    this.records = new ChatRecords(options, this.now, (sessionId) => {
+    this.records = new ChatRecords(options, (sessionId) => {
       return this.work.turn(sessionId) !== undefined || this.liveChildren.has(sessionId);
     });
     this.questions = new PendingQuestions((event) => this.emit(event), this.now);

@@ -84,6 +84,18 @@ export function endedReply(reply: StoredMessage, status: PlanTurnStatus, now: nu
   return closeOpenTools(markEnded(reply, status, now), status, now);
 }
 
+/** When a reply was last written to. One that a killed application left open ended there, not at the next start. */
+export function lastWrittenAt({ createdAtMs, parts }: StoredMessage): number {
+  const times = parts.map((part) => {
+    if (part.type === 'text' || part.type === 'reasoning') return part.completedAtMs ?? part.startedAtMs ?? 0;
+    if (part.type !== 'raw-tool') return 0;
+    const { state } = part.raw;
+    if (!('time' in state)) return 0;
+    return 'end' in state.time ? state.time.end : state.time.start;
+  });
+  return Math.max(createdAtMs, ...times);
+}
+
 export function closeOpenTools(reply: StoredMessage, status: PlanTurnStatus, now: number): StoredMessage {
   const error = status === 'cancelled' ? 'Stopped.' : 'The turn ended before this tool finished.';
   const parts = reply.parts.map((part): StoredPart => {

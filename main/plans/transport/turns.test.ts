@@ -168,14 +168,18 @@ test('a steered prompt that the agent refuses, or never answers, gets a turn of 
 });
 
 test('a reply that a restart left behind reads as cancelled, and a running one does not', async () => {
-  const plan = new ScriptedPlan();
+  let now = 1_000;
+  const plan = new ScriptedPlan('codex', { now: () => now });
   await plan.send('one');
+  now = 5_000;
   plan.answer('Half');
   await setImmediate();
   expect(await plan.outline()).toEqual(['> one', 'streaming: Half']);
+  now = 9_000_000;
   plan.restart();
   expect(await plan.outline()).toEqual(['> one', 'cancelled: Half']);
-  expect(plan.records.get(CHAT)?.messages[1]?.state).toBe('cancelled');
+  // The time until the restart is none that the agent has worked.
+  expect(plan.records.get(CHAT)?.messages[1]).toMatchObject({ state: 'cancelled', completedAtMs: 5_000 });
 });
 
 test('text that was streamed before a tool call is not repeated when it becomes final', async () => {
