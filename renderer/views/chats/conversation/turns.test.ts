@@ -5,16 +5,16 @@ import { toTurns } from './turns.ts';
 const asked = message('asked', { role: 'user', parts: [textPart('p', 'Compare')] });
 const step = message('step', { finishReason: 'tool-calls' });
 const answer = message('answer', { finishReason: 'stop' });
-const compaction = message('compaction', {
-  role: 'user',
-  parts: [{ kind: 'compaction', id: 'c', automatic: true }],
-});
+const parts = [{ kind: 'compaction', id: 'c', automatic: true }];
+const compaction = message('compaction', { role: 'user', modelId: 'm', parts });
+const planCompaction = message('compacted', { role: 'user', modelId: null, parts });
 const summary = message('summary', { summary: true });
 const failedSummary = message('failed', { summary: true, state: 'failed' });
 
 test.each([
   ['the steps of an answer are one turn', [asked, step, answer], 'asked | step answer'],
   ['a summary divides them', [asked, step, compaction, summary, answer], 'asked | step | summary | answer'],
+  ['and so does one that a plan keeps', [asked, answer, planCompaction], 'asked | answer | compacted'],
   [
     'a failed summary ends the answer that needed it',
     [asked, step, compaction, failedSummary],

@@ -27,9 +27,12 @@ export function toTurns(messages: readonly HarnessMessage[], revertedFrom: strin
         turns.push({ kind: 'answer', key: answerKey(turns, message.id), messages: answer });
       }
       answer.push(endsAnswer ? { ...message, parts: [] } : message);
-    } else if (message.summary || (message.role === 'user' && hasOwnContent(message))) {
+    } else if (message.summary || marksHiddenSummary(message)) {
       answer = null;
-      turns.push({ kind: message.summary ? 'summary' : 'prompt', key: message.id, message });
+      turns.push({ kind: 'summary', key: message.id, message });
+    } else if (message.role === 'user' && hasOwnContent(message)) {
+      answer = null;
+      turns.push({ kind: 'prompt', key: message.id, message });
     }
   }
   return turns;
@@ -49,6 +52,11 @@ function isUnfinished(turn: Turn | undefined): boolean {
 /** An answer is keyed by what it follows, so that it stays the same element from before its first message on. */
 export function answerKey(before: readonly Turn[], fallback: string): string {
   return `answer:${before.at(-1)?.key ?? fallback}`;
+}
+
+/** The agent of a member's own plan keeps its summary to itself, and leaves a mark that names no model. */
+function marksHiddenSummary({ role, modelId, parts }: HarnessMessage): boolean {
+  return role === 'user' && modelId === null && parts.some(({ kind }) => kind === 'compaction');
 }
 
 /** The engine writes prompts of its own, such as the one that asks for a summary. */
