@@ -14,8 +14,15 @@ import { SignInGuide } from './sign-in-guide.tsx';
 
 type Action = NonNullable<(typeof NEXT_STEPS)[PlanState]> | 'sign-in-device';
 
+interface PlanRowProps {
+  readonly plan: Plan;
+  readonly removable?: boolean;
+  /** The plan is all that the member came for, so its next step stands out. */
+  readonly alone?: boolean;
+}
+
 /** One plan, from the download to the sign-out. Its main button stays through every step, and so keeps the focus. */
-export function PlanRow({ plan, removable }: { readonly plan: Plan; readonly removable?: boolean }) {
+export function PlanRow({ plan, removable, alone }: PlanRowProps) {
   const texts = useTexts();
   const { t } = texts;
   const request = usePlanRequest();
@@ -75,7 +82,7 @@ export function PlanRow({ plan, removable }: { readonly plan: Plan; readonly rem
             <Button
               ref={mainButton}
               small
-              look={step === 'download' || step === 'sign-in' ? 'filled' : 'outlined'}
+              look={alone && (step === 'download' || step === 'sign-in') ? 'filled' : 'outlined'}
               working={working === step}
               onClick={() => void act(step)}
             >

@@ -12,12 +12,12 @@ export function PlanSettings() {
   return (
     <>
       <p className={settings.remark}>{t('plans.text')}</p>
-      <PlanList />
+      <PlanList removable />
     </>
   );
 }
 
-export function PlanList() {
+export function PlanList({ removable = false }: { readonly removable?: boolean }) {
   const { t } = useTexts();
   const isOffline = useIsCloudUnreachable();
   const { view, load, reload } = usePlanView();
@@ -34,7 +34,8 @@ export function PlanList() {
       )}
       {load === 'waiting' && <SkeletonRows count={2} />}
       {/* Before that, a push may still say that nothing is offered. */}
-      {load === 'done' && view?.providers.map((plan) => <PlanRow key={plan.id} plan={plan} removable />)}
+      {load === 'done' &&
+        view?.providers.map((plan) => <PlanRow key={plan.id} plan={plan} removable={removable} />)}
     </div>
   );
 }

@@ -28,7 +28,7 @@ export default function Prompts({ view }: { readonly view: PlanProvidersView }) 
           <div role="status">
             <DialogText>{t(`plans.reconnect.${isUsable(plan) ? 'ready' : 'needed'}.${owner}`)}</DialogText>
           </div>
-          <PlanRow plan={plan} />
+          <PlanRow plan={plan} alone />
           <DialogActions>
             <Button look={isUsable(plan) ? 'filled' : 'quiet'} onClick={close}>
               {t(isUsable(plan) ? 'common.close' : 'plans.reconnect.notNow')}

@@ -69,7 +69,7 @@ function CodeForm({ id }: Pick<Plan, 'id'>) {
         fault={fault}
         onChange={(event) => setCode(event.target.value)}
       />
-      <Button type="submit" small look="filled">
+      <Button type="submit" small>
         {t('plans.code.send')}
       </Button>
     </form>
