@@ -52,6 +52,7 @@ export class ViewSession implements WebSession {
   #running: Running | null = null;
   #profile: string | null = null;
   #idle: NodeJS.Timeout | undefined;
+  #closing: Promise<void> | undefined;
 
   constructor(options: SessionOptions) {
     this.#options = options;
@@ -100,8 +101,12 @@ export class ViewSession implements WebSession {
   ): Promise<PageTarget> {
     const scripts = await this.#options.scripts();
     clearTimeout(this.#idle);
+    // A new browser cannot share the profile with one that is still ending.
+    await this.#closing;
     this.#running ??= this.#start();
     return this.#running.targets.open(url, (target) => {
+      // The last other page may have gone while this one opened.
+      clearTimeout(this.#idle);
       this.#pages.set(target.id, page);
       return attach(target, scripts);
     });
@@ -146,7 +151,8 @@ export class ViewSession implements WebSession {
 
   async close(): Promise<void> {
     clearTimeout(this.#idle);
-    await this.browser?.close();
+    this.#closing = this.browser?.close();
+    await this.#closing;
   }
 
   #start(): Running {
