@@ -107,6 +107,17 @@ test('a bare name gets its extension, unless that would replace a file unasked',
   expect([await save('v1.2'), await save('a.MD'), await save('taken')]).toEqual(['v1.2.md', 'a.MD', 'taken']);
 });
 
+test('all of many chosen files arrive', async () => {
+  const program = path.join(folder, 'zenity');
+  const script = `seq -f '/${'long'.repeat(50)}/%.0f.jpg' 1000 | sed '$!s:$:\\n//:'`;
+  await writeFile(program, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
+  vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`);
+  const { filePaths } = await dialogs.open(owner, { properties: ['openFile', 'multiSelections'] }, signal);
+  await rm(program);
+  expect(filePaths).toHaveLength(1_000);
+  expect(filePaths.at(-1)).toMatch(/\/1000\.jpg$/);
+});
+
 test('a dialog that cannot show is a failure, not a cancellation', async () => {
   vi.stubEnv('DISPLAY', ':9999');
   await expect(dialogs.open(owner, { properties: ['openFile'] }, signal)).rejects.toThrow();

@@ -20,6 +20,8 @@ type Choice = readonly string[];
 
 /** A member may take all day. */
 const DIALOG_TIMEOUT_MS = 86_400_000;
+/** Many files may be chosen at once. */
+const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const EXIT_CANCELED = 1;
 const MAX_REMEMBERED = 20;
 /** A name may hold a line break, but no path holds two slashes in a row. */
@@ -118,6 +120,7 @@ async function showZenity(words: readonly string[], signal: AbortSignal): Promis
   const { code, stdout, stderr } = await runProcess('zenity', words, {
     env: process.env,
     timeoutMs: DIALOG_TIMEOUT_MS,
+    maxOutputBytes: MAX_OUTPUT_BYTES,
     signal,
   });
   if (code === 0) return stdout.toString().replace(/\n$/, '').split(SEPARATOR);
