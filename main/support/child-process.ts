@@ -57,6 +57,8 @@ export class SupervisedProcess {
     }) as SupervisedProcess['child'];
     const supervised = new SupervisedProcess(child, options.stopGraceMs ?? DEFAULT_STOP_GRACE_MS);
     await once(child, 'spawn');
+    // On Windows a failed kill is such an event, and would end this process if nobody listened.
+    child.on('error', () => undefined);
     // A program may end without reading its input; its exit tells what happened.
     child.stdin?.on('error', () => undefined);
     return supervised;
