@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { Clock } from '../clock.ts';
-import { type Call, type Reply, bearerOf, jsonReply } from '../http/calls.ts';
+import { type Call, type Reply, bearerOf, jsonBody, jsonReply } from '../http/calls.ts';
 import { Refusal, refuse } from '../http/errors.ts';
 import { findTask } from '../procedures/task-access.ts';
 import type { Sessions } from '../sign-in/sessions.ts';
@@ -16,6 +16,7 @@ import { Objects } from './objects.ts';
 export const STORAGE_PATH = '/storage/v1/';
 
 const RESUMABLE = 'upload/resumable';
+const TUS_VERSION = '1.0.0';
 const UPLOAD_SIGNATURE_SECONDS = 2 * 60 * 60;
 
 interface StorageOptions {
@@ -63,12 +64,13 @@ export class StorageCalls {
     if (signed && call.method === 'GET') return this.#download(call, placeOf(signed[1]));
     if (call.headers.apikey !== this.#options.publishableKey) throw refuse.unknownKey();
     const member = this.#options.sessions.verify(bearerOf(call) ?? '').account.id;
+    if (route.startsWith(RESUMABLE)) assertResumable(call);
     if (route === RESUMABLE && call.method === 'POST') return this.#begin(call, member);
     const upload = new RegExp(`^${RESUMABLE}/([^/]+)$`).exec(route)?.[1];
     if (upload !== undefined) return this.#resume(call, member, upload);
     const toSign = /^object\/upload\/sign\/(.+)$/.exec(route);
     if (toSign) return this.#signedUpload(call, member, placeOf(toSign[1]));
-    if (signed && call.method === 'POST') return this.#signDownload(member, placeOf(signed[1]));
+    if (signed && call.method === 'POST') return this.#signDownload(call, member, placeOf(signed[1]));
     const skill = new RegExp(`^object/(authenticated/)?${SKILL_BUCKET}/(.+)$`).exec(route);
     if (skill) {
       const { database } = this.#options.store;
@@ -104,13 +106,15 @@ export class StorageCalls {
     return this.#put(call, member, place);
   }
 
-  #signDownload(member: string, place: Place): Reply {
+  #signDownload(call: Call, member: string, place: Place): Reply {
     const { store } = this.#options;
+    const seconds = Number(jsonBody(call)['expiresIn']);
+    if (!(seconds > 0)) throw new Refusal(400, { message: 'The lifetime "expiresIn" is missing.' });
     const [, taskId = ''] = place.path.split('/');
     if (place.bucket !== COMMENT_BUCKET || !this.#objects.find(place.bucket, place.path)) throw notThere();
     findTask({ store, sight: sightOf(store.database, member) }, taskId);
     const path = `/object/sign/${place.bucket}/${place.path}`;
-    return jsonReply({ signedURL: `${path}?token=${this.#sign('download', place, 300)}` });
+    return jsonReply({ signedURL: `${path}?token=${this.#sign('download', place, seconds)}` });
   }
 
   #download(call: Call, place: Place): Reply {
@@ -144,7 +148,7 @@ export class StorageCalls {
     );
     return {
       status: 201,
-      headers: { location: `${STORAGE_PATH}${RESUMABLE}/${id}`, 'tus-resumable': '1.0.0' },
+      headers: { location: `${STORAGE_PATH}${RESUMABLE}/${id}`, 'tus-resumable': TUS_VERSION },
     };
   }
 
@@ -155,7 +159,7 @@ export class StorageCalls {
         : this.#objects.upload(member, id).offset;
     return {
       status: call.method === 'PATCH' ? 204 : 200,
-      headers: { 'tus-resumable': '1.0.0', 'upload-offset': String(offset) },
+      headers: { 'tus-resumable': TUS_VERSION, 'upload-offset': String(offset) },
     };
   }
 
@@ -169,6 +173,16 @@ export class StorageCalls {
     if (!isSigned || Number(claims['exp']) * 1000 <= this.#options.clock.now()) {
       throw new Refusal(400, { error: 'InvalidJWT', message: 'The signature is not valid any more.' });
     }
+  }
+}
+
+/** What the protocol for uploads in pieces asks of every request. */
+function assertResumable({ method, headers }: Call): void {
+  if (headers['tus-resumable'] !== TUS_VERSION) {
+    throw new Refusal(412, { message: 'The header "Tus-Resumable" names no supported version.' });
+  }
+  if (method === 'PATCH' && headers['content-type'] !== 'application/offset+octet-stream') {
+    throw new Refusal(415, { message: 'A piece must be sent as "application/offset+octet-stream".' });
   }
 }
 

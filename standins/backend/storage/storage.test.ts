@@ -67,14 +67,24 @@ test('a comment sent again with its files uploaded anew is the same comment', as
   expect(await comment(true)).toEqual(first);
 });
 
-test('a download address ends after five minutes', async () => {
+test('a download address ends after the time that was asked for', async () => {
   const place = await reserve('hello');
   await put(mara, place, 'hello');
-  const path = `comment-attachments/${place.attachment.object_path}`;
-  const { body } = await mara.call('POST', `/storage/v1/object/sign/${path}`, { expiresIn: 300 });
+  const path = `/storage/v1/object/sign/comment-attachments/${place.attachment.object_path}`;
+  expect((await mara.call('POST', path, {})).status).toBe(400);
+  const { body } = await mara.call('POST', path, { expiresIn: 200 });
   const download = () => fetch(`${backend.origin}/storage/v1${body.signedURL}`);
   expect(await (await download()).text()).toBe('hello');
   if (backend.control)
-    await new BackendControl(backend.control).change({ change: 'shift_clock', milliseconds: 300_001 });
+    await new BackendControl(backend.control).change({ change: 'shift_clock', milliseconds: 200_001 });
   expect((await download()).status).toBe(400);
+});
+
+test('an upload in pieces keeps to its protocol', async () => {
+  const status = async (method: string, headers: Record<string, string>) =>
+    (await mara.call(method, '/storage/v1/upload/resumable/some', undefined, headers)).status;
+  const version = { 'tus-resumable': '1.0.0' };
+  expect(await status('PATCH', { 'content-type': 'application/offset+octet-stream' })).toBe(412);
+  expect(await status('PATCH', version)).toBe(415);
+  expect(await status('PATCH', { ...version, 'content-type': 'application/offset+octet-stream' })).toBe(404);
 });
