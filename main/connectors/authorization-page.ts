@@ -1,5 +1,6 @@
+import { isLoopbackHost } from '../contracts/values/loopback-url.ts';
+
 const MAX_AUTHORIZATION_URL_LENGTH = 2048;
-const LOOPBACK_HOSTS: readonly string[] = ['127.0.0.1', '[::1]', 'localhost'];
 
 interface AuthorizationOptions {
   /** The build that the service sends the member back to. */
@@ -21,8 +22,7 @@ export class SystemBrowserOAuthAuthorization {
   async openAuthorizationUrl(address: string): Promise<void> {
     const { mode, openExternal } = this.#options;
     const url = address.length <= MAX_AUTHORIZATION_URL_LENGTH ? URL.parse(address) : null;
-    const isLocal =
-      mode === 'development' && url?.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname);
+    const isLocal = mode === 'development' && url?.protocol === 'http:' && isLoopbackHost(url);
     if (!url || (url.protocol !== 'https:' && !isLocal) || url.username || url.password || url.hash) {
       throw new TypeError('OAuth authorization URL is invalid.');
     }

@@ -1,9 +1,10 @@
+import { isLoopbackHost } from '../contracts/values/loopback-url.ts';
+
 export const APPLICATION_SCHEME = 'ostrel-app';
 export const APPLICATION_ORIGIN = `${APPLICATION_SCHEME}://renderer`;
 
 const DEFAULT_ENTRY = 'index.html';
 const ENTRY_PATTERN = /^[a-z0-9][a-z0-9._-]*\.html$/;
-const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
 /** The one page that may reach the main process. */
 export interface RendererTarget {
@@ -31,7 +32,7 @@ export function resolveRendererTarget(options: {
   const loopback =
     server !== null &&
     ['http:', 'https:'].includes(server.protocol) &&
-    LOOPBACK_HOSTS.includes(server.hostname) &&
+    isLoopbackHost(server) &&
     carriesNoCredentials(server);
   if (!loopback) throw new Error('Renderer development URL must be loopback-only');
   const url = new URL(entry, server).href;

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { UuidSchema } from '../contracts/values/identifiers.ts';
+import { isLoopbackHost } from '../contracts/values/loopback-url.ts';
 import { absoluteUrl, ContentHashSchema } from '../contracts/values/text-forms.ts';
 import {
   hasDistinctTools,
@@ -25,15 +26,13 @@ const OAUTH_SERVICE: EdgeService = {
   invalidReply: 'The MCP OAuth service returned invalid metadata.',
 };
 
-const LOOPBACK_HOSTS: readonly string[] = ['127.0.0.1', '[::1]', 'localhost'];
-
 /** HTTPS, or plain HTTP that never leaves this computer; and nothing hidden in the address. */
 function safeUrl(longest = 2048) {
   return absoluteUrl(longest).refine((text) => {
     const url = URL.parse(text);
     return (
       url !== null &&
-      (url.protocol === 'https:' || (url.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname))) &&
+      (url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackHost(url))) &&
       !url.username &&
       !url.password &&
       !text.includes('#') &&

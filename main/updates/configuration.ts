@@ -1,11 +1,10 @@
-import { hasOnlyOriginAndPath } from '../contracts/values/loopback-url.ts';
+import { hasOnlyOriginAndPath, isLoopbackHost } from '../contracts/values/loopback-url.ts';
 import type { HostSystem } from '../../platform/ports.ts';
 
 export const DESKTOP_UPDATER_ENABLED_ENVIRONMENT_KEY = 'OSTREL_UPDATER_ENABLED';
 const DESKTOP_UPDATE_FEED_URL_ENVIRONMENT_KEY = 'OSTREL_UPDATE_FEED_BASE_URL';
 
 const MAX_UPDATE_FEED_URL_CHARACTERS = 2048;
-const LOOPBACK_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);
 const DESKTOP_INSTALLER_PATHS: Readonly<Record<HostSystem, string>> = {
   darwin: '/desktop/install/macos/Ostrel.dmg',
   win32: '/desktop/install/windows/Ostrel.exe',
@@ -73,8 +72,8 @@ function readFeedUrl(text: string): URL | null {
   return url && url.origin !== 'null' && hasOnlyOriginAndPath(url) ? url : null;
 }
 
-function isLoopbackFeed({ protocol, hostname }: URL): boolean {
-  return (protocol === 'http:' || protocol === 'https:') && LOOPBACK_HOSTS.has(hostname);
+function isLoopbackFeed(url: URL): boolean {
+  return (url.protocol === 'http:' || url.protocol === 'https:') && isLoopbackHost(url);
 }
 
 /** The full installer, for a member whose copy cannot update itself. */

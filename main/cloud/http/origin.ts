@@ -1,6 +1,6 @@
+import { isLoopbackHost } from '../../contracts/values/loopback-url.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
-const LOOPBACK_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);
 const REDIRECT_URL_LIMIT = 2048;
 
 /** HTTPS, or plain HTTP that never leaves this computer. */
@@ -9,7 +9,7 @@ function isProtectedUrl(url: URL): boolean {
 }
 
 export function isLoopbackHttp(url: URL): boolean {
-  return url.protocol === 'http:' && LOOPBACK_HOSTS.has(url.hostname);
+  return url.protocol === 'http:' && isLoopbackHost(url);
 }
 
 /** The backend's origin, without a trailing "/". */

@@ -14,6 +14,7 @@ import { McpServerIdSchema, McpToolIdSchema } from '../values/identifiers.ts';
 import { QUESTION_TEXT_MAX_LENGTH, QuestionAnswerTextSchema } from '../chat/question-text.ts';
 import { LocalSearchProgressSchema } from '../agents/search-progress.ts';
 import { LocalShellOutputSchema, ToolStageTimingsSchema } from '../agents/stage-timings.ts';
+import { isLoopbackHost } from '../values/loopback-url.ts';
 import { trimmedText } from '../values/trimmed-text.ts';
 import { isHarnessWebSourceUrlPath, rendererBoundarySchema } from './boundary.ts';
 import {
@@ -44,8 +45,6 @@ const failureCode = trimmedText(96);
 const failureText = trimmedText(2000);
 export const questionText = trimmedText(QUESTION_TEXT_MAX_LENGTH);
 
-const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(['127.0.0.1', '[::1]', 'localhost']);
-
 function isWebSourceUrl(text: string): boolean {
   const url = URL.parse(text);
   return (
@@ -54,7 +53,7 @@ function isWebSourceUrl(text: string): boolean {
     !url.username &&
     !url.password &&
     !url.hash &&
-    !LOOPBACK_HOSTS.has(url.hostname) &&
+    !isLoopbackHost(url) &&
     url.href === text
   );
 }

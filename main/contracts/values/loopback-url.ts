@@ -1,5 +1,12 @@
 import { z } from 'zod';
 
+const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(['127.0.0.1', 'localhost', '[::1]']);
+
+/** Where a development server may answer over plain HTTP. */
+export function isLoopbackHost({ hostname }: URL): boolean {
+  return LOOPBACK_HOSTS.has(hostname);
+}
+
 export function hasOnlyOriginAndPath(url: URL): boolean {
   return !url.username && !url.password && !url.search && !url.hash;
 }

@@ -1,10 +1,10 @@
 import type { DesktopEnvironment, DesktopMode } from '../../cloud/configuration.ts';
+import { isLoopbackHost } from '../../contracts/values/loopback-url.ts';
 import { DesktopGatewayCapabilityError } from './errors.ts';
 
 const INFERENCE_GATEWAY_URL_KEY = 'OSTREL_INFERENCE_GATEWAY_URL';
 const DEVELOPMENT_CAPABILITY_URL_KEY = 'OSTREL_DEV_GATEWAY_CAPABILITY_URL';
 const MAX_GATEWAY_URL_CHARACTERS = 2048;
-const LOOPBACK_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
 export interface DesktopGatewayConfiguration {
   readonly capabilityEndpoint: string;
@@ -39,7 +39,7 @@ export function readDesktopGatewayConfiguration({
 function gatewayUrl(value: string, mode: DesktopMode): URL {
   const url = value.length <= MAX_GATEWAY_URL_CHARACTERS && value === value.trim() ? URL.parse(value) : null;
   if (!url || url.username || url.password || url.search || url.hash) throw invalid();
-  const local = mode === 'development' && url.protocol === 'http:' && LOOPBACK_HOSTS.has(url.hostname);
+  const local = mode === 'development' && url.protocol === 'http:' && isLoopbackHost(url);
   if (url.protocol !== 'https:' && !local) throw invalid();
   return url;
 }

@@ -1,9 +1,7 @@
 import { z } from 'zod';
 import { MediaBridgeSchema } from '../../contracts/media/requests.ts';
-import { hasOnlyOriginAndPath } from '../../contracts/values/loopback-url.ts';
+import { hasOnlyOriginAndPath, isLoopbackHost } from '../../contracts/values/loopback-url.ts';
 import { CapabilityBridgeSchema, SearchBridgeSchema, TemplateBridgeSchema } from '../bridge/endpoints.ts';
-
-const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
 export const GatewayCapabilitySchema = z.string().regex(/^[\w.~-]{32,4096}$/);
 
@@ -12,8 +10,8 @@ const HttpsGatewayUrlSchema = z
   .max(2048, { abort: true })
   .refine((text) => URL.canParse(text), { message: 'Expected an absolute URL.', abort: true })
   .refine((text) => {
-    const { protocol, hostname } = new URL(text);
-    return protocol === 'https:' || (protocol === 'http:' && LOOPBACK_HOSTS.has(hostname));
+    const url = new URL(text);
+    return url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackHost(url));
   }, 'A gateway URL must use HTTPS, except for an exact loopback development URL.')
   .refine(
     (text) => hasOnlyOriginAndPath(new URL(text)),
