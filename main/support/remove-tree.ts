@@ -1,15 +1,13 @@
 import { chmod, lstat, readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { lstatIfPresent } from './link-free-path.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from './private-file.ts';
 
 const MAX_UNSEAL_DEPTH = 8;
 
 /** Removes a folder with everything in it, whatever its names. Links are removed and never followed. */
 export async function removeTree(folder: string): Promise<void> {
-  const entry = await lstat(folder).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null;
-    throw error;
-  });
+  const entry = await lstatIfPresent(folder);
   if (entry === null) return;
   await rm(folder, { recursive: entry.isDirectory(), force: true, maxRetries: 3 });
 }

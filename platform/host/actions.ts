@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { messageOf } from '../../main/contracts/values/errors.ts';
 import type { ActionsPort, AppWindow, NoticesPort } from '../ports.ts';
@@ -87,7 +88,7 @@ async function copyByWindow(windows: readonly AppWindow[], text: string): Promis
       if ((await page.evaluate(script, { userGesture: true }).catch(() => false)) === true) return;
     }
     open[0]?.focus();
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    await wait(50);
   } while (open.length > 0 && performance.now() < deadline);
   throw new Error('The clipboard did not take the text: it needs an open window.');
 }

@@ -3,6 +3,7 @@ import { openSync, rmSync } from 'node:fs';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import path from 'node:path';
 import process from 'node:process';
+import { setTimeout as wait } from 'node:timers/promises';
 import { messageOf } from '../../main/contracts/values/errors.ts';
 
 const MAX_LINE = 32 * 1024 * 1024;
@@ -80,7 +81,7 @@ export async function askInstance(
       return result.value;
     } catch (error) {
       if (error instanceof RefusedRequest || performance.now() > deadline) throw error;
-      await new Promise((resolve) => setTimeout(resolve, 50));
+      await wait(50);
     }
   }
 }

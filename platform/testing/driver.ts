@@ -219,7 +219,7 @@ export class PageDriver {
       const place = quads[0] ?? [];
       if (place.length === last.length && place.every((value, index) => value === last[index])) return place;
       last = place;
-      await new Promise((resolve) => setTimeout(resolve, 50));
+      await wait(50);
     }
   }
 

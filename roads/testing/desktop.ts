@@ -5,6 +5,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
+import { setTimeout as wait } from 'node:timers/promises';
 import { BACKGROUND_ARGUMENT } from '../../main/shell/lifecycle/single-instance.ts';
 import { removeSealedTree } from '../../main/support/remove-tree.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
@@ -92,7 +93,7 @@ export class Desktop {
           `No window opened. The page shows:\n${String(page)}\nThe runtime said:\n${this.#output}`,
         );
       }
-      await new Promise((resolve) => setTimeout(resolve, 100));
+      await wait(100);
     }
     await this.page.setSize(1280, 800);
   }

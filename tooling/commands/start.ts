@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
+import { setTimeout as wait } from 'node:timers/promises';
 import { RELAUNCH_MESSAGE, RELAUNCHED } from '../../platform/host/life.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
 import { readApplicationFacts } from '../../platform/host/system.ts';
@@ -115,7 +116,7 @@ async function drawWindow(child: ChildProcess): Promise<void> {
   const file = TEST_DATA_FOLDER === undefined ? path.join(OUTPUT, 'window.png') : `${TEST_DATA_FOLDER}.png`;
   const deadline = performance.now() + PICTURE_PATIENCE_MS;
   while (child.exitCode === null && performance.now() < deadline) {
-    await new Promise((resolve) => setTimeout(resolve, 500));
+    await wait(500);
     try {
       const windows = (await ask({ command: 'windows' })) as readonly { visible: boolean }[];
       if (!windows.some(({ visible }) => visible)) continue;

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, open, realpath, rename, rm } from 'node:fs/promises';
+import { lstat, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { SavedToolFileSchema, type SavedToolFile } from '../../contracts/agents/saved-tool-file.ts';
 import { sha256 } from '../../support/digest.ts';
-import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
+import { writeNewFile } from '../../support/new-file.ts';
+import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { CONNECTOR_ATTACHMENT_MAX_BYTES } from './encoding.ts';
 import { AttachmentFailure } from './failure.ts';
 import { numberedFilename, safeFilename } from './names.ts';
@@ -73,7 +74,7 @@ async function saveIntoResults(context: AttachmentContext, bytes: Uint8Array, fi
   await mkdir(callFolder, PRIVATE_FOLDER_MODE);
   try {
     await check(callFolder);
-    await writeNewFile(partial, bytes, PRIVATE_FILE_MODE, signal);
+    await writeNewFile(partial, bytes, signal);
     await check(callFolder);
     await rename(partial, file);
     await check(callFolder);
@@ -109,7 +110,7 @@ async function saveIntoFolder(
     const name = numberedFilename(filename, attempt);
     const file = path.join(folder, name);
     try {
-      await writeNewFile(file, bytes, ORDINARY_FILE_MODE, context.signal);
+      await writeNewFile(file, bytes, context.signal, ORDINARY_FILE_MODE);
     } catch (error) {
       if (alreadyExists(error)) continue;
       throw error;
@@ -136,25 +137,6 @@ async function assertRealFolder(folder: string): Promise<void> {
   if (!(await lstat(folder)).isDirectory() || (await realpath(folder)) !== folder) {
     throw new AttachmentFailure('unsafe_download_directory');
   }
-}
-
-/** An exclusive create follows no link. */
-async function writeNewFile(
-  file: string,
-  bytes: Uint8Array,
-  mode: number,
-  signal: AbortSignal,
-): Promise<void> {
-  const handle = await open(file, 'wx', mode);
-  try {
-    await handle.writeFile(bytes, { signal });
-    await handle.sync();
-  } catch (error) {
-    await handle.close();
-    await rm(file, { force: true });
-    throw error;
-  }
-  await handle.close();
 }
 
 function alreadyExists(error: unknown): boolean {

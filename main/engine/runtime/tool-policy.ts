@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import type { ToolPolicy } from '../../governance/records.ts';
+import { ignoreMissing } from '../../support/missing-file.ts';
 import { planAccountFolder } from '../../support/plan-account-folder.ts';
 import { userProtectedRoots } from '../policy-roots.ts';
 
@@ -47,10 +48,7 @@ async function defaultWorkspacePolicyRoots(
   { organizationId, approvedWorkspaceRoots }: PolicyPlaces,
 ): Promise<string[]> {
   const below = (folder: string) => path.join(folder, 'workspaces', 'default', organizationId);
-  const real = await realpath(below(userData)).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null;
-    throw error;
-  });
+  const real = await realpath(below(userData)).catch(ignoreMissing);
   return real === below(realUserData) && approvedWorkspaceRoots.includes(real)
     ? unique([below(userData), real])
     : [];

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { constants, lstat, open, realpath, rename, rm, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
+import { ignoreMissing } from '../../support/missing-file.ts';
 import { PRIVATE_FILE_MODE } from '../../support/private-file.ts';
 import { fileIdentity } from '../resources/local-files.ts';
 import type { CopyFacts, PreviewBundleRecord } from './record.ts';
@@ -100,10 +101,7 @@ export async function verifyCopy(place: string, recorded: CopyFacts, complaints:
 
 /** True for a file of its own with the same bytes. A hard link is none: writing to it would change the original. */
 export async function matchesSnapshot(place: string, original: Snapshot, check: Check): Promise<boolean> {
-  const candidate = await snapshotOf(place).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null;
-    throw error;
-  });
+  const candidate = await snapshotOf(place).catch(ignoreMissing);
   if (candidate?.byteSize !== original.byteSize || candidate.fileIdentity === original.fileIdentity)
     return false;
   const digest = (file: Snapshot) => readSnapshot(file, CONTENT_COMPLAINTS.changed, check);

@@ -1,8 +1,8 @@
 import { lstat, mkdir } from 'node:fs/promises';
 import path from 'node:path';
+import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { applyLocalDataMigrations } from '../schema/cache-migrations.ts';
-import { entryAt } from '../scope/folders.ts';
 import { setDatabaseAside } from '../scope/set-aside.ts';
 import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';
 import { isDamagedDatabase, requireSoundDatabase } from '../sqlite/damage.ts';
@@ -30,7 +30,7 @@ export async function openDurableDeviceState({
   await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
   if (!(await lstat(folder)).isDirectory()) throw new Error('Unsafe durable state root');
   const file = path.join(folder, 'device-state.sqlite3');
-  const entry = await entryAt(file);
+  const entry = await lstatIfPresent(file);
   if (entry !== null && !entry.isFile()) throw new Error('Unsafe durable state file');
   try {
     return openChecked(file, openConnection);

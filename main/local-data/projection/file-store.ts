@@ -8,11 +8,12 @@ import {
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';
+import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { removeSealedTree } from '../../support/remove-tree.ts';
 import { assertSafeStorageRoot, resolveContainedPath } from '../../support/storage-path.ts';
-import { entryAt, organizationDirectories } from '../scope/folders.ts';
+import { organizationDirectories } from '../scope/folders.ts';
 import { localAccountStorageKey } from '../scope/keys.ts';
 import type { ProjectionDocument, ProjectionEntry } from './documents.ts';
 import {
@@ -117,7 +118,7 @@ export class FileProjectionStore {
       await writeExclusiveDurable(path.join(staging, MANIFEST), text);
       await this.#verify(staging, parseProjectionManifest(text, scope, this.#limits.maximumDocuments));
       await settle(staging, documents);
-      if ((await entryAt(final)) !== null) {
+      if ((await lstatIfPresent(final)) !== null) {
         throw new ProjectionIntegrityError('Projection generation ID already exists.');
       }
       await rename(staging, final);

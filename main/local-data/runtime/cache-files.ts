@@ -1,9 +1,10 @@
 import { readdir, rename } from 'node:fs/promises';
 import path from 'node:path';
+import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { importLegacyDeviceState } from '../device/durable.ts';
 import { CURRENT_LOCAL_DATA_SCHEMA_VERSION, applyLocalDataMigrations } from '../schema/cache-migrations.ts';
-import { entryAt, type OrganizationCacheLocation } from '../scope/folders.ts';
+import type { OrganizationCacheLocation } from '../scope/folders.ts';
 import { removeDatabase } from '../scope/set-aside.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
 import { isUnusableDatabase } from './errors.ts';
@@ -42,7 +43,7 @@ export async function promoteOlderCache(
   { openConnection }: RuntimeServices,
   { databasePath, directoryPath }: OrganizationCacheLocation,
 ): Promise<void> {
-  if ((await entryAt(databasePath)) !== null) return;
+  if ((await lstatIfPresent(databasePath)) !== null) return;
   const [newest] = await cacheFiles(directoryPath);
   if (newest === undefined) return;
   const pending = `${databasePath}.promoting`;

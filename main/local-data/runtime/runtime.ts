@@ -10,6 +10,7 @@ import {
   type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
+import { ignoreMissing } from '../../support/missing-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import { resolveContainedPath } from '../../support/storage-path.ts';
@@ -367,9 +368,6 @@ function removesRecords({ cacheChanges }: LocalDataSnapshot): boolean {
 
 /** Folders only: a plain file among them holds no device state. */
 async function foldersIn(folder: string): Promise<readonly string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return [];
-    throw error;
-  });
+  const entries = (await readdir(folder, { withFileTypes: true }).catch(ignoreMissing)) ?? [];
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name));
 }

@@ -1,6 +1,6 @@
-import type { Stats } from 'node:fs';
 import { lstat, mkdir } from 'node:fs/promises';
 import { assertLocalDataScope, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { assertSafeStorageRoot, resolveContainedPath } from '../../support/storage-path.ts';
 import { assertPositiveRevision } from './checks.ts';
@@ -49,7 +49,7 @@ export async function prepareOrganizationCacheLocation(
       throw new TypeError('Local cache path contains a non-directory or symlink.');
     }
   }
-  const database = await entryAt(databasePath);
+  const database = await lstatIfPresent(databasePath);
   if (database !== null && !database.isFile()) {
     throw new TypeError('Local cache database path is not a regular file.');
   }
@@ -62,12 +62,4 @@ export function checkedLocation({ root, scope, schemaVersion }: ScopeLocation) {
   const name = cacheDatabaseName(schemaVersion);
   const { directories, directoryPath } = organizationDirectories(safeRoot, scope);
   return { directories, directoryPath, databasePath: resolveContainedPath(directoryPath, name) };
-}
-
-/** What lies at a path itself, without following a link; null when nothing does. */
-export async function entryAt(target: string): Promise<Stats | null> {
-  return lstat(target).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null;
-    throw error;
-  });
 }

@@ -1,4 +1,5 @@
 import { rename, rm } from 'node:fs/promises';
+import { ignoreMissing } from '../../support/missing-file.ts';
 import { DATABASE_COMPANIONS } from './superseded-files.ts';
 
 const SUFFIX = '.set-aside';
@@ -9,9 +10,7 @@ export async function setDatabaseAside(file: string): Promise<string> {
   const aside = `${file}${SUFFIX}`;
   await removeDatabase(aside);
   for (const part of PARTS) {
-    await rename(`${file}${part}`, `${aside}${part}`).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'ENOENT') throw error;
-    });
+    await rename(`${file}${part}`, `${aside}${part}`).catch(ignoreMissing);
   }
   return aside;
 }

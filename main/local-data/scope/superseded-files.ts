@@ -1,6 +1,7 @@
 import { lstat, unlink } from 'node:fs/promises';
+import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { resolveContainedPath } from '../../support/storage-path.ts';
-import { cacheDatabaseName, checkedLocation, entryAt, type ScopeLocation } from './folders.ts';
+import { cacheDatabaseName, checkedLocation, type ScopeLocation } from './folders.ts';
 
 export interface SupersededCacheRemoval {
   readonly removed: readonly string[];
@@ -20,7 +21,7 @@ export async function removeSupersededOrganizationCaches(
   const kept: { name: string; reason: string }[] = [];
   let bytes = 0;
   for (const directory of directories) {
-    const entry = await entryAt(directory).catch(failureCode);
+    const entry = await lstatIfPresent(directory).catch(failureCode);
     if (entry === null) return { removed, bytes, kept };
     if (typeof entry === 'string') return { removed, bytes, kept: [{ name: '.', reason: entry }] };
     if (!entry.isDirectory()) return { removed, bytes, kept: [{ name: '.', reason: 'not_a_directory' }] };

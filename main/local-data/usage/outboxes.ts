@@ -1,13 +1,13 @@
 import path from 'node:path';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
+import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import { raceSignal } from '../../support/wait.ts';
 import {
   applyLibraryUsageOutboxMigrations,
   applyPlanUsageOutboxMigrations,
 } from '../schema/outbox-migrations.ts';
-import { entryAt } from '../scope/folders.ts';
 import { setDatabaseAside } from '../scope/set-aside.ts';
 import { isDamagedDatabase, requireSoundDatabase } from '../sqlite/damage.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
@@ -58,7 +58,7 @@ export class UsageOutboxes {
   /** A file that nobody can read any more is set aside, for nothing else could ever be stored beside it. */
   static async open(services: UsageServices, scope: LocalDataScope, folder: string): Promise<UsageOutboxes> {
     const file = path.join(folder, FILE);
-    const entry = await entryAt(file);
+    const entry = await lstatIfPresent(file);
     if (entry !== null && !entry.isFile()) throw new TypeError('Usage outbox path is not a regular file.');
     try {
       return new UsageOutboxes(services, scope, openDatabase(services, file));

@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs';
 import { lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises';
 import nodePath from 'node:path';
+import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { SteadyFile } from '../../support/steady-file.ts';
 import { errorCode } from '../markers/failures.ts';
 import { isSkipped, joinPath } from './copy-names.ts';
@@ -91,9 +92,7 @@ export class CopyFolder {
           ...kept.filter((entry) => entry.isDirectory()).map(({ name }) => joinPath(folder, name)),
         );
         const names = kept.filter((entry) => entry.isFile()).map(({ name }) => name);
-        const facts = await Promise.all(
-          names.map((name) => lstat(nodePath.join(directory, name)).catch(nullIfGone)),
-        );
+        const facts = await Promise.all(names.map((name) => lstatIfPresent(nodePath.join(directory, name))));
         for (const [index, name] of names.entries())
           if (facts[index]) files.set(joinPath(folder, name), facts[index]);
         for (const { name } of entries) {
@@ -105,9 +104,4 @@ export class CopyFolder {
     }
     return { files, unreadable };
   }
-}
-
-function nullIfGone(error: unknown): null {
-  if (errorCode(error) === 'ENOENT') return null;
-  throw error;
 }

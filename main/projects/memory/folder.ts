@@ -1,6 +1,8 @@
 import type { Stats } from 'node:fs';
 import { constants, lstat, mkdir, open, readdir, rename, rmdir } from 'node:fs/promises';
 import path from 'node:path';
+import { lstatIfPresent } from '../../support/link-free-path.ts';
+import { ignoreMissing } from '../../support/missing-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { writeAtomically } from '../atomic-write.ts';
 
@@ -30,7 +32,7 @@ export class LinkFreeFolder {
     let place = this.#root;
     for (const name of this.#names(relative)) {
       place = path.join(place, name);
-      found = await lstat(place).catch(nullIfMissing);
+      found = await lstatIfPresent(place);
       if (found === null || found.isSymbolicLink()) return null;
     }
     return found;
@@ -39,7 +41,7 @@ export class LinkFreeFolder {
   /** The names of its plain files, or of its real folders, by character code. */
   async list(relative: string, kind: 'files' | 'folders'): Promise<string[]> {
     if (this.#names(relative).length > 0 && (await this.status(relative)) === null) return [];
-    const entries = await readdir(this.#locate(relative), { withFileTypes: true }).catch(nullIfMissing);
+    const entries = await readdir(this.#locate(relative), { withFileTypes: true }).catch(ignoreMissing);
     return (entries ?? [])
       .filter((entry) => (kind === 'files' ? entry.isFile() : entry.isDirectory()))
       .map(({ name }) => name)
@@ -50,9 +52,9 @@ export class LinkFreeFolder {
   async read(relative: string, maxBytes: number) {
     if (!(await this.status(relative))?.isFile()) return null;
     await using file = await open(this.#locate(relative), constants.O_RDONLY | NO_LINK_NO_WAIT).catch(
-      nullIfMissing,
+      ignoreMissing,
     );
-    if (file === null) return null;
+    if (!file) return null;
     const { size, mtimeMs } = await file.stat();
     const { buffer, bytesRead } = await file.read({
       buffer: Buffer.alloc(Math.min(size, maxBytes)),
@@ -67,7 +69,7 @@ export class LinkFreeFolder {
     await this.makeFolder(path.posix.dirname(relative));
     const place = this.#locate(relative);
     // Windows cannot refuse a link while opening.
-    if ((await lstat(place).catch(nullIfMissing))?.isSymbolicLink()) throw linkInTheWay();
+    if ((await lstatIfPresent(place))?.isSymbolicLink()) throw linkInTheWay();
     if (mode === undefined) return writeAtomically(place, content);
     await using file = await open(
       place,
@@ -120,11 +122,6 @@ export class LinkFreeFolder {
   #locate(relative: string): string {
     return path.join(this.#root, ...this.#names(relative));
   }
-}
-
-function nullIfMissing(error: NodeJS.ErrnoException): null {
-  if (error.code === 'ENOENT') return null;
-  throw error;
 }
 
 function linkInTheWay(): Error {

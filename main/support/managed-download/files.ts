@@ -3,6 +3,7 @@ import { constants, lstat, mkdir, open, statfs, type FileHandle } from 'node:fs/
 import { pipeline } from 'node:stream/promises';
 import { createZstdDecompress } from 'node:zlib';
 import { capitalized } from '../../contracts/values/text.ts';
+import { lstatIfPresent } from '../link-free-path.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../private-file.ts';
 import { IntegrityError, UnsafePathError } from './errors.ts';
 
@@ -34,9 +35,7 @@ export async function fileIdentity(file: string, bytes: number): Promise<string 
 }
 
 export async function partialSize(file: string, maxBytes: number, noun: string): Promise<number> {
-  const facts = await lstat(file).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'ENOENT') throw error;
-  });
+  const facts = await lstatIfPresent(file);
   if (!facts) return 0;
   if (!facts.isFile() || facts.nlink > 1) throw new UnsafePathError(`Unsafe ${noun} file`);
   if (facts.size > maxBytes) throw new IntegrityError(`Oversized partial ${noun}`);
