@@ -4,6 +4,7 @@ import type { MailCalendarChange } from '../contracts/mail/notices.ts';
 import type { Source } from '../contracts/values/listeners.ts';
 import { timestamp } from '../support/clock.ts';
 import type { Page } from '../../platform/ports.ts';
+import { DAY_MS } from '../contracts/values/wall-time.ts';
 import {
   createWindowMeetingCapturePort,
   onCaptureLost,
@@ -13,7 +14,7 @@ import { createMeetingReminders, type ReminderOptions } from './reminders.ts';
 import { MeetingsService } from './service.ts';
 import type { MeetingsServiceOptions } from './service/options.ts';
 import { followMeetingSettings, type SettingsFollowerOptions } from './service/settings-follower.ts';
-import { DAY_MS, MeetingsStore } from './store/meetings-store.ts';
+import { MeetingsStore } from './store/meetings-store.ts';
 import { createVoiceControllerMeetingTranscriber } from './transcription/voice-transcriber.ts';
 import type { LocalVoiceController } from '../voice/controller.ts';
 import { watchRecording, type MicrophoneUsers } from './watchers.ts';

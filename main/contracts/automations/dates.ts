@@ -1,12 +1,11 @@
 // When the tasks of a run launch, and when they are due.
 import { isPlainRecord, type PlainRecord } from '../values/records.ts';
-import { localParts, offsetAt, wallInstant } from '../values/wall-time.ts';
+import { DAY_MS, localParts, offsetAt, wallInstant } from '../values/wall-time.ts';
 import { taskTemplateDeadline } from '../work-items/deadline.ts';
 import type { TaskRecurrence } from './recurrence.ts';
 import { minuteOfDay } from './schedule.ts';
 
 const MINUTE_MS = 60_000;
-const DAY_MS = 86_400_000;
 
 const dateOf = (day: number) => new Date(day).toISOString().slice(0, 10);
 const isWeekend = (day: number) => new Date(day).getUTCDay() % 6 === 0;

@@ -1,5 +1,5 @@
 // From a schedule in wall-clock terms to the instants at which it runs.
-import { localParts, wallInstant } from '../values/wall-time.ts';
+import { DAY_MS, localParts, wallInstant } from '../values/wall-time.ts';
 import {
   cronField,
   parseTaskRecurrenceSchedule,
@@ -7,7 +7,6 @@ import {
   type TimedRecurrenceSchedule,
 } from './recurrence.ts';
 
-const DAY_MS = 86_400_000;
 /** Eight years: the longest wait for a 29 February. */
 const HORIZON_DAYS = 2928;
 

@@ -1,5 +1,6 @@
 import { nullable } from '../values/field-kit.ts';
 import { choice, flag, invalid, listOf, strictRecord } from '../values/strict-records.ts';
+import { DAY_MS } from '../values/wall-time.ts';
 import {
   MAIL_CALENDAR_LIMITS as LIMITS,
   line,
@@ -14,8 +15,6 @@ import {
 
 export const RSVP = ['accepted', 'declined', 'tentative', 'needs_action'] as const;
 export type CalendarResponse = (typeof RSVP)[number];
-
-const DAY_MS = 86_400_000;
 
 export const parseCalendarAccount = strictRecord('calendar account', {
   /** The id of its connector. */

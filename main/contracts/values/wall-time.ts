@@ -1,8 +1,8 @@
 // Between instants (milliseconds since 1970) and what a clock on the wall shows in a time zone.
 import { RecentMap } from './recent-map.ts';
 
+export const DAY_MS = 86_400_000;
 const MINUTE_MS = 60_000;
-const DAY_MS = 86_400_000;
 const MAX_CACHED_ZONES = 64;
 
 /** Making a formatter costs far more than using one. */

@@ -3,13 +3,13 @@ import { lstat, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { STAGING_FOLDER_PREFIX } from '../attachments/staging.ts';
 import { repeatSweep } from './sweep-timer.ts';
 
-const DAY_MS = 86_400_000;
 export const STALE_FILE_AGE_MS = 90 * DAY_MS;
 const MAX_ENTRIES_PER_ITEM = 20_000;
 /** Agents are told to keep their scripts and intermediate results here. */

@@ -2,8 +2,8 @@ import { mkdirSync, utimesSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { AUDIO_BATCH_SECONDS as BATCH, AUDIO_OVERLAP_SECONDS as OVERLAP } from '../../contracts/media/wav.ts';
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import { listMeetingAudio, meetingAudioPath } from '../recording/audio-files.ts';
-import { DAY_MS } from '../store/meetings-store.ts';
 import { JONAS, MARA, meetingsHarness } from '../testing/harness.ts';
 import { MEETING_TRANSCRIPTION_MAX_STALLS } from './queue.ts';
 

@@ -4,8 +4,8 @@ import {
   type MeetingSettings,
 } from '../../contracts/product-api/settings/meeting-settings.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import type { MeetingScope } from '../store/meeting.ts';
-import { DAY_MS } from '../store/meetings-store.ts';
 import { JONAS, MARA, meetingsHarness } from '../testing/harness.ts';
 import { followMeetingSettings } from './settings-follower.ts';
 

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { meetingSummaryPath } from '../../contracts/meetings/folder-path.ts';
 import type { MeetingStatus } from '../../contracts/meetings/records.ts';
 import { includesFolded, utf8Size } from '../../contracts/values/text.ts';
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import {
   applyMigrations,
   expectSqliteNumber,
@@ -27,7 +28,6 @@ import { MEETINGS_MIGRATIONS } from './migrations.ts';
 import { linesJson, parseLines, toBatch, toMeeting } from './rows.ts';
 
 export const MAX_STORED_TITLE_LENGTH = 1000;
-export const DAY_MS = 86_400_000;
 const MAX_SEARCH_RESULTS = 500;
 const IN_SCOPE = 'account_id = @accountId AND organization_id = @organizationId';
 

@@ -1,6 +1,6 @@
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import { attribute, child, elements, type XmlElement } from './xml.ts';
 
-const DAY_MS = 86_400_000;
 const EPOCH_1900 = Date.UTC(1899, 11, 30);
 const EPOCH_1904 = Date.UTC(1904, 0, 1);
 const END_OF_9999 = Date.UTC(10_000, 0, 1);

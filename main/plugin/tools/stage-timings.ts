@@ -3,10 +3,10 @@ import { TOOL_STAGES_METADATA } from '../../contracts/agents/shell-results.ts';
 import type { ToolStageTimings as StageRecord } from '../../contracts/agents/stage-timings.ts';
 import type { Hooks } from '../../contracts/engine/plugin.ts';
 import { BoundedMap } from '../../contracts/values/recent-map.ts';
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import { monotonicClock, type Clock } from '../../support/clock.ts';
 
 const MAX_CALLS = 256;
-const DAY_MS = 86_400_000;
 const MIB = 1_048_576;
 
 interface CallTimes {

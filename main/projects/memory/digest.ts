@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { redactCredentialLikeValues } from '../../contracts/safety/credentials.ts';
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import { timestamp } from '../../support/clock.ts';
 import { failureReason } from './diagnostics.ts';
 import {
@@ -10,7 +11,7 @@ import {
   type ExcerptEntry,
 } from './excerpts.ts';
 import { indexLine, readMemoryIndex, readRejectedFactNames } from './facts.ts';
-import { DAY_MS, type MemoryPass } from './jobs.ts';
+import type { MemoryPass } from './jobs.ts';
 import { ensureProjectMemory, projectMemoryDirectory, type MemoryProject } from './layout.ts';
 import { digestInput, NOTHING_NEW, type KnownMemory } from './prompts.ts';
 import { readProjectRules } from './rules.ts';

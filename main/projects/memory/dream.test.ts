@@ -1,9 +1,10 @@
 import { existsSync, linkSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import { treeOf } from '../testing/folders.ts';
 import { fact, MEMORY, memoryPass } from '../testing/memory.ts';
 import { dreamProject } from './dream.ts';
-import { DAY_MS, type DreamStatus } from './jobs.ts';
+import type { DreamStatus } from './jobs.ts';
 
 /** `edits` is what the agent writes into its copy. */
 function dreamer(

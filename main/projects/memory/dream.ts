@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { redactCredentialLikeValues } from '../../contracts/safety/credentials.ts';
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import { timestamp } from '../../support/clock.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { anySignal, sleep } from '../../support/wait.ts';
@@ -16,7 +17,7 @@ import {
   writeDreamState,
 } from './dream-state.ts';
 import { LinkFreeFolder } from './folder.ts';
-import { DAY_MS, type DreamRequest, type DreamStatus, type MemoryPass } from './jobs.ts';
+import type { DreamRequest, DreamStatus, MemoryPass } from './jobs.ts';
 import { ensureProjectMemory, projectMemoryDirectory, type MemoryProject } from './layout.ts';
 import { dreamPrompt } from './prompts.ts';
 import { readProjectRules } from './rules.ts';

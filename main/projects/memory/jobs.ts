@@ -3,8 +3,6 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { Clock } from '../../support/clock.ts';
 import type { Scheduler } from '../../support/deadline.ts';
 
-export const DAY_MS = 86_400_000;
-
 export interface DreamRequest {
   readonly projectId: string;
   readonly runId: string;

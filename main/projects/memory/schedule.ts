@@ -1,14 +1,13 @@
 // When the daily pass is due, and what this device remembers of the last ones.
 import { z } from 'zod';
 import { isMemoryProjectId } from '../../contracts/agents/memory-facts.ts';
-import { localParts, wallInstant } from '../../contracts/values/wall-time.ts';
+import { DAY_MS, localParts, wallInstant } from '../../contracts/values/wall-time.ts';
 import {
   firstVersionCodec,
   OrganizationRecords,
   type DeviceAccess,
 } from '../../local-data/device-records.ts';
 import { timestamp } from '../../support/clock.ts';
-import { DAY_MS } from './jobs.ts';
 import { isDay } from './layout.ts';
 
 export const MAX_DAILY_TRIES = 3;

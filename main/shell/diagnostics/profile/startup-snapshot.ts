@@ -2,12 +2,12 @@ import { readFile } from 'node:fs/promises';
 import type { RecordDiagnostic } from '../../../contracts/diagnostics/events.ts';
 import { classifyDiagnosticError } from '../../../contracts/diagnostics/identifiers.ts';
 import { PERFORMANCE_COMPONENT, recordPerformance } from '../../../contracts/diagnostics/performance.ts';
+import { DAY_MS } from '../../../contracts/values/wall-time.ts';
 import { replacePrivateFile } from '../../../support/private-file.ts';
 import { AREA_ORDER } from './areas.ts';
 import { measureProfileHealth, type ProfileHealth, type ProfileHealthOptions } from './measure.ts';
 
 const MEBIBYTE = 1_048_576;
-const DAY_MS = 86_400_000;
 
 interface StartupPerformanceOptions {
   readonly record: RecordDiagnostic;
