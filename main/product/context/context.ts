@@ -171,10 +171,13 @@ export class CloudProductContext {
     };
   }
 
-  /** To be asked after a long wait, before anything is sent or answered in the member's name. */
-  async assertSameMember({ userId, organizationId }: ActiveMember): Promise<void> {
+  /** To be asked after a long wait, before anything is sent or answered in the member's name. Returns them as they are now. */
+  async assertSameMember({
+    userId,
+    organizationId,
+  }: Pick<ActiveMember, 'userId' | 'organizationId'>): Promise<ActiveMember> {
     const now = await this.active();
-    if (now.userId === userId && now.organizationId === organizationId) return;
+    if (scopesEqual(now.scope, { accountId: userId, organizationId })) return now;
     throw new ProductBoundaryError('auth_expired', 'The active account changed.');
   }
 

@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { AuthState } from '../../contracts/product-api/auth/state.ts';
 import type { CloudProductContext } from '../context/context.ts';
@@ -46,7 +45,7 @@ export class AiSetup {
   }
 
   async #isReady(account: ReadyState): Promise<boolean> {
-    const scope = await this.#scopeOf(account);
+    const { scope } = await this.#context.assertSameMember(account);
     const { organizationId } = account;
     const milestone = {
       scope: { kind: 'device' },
@@ -56,7 +55,7 @@ export class AiSetup {
     } as const;
     if (this.#passed.has(organizationId) || this.#wasPassed(milestone)) return true;
     if (!(await this.#check.loadAiSetupReady(scope, CHECK_MILLISECONDS))) return false;
-    await this.#scopeOf(account);
+    await this.#context.assertSameMember(account);
     this.#passed.add(organizationId);
     try {
       const updatedAt = this.#context.now();
@@ -73,11 +72,5 @@ export class AiSetup {
     } catch {
       return false;
     }
-  }
-
-  async #scopeOf(account: ReadyState): Promise<LocalDataScope> {
-    const { scope, userId, organizationId } = await this.#context.active();
-    if (userId === account.userId && organizationId === account.organizationId) return scope;
-    throw new ProductBoundaryError('auth_expired', 'The active account changed.');
   }
 }

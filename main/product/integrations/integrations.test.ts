@@ -2,7 +2,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { BackendControl } from '../../../standins/backend/control/listener.ts';
 import { startBackend } from '../../../standins/backend/main.ts';
 import { connectorId } from '../../../standins/connectors/connector.ts';
@@ -92,6 +92,7 @@ async function start() {
     consent,
     control,
     organizationId,
+    session,
     scope: localData.access!.scope,
   };
 }
@@ -142,6 +143,18 @@ test('a connector takes only its own kind of login, once, and only while the pol
     'This connector is already connected.',
     'This connector is not permitted.',
   ]);
+});
+
+test('a login goes to the cloud only while the member is there who typed it', async () => {
+  const { connect, ports, session } = await start();
+  const save = vi.spyOn(ports.secrets, 'createIntegrationConnectionWithSecret');
+  vi.spyOn(ports.connections, 'getPendingDisconnects').mockImplementation(async () => {
+    await session.signOut();
+    return [];
+  });
+  const key = { kind: 'static_api_key', apiKey: 'secret' };
+  expect(await connect(HANDBOOK, key)).toMatchObject({ issue: 'auth_expired' });
+  expect(save).not.toHaveBeenCalled();
 });
 
 test('a tool that the member blocks is closed to checks; a save from an older read is refused', async () => {

@@ -5,6 +5,7 @@ import type {
   IntegrationView,
 } from '../../contracts/product-api/integrations/integrations.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { STALE_AFTER_WRITE } from '../../contracts/product/messages.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import type { IntegrationCatalogEntry as Entry } from '../../governance/catalogue.ts';
 import type { CloudProductContext } from '../context/context.ts';
@@ -89,6 +90,7 @@ export class CloudIntegrationService {
             : 'Only a personal connector connection can be disconnected here.',
         );
       }
+      await this.#assertSameMember(scope);
       const { connectionId, expectedRevision } = personal;
       const { status } = await ports.connections.disconnect(
         connectionId,
@@ -105,6 +107,7 @@ export class CloudIntegrationService {
     entry: Entry,
     command: CloudCommand,
   ): Promise<void> {
+    await this.#assertSameMember(scope);
     const { reconnect, ...target } = authorizationTarget(scope, entry);
     const { externalAccountLabel, scopes } = command;
     const connection = { ...target, externalAccountLabel, idempotencyKey: this.#context.idempotencyKey() };
@@ -127,6 +130,10 @@ export class CloudIntegrationService {
     await ports.authorization.openAuthorizationUrl(authorizationUrl).catch(() => {
       throw new ProductBoundaryError('unavailable', 'The sign-in page could not be opened.', true);
     });
+  }
+
+  #assertSameMember({ accountId: userId, organizationId }: LocalDataScope) {
+    return this.#context.assertSameMember({ userId, organizationId });
   }
 
   #run<Value>(operation: (ports: IntegrationPorts, scope: LocalDataScope) => Promise<Value>) {
@@ -177,9 +184,5 @@ async function viewAfterChange(
 ) {
   const entry = await currentEntry(ports, scope, id);
   if (entry) return viewOf(ports, scope, entry, pending);
-  throw new ProductBoundaryError(
-    'stale',
-    'The change was saved, but local product data could not be refreshed.',
-    true,
-  );
+  throw new ProductBoundaryError('stale', STALE_AFTER_WRITE, true);
 }

@@ -1,4 +1,4 @@
-import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { ProductBoundaryError, firstProductResult } from '../../contracts/product/boundary-error.ts';
 import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import type { LibraryBranchView } from '../../contracts/product-api/library/branches.ts';
 import type {
@@ -92,13 +92,13 @@ export class LibraryCommands {
 
   async #share({ branchId, recipientUserId }: Of<'share'>, active: ActiveMember): Promise<LibraryShareView> {
     const { cloud, context } = this.#options;
-    const [share] = await cloud.shareBranch({
+    const shares = await cloud.shareBranch({
       branchId,
       recipientUserIds: [recipientUserId],
       expiresAt: null,
       idempotencyKey: context.idempotencyKey(),
     });
-    if (!share) throw new ProductBoundaryError('unavailable', PRODUCT_DATA_UNAVAILABLE);
+    const share = firstProductResult(shares);
     await context.refreshAfterMutation({ resource: 'share', id: share.id, revision: share.revision });
     return this.#shareView(share, active);
   }
@@ -111,9 +111,7 @@ export class LibraryCommands {
   }
 
   async #shareView(share: LibraryShare, active: ActiveMember): Promise<LibraryShareView> {
-    const [view] = await this.#options.views.shares(active, [share]);
-    if (view) return view;
-    throw new ProductBoundaryError('unavailable', PRODUCT_DATA_UNAVAILABLE);
+    return firstProductResult(await this.#options.views.shares(active, [share]));
   }
 
   async #delete(command: Of<'delete'>, active: ActiveMember): Promise<LibraryBranchView> {
@@ -132,6 +130,7 @@ export class LibraryCommands {
     }
     // Its content can no longer be read once it is gone.
     const view = await views.branch(source, active, { branches });
+    await context.assertSameMember(active);
     const { id, revision, updatedAt } = await cloud.setBranchArchived({
       branchId: source.id,
       expectedRevision: command.expectedRevision,
@@ -146,6 +145,7 @@ export class LibraryCommands {
   async #derive(command: Of<'fork'> | Of<'standardize'>, active: ActiveMember): Promise<LibraryBranchView> {
     const { cloud, context, views } = this.#options;
     const source = await this.#source(command.branchId, active);
+    await context.assertSameMember(active);
     const input = {
       organizationId: active.organizationId,
       sourceBranchId: source.id,

@@ -62,8 +62,8 @@ export class ProjectAccess {
     const active = await this.context.active();
     const { organizationId } = active;
     if (this.context.knownProject(projectId)?.organizationId === organizationId) return active;
-    if (await this.cloud.loadProject(organizationId, projectId)) return active;
-    throw projectGone();
+    if (!(await this.cloud.loadProject(organizationId, projectId))) throw projectGone();
+    return this.context.assertSameMember(active);
   }
 
   /** One folder is one project: fails when it is that of another one than `projectId`. */

@@ -313,9 +313,12 @@ export class TaskCommands {
     }
   }
 
-  async #load(taskId: string, { organizationId }: ActiveMember): Promise<TaskRecord> {
-    const task = await this.#options.cloud.loadTask(organizationId, taskId);
-    if (task?.id === taskId && task.organizationId === organizationId) return task;
+  async #load(taskId: string, active: ActiveMember): Promise<TaskRecord> {
+    const { cloud, context } = this.#options;
+    const task = await cloud.loadTask(active.organizationId, taskId);
+    // What is sent next would go out in the name of whoever is signed in by then.
+    await context.assertSameMember(active);
+    if (task?.id === taskId && task.organizationId === active.organizationId) return task;
     throw foreignTask();
   }
 

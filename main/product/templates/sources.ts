@@ -84,6 +84,7 @@ export class TemplateSources {
     const branch = await this.#branch(kind, branchId, active);
     assertUsable?.(branch);
     const template = await kind.load(this.#cloud, active.organizationId, branchId);
+    await this.#context.assertSameMember(active);
     if (template?.id !== templateId) throw templateConflict(kind.changed);
     return { branch, template };
   }

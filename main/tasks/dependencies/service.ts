@@ -28,12 +28,14 @@ const RESOURCES = {
 
 interface Member {
   readonly scope: LocalDataScope;
+  readonly userId: string;
+  readonly organizationId: string;
 }
 
 interface DependencyServiceOptions {
   readonly context: {
     active(): Promise<Member>;
-    assertSameMember(member: Member): Promise<void>;
+    assertSameMember(member: Member): Promise<unknown>;
     refreshAfterMutation(
       receipt: CommitReceipt,
       targets: { readonly taskIds: string[]; readonly workflowIds: string[] } | undefined,
