@@ -1,7 +1,12 @@
-import { assertUuid, type CacheCursor, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import {
+  assertOpaqueId,
+  assertUuid,
+  type CacheCursor,
+  type LocalDataScope,
+} from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { isDateOrTime } from '../../contracts/values/times.ts';
 import { LIBRARY_COMPONENT_TYPES } from '../../contracts/work-items/library.ts';
-import { assertCursor } from '../scope/checks.ts';
 import { payloadField, productRecordColumns, productRecordJoin } from './fragments.ts';
 import { assertProductPage, descendingPage, productRows } from './reads.ts';
 import type { CacheRecordPage, CacheRecordView } from './records.ts';
@@ -19,7 +24,7 @@ export interface LibraryShareQuery {
   readonly scope: LocalDataScope;
   readonly userId: string;
   readonly direction: 'received' | 'sent';
-  /** Its time is the one at which the last share was made. */
+  /** Its time is the one at which the last share was made, as the backend wrote it. */
   readonly after?: CacheCursor | null;
   readonly limit: number;
 }
@@ -63,7 +68,10 @@ export function listLibraryShareRecords(
   { scope, userId, direction, after = null, limit }: LibraryShareQuery,
 ): readonly CacheRecordView[] {
   assertUuid(userId, 'userId');
-  if (after !== null) assertCursor(after, 'after');
+  if (after !== null) {
+    assertOpaqueId(after.id, 'after.id');
+    if (!isDateOrTime(after.updatedAt)) throw new TypeError('Library share cursor is invalid.');
+  }
   if (!isWholeNumberWithin(limit, 1, MAX_SHARES)) throw new RangeError('Library share limit is invalid.');
   const [index, person] =
     direction === 'received'

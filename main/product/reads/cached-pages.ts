@@ -12,7 +12,7 @@ import {
 import type { CursorPageRequest } from '../../contracts/product-api/primitives/index.ts';
 import { jsonRecord, requiredTimestamp } from '../../local-data/records.ts';
 import type { LocalDataAccess } from '../context/local-data.ts';
-import { decodeCachedProductCursor, encodeCursorText } from './cursors.ts';
+import { decodeCursorText, encodeCursorText } from './cursors.ts';
 import { unadmittedOfWorkflow, unadmittedRecords, workflowPageWithUnadmitted } from './unadmitted.ts';
 
 /** The stored cloud records of the member's organization. Every read fails while the copy cannot be read for this member. */
@@ -70,11 +70,12 @@ export class CachedPages {
     { cursor, limit }: CursorPageRequest,
   ): { readonly records: readonly CacheRecordView[]; readonly nextCursor: string | null } {
     const { cache, scope } = this.#access();
-    const after = decodeCachedProductCursor(cursor);
+    const last = cursor === null ? null : decodeCursorText(cursor);
+    const after = last && { id: last.id, updatedAt: last.value };
     const found = cache.listLibraryShareRecords({ scope, userId, direction, after, limit: limit + 1 });
     const records = found.slice(0, limit);
-    const last = found.length > limit ? records.at(-1) : undefined;
-    return { records, nextCursor: last ? encodeCursorText(shareCursor(last)) : null };
+    const shown = found.length > limit ? records.at(-1) : undefined;
+    return { records, nextCursor: shown ? encodeCursorText(shareCursor(shown)) : null };
   }
 
   cacheLibraryContent(collection: string, branchIds: readonly string[]): readonly CacheRecordView[] {

@@ -11,12 +11,15 @@ import type {
 } from '../../repositories/collaboration.ts';
 import { isTaskStatus, type TaskRecord } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
-import { encodeCursorText } from '../reads/cursors.ts';
+import { decodeCursorText, encodeCursorText, savedTime } from '../reads/cursors.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
 import { unadmittedRecords } from '../reads/unadmitted.ts';
 import { isPlacedList, taskMatchesQuery, taskRecordQuery, type TaskRead } from './matching.ts';
 import { decodeTaskPageCursor, encodeTaskPageCursor, type TaskPageCursor } from './page-cursor.ts';
 import type { ManualPlacement, TaskPlacements } from './placements.ts';
+
+/** Stands in the cloud's cursors for the due date of a task that has none. */
+const NO_DUE_DATE = 'none';
 
 interface TaskListsOptions {
   readonly context: CloudProductContext;
@@ -137,12 +140,11 @@ export class TaskLists {
       const read = { after, excludedIds, limit: page.room };
       const { tasks, next } = await this.#records(query, read, active);
       for (const task of tasks) {
-        const isLast = task === tasks.at(-1);
         if (excludedIds.includes(task.id) || !(await this.#matches(task, query, active))) continue;
         page.items.push(task);
-        if (page.isFull) return isLast ? next : positionOf(task, query);
       }
-      if (next === null) return null;
+      // No more are read than the page lacks, so that it is full only after the last of them.
+      if (page.isFull || next === null) return next;
       after = next;
     }
     return after;
@@ -158,16 +160,16 @@ export class TaskLists {
     try {
       const { items, nextCursor } = await cloud.listTasks(cloudQuery(query, read, active));
       if (items.some(({ organizationId }) => organizationId !== active.organizationId)) throw foreignTask();
-      const last = items.at(-1);
-      return { tasks: items, next: nextCursor !== null && last ? positionOf(last, query) : null };
+      return { tasks: items, next: nextCursor === null ? null : cloudPosition(nextCursor) };
     } catch (error) {
       if (!isCloudTransportUnavailable(error)) throw error;
       return this.#savedRecords(query, read, active);
     }
   }
 
-  #savedRecords(query: TaskListQuery, read: TaskRead, { userId }: ActiveMember): RecordPage {
+  #savedRecords(query: TaskListQuery, asked: TaskRead, { userId }: ActiveMember): RecordPage {
     const { cache, scope } = this.#options.context.readableLocalAccess();
+    const read = { ...asked, after: asked.after && savedPosition(asked.after, query) };
     const { records, hasMore } = cache.listTaskRecords({ ...taskRecordQuery(query, userId, read), scope });
     const order = isPlacedList(query) ? byDueDate : newestFirst;
     // Whether they belong on the list is decided for each task afterwards.
@@ -228,6 +230,17 @@ function positionOf(task: TaskRecord, query: TaskListQuery): TaskCursor {
   return { id: task.id, value: isPlacedList(query) ? task.dueOn : task.updatedAt };
 }
 
+/** A page before this one may have come from the cloud. */
+function savedPosition({ id, value }: TaskCursor, query: TaskListQuery): TaskCursor {
+  return { id, value: value === null || isPlacedList(query) ? value : savedTime(value) };
+}
+
+/** As the cloud gave it: only so does it tell apart what changed within one millisecond. */
+function cloudPosition(cursor: string): TaskCursor {
+  const { id, value } = decodeCursorText(cursor);
+  return { id, value: value === NO_DUE_DATE ? null : value };
+}
+
 /** Tasks without a due date come last. */
 function byDueDate(left: TaskCursor, right: TaskCursor): number {
   return compareCodeUnits(left.value ?? '~', right.value ?? '~') || compareCodeUnits(left.id, right.id);
@@ -245,7 +258,7 @@ function cloudQuery(query: TaskListQuery, read: TaskRead, active: ActiveMember):
   const { after, limit } = read;
   return {
     organizationId,
-    page: { limit, after: after && encodeCursorText({ id: after.id, value: after.value ?? 'none' }) },
+    page: { limit, after: after && encodeCursorText({ id: after.id, value: after.value ?? NO_DUE_DATE }) },
     ownerId: records.ownerId ?? (query.mine ? userId : undefined),
     projectId: records.projectId,
     sourceTemplateFamilyIds: records.sourceTemplateFamilyIds,

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { OpaqueIdSchema } from '../../contracts/values/text-forms.ts';
-import { DateOnlySchema, UtcTimestampSchema } from '../../contracts/values/times.ts';
+import { DateOnlySchema, OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import { MAX_TASK_PLACEMENTS } from './placements.ts';
 
 const PREFIX = 'tc2.';
@@ -13,7 +13,7 @@ const TaskPageCursorSchema = z.discriminatedUnion('phase', [
   z.strictObject({
     phase: z.literal('automatic'),
     after: z
-      .strictObject({ id: OpaqueIdSchema, value: z.union([DateOnlySchema, UtcTimestampSchema]).nullable() })
+      .strictObject({ id: OpaqueIdSchema, value: z.union([DateOnlySchema, OffsetDateTimeSchema]).nullable() })
       .nullable(),
   }),
   z.strictObject({ phase: z.literal('deprioritized'), offset }),

@@ -5,8 +5,11 @@ import type { TaskPage } from '../../contracts/product-api/tasks/views.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import { dispatchDesktopProductRequest } from '../../contracts/product-api/dispatch.ts';
 import { parseTaskListQuery, type TaskListQuery } from '../../contracts/product-api/tasks/queries.ts';
+import { timestampMicros } from '../../local-data/mirrored-workflows.ts';
+import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import { mapTask } from '../../repositories/records.ts';
 import { uuid } from '../../support/testing/uuid.ts';
+import { decodeCursorText, encodeCursorText } from '../reads/cursors.ts';
 import { signedInApplication, taskRow, workflowRow } from '../testing/application.ts';
 import type { Row } from '../testing/local-data.ts';
 
@@ -160,6 +163,34 @@ test('pages hold every task once: the pinned first, the put-off last', async () 
   expect(await application.listTasks(query('archived', { cursor: foreign }))).toMatchObject({
     message: 'Task page cursor is invalid.',
   });
+});
+
+test('tasks that changed in one moment are all listed while the copy still loads, and after', async () => {
+  const at = '2026-05-01T09:00:00.123456+00:00';
+  const tasks = [4, 3, 2, 1].map((number) => taskRow(number, { status: 'completed' }));
+  const listTasks = vi.fn(async (asked: Parameters<CollaborationRepository['listTasks']>[0]) => {
+    const { after, limit } = asked.page;
+    const last = decodeCursorText((after as string | null) ?? encodeCursorText({ id: 'z', value: at }));
+    // The cloud compares to the microsecond.
+    const lead = timestampMicros(last.value, 'cursor') - timestampMicros(at, 'task');
+    const behind = tasks.filter(({ id }) => lead > 0 || (lead === 0 && id < last.id));
+    const items = behind.slice(0, limit).map((row) => cloudTask({ ...row, updated_at: at }));
+    return { items, nextCursor: encodeCursorText({ id: items.at(-1)?.id ?? '', value: at }) };
+  });
+  const cloud = { collaboration: { listTasks, loadTaskRetryRemaining: async () => null } };
+  const rows = { tasks: tasks.map((row) => ({ ...row, updated_at: '2026-05-01T09:00:00.123Z' })) };
+  const { application, localData } = await signedInApplication(rows, cloud);
+  const { snapshot } = localData;
+  localData.snapshot = { ...snapshot, phase: 'empty', cacheGenerationId: null };
+  const seen: string[] = [];
+  for (let cursor: string | null = null; seen.length < 4;) {
+    if (seen.length === 2) localData.snapshot = snapshot;
+    const page: TaskPage = value(await application.listTasks(query('completed', { limit: 1, cursor })));
+    seen.push(...page.items.map(({ id }) => id));
+    cursor = page.nextCursor;
+    if (cursor === null) break;
+  }
+  expect(seen).toEqual(tasks.map(({ id }) => id));
 });
 
 test('a full set of pins lets go of a task that is over, and refuses once all are open', async () => {
@@ -355,4 +386,20 @@ test.each([
   expect(
     await application.executeTask({ kind: 'complete', taskId: uuid(1), expectedRevision: 1 }),
   ).toMatchObject({ issue: 'failed_precondition', message: expect.stringContaining(sentence) });
+});
+
+test('a command is not sent once its member has left, and perhaps another one come', async () => {
+  const task = cloudTask(taskRow(1));
+  const reassignTask = vi.fn(async () => task);
+  const loadTask = async () => {
+    await session.controller.signOut();
+    return task;
+  };
+  const { application, session } = await signedInApplication(
+    { tasks: [] },
+    { collaboration: { loadTask, reassignTask } },
+  );
+  const command = { kind: 'reassign', taskId: uuid(1), expectedRevision: 1, ownerId: STRANGER } as const;
+  expect(await application.executeTask(command)).toMatchObject({ issue: 'auth_expired' });
+  expect(reassignTask).not.toHaveBeenCalled();
 });
