@@ -7,6 +7,7 @@ import type { RuntimeHealth } from '../../contracts/product-api/system/runtime-h
 import type { UpdaterView } from '../../contracts/product-api/system/updater.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { organizationRecord } from '../../local-data/device-records.ts';
+import { DeviceStateDecodeError } from '../../local-data/device-state.ts';
 import { defaultSettings, settingsCodec } from './settings-codec.ts';
 
 export interface RuntimeHealthSource {
@@ -82,7 +83,13 @@ export class CloudDeviceRuntimeService {
     const { context } = this.#options;
     return context.run(async () => {
       const { scope } = await context.active();
-      return context.deviceState(scope).get(savedSettings(scope))?.value ?? defaultSettings();
+      try {
+        return context.deviceState(scope).get(savedSettings(scope))?.value ?? defaultSettings();
+      } catch (error) {
+        if (!(error instanceof DeviceStateDecodeError)) throw error;
+        // Of a later version, perhaps. Only settings that load can be changed, but no guess may delete files.
+        return { ...defaultSettings(), autoCleanup: false };
+      }
     });
   }
 

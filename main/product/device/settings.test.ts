@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { JsonValue } from '../../contracts/values/json.ts';
-import { signedInApplication } from '../testing/application.ts';
+import { SCOPE, signedInApplication } from '../testing/application.ts';
+import { anyForm, UPDATED } from '../testing/local-data.ts';
 import { defaultSettings, settingsCodec } from './settings-codec.ts';
 
 const {
@@ -61,4 +62,18 @@ test('saved settings reach everybody who follows them, and a follower that fails
   const settings = defaultSettings();
   expect(await application.saveSettings(settings)).toEqual({ ok: true, value: settings });
   expect(heard.mock.calls).toEqual([[settings]]);
+});
+
+test('settings of a later version lock nobody out, and delete nothing meanwhile', async () => {
+  const { application, localData } = await signedInApplication({});
+  localData.access?.deviceState.set({
+    scope: { kind: 'organization', scope: SCOPE },
+    namespace: 'desktop-product',
+    key: 'settings-v1',
+    codec: { ...anyForm, schemaVersion: 15 },
+    value: { autoCleanup: false },
+    updatedAt: UPDATED,
+  });
+  const value = { ...defaultSettings(), autoCleanup: false };
+  expect(await application.loadSettings()).toEqual({ ok: true, value });
 });
