@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { cutUtf8, cutWhole, utf8Size } from '../contracts/values/text.ts';
+import { cutWhole, truncateUtf8, utf8Size } from '../contracts/values/text.ts';
 import { isDeviceName, MAX_NAME_BYTES, withoutUnsafeCharacters } from './file-names.ts';
 
 const MAX_NAME_CHARS = 180;
@@ -39,6 +39,6 @@ function safeAttachmentName(name: string): string {
   const clean = trim(withoutUnsafeCharacters(name.split(/[\\/]/).at(-1) ?? ''));
   const [ending = ''] = /\.[^. ]{1,16}$/u.exec(clean) ?? [];
   const stem = cutWhole(clean.slice(0, clean.length - ending.length), MAX_NAME_CHARS - ending.length);
-  const safe = trim(cutUtf8(stem, MAX_NAME_BYTES - utf8Size(ending))) + ending;
+  const safe = trim(truncateUtf8(stem, MAX_NAME_BYTES - utf8Size(ending))) + ending;
   return isDeviceName(safe) ? `_${safe}` : safe || 'attachment';
 }

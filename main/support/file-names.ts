@@ -1,4 +1,4 @@
-import { cutUtf8, utf8Size } from '../contracts/values/text.ts';
+import { truncateUtf8, utf8Size } from '../contracts/values/text.ts';
 
 /** File systems count bytes, 255 at most; the rest is room for a number that makes the name unused. */
 export const MAX_NAME_BYTES = 240;
@@ -22,7 +22,7 @@ export function withoutUnsafeCharacters(name: string): string {
 export function suggestedFileName(name: string): string {
   const safe = withoutUnsafeCharacters(name);
   const [ending = ''] = /(?<=.)\.[^. ]{1,16}$/u.exec(safe) ?? [];
-  const stem = cutUtf8(safe.slice(0, safe.length - ending.length), MAX_NAME_BYTES - utf8Size(ending));
+  const stem = truncateUtf8(safe.slice(0, safe.length - ending.length), MAX_NAME_BYTES - utf8Size(ending));
   const cleaned = (stem + ending).replace(/[. ]+$/, '');
   return cleaned === '' || isDeviceName(cleaned) ? `attachment-${cleaned || 'download'}` : cleaned;
 }

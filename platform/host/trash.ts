@@ -2,7 +2,7 @@
 import { lstat, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
-import { cutUtf8 } from '../../main/contracts/values/text.ts';
+import { truncateUtf8 } from '../../main/contracts/values/text.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../main/support/private-file.ts';
 
 /** Leaves room for a number and ".trashinfo" in a name of 255 bytes. */
@@ -43,7 +43,7 @@ async function volumeTrash(folder: string): Promise<string> {
 async function putInto(trash: string, original: string): Promise<void> {
   const [files, info] = [path.join(trash, 'files'), path.join(trash, 'info')];
   for (const folder of [files, info]) await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
-  const stem = cutUtf8(path.basename(original), MAX_NAME_BYTES);
+  const stem = truncateUtf8(path.basename(original), MAX_NAME_BYTES);
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? stem : `${stem}.${number}`;
     const [place, note] = [path.join(files, name), path.join(info, `${name}.trashinfo`)];

@@ -1,3 +1,4 @@
+import { firstCodePoints } from '../values/text.ts';
 import type { PromptNote } from './prompt-note.ts';
 
 /** Message ids of the notes that the app writes into item chats; 32 characters made from the ended turn follow. */
@@ -46,14 +47,6 @@ export function itemChatTurnEndedPrompt(
     INSTRUCTION,
   ].join('\n');
   return { text: TURN_ENDED_LABEL, note: { label: TURN_ENDED_LABEL, text } };
-}
-
-function firstCodePoints(text: string, limit: number): string {
-  let end = 0;
-  for (let count = 0; count < limit && end < text.length; count += 1) {
-    end += (text.codePointAt(end) ?? 0) > 0xffff ? 2 : 1;
-  }
-  return text.slice(0, end);
 }
 
 interface ChatPlace {

@@ -1,22 +1,24 @@
 import { z } from 'zod';
+import {
+  CONNECTOR_NOT_READY_MESSAGE,
+  ENGINE_LOCKED_MESSAGE,
+  MODEL_NOT_READY_MESSAGE,
+  PLAN_UNAVAILABLE_MESSAGE,
+  PLAN_UNSUPPORTED_MESSAGE,
+} from '../ipc/chat-refusals.ts';
 
 /** Every failure of the harness, with the only text that it ever shows. */
 const HARNESS_FAILURES = {
   prompt_not_admitted: 'Your message was not sent. Please try again.',
   cancel_failed: 'The local execution could not be cancelled.',
   conflict: 'The local harness state changed before this operation completed.',
-  connector_not_ready:
-    "This connector is new and isn't ready yet. It will be ready when the work that's running now finishes. Then send your message again.",
-  engine_locked:
-    "This chat can't use that model. Models from your Claude or ChatGPT plan can't be mixed with other models in the same chat. To use that model, start a new chat.",
+  connector_not_ready: CONNECTOR_NOT_READY_MESSAGE,
+  engine_locked: ENGINE_LOCKED_MESSAGE,
   harness_unavailable: 'The local AI harness is unavailable.',
-  plan_unavailable:
-    "This chat runs on your Claude or ChatGPT plan, which isn't ready on this computer. Sign in again in Settings › AI plans, or start a new chat.",
-  plan_unsupported:
-    "This chat's plan tool can't go back to that message. Go back to the message that started that turn instead.",
+  plan_unavailable: PLAN_UNAVAILABLE_MESSAGE,
+  plan_unsupported: PLAN_UNSUPPORTED_MESSAGE,
   invalid_boundary_data: 'The local AI harness returned invalid boundary data.',
-  model_not_ready:
-    "This model was just added or changed and isn't ready yet. It will be ready when the work that's running now finishes. Then send your message again.",
+  model_not_ready: MODEL_NOT_READY_MESSAGE,
   not_found: 'The requested local harness item was not found.',
   permission_denied: 'This local harness operation is not permitted.',
   runtime_rotated: 'The governed local runtime configuration changed.',

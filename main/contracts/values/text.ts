@@ -49,7 +49,7 @@ export function includesFolded(text: string, search: string): boolean {
 }
 
 /** The longest start of a text that takes at most `maxBytes` in UTF-8, in whole characters. */
-export function cutUtf8(text: string, maxBytes: number): string {
+export function truncateUtf8(text: string, maxBytes: number): string {
   return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(maxBytes)).read);
 }
 
@@ -60,18 +60,6 @@ export function compareCodeUnits(left: string, right: string): number {
 
 function isLowSurrogate(unit: number): boolean {
   return unit >= 0xdc00 && unit <= 0xdfff;
-}
-
-/** The longest beginning of whole characters that fits into so many UTF-8 bytes. */
-export function truncateUtf8(text: string, maxBytes: number): string {
-  let end = 0;
-  let room = maxBytes;
-  for (const character of text) {
-    room -= utf8Size(character);
-    if (room < 0) break;
-    end += character.length;
-  }
-  return text.slice(0, end);
 }
 
 /** The first `limit` Unicode code points. */

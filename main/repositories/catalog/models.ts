@@ -7,7 +7,7 @@ import { MODEL_COLUMNS, PROVIDER_COLUMNS, PROVIDER_RUNTIME_COLUMNS } from '../sh
 import { readPage, type Page, type PageRequest } from '../shared/paging.ts';
 import { asRow, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
-import { equals } from '../shared/reads.ts';
+import { equals, organizationAndGlobal } from '../shared/reads.ts';
 
 const price = z.number().nonnegative();
 
@@ -62,9 +62,6 @@ export async function saveModelOverrides(
   }
 }
 
-const globalToo = (organizationId: string) =>
-  ({ column: 'organization_id', organizationId, includeGlobal: true }) as const;
-
 export function listProviders(
   transport: CloudTransport,
   organizationId: string,
@@ -76,7 +73,7 @@ export function listProviders(
     {
       table: 'model_providers',
       columns: PROVIDER_COLUMNS,
-      organizationScope: globalToo(organizationId),
+      organizationScope: organizationAndGlobal(organizationId),
       orderColumn: 'updated_at',
       map: mapProvider,
     },
@@ -99,7 +96,7 @@ export async function listModels(
       table: 'models',
       columns: MODEL_COLUMNS,
       filters: providerId === null ? [] : [equals('provider_id', providerId)],
-      organizationScope: globalToo(organizationId),
+      organizationScope: organizationAndGlobal(organizationId),
       orderColumn: 'updated_at',
       map: mapModel,
     },
@@ -112,7 +109,7 @@ export async function listModels(
     table: 'model_providers',
     columns: PROVIDER_RUNTIME_COLUMNS,
     filters: [{ column: 'id', operator: 'in', value: providerIds }],
-    organizationScope: globalToo(organizationId),
+    organizationScope: organizationAndGlobal(organizationId),
     limit: providerIds.length,
     signal,
   });

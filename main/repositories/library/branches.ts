@@ -16,8 +16,8 @@ import { asRow, checkedReply, invalidArgument } from '../shared/replies.ts';
 import { rowMapper } from '../shared/row-mapper.ts';
 import { wholeCount } from '../shared/row-schemas.ts';
 import { asJsonObject, asRevision, asText, asTimestamp, type JsonObject } from '../shared/row-values.ts';
-import { organizationAndGlobal, readDetail, readDetails } from './detail-reads.ts';
-import { equals } from '../shared/reads.ts';
+import { readDetail, readDetails } from './detail-reads.ts';
+import { equals, organizationAndGlobal } from '../shared/reads.ts';
 
 const LIBRARY_USAGE_COUNT_SET_LIMIT = 200;
 

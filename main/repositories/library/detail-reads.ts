@@ -3,15 +3,10 @@ import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { invalidArgument } from '../shared/replies.ts';
-import { equals, readOne } from '../shared/reads.ts';
+import { equals, organizationAndGlobal, readOne } from '../shared/reads.ts';
 
 const LIBRARY_DETAIL_SET_LIMIT = 500;
 const LIBRARY_DETAIL_QUERY_LIMIT = 200;
-
-/** The rows of the organization and those that belong to all. */
-export function organizationAndGlobal(organizationId: string) {
-  return { column: 'organization_id', organizationId, includeGlobal: true } as const;
-}
 
 interface DetailTable<Item> {
   readonly table: string;

@@ -16,8 +16,8 @@ import { BRANCH_COLUMNS, TASK_TEMPLATE_COLUMNS, WORKFLOW_TEMPLATE_COLUMNS } from
 import { asRow } from '../shared/replies.ts';
 import { invalidRow, type JsonObject } from '../shared/row-values.ts';
 import { loadBranch } from './branches.ts';
-import { organizationAndGlobal, readDetail, readDetails } from './detail-reads.ts';
-import { equals } from '../shared/reads.ts';
+import { readDetail, readDetails } from './detail-reads.ts';
+import { equals, organizationAndGlobal } from '../shared/reads.ts';
 
 const taskTemplates = {
   table: 'task_templates',

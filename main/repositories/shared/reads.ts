@@ -5,6 +5,11 @@ export function equals(column: string, value: string): SelectFilter {
   return { column, operator: 'eq', value };
 }
 
+/** The rows of the organization and those that belong to all. */
+export function organizationAndGlobal(organizationId: string) {
+  return { column: 'organization_id', organizationId, includeGlobal: true } as const;
+}
+
 interface SingleRead<Item> extends Omit<SelectRequest, 'limit' | 'cursor' | 'signal'> {
   readonly map: (row: PlainRecord) => Item;
 }

@@ -1,6 +1,6 @@
 // The record of a run, and what the output limit leaves of it.
 import type { JsonValue } from '../../../contracts/values/json.ts';
-import { cutUtf8, jsonSize, utf8Size } from '../../../contracts/values/text.ts';
+import { jsonSize, truncateUtf8, utf8Size } from '../../../contracts/values/text.ts';
 import type { Diagnostic } from '../values/errors.ts';
 
 export type Ending =
@@ -43,7 +43,7 @@ export function boundOutput(ending: Ending, log: Log, maxBytes = Infinity): Outp
     const text = JSON.stringify(value);
     valueBytes = utf8Size(text);
     if (valueBytes > maxBytes) {
-      value = `${cutUtf8(text, maxBytes)} [result truncated: ${valueBytes} bytes exceeds the ${maxBytes}-byte output limit; return a smaller value]`;
+      value = `${truncateUtf8(text, maxBytes)} [result truncated: ${valueBytes} bytes exceeds the ${maxBytes}-byte output limit; return a smaller value]`;
       truncated = true;
     }
     const all = ending.warnings ?? [];
