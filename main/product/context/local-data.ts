@@ -1,9 +1,9 @@
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { CacheChangeSummary } from '../../contracts/product-api/system/cache-changes.ts';
 import type { AchievementAccess } from '../../local-data/achievements.ts';
-import type { AutomationStore } from '../../local-data/automations.ts';
-import type { SqliteLocalCacheRepository } from '../../local-data/cache.ts';
-import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+import type { LocalDataAccess } from '../../local-data/runtime.ts';
+
+export type { LocalDataAccess } from '../../local-data/runtime.ts';
 
 export interface LocalDataSnapshot {
   readonly phase: 'closed' | 'activating' | 'empty' | 'refreshing' | 'fresh' | 'stale';
@@ -14,14 +14,6 @@ export interface LocalDataSnapshot {
   /** What the last refresh or command changed. */
   readonly cacheChanges?: CacheChangeSummary | undefined;
   readonly changedAt: string;
-}
-
-/** The stores of the open organization. One object for as long as it is open. */
-export interface LocalDataAccess {
-  readonly scope: LocalDataScope;
-  readonly cache: SqliteLocalCacheRepository;
-  readonly deviceState: SqliteDeviceStateRepository;
-  readonly automationStore: AutomationStore;
 }
 
 /** The tasks and workflows that a command touched. */
@@ -40,7 +32,7 @@ export interface ProductLocalData {
   activate(scope: LocalDataScope, signal: AbortSignal): Promise<unknown>;
   refresh(signal: AbortSignal, options: { readonly afterCurrent: boolean }): Promise<LocalDataSnapshot>;
   /** Null when the backend offers no receipts for these targets. */
-  applyReceipt?(
+  applyReceipt(
     targets: CommitTargets,
     signal: AbortSignal,
   ): Promise<{ readonly applied: number; readonly covered: boolean } | null>;

@@ -74,7 +74,7 @@ export class ProductSync {
   }
 
   #readReceipt(source: CommitSource, targets: CommitTargets | undefined): Promise<boolean> | false {
-    if (!this.#localData.applyReceipt || !targets) return false;
+    if (!targets) return false;
     const taskIds = canonicalIds(targets.taskIds);
     const workflowIds = canonicalIds(targets.workflowIds);
     if (taskIds.length + workflowIds.length === 0) return false;
@@ -108,7 +108,7 @@ export class ProductSync {
         durationMs: Math.round(this.#now() - start),
       });
     try {
-      const receipt = await this.#localData.applyReceipt?.(targets, NEVER);
+      const receipt = await this.#localData.applyReceipt(targets, NEVER);
       if (!receipt) return false;
       const { applied, covered } = receipt;
       report('receipt.applied', 'info', { applied, covered });

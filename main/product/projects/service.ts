@@ -30,8 +30,8 @@ interface ProjectServiceOptions {
   readonly cloud: ProjectsRepository;
   readonly folders: () => Promise<DesktopProjectWorkspaces>;
   readonly checks: Pick<CollaborationRepository, 'listAutomationChecks'>;
-  readonly automationRevision?: (() => number) | undefined;
-  readonly onAutomationsChanged?: (() => void) | undefined;
+  readonly automationRevision: () => number;
+  readonly onAutomationsChanged: () => void;
 }
 
 type Path = readonly string[];
@@ -45,7 +45,7 @@ export class CloudProjectService {
   readonly #build: ProjectBuild;
 
   constructor(options: ProjectServiceOptions) {
-    const { context, checks, automationRevision, onAutomationsChanged = () => undefined } = options;
+    const { context, checks, automationRevision, onAutomationsChanged } = options;
     const access = new ProjectAccess(options);
     this.#context = context;
     this.#access = access;

@@ -1,4 +1,5 @@
 import type { DesktopSessionSnapshot, OrganizationAccess } from '../../cloud/session.ts';
+import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import { LOCAL_OBSTACLES, type AuthState } from '../../contracts/product-api/auth/state.ts';
 import { ORGANIZATION_ROLES, type OrganizationOption } from '../../contracts/product-api/people/people.ts';
 import type { ProductLocalData } from '../context/local-data.ts';
@@ -19,7 +20,7 @@ export function localObstacle({ access, snapshot }: ProductLocalData): AuthState
 /** How the window shows a member who is signed in: ready to work, or still to choose where. */
 export function signedInState(session: DesktopSessionSnapshot): AuthState {
   const { user, selectedOrganizationId, pendingInvitations } = session;
-  if (!user) return { kind: 'unavailable', message: 'Product data is temporarily unavailable.' };
+  if (!user) return { kind: 'unavailable', message: PRODUCT_DATA_UNAVAILABLE };
   const organizations = session.organizations.map(organizationOption);
   if (selectedOrganizationId === null) {
     return {

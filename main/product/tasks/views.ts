@@ -1,3 +1,4 @@
+import { firstProductResult } from '../../contracts/product/boundary-error.ts';
 import { taskRetryLimit, type WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import { currentTaskReview, requiredDependenciesSatisfied } from '../../contracts/work-items/graph.ts';
 import { canDirectlyReopenTask, planCascadeTaskReopen } from '../../contracts/work-items/lifecycle.ts';
@@ -62,8 +63,7 @@ export class TaskViews {
   }
 
   async mapTask(task: TaskRecord, active: ActiveMember): Promise<TaskView> {
-    const [view] = await this.mapTasks([task], active);
-    return view as TaskView;
+    return firstProductResult(await this.mapTasks([task], active));
   }
 
   /** Needs no further read: the save answered everything around the task. */

@@ -1,4 +1,3 @@
-import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import type { WorkflowRunHistory } from '../../contracts/boards/build-overview.ts';
 import type { CloudProductContext } from '../context/context.ts';
@@ -14,16 +13,15 @@ type WorkflowHistoryRead = (
 /** What happened to an item. Only the cloud keeps it. */
 export class CloudWorkflowHistoryService {
   readonly #context: CloudProductContext;
-  readonly #read: WorkflowHistoryRead | undefined;
+  readonly #read: WorkflowHistoryRead;
 
-  constructor(context: CloudProductContext, read: WorkflowHistoryRead | undefined) {
+  constructor(context: CloudProductContext, read: WorkflowHistoryRead) {
     this.#context = context;
     this.#read = read;
   }
 
   load(workflowId: string): Promise<ProductResult<WorkflowRunHistory>> {
     return this.#context.run(async () => {
-      if (!this.#read) throw new ProductBoundaryError('unavailable', 'Item history is unavailable.');
       const { organizationId } = await this.#context.active();
       return this.#read(organizationId, workflowId, WORKFLOW_HISTORY_LIMIT);
     });

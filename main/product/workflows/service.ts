@@ -1,4 +1,5 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { STALE_AFTER_WRITE } from '../../contracts/product/messages.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import { canPerformWorkflowAction } from '../../contracts/work-items/permissions.ts';
 import type { CursorPageRequest } from '../../contracts/product-api/primitives/index.ts';
@@ -168,8 +169,7 @@ export class CloudWorkflowService {
     if (saved) return saved;
     const workflow = await this.#reads.workflow(id);
     if (workflow?.organizationId !== active.organizationId) {
-      const message = 'The change was saved, but local product data could not be refreshed.';
-      throw new ProductBoundaryError('stale', message, true);
+      throw new ProductBoundaryError('stale', STALE_AFTER_WRITE, true);
     }
     return this.#view(await this.#surroundings(workflow), active);
   }

@@ -12,18 +12,16 @@ interface KeptRead {
 /** Cached cloud replies that views ask for after every change of an item. They serve until this desktop's automations change. */
 export class BuildReadCache {
   readonly #reads = new Map<string, KeptRead>();
-  readonly #revision: (() => number) | undefined;
+  readonly #revision: () => number;
   readonly #now: Clock;
 
-  /** Without a revision nothing tells when an answer is out of date, and nothing is kept. */
-  constructor(revision: (() => number) | undefined, now: Clock) {
+  constructor(revision: () => number, now: Clock) {
     this.#revision = revision;
     this.#now = now;
   }
 
   /** With `fresh` an answer serves for a minute only. A null answer or a failure is never kept. */
   async keep<Value>(key: readonly string[], fresh: boolean, load: () => Promise<Value>): Promise<Value> {
-    if (!this.#revision) return load();
     const revision = this.#revision();
     const at = this.#now();
     const name = JSON.stringify(key.map((part) => part.toLowerCase()));

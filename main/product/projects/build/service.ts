@@ -17,7 +17,7 @@ interface ProjectBuildOptions {
   readonly access: ProjectAccess;
   readonly checks: Pick<CollaborationRepository, 'listAutomationChecks'>;
   /** Changes with the automations of this desktop. */
-  readonly automationRevision?: (() => number) | undefined;
+  readonly automationRevision: () => number;
   readonly onAutomationsChanged: () => void;
 }
 
