@@ -17,7 +17,9 @@ describe('Word', () => {
   const styles = `
     <style w:styleId="H"><name w:val="Heading 8"/><basedOn w:val="Loud"/></style>
     <style w:styleId="Loud"><basedOn w:val="H"/><rPr><b/></rPr></style>
-    <style w:styleId="Strong"><rPr><b/></rPr></style>`;
+    <style w:styleId="Strong"><rPr><b/></rPr></style>
+    <style w:styleId="Bullet"><pPr><numPr><numId w:val="3"/></numPr></pPr></style>
+    <style w:styleId="Point"><basedOn w:val="Bullet"/></style>`;
   const style = (id: string) => `<pStyle w:val="${id}"/>`;
   const cell = (text: string) => `<tc>${p(run(text))}</tc>`;
 
@@ -44,9 +46,19 @@ describe('Word', () => {
       '## a\n\nb',
     ],
     [
+      'a heading that opens with a page break stays one',
+      p(`<r><br w:type="page"/></r>${run('a')}`, style('Heading2')),
+      '## a',
+    ],
+    [
       'list levels are bounded',
       ['1', 'x', '12'].map((level) => p(run('a'), `<numPr><ilvl w:val="${level}"/></numPr>`)).join(''),
       `  - a\n- a\n${' '.repeat(16)}- a`,
+    ],
+    [
+      'a list may come from the style, and a paragraph may leave it',
+      p(run('a'), style('Point')) + p(run('b'), `${style('Point')}<numPr><numId w:val="0"/></numPr>`),
+      '- a\nb',
     ],
     [
       'revisions show as accepted',
@@ -61,6 +73,13 @@ describe('Word', () => {
         `${run('a', '<b/>')}<AlternateContent><Choice><txbxContent>${p(run('box'))}</txbxContent></Choice><Fallback>${run('box')}</Fallback></AlternateContent>${run('b')}`,
       ),
       '**a**\nbox\nb',
+    ],
+    [
+      "a text box may hold a cover page's content controls, and tables",
+      p(
+        `<r><txbxContent><sdt><sdtContent>${p(run('Title'))}</sdtContent></sdt><tbl><tr>${cell('e')}${cell('f')}</tr></tbl></txbxContent></r>`,
+      ),
+      'Title\ne / f',
     ],
     [
       'tables are padded, also with nested tables and rows of a form',

@@ -7,6 +7,7 @@ interface Style {
   readonly name: string;
   readonly basedOn: string | undefined;
   readonly format: Format;
+  readonly numbering: XmlElement | undefined;
 }
 
 /** The "val" of a child, which is how Word writes nearly every property. */
@@ -27,8 +28,12 @@ export class WordStyles {
     for (const style of elements(styles, 'style')) {
       const id = attribute(style, 'styleId');
       if (!id) continue;
-      const format = formatLayer(child(style, 'rPr'));
-      this.#byId.set(id, { name: valueOf(style, 'name') ?? id, basedOn: valueOf(style, 'basedOn'), format });
+      this.#byId.set(id, {
+        name: valueOf(style, 'name') ?? id,
+        basedOn: valueOf(style, 'basedOn'),
+        format: formatLayer(child(style, 'rPr')),
+        numbering: child(style, 'pPr', 'numPr'),
+      });
       const isDefault = ['1', 'true', 'on'].includes(attribute(style, 'default') ?? '');
       if (isDefault && attribute(style, 'type') === 'paragraph') this.paragraphDefault ??= id;
     }
@@ -36,6 +41,10 @@ export class WordStyles {
 
   nameOf(id: string): string {
     return (this.#byId.get(id)?.name ?? id).toLowerCase();
+  }
+
+  numberingOf(id: string): XmlElement | undefined {
+    return this.#withAncestors(id).find(({ numbering }) => numbering)?.numbering;
   }
 
   /** In styles, bold, italic and strike are toggles: a bold run style in a bold paragraph style is not bold. */
@@ -57,15 +66,21 @@ export class WordStyles {
     if (!id) return PLAIN;
     const known = this.#layers.get(id);
     if (known) return known;
+    const formats = this.#withAncestors(id).map(({ format }) => format);
+    const layer: Format = Object.assign({}, ...formats.toReversed());
+    this.#layers.set(id, layer);
+    return layer;
+  }
+
+  /** The style itself comes first. */
+  #withAncestors(id: string): readonly Style[] {
     const chain = new Set<Style>();
     let style = this.#byId.get(id);
     while (style && !chain.has(style) && chain.size < MAX_STYLE_CHAIN) {
       chain.add(style);
       style = this.#byId.get(style.basedOn ?? '');
     }
-    const layer: Format = Object.assign({}, ...[...chain].toReversed().map(({ format }) => format));
-    this.#layers.set(id, layer);
-    return layer;
+    return [...chain];
   }
 }
 

@@ -50,12 +50,15 @@ function wordBlocks(blocks: readonly XmlElement[], styles: WordStyles, output: T
 }
 
 function writeParagraph(paragraph: XmlElement, styles: WordStyles, output: TextOutput): void {
-  const { text: whole, headingLevel } = paragraphText(paragraph, styles);
-  const text = whole.trimEnd();
-  const numbering = child(paragraph, 'pPr', 'numPr');
+  const { text: whole, headingLevel, style } = paragraphText(paragraph, styles);
+  const numbering = child(paragraph, 'pPr', 'numPr') ?? styles.numberingOf(style);
+  // The number 0 takes a paragraph out of its style's list.
+  const isListed = numbering !== undefined && valueOf(numbering, 'numId') !== '0';
+  // A page break often opens a heading, and would part the text from its mark.
+  const text = headingLevel > 0 || isListed ? whole.trim() : whole.trimEnd();
   if (text === '') output.blank();
   else if (headingLevel > 0) output.push(`${'#'.repeat(Math.min(headingLevel, MAX_HEADING_LEVEL))} ${text}`);
-  else if (numbering) output.push(`${'  '.repeat(listLevel(valueOf(numbering, 'ilvl')))}- ${text}`);
+  else if (isListed) output.push(`${'  '.repeat(listLevel(valueOf(numbering, 'ilvl')))}- ${text}`);
   else output.push(text);
 }
 
@@ -67,7 +70,8 @@ function writeTable(rows: readonly string[][], output: TextOutput): void {
 }
 
 function tableRows(node: XmlElement, styles: WordStyles): string[][] {
-  return wrapped(node, 'tr').map((row) => wrapped(row, 'tc').map((cell) => wordCell(cell, styles)));
+  const cellText = (cell: XmlElement) => innerLines(cell, styles).join('\n').trim();
+  return wrapped(node, 'tr').map((row) => wrapped(row, 'tc').map(cellText));
 }
 
 /** Forms wrap whole rows and cells in content controls. */
@@ -78,17 +82,17 @@ function wrapped(node: XmlElement | undefined, name: string): XmlElement[] {
   });
 }
 
-function wordCell(cell: XmlElement, styles: WordStyles): string {
-  const parts = elements(cell).flatMap((item) => {
+/** The lines of a table cell or a text box, where Markdown has no room for a table. */
+function innerLines(holder: XmlElement, styles: WordStyles): string[] {
+  return elements(holder).flatMap((item) => {
     if (item.name === 'p') return paragraphText(item, styles).text;
     if (item.name === 'tbl') return tableRows(item, styles).map((row) => row.join(' / '));
-    return item.name === 'sdt' ? wordCell(child(item, 'sdtContent') ?? item, styles) : [];
+    return item.name === 'sdt' ? innerLines(child(item, 'sdtContent') ?? item, styles) : [];
   });
-  return parts.join('\n').trim();
 }
 
 /** The level is 0 for a paragraph that is no heading. */
-function paragraphText(paragraph: XmlElement, styles: WordStyles): { text: string; headingLevel: number } {
+function paragraphText(paragraph: XmlElement, styles: WordStyles) {
   const style = valueOf(paragraph, 'pPr', 'pStyle') ?? styles.paragraphDefault ?? '';
   const name = styles.nameOf(style);
   const headingLevel = name === 'title' ? 1 : Number(/^heading ?([1-9])$/.exec(name)?.[1] ?? 0);
@@ -100,17 +104,12 @@ function paragraphText(paragraph: XmlElement, styles: WordStyles): { text: strin
       if (text !== undefined) spans.push({ text, format });
       else if (node.name === 'r') collect(elements(node), styles.runFormat(style, child(node, 'rPr')));
       else if (node.name === 'txbxContent')
-        spans.push({ text: `\n${textBox(node, styles)}\n`, format: null });
+        spans.push({ text: `\n${innerLines(node, styles).join('\n')}\n`, format: null });
       else if (node.name === 'AlternateContent') collect(alternative(node), format);
       else if (!UNSHOWN.has(node.name)) collect(elements(node), format);
     }
   };
   collect(elements(paragraph), PLAIN);
-  return { text: markdown(spans, headingLevel > 0 ? styles.runFormat(style) : PLAIN), headingLevel };
-}
-
-function textBox(content: XmlElement, styles: WordStyles): string {
-  return elements(content, 'p')
-    .map((paragraph) => paragraphText(paragraph, styles).text)
-    .join('\n');
+  const text = markdown(spans, headingLevel > 0 ? styles.runFormat(style) : PLAIN);
+  return { text, headingLevel, style };
 }
