@@ -93,7 +93,7 @@ test("computer use asks once in a run, and the agent reads the driver's refusal"
 
   await chat.say('launch Notes');
   await page.click('button', 'Refuse');
-  expect(await chat.answer()).toContain('Computer use was not approved.');
+  expect(await chat.answer()).toMatch(/\brefused\b.*Computer use was not approved\./s);
 
   await tomas.control.answer(
     { steps: [{ call: 'execute_code', input: script('health_report') }] },

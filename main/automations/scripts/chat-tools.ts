@@ -1,5 +1,6 @@
 import { namesConnectorLocalFiles, namesConnectorSaveFolder } from '../../cloud-client/transfers.ts';
 import { BrowserOperationSchema } from '../../contracts/agents/browser.ts';
+import { COMPUTER_NOT_APPROVED } from '../../contracts/agents/computer-access.ts';
 import {
   COMPUTER_CAPABILITY_ID,
   COMPUTER_SERVER_NAME,
@@ -125,7 +126,7 @@ export class ChatScriptTools {
       { action: 'approval.wait', computerRun: true, ...this.#nextCall(), tool: 'computer', arguments: {} },
       signal,
     );
-    if (fieldsOf(consent)['allowed'] !== true) throw new Error('Computer use was not approved.');
+    if (fieldsOf(consent)['allowed'] !== true) throw new Error(COMPUTER_NOT_APPROVED);
     return this.#ports.computer.call(tool, input, signal);
   }
 

@@ -1,3 +1,4 @@
+import { COMPUTER_NOT_APPROVED } from '../../contracts/agents/computer-access.ts';
 import { COMPUTER_SERVER_NAME, EXCEL_SERVER_NAME } from '../../contracts/agents/toolsets.ts';
 import type { Hooks } from '../../contracts/engine/plugin.ts';
 import { RecentMap } from '../../contracts/values/recent-map.ts';
@@ -18,7 +19,7 @@ export function createComputerHooks({ office: { computer }, request, timings }: 
       await timings.approval(sessionId, callId, async () => {
         const consent = { computerRun: true, sessionId, callId, tool: 'computer', arguments: {} } as const;
         const reply = await request({ action: 'approval.wait', ...consent });
-        if (fieldsOf(reply)['allowed'] !== true) throw new Error('Computer use was not approved.');
+        if (fieldsOf(reply)['allowed'] !== true) throw new Error(COMPUTER_NOT_APPROVED);
       });
       await computer.checkAccess(tool);
       readableComputerArguments(args);

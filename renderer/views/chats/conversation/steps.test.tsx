@@ -2,6 +2,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { BROWSER_OPERATION_LABELS } from '../../../../main/contracts/agents/browser.ts';
+import { COMPUTER_NOT_APPROVED } from '../../../../main/contracts/agents/computer-access.ts';
 import { TextsProvider } from '../../../i18n/context.tsx';
 import { fr } from '../../../i18n/fr/index.ts';
 import { createTexts } from '../../../i18n/texts.ts';
@@ -10,18 +11,15 @@ import type { Step } from './turns.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
+const attached = { title: '../../chat-attachments/1/tool-source.docx', inputSummary: 'tool-source.docx' };
+
 test.each([
-  ['browser', 'Browser', BROWSER_OPERATION_LABELS.open, 'NavigateurOuvrir une page'],
-  ['skill', 'Load skill', 'Clicking', 'Charger une compétenceClicking'],
-])('a %s step is named in the member’s language', (nativeTool, displayName, inputSummary, shown) => {
-  const step = {
-    id: 'step',
-    kind: 'tool',
-    state: 'completed',
-    nativeTool,
-    displayName,
-    inputSummary,
-  } as Step;
+  ['browser', { inputSummary: BROWSER_OPERATION_LABELS.open }, 'NavigateurOuvrir une page'],
+  ['skill', { inputSummary: 'Clicking' }, 'Charger une compétenceClicking'],
+  ['computer_click', { error: COMPUTER_NOT_APPROVED }, 'Cliquerrefusé'],
+  ['read', { ...attached, attachments: [{ displayName: 'Offer.docx' }] }, 'Lire un fichierOffer.docx'],
+])('a %s step is named in the member’s words', (nativeTool, part, shown) => {
+  const step = { id: 'step', kind: 'tool', state: 'completed', nativeTool, ...part } as Step;
   const page = document.createElement('div');
   const root = createRoot(page);
   act(() =>

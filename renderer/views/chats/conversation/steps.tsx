@@ -27,6 +27,7 @@ import {
   BROWSER_OPERATION_LABELS,
   type BrowserOperation,
 } from '../../../../main/contracts/agents/browser.ts';
+import { COMPUTER_NOT_APPROVED } from '../../../../main/contracts/agents/computer-access.ts';
 import { PRODUCT_TOOLS_BY_ID } from '../../../../main/contracts/agents/product-tools.ts';
 import type { LocalToolName } from '../../../../main/contracts/agents/tool-names.ts';
 import { EXCEL_SERVER_NAME, type ExcelTool } from '../../../../main/contracts/agents/toolsets.ts';
@@ -123,6 +124,13 @@ function inputOf({ nativeTool, inputSummary }: HarnessToolPart, t: Translate): s
   return kind ? t(`receipts.tools.browser.${kind}`) : inputSummary;
 }
 
+/** The agent reads its own copy of an attachment, whose path and name mean nothing to the member. */
+function withAttachmentName(part: HarnessToolPart): HarnessToolPart {
+  const name = /^read(?:_media)?$/.test(part.nativeTool ?? '') && part.attachments[0]?.displayName;
+  if (!name || !part.title || part.title.endsWith(name)) return part;
+  return { ...part, title: name, inputSummary: name };
+}
+
 /** A fetched page's title carries its media type, and the default summary only lists parameter names. */
 function subjectOf({ nativeTool, title, inputSummary, displayName }: HarnessToolPart): string | undefined {
   return [nativeTool === 'webfetch' ? null : title, inputSummary].find(
@@ -143,8 +151,10 @@ function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideIcon {
 
 type StepState = HarnessToolState | 'refused';
 
+const REFUSALS: ReadonlySet<string | null> = new Set([notAllowedMessage('denied'), COMPUTER_NOT_APPROVED]);
+
 function stateOf(step: Step, live: boolean): StepState {
-  if (step.kind === 'tool' && step.error === notAllowedMessage('denied')) return 'refused';
+  if (step.kind === 'tool' && REFUSALS.has(step.error)) return 'refused';
   if (step.kind === 'tool' && step.error === notAllowedMessage('cancelled')) return 'cancelled';
   const state = step.kind === 'thinking' ? (step.completedAt ? 'completed' : 'running') : step.state;
   if (step.kind === 'tool' && state === 'completed' && hasFailed(step)) return 'failed';
@@ -172,7 +182,9 @@ export const Steps = memo(
     const done = steps.filter((step) => stateOf(step, live) === 'completed');
     const folds = done.length > (live && !narrow ? MAX_OPEN_STEPS : 2);
     const shown = folds && !unfolded ? steps.filter((step) => !done.includes(step)) : steps;
-    const subjects = done.flatMap((step) => (step.kind === 'tool' ? briefLabel(step, t) : []));
+    const subjects = done.flatMap((step) =>
+      step.kind === 'tool' ? briefLabel(withAttachmentName(step), t) : [],
+    );
     return (
       <ul className={css.steps} aria-label={t('chats.steps.label')}>
         {folds && (
@@ -210,8 +222,9 @@ interface StepProps<Kind extends Step['kind']> {
   readonly state: StepState;
 }
 
-function ToolStep({ part, state }: StepProps<'tool'>) {
+function ToolStep({ part: given, state }: StepProps<'tool'>) {
   const { t } = useTexts();
+  const part = withAttachmentName(given);
   const { error, issues = [], searchProgress, scriptCalls = [] } = part;
   const inputSummary = inputOf(part, t);
   const output = part.shellOutput ?? part.outputSummary;
