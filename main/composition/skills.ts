@@ -34,8 +34,8 @@ export async function createSkills({ cloud, files, options, product, record }: A
   };
   const workspaces = new SkillWorkspaces(path.join(userData, 'private', 'skill-workspaces'));
   const transfer = new SupabaseSkillPackageTransport(storage);
-  const publisher = new SkillPublisher({ cloud: library, transfer, workspaces });
   const lifetime = new SkillPackageScopeLifetime(session);
+  const publisher = new SkillPublisher({ cloud: library, transfer, workspaces, lifetime });
   const rootDirectory = path.join(userData, 'harness', 'skills');
   const installer = new DesktopSkillPackageResolver({ rootDirectory, storage, lifetime, record });
   const editablePackages = new CloudEditableSkillPackageResolver(library, installer);

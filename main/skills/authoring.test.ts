@@ -79,6 +79,25 @@ test('an edit is published, renames the skill, or comes back with its findings',
   await expect(save(skillDocument('stale'))).rejects.toThrow('changed or is unavailable');
 });
 
+test.each([
+  ['is still choosing it', '/rest/v1/rpc/reserve_skill_package_upload'],
+  ['uploads it', PUBLISH],
+])('nothing is published in the name of whoever signs in while a member %s', async (when, next) => {
+  const mara = await northfold.signIn('mara', { 'chosen/SKILL.md': skillDocument('chosen') });
+  mara.choose(mara.disk.at('chosen'));
+  if (when === 'uploads it') {
+    const action = { kind: 'silence' } as const;
+    await northfold.control().fail({ path: '/functions/v1/skill-package-validator', action });
+  }
+  const added = mara.service.importSkill(mara.scope, undefined, 'import-late').catch(() => 'refused');
+  if (when === 'uploads it') {
+    await expect.poll(() => northfold.callsTo('skill-package-validator'), { timeout: 20_000 }).toBe(1);
+  }
+  mara.signOut();
+  expect(await added).toBe('refused');
+  expect(await northfold.callsTo(next)).toBe(0);
+});
+
 test("a member's own skill is nobody else's to download or change", async () => {
   const [mara, jonas] = await Promise.all([northfold.signIn('mara'), northfold.signIn('jonas')]);
   const branch = await create(mara, 'personal');

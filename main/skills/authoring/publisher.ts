@@ -4,6 +4,7 @@ import { assertLocalDataScope, type LocalDataScope } from '../../contracts/cloud
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import type { LibraryRepository, LibrarySkill, SkillUpload } from '../../repositories/library.ts';
 import { anySignal } from '../../support/wait.ts';
+import type { SkillPackageScopeLifetime } from '../install/scope-lifetime.ts';
 import { NATIVE_SKILL_PACKAGE_LIMITS as LIMITS } from '../package/limits.ts';
 import { isSameSkillJson } from '../package/manifest.ts';
 import type { ValidatedSkillPackage } from '../package/model.ts';
@@ -20,6 +21,7 @@ interface PublisherOptions {
   readonly cloud: Pick<LibraryRepository, 'reserveSkillPackageUpload' | 'publishSkillPackage'>;
   readonly transfer: Pick<SupabaseSkillPackageTransport, 'upload' | 'validate'>;
   readonly workspaces: SkillWorkspaces;
+  readonly lifetime: Pick<SkillPackageScopeLifetime, 'signal' | 'assertScope'>;
 }
 
 interface Publication {
@@ -47,17 +49,17 @@ export class SkillPublisher {
 
   async publishPreparedPackage(publication: Publication, signal?: AbortSignal): Promise<PublishedSkill> {
     const { scope, base } = publication;
+    const { lifetime, workspaces } = this.#options;
     assertLocalDataScope(scope);
+    // Every step uses the token of whoever is signed in by then.
+    lifetime.assertScope(scope);
+    const untilSignOut = anySignal(signal, lifetime.signal);
     if (base) validateExpectedLoad({ scope, ...base });
     const skill =
       createVerifiedSkillPackageCopy(publication.package, LIMITS) ??
       fail('package_invalid', 'The prepared skill package changed.');
-    return this.#options.workspaces.use((workspace) =>
-      this.#publish(
-        { ...publication, package: skill },
-        path.join(workspace, ARCHIVE_NAME),
-        anySignal(signal),
-      ),
+    return workspaces.use((workspace) =>
+      this.#publish({ ...publication, package: skill }, path.join(workspace, ARCHIVE_NAME), untilSignOut),
     );
   }
 
