@@ -174,6 +174,16 @@ describe.for(PROVIDERS)('$provider', (setup) => {
     expect([...(await arrived('Re: Offer')), ...(await arrived('RE: Offer'))]).toHaveLength(1);
   });
 
+  test('a reply that was sent shows in its conversation', async () => {
+    const { ask, accountId, draft, receive, fresh, address } = await mailbox(setup);
+    const from = { name: 'Elif', address: ELIF };
+    const { summary, messages } = await receive({ subject: 'Offer', text: 'Ten bags?', from });
+    await ask('send', draft({ mode: 'reply', sourceMessageId: messages[0]!.id, subject: 'Re: Offer' }));
+    await fresh('inbox');
+    const shown = (await ask('readThread', { accountId, threadId: summary.id })).messages;
+    expect(shown.map((message) => message.from.address)).toEqual([ELIF, address]);
+  });
+
   test('a tool that is set to ask stops reading but not sending; a blocked one stops that too', async () => {
     const { ask, draft, list, world, arrived } = await mailbox(setup);
     world.preferences.set(setup.readTool, 'ask').set(setup.sendTool, 'ask');
@@ -197,6 +207,39 @@ test('a page that was under way while the member archived does not bring the con
   await list('inbox');
   await idle();
   expect((await list('inbox')).map(({ id }) => id)).not.toContain(first!.id);
+});
+
+test('an action that fails half-way leaves no conversation in a list that it has left', async () => {
+  const { ask, accountId, receive, fresh, world } = await mailbox(PROVIDERS[1]);
+  const threadIds: string[] = [];
+  for (const subject of ['One', 'Two'])
+    threadIds.push((await receive({ subject, text: 'Hello' })).summary.id);
+  let moved = 0;
+  world.answered = async (tool) => {
+    if (tool === 'outlook_mail_move_message' && ++moved === 2) throw new Error('The answer was lost.');
+  };
+  await expect(ask('applyThreadAction', { accountId, threadIds, action: { kind: 'trash' } })).rejects.toThrow(
+    'The answer was lost.',
+  );
+  const left = (await fresh('inbox')).map(({ id }) => id);
+  expect(threadIds.filter((id) => left.includes(id))).toEqual([]);
+});
+
+test('what arrives of a mailbox after the member has taken it away is not kept', async () => {
+  const { ask, list, world, idle, control } = await mailbox(PROVIDERS[0]);
+  await list('inbox');
+  world.answered = async (tool) => {
+    if (tool !== 'gmail_search_emails') return;
+    world.answered = async () => undefined;
+    world.preferences.set(tool, 'block');
+    expect(await ask('mailAccounts')).toEqual([]);
+  };
+  await ask('refresh', { scope: 'mail' }).catch(() => undefined);
+  await idle();
+  world.preferences.clear();
+  expect(await ask('availability', { scope: 'mail' })).toEqual({ kind: 'ready' });
+  await control.fail({ path: '*', times: 1_000, action: { kind: 'close', when: 'before' } });
+  await expect(list('inbox')).rejects.toThrow(/./);
 });
 
 test('the Outlook search cannot leave its clause', async () => {

@@ -37,7 +37,18 @@ export async function applyThreadAction(
       return [id, [...new Set([...(mail.thread(accountId, id)?.messageIds ?? []), ...stored])]] as const;
     }),
   );
-  await (connection.kind === 'gmail' ? gmailAction : outlookAction)(context, connection, messageIds, action);
+  try {
+    await (connection.kind === 'gmail' ? gmailAction : outlookAction)(
+      context,
+      connection,
+      messageIds,
+      action,
+    );
+  } catch (error) {
+    // Some messages may have changed all the same, and only the provider knows which.
+    lists.changed(accountId, { expire: true });
+    throw error;
+  }
   const moves = action.kind === 'archive' || action.kind === 'trash' || action.kind === 'move';
   if (moves) mail.removeFromListings(accountId, threadIds);
   else mail.updateSummaries(accountId, threadIds, (summary) => changedSummary(summary, action));

@@ -44,6 +44,8 @@ export class ServiceContext {
   readonly #life = new AbortController();
   readonly #runs = new Map<string, Promise<void>>();
   #lastListing: readonly ListedConnector[] | null = null;
+  /** How often accounts have lost their copy. */
+  #removals = 0;
 
   constructor(options: ServiceOptions) {
     this.options = options;
@@ -106,8 +108,7 @@ export class ServiceContext {
 
   async connection(scope: AccountScope, accountId: string): Promise<MailCalendarConnection> {
     const connection = (await this.connections(scope)).find(({ connectorId }) => connectorId === accountId);
-    if (!connection) throw new MailCalendarError('not_connected', 'This account is not connected.');
-    return connection;
+    return connection ?? notConnected();
   }
 
   /** An account that is no longer readable loses its copy here. */
@@ -120,7 +121,10 @@ export class ServiceContext {
         this.store.accounts.upsertAccount(account);
     }
     const ids = readable.map(({ connectorId }) => connectorId);
-    if (stored.some(({ id }) => !ids.includes(id))) this.store.accounts.retainAccounts(scope, ids);
+    if (stored.some(({ id }) => !ids.includes(id))) {
+      this.store.accounts.retainAccounts(scope, ids);
+      this.#removals += 1;
+    }
     return readable;
   }
 
@@ -163,7 +167,13 @@ export class ServiceContext {
   }
 
   async read(connection: MailCalendarConnection, name: string, input: PlainRecord): Promise<unknown> {
-    return toolPayload(await this.call(connection, 'read', name, input));
+    const removals = this.#removals;
+    const answer = toolPayload(await this.call(connection, 'read', name, input));
+    // What an account sends after it has lost its copy would begin that anew, and nothing would remove it again.
+    const accounts = this.store.accounts.accounts(KINDS[connection.kind].scope);
+    const isRemoved =
+      removals !== this.#removals && !accounts.some(({ id }) => id === connection.connectorId);
+    return isRemoved ? notConnected() : answer;
   }
 
   #accountOf(connection: MailCalendarConnection): StoredAccount {
@@ -178,6 +188,10 @@ export class ServiceContext {
       syncedAt: null,
     };
   }
+}
+
+function notConnected(): never {
+  throw new MailCalendarError('not_connected', 'This account is not connected.');
 }
 
 /** Waits for all, and returns the failures in their order. */

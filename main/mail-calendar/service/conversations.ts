@@ -15,6 +15,9 @@ import { outboxThread } from './queued-mail.ts';
 const OUTLOOK_LISTED_MESSAGES = 25;
 const OUTLOOK_READS_AT_ONCE = 10;
 
+/** Holds how many of a conversation's messages were stored when the member last answered it. */
+export const answeredKey = (accountId: string, threadId: string) => `answered:${accountId}:${threadId}`;
+
 /** Reads a conversation from the copy when that is whole, else from the provider. */
 export async function readThread(
   context: ServiceContext,
@@ -31,8 +34,11 @@ export async function readThread(
   const known = mail.thread(accountId, threadId);
   const stored = mail.messages(accountId, threadId);
   const knownIds = known?.messageIds ?? [];
+  const answeredAt = accounts.state(answeredKey(accountId, threadId));
   const isWhole =
     known &&
+    // The lists do not tell of the member's own answer.
+    (answeredAt === null || stored.length > Number(answeredAt)) &&
     stored.length >= known.summary.messageCount &&
     knownIds.every((id) => stored.some(({ message }) => message.id === id));
   if (isWhole) return threadOf(known.summary, stored);

@@ -6,10 +6,12 @@ import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts'
 import { timestamp } from '../../support/clock.ts';
 import { hasTool } from '../connectors/connection.ts';
 import { toolPayload } from '../connectors/results.ts';
+import type { MailMessageEntry } from '../providers/messages.ts';
 import { at, providerId } from '../providers/values.ts';
 import type { OutboxItem } from '../store/outbox.ts';
 import { type Composition, draftCall, sendCall } from './compose.ts';
 import type { ServiceContext } from './context.ts';
+import { answeredKey } from './conversations.ts';
 import { deliveryFailure } from './delivery-failure.ts';
 import type { MailLists } from './mail-lists.ts';
 
@@ -50,7 +52,7 @@ export class MailSender {
       if (failure?.outcome === 'interrupted')
         throw new ProductBoundaryError('failed_precondition', SEND_OUTCOME_UNKNOWN, false);
       if (failure) throw failure.error;
-      this.#afterDelivery(() => this.#lists.changed(accountId, { expire: true }));
+      this.#afterDelivery(() => this.#filed(draft));
       return { queuedId: null };
     }
     const composition = await this.#compose(draft);
@@ -125,7 +127,7 @@ export class MailSender {
     const failure = await this.#deliver(item.draft);
     if (!failure) {
       this.#afterDelivery(() => outbox.transitionOutbox(item.id, 'sending', 'sent', context.now()));
-      this.#afterDelivery(() => this.#lists.changed(item.accountId, { expire: true }));
+      this.#afterDelivery(() => this.#filed(item.draft));
       return true;
     }
     const { outcome, error } = failure;
@@ -160,14 +162,26 @@ export class MailSender {
     }
   }
 
+  /** The provider has put the mail into its folders, and an answer into its conversation. */
+  #filed(draft: MailDraft): void {
+    const { accountId, mode } = draft;
+    const { accounts, mail } = this.#context.store;
+    const threadId = mode === 'forward' ? undefined : this.#sourceOf(draft)?.message.threadId;
+    if (threadId !== undefined) {
+      const stored = mail.messages(accountId, threadId).length;
+      accounts.setState(answeredKey(accountId, threadId), String(stored), this.#context.now());
+    }
+    this.#lists.changed(accountId, { expire: true });
+  }
+
   async #compose(draft: MailDraft): Promise<Composition> {
-    const context = this.#context;
-    const connection = await context.connection('mail', draft.accountId);
-    const source =
-      draft.sourceMessageId === null
-        ? null
-        : context.store.mail.message(draft.accountId, draft.sourceMessageId);
-    return { connection, draft, source, ownAddress: context.address(connection) };
+    const connection = await this.#context.connection('mail', draft.accountId);
+    const ownAddress = this.#context.address(connection);
+    return { connection, draft, source: this.#sourceOf(draft), ownAddress };
+  }
+
+  #sourceOf({ accountId, sourceMessageId }: MailDraft): MailMessageEntry | null {
+    return sourceMessageId === null ? null : this.#context.store.mail.message(accountId, sourceMessageId);
   }
 
   #reportFailure({ accountId, draft }: OutboxItem, reason: MailOutboxFailure): void {
