@@ -65,7 +65,7 @@ describe.for([
     },
     { start: at(24), end: at(72), allDay: true },
   ])('a new title changes nothing else of %j', async (event) => {
-    const { ask, add, named } = await calendar();
+    const { ask, add, named, inputsOf } = await calendar();
     const before = await add({ title: 'Cupping', ...event });
     const [shown] = await named('Cupping');
     expect(shown).toMatchObject({ startsAt: event.start, endsAt: event.end });
@@ -73,6 +73,9 @@ describe.for([
     expect(await add()).toEqual(
       before.map((one) => (one.title === 'Cupping' ? { ...one, title: 'Tasting' } : one)),
     );
+    // Sent again, its times would move an event back that a colleague has moved meanwhile.
+    const tool = provider === 'google' ? 'google_calendar_update_event' : 'outlook_calendar_update_event';
+    expect(JSON.stringify(await inputsOf(tool))).not.toContain('datetime');
   });
 
   test('an event is made, emptied, turned into a day and deleted, and the copy follows at once', async () => {

@@ -83,12 +83,8 @@ function changesOf(draft: CalendarEventDraft, stored: CalendarEvent) {
     stored.attendees.filter(({ organizer, address }) => !organizer && isMailAddress(address)),
   );
   return {
-    hasTimes: !(
-      draft.allDay &&
-      stored.allDay &&
-      draft.startsAt === stored.startsAt &&
-      draft.endsAt === stored.endsAt
-    ),
+    // Sent again, in UTC, they would also give a series another time zone.
+    hasTimes: (['allDay', 'startsAt', 'endsAt'] as const).some((field) => draft[field] !== stored[field]),
     description: text('description'),
     location: text('location'),
     invited: [...after.difference(addresses(stored.attendees))],
