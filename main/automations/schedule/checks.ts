@@ -5,15 +5,39 @@ import {
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { isAbortError } from '../../contracts/values/errors.ts';
 import { timestamp } from '../../support/clock.ts';
+import { raceSignal } from '../../support/wait.ts';
 import { automationAdmissionFailure } from '../admission.ts';
 import { CHECK_NOT_RUN, type AutomationCheckResult } from '../scripts/check.ts';
 import { runOf, type Pass } from './pass.ts';
 
+interface CheckRun {
+  readonly revision: number;
+  readonly key: string;
+  readonly result: Promise<AutomationCheckResult>;
+  readonly stop: () => void;
+}
+
 /** What is remembered of one member's checks from pass to pass. */
 export class ScheduledChecks {
   #states: ReadonlyMap<string, AutomationCheckState> = new Map();
-  /** A check may write and may cost money: a result that the cloud did not take is recorded again, not made again. */
-  readonly #unrecorded = new Map<string, { readonly run: string; readonly result: AutomationCheckResult }>();
+  /**
+   * Until the cloud has their results. A check may write and may cost money, so none is made again because its pass
+   * ended early or its result could not be recorded.
+   */
+  readonly #runs = new Map<string, CheckRun>();
+
+  /** Stops the checks of all automations but these, as they are now. */
+  keepOnly(definitions: readonly TaskRecurrence[]): void {
+    for (const [automationId, { revision, stop }] of this.#runs) {
+      const isCurrent = definitions.some(
+        (definition) =>
+          definition.id === automationId && definition.revision === revision && definition.active,
+      );
+      if (isCurrent) continue;
+      stop();
+      this.#runs.delete(automationId);
+    }
+  }
 
   /** The states of an earlier pass serve when they cannot be read. */
   async readStates(pass: Pass): Promise<ReadonlyMap<string, AutomationCheckState>> {
@@ -33,7 +57,7 @@ export class ScheduledChecks {
     const result = await this.#result(pass, definition, state, nominalAt);
     pass.assertCurrent();
     const handled = () => {
-      this.#unrecorded.delete(id);
+      this.#runs.delete(id);
       pass.store.setCheckpoint(scope, id, nominalAt);
     };
     const record = {
@@ -60,20 +84,26 @@ export class ScheduledChecks {
     return true;
   }
 
-  async #result(pass: Pass, definition: TaskRecurrence, state: AutomationCheckState, nominalAt: string) {
-    const { options, scope, signal } = pass;
-    const { id, revision, projectId } = definition;
-    const run = `${revision}:${nominalAt}:${state.cursorRevision}`;
-    const kept = this.#unrecorded.get(id);
-    if (kept?.run === run) return kept.result;
-    const result = await options
-      .runCheck({ scope, state, projectId, now: options.now() }, signal)
+  #result(
+    { options, scope, signal }: Pass,
+    { id, revision, projectId }: TaskRecurrence,
+    state: AutomationCheckState,
+    nominalAt: string,
+  ): Promise<AutomationCheckResult> {
+    const key = `${nominalAt}:${state.cursorRevision}`;
+    const kept = this.#runs.get(id);
+    if (kept?.key === key) return raceSignal(kept.result, signal);
+    kept?.stop();
+    const stopped = new AbortController();
+    const result = options
+      .runCheck({ scope, state, projectId, now: options.now() }, stopped.signal)
       .catch((error: unknown) => {
-        pass.assertCurrent();
-        if (isAbortError(error)) throw error;
-        return CHECK_NOT_RUN;
+        if (!isAbortError(error)) return CHECK_NOT_RUN;
+        if (this.#runs.get(id) === run) this.#runs.delete(id);
+        throw error;
       });
-    this.#unrecorded.set(id, { run, result });
-    return result;
+    const run = { revision, key, result, stop: () => stopped.abort() };
+    this.#runs.set(id, run);
+    return raceSignal(result, signal);
   }
 }

@@ -23,6 +23,7 @@ export async function startDueRuns(pass: Pass, checks: ScheduledChecks): Promise
   if (catalogue === 'unusable') return Infinity;
   const { items, malformed } = store.readDefinitions(scope);
   for (const { automationId } of malformed) pass.diagnose('automation_definition_malformed', automationId);
+  checks.keepOnly(items);
 
   const now = options.now();
   const checkStates = once(() => checks.readStates(pass));

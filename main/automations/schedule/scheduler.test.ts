@@ -1,9 +1,12 @@
-import { expect, test } from 'vitest';
+import { setImmediate } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
 import { mapCloudError } from '../../cloud/errors.ts';
 import type { AutomationCheckState } from '../../contracts/automations/check.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { uuid } from '../../support/testing/uuid.ts';
+import { raceSignal } from '../../support/wait.ts';
 import { automationAdmissionFailure } from '../admission.ts';
+import type { SchedulerOptions } from '../scheduler.ts';
 import { automation, offline, schedulerWorld, SCOPE } from '../testing/world.ts';
 
 const DAY = 86_400_000;
@@ -87,6 +90,28 @@ test('a result that could not be recorded is recorded again, and the check is no
   world.before = fails('nothing', offline());
   await world.pass();
   expect(world).toMatchObject({ checksRun: 1, recorded: [MONDAY] });
+});
+
+test.each([
+  ['another automation is', {}, { stopped: false, recorded: [MONDAY] }],
+  ['its automation is', { revision: 2 }, { stopped: true, recorded: [] }],
+])('a check that is at work when %s changed is not begun anew', async (_what, change, expected) => {
+  const [begun, ended] = [Promise.withResolvers<AbortSignal>(), Promise.withResolvers<void>()];
+  const runCheck = vi.fn<SchedulerOptions['runCheck']>(async (_due, signal) => {
+    begun.resolve(signal);
+    await raceSignal(ended.promise, signal);
+    return { ok: true, items: [], toolCalls: 0 };
+  });
+  const world = Object.assign(schedulerWorld([CHECKED], { runCheck }), { states: [STATE] });
+  const asleep = world.pass();
+  const signal = await begun.promise;
+  world.definitions = [{ ...CHECKED, ...change }];
+  world.scheduler.invalidate();
+  await setImmediate();
+  ended.resolve();
+  await asleep;
+  expect({ stopped: signal.aborted, recorded: world.recorded }).toEqual(expected);
+  expect(runCheck).toHaveBeenCalledOnce();
 });
 
 test('runs that the backend cannot digest hold up no other', async () => {

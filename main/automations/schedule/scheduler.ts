@@ -42,6 +42,7 @@ export class TaskRecurrenceScheduler {
   stop(): void {
     this.#isActive = false;
     this.#generation.abort();
+    this.#member.checks.keepOnly([]);
     this.#unsubscribe?.();
     this.#cancelTimer?.();
   }
@@ -57,6 +58,7 @@ export class TaskRecurrenceScheduler {
     this.#cancelTimer?.();
     const scope = this.#options.scope();
     if (!scope || !scopesEqual(scope, this.#member.scope)) {
+      this.#member.checks.keepOnly([]);
       this.#member = memoryOf(scope);
       this.#generation.abort();
     }
