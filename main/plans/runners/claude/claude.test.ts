@@ -108,6 +108,25 @@ test('a streamed call shows its file once that is complete, and its long tail is
   expect(inputs).toEqual([undefined, { file_path: '/a"b', filePath: '/a"b' }, undefined, undefined]);
 });
 
+test('a tool call whose request broke off while it was written is no longer at work', async () => {
+  const { sink, cards } = recordingSink();
+  const write = (id: string) => ({ type: 'tool_use', id, name: 'Write', input: {} });
+  const stream = (event: object) => ({ type: 'stream_event', event });
+  const started = (id: string) => [
+    stream({ type: 'message_start' }),
+    stream({ type: 'content_block_start', content_block: write(id) }),
+  ];
+  const whole = { type: 'assistant', message: { content: [write('second')] } };
+  await playing(...started('first'), ...started('second'), whole, ...started('third')).run(
+    inputWith({ sink }),
+  );
+  expect(cards()).toMatchObject([
+    { callId: 'first', status: 'failed' },
+    { callId: 'second', status: 'running' },
+    { callId: 'third', status: 'running' },
+  ]);
+});
+
 test('a message holds documents, then the images that the model reads, then the text', () => {
   const images = ['svg+xml', 'png'].map((type) => ({
     mimeType: '',

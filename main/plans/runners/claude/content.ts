@@ -11,12 +11,16 @@ import type {
 import { ToolDrafts } from './drafts.ts';
 import { engineInput, openCodeToolName, QUESTION_TOOL } from './tool-names.ts';
 
+const CUT_OFF = 'The connection broke off while this call was written.';
+
 type ToolCall = Pick<PlanToolUpdate, 'callId' | 'tool' | 'input'>;
 
 /** Reports the text, reasoning and tool calls of one turn. `parent` is the delegating call, or "" at the top level. */
 export class ClaudeContent {
   readonly #sink: PlanTurnSink;
   readonly #drafts = new ToolDrafts();
+  /** The calls whose cards show while the model still writes them, by id. */
+  readonly #unwritten = new Map<string, ToolCall & { readonly parent: string }>();
   readonly #calls = new Map<string, ToolCall>();
   readonly #subagents = new Map<string, PlanSubagentSink>();
 
@@ -26,8 +30,20 @@ export class ClaudeContent {
 
   streamEvent(parent: string, event: PlainRecord): void {
     const target = this.#targetOf(parent);
+    // A request that broke off is made again, and its calls get other ids.
+    if (event['type'] === 'message_start') {
+      for (const { parent: own, ...call } of this.#unwritten.values()) {
+        if (own !== parent) continue;
+        this.#unwritten.delete(call.callId);
+        target?.tool({ ...call, status: 'failed', error: CUT_OFF });
+      }
+    }
     const draft = target && this.#drafts.read(parent, event);
-    if (draft) target.tool(draft);
+    if (draft) {
+      const { callId, tool, input } = draft;
+      this.#unwritten.set(callId, { callId, tool, input, parent });
+      target.tool(draft);
+    }
     if (parent || event['type'] !== 'content_block_delta') return;
     const blockId = `block-${scalar(event['index'], '0')}`;
     const { type, text, thinking } = fieldsOf(event['delta']);
@@ -44,6 +60,7 @@ export class ClaudeContent {
       if (type === 'text') target.text(blockId, scalar(block['text']));
       if (type === 'thinking') target.reasoning(blockId, scalar(block['thinking']), true);
       if (type !== 'tool_use' || typeof callId !== 'string') continue;
+      this.#unwritten.delete(callId);
       const tool = openCodeToolName(scalar(block['name'], 'tool'));
       if (tool === QUESTION_TOOL) continue;
       const input = engineInput(tool, fieldsOf(block['input']));
