@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { OpenCodeTransport, TransportSession } from '../harness/engine-transport.ts';
 import { createPlanRoutingTransport } from './routing.ts';
 import type { PlanTransportOptions } from './transport/options.ts';
@@ -26,7 +26,7 @@ function setUp(options: Partial<PlanTransportOptions> = {}, more: Partial<OpenCo
     ...more,
   };
   const routing = createPlanRoutingTransport(engine as Required<OpenCodeTransport>, plan.transport);
-  return { plan, titles, routing, session };
+  return { plan, titles, routing, session, engine };
 }
 
 test('a chat stays on the side where it began', async () => {
@@ -61,6 +61,19 @@ test.for([
   expect(titles.get(CHAT)).toBe(final);
 });
 
+test('a title that was written while the engine was started anew replaces its placeholder', async () => {
+  const { plan, titles, routing, engine } = setUp();
+  const written = Promise.withResolvers<string>();
+  plan.runner.title = () => written.promise;
+  await routing.sendPrompt(plan.prompt('Plan the week'));
+  await setImmediate();
+  createPlanRoutingTransport({ ...engine } as Required<OpenCodeTransport>, plan.transport);
+  engine.readSession = () => Promise.reject(new Error('The engine has ended.'));
+  written.resolve('From the model');
+  await setImmediate();
+  expect(titles.get(CHAT)).toBe('From the model');
+});
+
 test('a fork that fails leaves no session behind', async () => {
   const { plan, titles, routing } = setUp();
   await plan.send('one');
@@ -92,6 +105,17 @@ test("the engine's word on a rewound chat keeps the rewind point, and its failur
   breaks.resolve();
   expect((await events.next()).value).toMatchObject({ session: { revertedMessageId: null } });
   await expect(events.next()).rejects.toThrow('The stream broke.');
+});
+
+test('a chat whose record cannot be read can still be deleted', async () => {
+  const store = {
+    get: () => Promise.reject(new Error("The plan chat's file is not valid.")),
+    save: async () => undefined,
+    delete: vi.fn(async () => undefined),
+  };
+  const { titles, routing } = setUp({ store });
+  await routing.deleteSession({ sessionId: CHAT });
+  expect([store.delete.mock.calls, titles.size]).toEqual([[[CHAT]], 0]);
 });
 
 test('a chat that the engine deletes along with its parent loses its record', async () => {

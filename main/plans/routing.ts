@@ -4,21 +4,16 @@ import { OpenCodeHarnessError } from '../contracts/harness/failures.ts';
 import { isPlanProviderKey } from '../contracts/plans/providers.ts';
 import type { OpenCodeTransport, TransportPrompt } from '../harness/engine-transport.ts';
 import { mergeEvents } from './transport/merged-events.ts';
-import { PlaceholderTitles } from './transport/placeholder-titles.ts';
 import type { ConversationOperations, PlanTransport } from './transport/transport.ts';
 
 type Transport = Required<OpenCodeTransport>;
 
 export function createPlanRoutingTransport(engine: Transport, plan: PlanTransport): Transport {
-  const titles = new PlaceholderTitles(engine);
-  plan.onTitle(({ sessionId, title }) => void titles.replace(sessionId, title));
+  plan.titles.setEngine(engine);
 
   const side = async (sessionId: string): Promise<ConversationOperations> =>
     (await plan.owns(sessionId)) ? plan : engine;
   const publish = async (sessionId: string) => plan.publishSession(await engine.readSession(sessionId));
-  const deleteRecord = async (sessionId: string) => {
-    if (await plan.owns(sessionId)) await plan.deleteChat(sessionId);
-  };
 
   async function sendPrompt(prompt: TransportPrompt) {
     const { sessionId, model, text } = prompt;
@@ -35,7 +30,7 @@ export function createPlanRoutingTransport(engine: Transport, plan: PlanTranspor
     }
     const wasRewound = isOwned && (await plan.revertedMessageId(sessionId)) !== null;
     const admitted = plan.sendPrompt(prompt);
-    if (!isOwned) titles.expect(sessionId, text, admitted);
+    if (!isOwned) plan.titles.expect(sessionId, text, admitted);
     const message = await admitted;
     if (wasRewound) publish(sessionId).catch(() => undefined);
     return message;
@@ -44,7 +39,7 @@ export function createPlanRoutingTransport(engine: Transport, plan: PlanTranspor
   /** The engine deletes a chat's subagent chats along with it, and their records must not stay behind. */
   async function* engineEvents(signal: AbortSignal) {
     for await (const event of engine.events(signal)) {
-      if (event.type === 'session.deleted') deleteRecord(event.sessionId).catch(() => undefined);
+      if (event.type === 'session.deleted') plan.deleteChat(event.sessionId).catch(() => undefined);
       yield event;
     }
   }
@@ -79,7 +74,8 @@ export function createPlanRoutingTransport(engine: Transport, plan: PlanTranspor
       return (await plan.owns(sessionId)) ? [] : engine.listPendingApprovals(sessionId);
     },
     async deleteSession(input) {
-      await deleteRecord(input.sessionId);
+      // Whether it has a record or not: one that cannot be read must not keep its chat from being deleted.
+      await plan.deleteChat(input.sessionId);
       await engine.deleteSession(input);
     },
     async forkSession(input) {

@@ -8,6 +8,7 @@ import { ChatRecords } from './chat-records.ts';
 import { ChatWork } from './chat-work.ts';
 import { project } from './messages.ts';
 import type { PlanTransportOptions } from './options.ts';
+import { PlaceholderTitles } from './placeholder-titles.ts';
 import { PendingQuestions } from './questions.ts';
 
 /** What the operations of one transport share. */
@@ -15,7 +16,7 @@ export class PlanContext {
   readonly options: PlanTransportOptions;
   readonly now: Clock;
   readonly events = new ListenerSet<TransportEvent>();
-  readonly titles = new ListenerSet<{ readonly sessionId: string; readonly title: string }>();
+  readonly titles = new PlaceholderTitles();
   readonly work = new ChatWork();
   readonly records: ChatRecords;
   readonly questions: PendingQuestions;

@@ -10,11 +10,12 @@ type Sessions = Pick<Required<OpenCodeTransport>, 'readSession' | 'renameSession
 
 /** A new plan chat bears its first line until the model has named it. Nobody else's title is ever replaced. */
 export class PlaceholderTitles {
-  readonly #engine: Sessions;
   /** The placeholder as the engine stored it; null when none was set. */
   readonly #placeholders = new BoundedMap<string, Promise<string | null>>(MAX_PLACEHOLDERS);
+  #engine: Sessions | undefined;
 
-  constructor(engine: Sessions) {
+  /** Titles are kept by the engine, which may be started anew before the model has answered. */
+  setEngine(engine: Sessions): void {
     this.#engine = engine;
   }
 
@@ -40,9 +41,10 @@ export class PlaceholderTitles {
   }
 
   async #renameIf(sessionId: string, title: string, isReplaceable: (current: string) => boolean) {
+    const engine = this.#engine;
     try {
-      if (!isReplaceable((await this.#engine.readSession(sessionId)).title)) return null;
-      return (await this.#engine.renameSession({ sessionId, title })).title;
+      if (!engine || !isReplaceable((await engine.readSession(sessionId)).title)) return null;
+      return (await engine.renameSession({ sessionId, title })).title;
     } catch {
       return null;
     }

@@ -26,7 +26,7 @@ export async function writeTitle(
   const title = await callAgent(context, chat, signal, (runner, call) =>
     runner.title({ ...call, ...prompt }),
   ).catch(() => null);
-  if (title && !signal.aborted) context.titles.notify({ sessionId: chat.sessionId, title });
+  if (title && !signal.aborted) void context.titles.replace(chat.sessionId, title);
 }
 
 /** Returns once the compaction has begun; an event tells how it ended. */

@@ -14,6 +14,7 @@ import { PlanContext } from './context.ts';
 import { fork, revert, unrevert } from './history.ts';
 import { project } from './messages.ts';
 import type { PlanTransportOptions } from './options.ts';
+import type { PlaceholderTitles } from './placeholder-titles.ts';
 import { startCompaction } from './side-calls.ts';
 
 const DISPOSE_WAIT_MS = 10_000;
@@ -47,9 +48,8 @@ export class PlanTransport implements ConversationOperations {
     return this.#context.events.add(listener);
   }
 
-  /** Hears the title that the plan's model wrote for a new chat. */
-  onTitle(listener: Listener<{ readonly sessionId: string; readonly title: string }>): () => void {
-    return this.#context.titles.add(listener);
+  get titles(): PlaceholderTitles {
+    return this.#context.titles;
   }
 
   async owns(sessionId: string): Promise<boolean> {
