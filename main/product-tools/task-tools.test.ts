@@ -87,6 +87,19 @@ test('a task with the longest title of the window is read, with comments and tex
   });
 });
 
+test('no chunk of a long text ends or begins inside a character', async () => {
+  const instructions = `${'y'.repeat(8191)}😀 and more`;
+  const { task } = await world.bare.newTask('Smile', { instructions });
+  const chunk = async (offset: number) => {
+    const content = { field: 'instructions', expected_revision: task.revision, offset };
+    return (await chat.data('tasks.get', { task_id: task.id, comments: 'omit', content })).content;
+  };
+  const first = await chunk(0);
+  expect(first).toMatchObject({ text: 'y'.repeat(8191), next_offset: 8191 });
+  expect(await chunk(first.next_offset)).toMatchObject({ text: '😀 and more', next_offset: null });
+  expect((await chunk(8192)).text.isWellFormed()).toBe(true);
+});
+
 test('comments that cannot be read fail the read only when they are required', async () => {
   const { task_id } = await create({ title: 'Sweep' });
   const { network } = world.desktop;

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { LiveTaskEditValuesSchema, type LiveTaskEditValues } from '../../../contracts/templates/live-task.ts';
 import { RevisionSchema, TaskIdSchema, UuidSchema } from '../../../contracts/values/identifiers.ts';
 import { PaginationCursorSchema } from '../../../contracts/values/text-forms.ts';
+import { cutWhole } from '../../../contracts/values/text.ts';
 import type { AttributedComment } from '../../../repositories/product-tools.ts';
 import type { TaskRecord } from '../../../repositories/records.ts';
 import { NextActionSchema } from '../../envelope.ts';
@@ -166,10 +167,12 @@ function textChunk(task: TaskRecord, { field, offset }: NonNullable<TaskGetInput
   const { description, instructions, resultText, reviewComment, revision } = task;
   const text =
     { description, instructions, result_text: resultText, 'review.comment': reviewComment }[field] ?? '';
-  const end = offset + CHUNK_LENGTH;
+  // Models refuse half a surrogate pair, and with it every later request of the chat.
+  const chunk = cutWhole(text.slice(offset), CHUNK_LENGTH);
+  const end = offset + chunk.length;
   return {
     field,
-    text: text.slice(offset, end),
+    text: chunk.toWellFormed(),
     offset,
     next_offset: end < text.length ? end : null,
     revision,
