@@ -137,7 +137,7 @@ export class SharedWorkspaceService {
   displayTask<Task extends WorkspaceTask>(task: Task): Task {
     const member = this.#member();
     if (!tasks.isOwnTask(member, task) || tasks.savedSelection(task) === null) return task;
-    const choice = member.state.choice(tasks.choiceKey(task));
+    const choice = member.state.shownChoice(tasks.choiceKey(task));
     return choice === undefined ? task : { ...task, agentConfiguration: tasks.withWorkspace(task, choice) };
   }
 

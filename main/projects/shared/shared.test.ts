@@ -11,6 +11,7 @@ import type { WorkspaceRecoverySnapshot } from '../../contracts/workspaces/recov
 import { parseSharedWorkspaceCommand } from '../../contracts/workspaces/shared-workspace-commands.ts';
 import { parseSharedWorkspaceResult } from '../../contracts/workspaces/shared-workspace-results.ts';
 import { TestDevice } from '../../harness-state/testing/device.ts';
+import { organizationRecord } from '../../local-data/device-records.ts';
 import { sharedWorkspaceFiles } from '../markers/file-port.ts';
 import { SharedWorkspaceService } from './service.ts';
 import { SharedWorkspaceState } from './state.ts';
@@ -264,6 +265,18 @@ test('a task whose folder is not here waits, or runs without one where that is a
   const task = tomas.task(plans, sent);
   expect(await service.resolveTask(task, true)).toBeNull();
   expect(tomas.start().displayTask(task).agentConfiguration).toEqual({ workspace: null });
+});
+
+test('a task is shown as it was saved while the choices of a later version cannot be read', async () => {
+  const { device, share, start, task } = await computerOf('mara');
+  const saved = task(await share('Plans'));
+  const later = { schemaVersion: 2, encode: () => ({}), decode: () => null };
+  device.deviceState.set({
+    ...organizationRecord(device.scope, 'shared-workspaces', 'state', later),
+    value: null,
+    updatedAt: new Date().toISOString(),
+  });
+  expect(start().displayTask(saved)).toBe(saved);
 });
 
 test('a task is sent and accepted with its folder', async () => {

@@ -9,6 +9,7 @@ import {
   type WorkspaceSelection,
 } from '../../contracts/work-items/execution-preferences.ts';
 import { OrganizationRecords, type DeviceAccess } from '../../local-data/device-records.ts';
+import { DeviceStateDecodeError } from '../../local-data/device-state.ts';
 import { timestamp } from '../../support/clock.ts';
 import { DirectoryIdentitySchema } from '../markers/folder-identity.ts';
 import { WorkspaceMarkerSchema } from '../markers/marker.ts';
@@ -95,6 +96,16 @@ export class SharedWorkspaceState {
   /** Undefined while the task is undecided. */
   choice(key: string): WorkspaceSelection | null | undefined {
     return this.#state.choices[key];
+  }
+
+  /** Undefined also for a state that this version cannot read: that must not keep the member from their tasks. */
+  shownChoice(key: string): WorkspaceSelection | null | undefined {
+    try {
+      return this.choice(key);
+    } catch (error) {
+      if (error instanceof DeviceStateDecodeError) return undefined;
+      throw error;
+    }
   }
 
   addRoot(folder: string): void {
