@@ -1,4 +1,4 @@
-import { signedInScope } from '../cloud/session.ts';
+import { signedInScope, whileSameMember } from '../cloud/session.ts';
 import { scopesEqual, type LocalDataScope } from '../contracts/cloud/local-data.ts';
 import { HarnessSessionSchema } from '../contracts/harness/sessions.ts';
 import type { ProductHarnessRelayRequest } from '../contracts/ipc/harness-relay.ts';
@@ -115,7 +115,9 @@ function afterMeetingAdmission(
         const transcript = async (signal: AbortSignal) =>
           checkedMeeting(service, scope, meeting.id)?.transcript(signal) ?? [];
         const due = { scope, state, projectId, now: Date.now(), meeting: { details, transcript } };
-        return agents.automations.runCheck(due, new AbortController().signal);
+        return whileSameMember(session, new AbortController().signal, (signal) =>
+          agents.automations.runCheck(due, signal),
+        );
       },
     });
     const taskIds = admissions.flatMap((one) => (one.outcome === 'started' ? [one.instanceId] : []));
