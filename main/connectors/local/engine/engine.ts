@@ -47,7 +47,7 @@ export class LocalConnectorEngine {
         signal,
       );
       await options.credentials.delete(scope, serverId).catch(() => undefined);
-      this.#session(scope, serverId).forget();
+      this.#forgetSession(scope, serverId);
       return release;
     });
   }
@@ -81,12 +81,12 @@ export class LocalConnectorEngine {
     credential: LocalConnectorCredential,
   ): Promise<void> {
     await this.#options.credentials.set(scope, serverId, credential);
-    this.#session(scope, serverId).forget();
+    this.#forgetSession(scope, serverId);
   }
 
   async forgetCredentials(scope: CredentialScope, serverId: string): Promise<void> {
     await this.#options.credentials.delete(scope, serverId);
-    this.#session(scope, serverId).forget();
+    this.#forgetSession(scope, serverId);
   }
 
   /** Forgets the logins of connectors that are no longer permitted, and own ones where a shared login took over. */
@@ -95,10 +95,10 @@ export class LocalConnectorEngine {
     permittedIds: ReadonlySet<string>,
     sharedVersions: ReadonlyMap<string, string>,
   ): Promise<void> {
-    for (const id of this.#sharedLogins.retain(scope, sharedVersions)) this.#session(scope, id).forget();
+    for (const id of this.#sharedLogins.retain(scope, sharedVersions)) this.#forgetSession(scope, id);
     const own = new Set([...permittedIds].filter((id) => !sharedVersions.has(id)));
     const removed = await this.#options.credentials.retain(scope, own);
-    for (const id of removed) this.#session(scope, id).forget();
+    for (const id of removed) this.#forgetSession(scope, id);
   }
 
   /** Drops all that memory holds of an account. Its stored credentials are the store's to purge. */
@@ -110,6 +110,10 @@ export class LocalConnectorEngine {
 
   #session(scope: CredentialScope, serverId: string) {
     return this.#options.sessions.open(connectorKey(scope, serverId));
+  }
+
+  #forgetSession(scope: CredentialScope, serverId: string): void {
+    this.#options.sessions.forget(connectorKey(scope, serverId));
   }
 
   async #ownLogin(
@@ -145,12 +149,11 @@ export class LocalConnectorEngine {
       const login = sharedAuthentication(toolset.authentication, release.secret);
       if (login === null) return SHARED_LOGIN_NOT_SET;
       if (release.version === rejected) break;
-      const session = this.#session(scope, server.id);
-      const outcome = await prepared.attempt(session, login);
+      const outcome = await prepared.attempt(this.#session(scope, server.id), login);
       if (outcome.status !== 'credentials_rejected') return outcome;
       if (rejected !== undefined) break;
       rejected = release.version;
-      if (this.#sharedLogins.drop(scope, server.id, rejected)) session.forget();
+      if (this.#sharedLogins.drop(scope, server.id, rejected)) this.#forgetSession(scope, server.id);
     }
     this.#options.onSharedLoginRejected(server);
     return SHARED_LOGIN_REJECTED;

@@ -15,6 +15,7 @@ export class LocalConnectorSession {
   readonly #trust: () => SecureContext;
   readonly #connections = new Set<Connection>();
   readonly #idle: Connection[] = [];
+  #isForgotten = false;
 
   constructor(routes: NetworkRoutes, trust: () => SecureContext) {
     this.#routes = routes;
@@ -33,8 +34,8 @@ export class LocalConnectorSession {
     const connection = this.#idle.pop() ?? new Connection(this.#trust);
     this.#connections.add(connection);
     const exchange = async (authorization?: string) => {
-      // Forgotten in the middle of a login: the old password must not open a new socket.
-      if (!this.#connections.has(connection)) throw new Error('connector_session_forgotten');
+      // Forgotten during the lookup or in the middle of a login: the old password must not open a new socket.
+      if (this.#isForgotten) throw new Error('connector_session_forgotten');
       const headers = authorization ? { ...request.headers, authorization } : request.headers;
       return connection.exchange({ ...request, headers }, endpoint, signal);
     };
@@ -49,8 +50,9 @@ export class LocalConnectorSession {
     }
   }
 
-  /** Closes every connection, and with it every login. Requests under way fail. */
+  /** Closes every connection, and with it every login. Requests under way fail, and so do later ones. */
   forget(): void {
+    this.#isForgotten = true;
     for (const connection of this.#connections) this.#close(connection);
     this.#idle.length = 0;
   }
@@ -90,7 +92,7 @@ export class LocalConnectorSessions {
     return session;
   }
 
-  /** Forgets and removes every session whose key begins so. */
+  /** Forgets every session whose key begins so. Calls that come later get new ones. */
   forget(prefix: string): void {
     for (const [key, session] of this.#sessions) {
       if (!key.startsWith(prefix)) continue;

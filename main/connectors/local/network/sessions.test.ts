@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { serve } from '../testing/computer.ts';
+import { practiceRoutes } from './routes.ts';
+import { LocalConnectorSessions } from './sessions.ts';
+
+test('a call whose login is forgotten sends neither the request that is being looked up nor a next one', async () => {
+  const requests: (string | undefined)[] = [];
+  using server = await serve(({ headers }, response) => {
+    requests.push(headers.authorization);
+    response.end('Hello');
+  });
+  const routes = practiceRoutes(server.port);
+  const lookup = Promise.withResolvers<void>();
+  const resolve = (hostname: string) => lookup.promise.then(() => routes.resolve(hostname));
+  const sessions = new LocalConnectorSessions({ ...routes, resolve });
+  const call = (authorization: string) => {
+    const session = sessions.open('a');
+    const request = { url: new URL('http://erp.ostrel.test/'), method: 'GET', headers: { authorization } };
+    return () => session.send(request, null, new AbortController().signal);
+  };
+  const outdated = call('old');
+  const underWay = outdated();
+  sessions.forget('a');
+  lookup.resolve();
+
+  await expect(underWay).rejects.toThrow('connector_session_forgotten');
+  await expect(outdated()).rejects.toThrow('connector_session_forgotten');
+  expect(await (await call('new')()).text()).toBe('Hello');
+  expect(requests).toEqual(['new']);
+  sessions.forget('a');
+});
