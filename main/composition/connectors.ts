@@ -1,4 +1,5 @@
 import type { DesktopChatCapabilities, ChatCapabilityPorts } from '../chat/capabilities.ts';
+import { signedInScope } from '../cloud/session.ts';
 import { SupabaseConnectorOutgoingFileTransfer } from '../cloud-client/transfers.ts';
 import { SystemBrowserOAuthAuthorization } from '../connectors/authorization-page.ts';
 import {
@@ -31,10 +32,12 @@ export function createConnectors(context: ApplicationContext, needs: ConnectorNe
   const { options, record } = context;
   const { cloud, configuration, localData, session } = context.cloud;
   const { catalog, capabilities, localEngine } = needs;
+  const isSignedIn = (accountId: string) => signedInScope(session.snapshot)?.accountId === accountId;
   const gateway = new ConnectorGateway({
     baseUrl: needs.gateway.configuration.mcpBaseUrl,
     issue: (organizationId, signal) => needs.gateway.client.issueMcp(organizationId, signal),
     localData,
+    isSignedIn,
     record,
   });
   const outgoingFiles = new SupabaseConnectorOutgoingFileTransfer({
@@ -48,7 +51,7 @@ export function createConnectors(context: ApplicationContext, needs: ConnectorNe
   });
   const services = { localData, catalog, gateway, outgoingFiles, authorization, oauth: cloud.mcpOAuth };
   const authentication = new ConnectorAuthentication({ ...signInPorts(services), onDiagnostic: record });
-  const localAuthentication = new LocalConnectorAuthentication(localEngine);
+  const localAuthentication = new LocalConnectorAuthentication(localEngine, isSignedIn);
   context.cloud.onSignOut((accountId) => localAuthentication.cancelAccount(accountId));
 
   const calls = new ConnectorCalls({

@@ -17,6 +17,7 @@ import type { ConnectorSessionInput } from './session.ts';
 interface ConnectorGatewayOptions {
   readonly baseUrl: string;
   readonly localData: DeviceData;
+  readonly isSignedIn: (accountId: string) => boolean;
   readonly issue: (organizationId: string, signal: AbortSignal) => Promise<McpCapability>;
   readonly record: RecordDiagnostic;
 }
@@ -77,9 +78,11 @@ export class ConnectorGateway {
   }
 
   async #capability(how: 'token' | 'renew', scope: LocalDataScope, signal: AbortSignal): Promise<string> {
-    const { localData, issue } = this.#options;
+    const { localData, isSignedIn, issue } = this.#options;
     const { access } = localData;
     if (access && scopesEqual(access.scope, scope)) return this.#capabilities[how](access, signal);
+    // It is issued to whoever is signed in, through whose connections the call would then go.
+    if (!isSignedIn(scope.accountId)) throw new Error('Connector scope changed.');
     return (await issue(scope.organizationId, signal)).token;
   }
 }

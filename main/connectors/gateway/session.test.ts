@@ -2,6 +2,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import type { DiagnosticRequest } from '../../contracts/diagnostics/events.ts';
 import { McpCapabilityReuse } from './capability.ts';
+import { ConnectorGateway } from './client.ts';
 import { ConnectorDiscoveryFailure, connectorExecutionFailure } from './failures.ts';
 import {
   discoverConnectorTools,
@@ -238,4 +239,20 @@ test('a capability is reused until 30 seconds before its end, and only within it
   expect([await reuse.token(activation, signal), await reuse.token({}, signal)]).toEqual(['1', '2']);
   now = 70_000;
   expect(await reuse.token(activation, signal)).toBe('3');
+});
+
+test('a call that outlives its member’s sign-in gets no capability in the next one’s name', async () => {
+  const issue = vi.fn(() => Promise.reject(new Error('offline')));
+  const gateway = new ConnectorGateway({
+    baseUrl: 'https://cloud.test/gateway',
+    localData: { access: null },
+    isSignedIn: (accountId) => accountId === 'jonas',
+    issue,
+    record: () => undefined,
+  });
+  const probe = (accountId: string) =>
+    gateway.probe({ accountId, organizationId: 'northfold' }, { route: 'notes', timeoutMs: 1000 });
+  await expect(probe('mara')).rejects.toThrow('Connector scope changed.');
+  expect(issue).not.toHaveBeenCalled();
+  await expect(probe('jonas')).rejects.toThrow('offline');
 });

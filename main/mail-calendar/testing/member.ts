@@ -32,6 +32,7 @@ export async function mailMember(backend: Backend, folder: string, person: strin
     gateway: new ConnectorGateway({
       baseUrl: `${baseUrl}/mcp-gateway`,
       localData,
+      isSignedIn: () => true,
       issue: (...input) => capabilities.issueMcp(...input),
       record: () => undefined,
     }),

@@ -52,6 +52,7 @@ async function start() {
     gateway: new ConnectorGateway({
       baseUrl: `${baseUrl}/mcp-gateway`,
       localData,
+      isSignedIn: () => true,
       issue: (...input) => client.issueMcp(...input),
       record: () => undefined,
     }),

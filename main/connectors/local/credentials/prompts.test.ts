@@ -16,10 +16,9 @@ const target = (kind = 'basic', sharedLogin: object | null = null) =>
 
 function world() {
   const shown: (CredentialPrompt & { answer: (saved: boolean) => void })[] = [];
-  const authentication = new LocalConnectorAuthentication({
-    needsCredentials: async () => true,
-    saveCredentials: async () => undefined,
-  });
+  const signedIn = new Set(['mara']);
+  const engine = { needsCredentials: async () => true, saveCredentials: async () => undefined };
+  const authentication = new LocalConnectorAuthentication(engine, (userId) => signedIn.has(userId));
   authentication.setPrompt((prompt) =>
     raceSignal(new Promise<boolean>((answer) => shown.push({ ...prompt, answer })), prompt.signal),
   );
@@ -29,7 +28,7 @@ function world() {
     await save(LOGIN);
     answer(true);
   };
-  return { authentication, shown, prompt, typeLogin };
+  return { authentication, shown, signedIn, prompt, typeLogin };
 }
 
 const rejected = () => new CapabilityFailure('reauthentication_required');
@@ -78,4 +77,13 @@ test('a sign-out withdraws that member’s prompt only', async () => {
   expect(signal.aborted).toBe(false);
   authentication.cancelAccount('mara');
   await expect(asking).rejects.toThrow('signed_out');
+});
+
+test('whoever comes next is not asked for the login of a member who has signed out meanwhile', async () => {
+  const { authentication, shown, signedIn } = world();
+  const asking = authentication.ensure(SCOPE, target(), undefined, 'missing');
+  signedIn.clear();
+  authentication.cancelAccount('mara');
+  await expect(asking).rejects.toThrow('signed_out');
+  expect(shown).toEqual([]);
 });

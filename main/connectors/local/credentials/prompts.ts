@@ -32,11 +32,13 @@ interface Account {
 /** Asks the member for their login to a connector on this computer: one prompt, however many calls wait for it. */
 export class LocalConnectorAuthentication {
   readonly #engine: Credentials;
+  readonly #isSignedIn: (userId: string) => boolean;
   readonly #accounts = new Map<string, Account>();
   #ask: AskForCredential | undefined;
 
-  constructor(engine: Credentials) {
+  constructor(engine: Credentials, isSignedIn: (userId: string) => boolean) {
     this.#engine = engine;
+    this.#isSignedIn = isSignedIn;
   }
 
   setPrompt(ask: AskForCredential): void {
@@ -61,6 +63,8 @@ export class LocalConnectorAuthentication {
     if (reason === 'missing' && !(await this.#engine.needsCredentials(scope, server, toolset))) return;
     const ask = this.#ask;
     if (!ask) throw new CapabilityFailure('authentication_required');
+    // Whoever came next would type their own login, and it would be kept as this member's.
+    if (!this.#isSignedIn(scope.userId)) throw new Error('signed_out');
     const { prompts, saves } = this.#account(scope);
     const key = keyOf(scope, server.id);
     const save = async (credential: LocalConnectorCredential) => {
