@@ -49,6 +49,7 @@ export async function startMeetingsRuntime(options: MeetingsRuntimeOptions): Pro
   const { desktop, diagnostics, now, page, scheduler, userDataPath } = options;
   const store = await MeetingsStore.open(userDataPath);
   const settings = followMeetingSettings(options, (cause) => {
+    // Also after a failed load: a change of member has dropped what was planned.
     reminders.replan();
     // Not when saved: a slip of the hand in the settings can still be taken back.
     if (cause === 'loaded') runRetention();

@@ -1,3 +1,4 @@
+import { scopesEqual } from '../contracts/cloud/local-data.ts';
 import type { MeetingCaptureChunk, MeetingCaptureReport } from '../contracts/ipc/meeting-capture.ts';
 import { safeMeetingUrl } from '../contracts/meetings/links.ts';
 import { MAX_MEETING_TITLE_LENGTH, type MeetingJoinResult } from '../contracts/meetings/methods.ts';
@@ -285,8 +286,12 @@ export class MeetingsService {
   }
 
   async #joinableEvent(eventId: string): Promise<{ event: MeetingEvent; link: string }> {
+    const scope = this.#options.scope();
     const event = await this.#options.findEvent(eventId);
-    if (!event) throw new MeetingRecordingError('event_not_found');
+    // Another member may have come in the meantime.
+    if (!event || !scopesEqual(scope, this.#options.scope())) {
+      throw new MeetingRecordingError('event_not_found');
+    }
     const link = safeMeetingUrl(event.videoUrl);
     if (link === null) throw new MeetingRecordingError('no_video_link');
     return { event, link };

@@ -73,6 +73,19 @@ test.each([
   expect(seen.opened).toEqual([]);
 });
 
+test('a meeting is neither joined nor recorded for a member who came while the calendar was read', async () => {
+  const calendar = Promise.withResolvers<MeetingEvent>();
+  const { service, seen, world } = await meetingsHarness({ findEvent: () => calendar.promise });
+  const joining = [service.joinAndRecord(EVENT.id), service.join(EVENT.id)];
+  world.scope = JONAS;
+  calendar.resolve(EVENT);
+  expect(await Promise.allSettled(joining)).toMatchObject([
+    { reason: { code: 'event_not_found' } },
+    { reason: { code: 'event_not_found' } },
+  ]);
+  expect([seen.opened, service.list(5)]).toEqual([[], []]);
+});
+
 test('one blocked source still records; two do not, and open the settings', async () => {
   const { service, seen, world } = await meetingsHarness();
   world.microphone = 'denied';

@@ -32,6 +32,7 @@ async function sharedComputer() {
   const scopeChanges = new ListenerSet<void>();
   const saves = new ListenerSet<{ scope: MeetingScope; settings: MeetingSettings }>();
   let load = Promise.withResolvers<MeetingSettings>();
+  const causes: string[] = [];
   const follower = followMeetingSettings(
     {
       scope: () => world.scope,
@@ -40,14 +41,15 @@ async function sharedComputer() {
       subscribeSettings: (listener) => saves.add(listener),
       diagnostics: { record: (code) => harness.seen.codes.push(code) },
     },
-    () => undefined,
+    (cause) => causes.push(cause),
   );
   return {
     follower,
+    causes,
     saves,
     codes: harness.seen.codes,
     /** Returns the load of that member's settings. */
-    signIn: (scope: MeetingScope) => {
+    signIn: (scope: MeetingScope | null) => {
       world.scope = scope;
       load = Promise.withResolvers();
       scopeChanges.notify();
@@ -89,4 +91,27 @@ test('settings saved during a load stay in force', async () => {
   load.resolve(keeping(30));
   await load.promise;
   expect(follower.current().keepDays).toBe(365);
+});
+
+test('every sign-in is reported, even when the settings are known already or cannot be read', async () => {
+  const { causes, signIn } = await sharedComputer();
+  signIn(MARA).resolve(keeping(30));
+  await vi.waitUntil(() => causes.length === 1);
+  signIn(null);
+  signIn(MARA).resolve(keeping(30));
+  await vi.waitUntil(() => causes.length === 2);
+  signIn(JONAS).reject(new Error('unreadable'));
+  await vi.waitUntil(() => causes.length === 3);
+  expect(causes).toEqual(['loaded', 'loaded', 'failed']);
+});
+
+test('a load for the member in between does not replace the settings of the one who came back', async () => {
+  const { follower, signIn } = await sharedComputer();
+  signIn(MARA).resolve(keeping(30));
+  await vi.waitUntil(() => follower.loadedFor(MARA));
+  const between = signIn(JONAS);
+  signIn(MARA);
+  between.resolve(keeping(365));
+  await between.promise;
+  expect(follower.current().keepDays).toBe(30);
 });

@@ -20,19 +20,25 @@ export interface SettingsFollowerOptions {
   readonly diagnostics: MeetingDiagnostics;
 }
 
-/** Keeps the signed-in member's meeting settings at hand, and knows whose they are. */
+/**
+ * Keeps the signed-in member's meeting settings at hand, and knows whose they are. `onChange` hears of every sign-in,
+ * even when the settings cannot be read.
+ */
 export function followMeetingSettings(
   options: SettingsFollowerOptions,
-  onChange: (cause: 'loaded' | 'saved') => void,
+  onChange: (cause: 'loaded' | 'failed' | 'saved') => void,
 ) {
   let known: ScopedSettings | null = null;
+  /** Whose settings were asked for last. Whoever signs out and in again is asked for again. */
+  let followed: MeetingScope | null = null;
   let generation = 0;
   const loadedFor = (scope: MeetingScope | null) =>
     known && sameMeetingScope(known.scope, scope) ? known.settings : null;
 
   async function reload(): Promise<void> {
     const scope = options.scope();
-    if (loadedFor(scope)) return;
+    if (sameMeetingScope(followed, scope) && loadedFor(scope)) return;
+    followed = scope;
     const mine = ++generation;
     if (!scope) return;
     try {
@@ -41,7 +47,9 @@ export function followMeetingSettings(
       known = { scope, settings };
       onChange('loaded');
     } catch {
-      if (mine === generation) options.diagnostics.record('meeting-settings-load-failed');
+      if (mine !== generation) return;
+      options.diagnostics.record('meeting-settings-load-failed');
+      onChange('failed');
     }
   }
 
