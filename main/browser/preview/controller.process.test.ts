@@ -2,13 +2,14 @@ import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
-import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageView, PartitionsPort } from '../../../platform/ports.ts';
 import { openTestView } from '../../../platform/testing/window.ts';
 import { parsePreviewSnapshot, type PreviewSnapshot } from '../../contracts/ipc/preview-snapshot.ts';
 import { DEFAULT_HTML_PREVIEW_VIEW } from '../../contracts/ipc/previews.ts';
 import { ManualScheduler } from '../../support/testing/scheduler.ts';
 import type { PreviewNetwork } from '../policy/remote-transport.ts';
+import { PreviewDocument } from '../snapshots/document.ts';
 import { OpaqueHtmlPreviewResourceProvider } from '../snapshots/provider.ts';
 import { BrowserPreviewStorage } from '../snapshots/storage.ts';
 import { testDriver } from '../testing/driver.ts';
@@ -106,6 +107,14 @@ test('a page is fitted and zoomed, and a refresh keeps what the member did in it
   expect(await inPage(state)).toEqual(['Two', 'Mara', '', 'Café', expect.closeTo(0, -1), 300]);
   expect([views[0]?.destroyed, await copies()]).toEqual([true, 1]);
   expect((await controller.capture('one'))?.jpegBase64).toMatch(/^\/9j\//);
+});
+
+test('a refresh that finds nothing new keeps the page, even when its copy cannot be deleted yet', async () => {
+  const { controller, run, views } = await start();
+  await run('a.html', 'One');
+  vi.spyOn(PreviewDocument.prototype, 'close').mockRejectedValueOnce(new Error('EBUSY'));
+  await run('a.html', 'One');
+  expect([controller.snapshot.phase, views.length]).toEqual(['running', 1]);
 });
 
 test('a page that grows is fitted again, and one that overflows at every zoom keeps its size', async () => {

@@ -127,7 +127,8 @@ export class HtmlPreviewController {
       document = await resourceProvider.open(run.previewId, signal);
       const shown = this.#active;
       const refreshed = shown?.run.id === run.id && shown.run.previewId === run.previewId ? shown.host : null;
-      if (refreshed?.document.content.revision === document.content.revision) return await document.close();
+      const isUnchanged = refreshed?.document.content.revision === document.content.revision;
+      if (isUnchanged) return await this.#release(document);
       const carried = (await refreshed?.carryState()) ?? null;
       signal.throwIfAborted();
       await this.#closeActive('preview-replaced');
