@@ -197,6 +197,19 @@ test('sheets keep their names and order beside a chart sheet', async () => {
   ]);
 });
 
+test('a workbook whose elements have a prefix is not empty', async () => {
+  const sheet = `<?xml version="1.0"?>
+    <x:worksheet><x:sheetData><x:row><x:c t="s"><x:v>0</x:v></x:c></x:row></x:sheetData></x:worksheet>`;
+  const [shownSheet] = await sheetsOf(
+    'a.xlsx',
+    workbook('', {
+      'xl/worksheets/sheet1.xml': sheet,
+      'xl/sharedStrings.xml': '<x:sst><x:si><x:t>Décaf</x:t></x:si></x:sst>',
+    }),
+  );
+  expect(shownSheet?.values).toEqual([['Décaf']]);
+});
+
 const inSheet = (alter: (central: Buffer) => unknown, rows = ROW) =>
   workbook(rows, {}, (central, name) => name.endsWith('sheet1.xml') && alter(central));
 

@@ -16,6 +16,7 @@ const MAX_OPEN_XML_ENTRY_BYTES = 4 * 1024 * 1024;
 const MAX_SHEETS = 20;
 const MAX_SHEET_NAME_CHARS = 128;
 const MAX_SHARED_STRINGS = 100_000;
+const PREFIXED_ROOT = /^(?:<\?[^>]*>|\s)*<(\w+):(?:workbook|worksheet|sst|styleSheet)\b/;
 
 class InvalidWorkbookError extends Error {
   override readonly name = 'InvalidWorkbookError';
@@ -63,7 +64,9 @@ async function readWorkbook(archive: BoundedZipReader): Promise<ArtifactPreviewC
 function decodeXml(bytes: Uint8Array): string {
   const text = decodeUtf8(bytes);
   if (text === null || /<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new InvalidWorkbookError();
-  return text;
+  // Some programs write every element with a prefix, and the sheets would show as empty.
+  const prefix = PREFIXED_ROOT.exec(text)?.[1];
+  return prefix === undefined ? text : text.replaceAll(new RegExp(`(</?)${prefix}:`, 'g'), '$1');
 }
 
 /** Each worksheet part with its name, in the order of the tabs. Chart sheets have a name and no such part. */
