@@ -72,6 +72,20 @@ test('a message on Home begins a chat, whose answer streams in as harmless text'
   await page.find('button', 'Huila lot');
 });
 
+test('an answer is copied with its formatting', async () => {
+  await lastButton('Copy');
+  await page.find('button', 'Copied');
+  await page.evaluate(
+    "addEventListener('paste', ({ clipboardData }) => (globalThis.pasted = clipboardData.getData('text/html')))",
+  );
+  await page.click('textbox', 'Message');
+  await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'v', modifiers: 2, commands: ['paste'] });
+  expect(await chat.draft()).toMatch(/^\*\*Sierra Verde\*\* is cheapest/);
+  expect(await page.evaluate('globalThis.pasted')).toContain('<strong>Sierra Verde</strong> is cheapest');
+  await page.press('Control+a');
+  await page.press('Backspace');
+});
+
 test('follow-ups wait their turn, and a stop holds them until the member goes on', async () => {
   await mara.control.answer({ steps: ['Counting freight', { hold: true }] }, { steps: ['With duty.'] });
   await chat.say('Count freight');

@@ -2,6 +2,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { lexBlocks, StreamingLexer } from './blocks.ts';
+import { formattedHtml } from './formatted.ts';
 import { MarkdownTargetsContext, webAddress } from './links.tsx';
 import { Markdown } from './markdown.tsx';
 
@@ -95,6 +96,14 @@ test.each([
     const prefix = source.slice(0, length);
     expect(outline(lexer.lex(prefix)), prefix).toEqual(outline(lexBlocks(prefix)));
   }
+});
+
+test('other programs get the formatting, but none of the page’s own controls and links', async () => {
+  const source = 'See [the offer](https://a.example/), **not** [this](file:///etc/a).\n\n```\n1 < 2\n```';
+  const { page } = await show([source, false]);
+  expect(formattedHtml(page).replaceAll(/<\/?div>/g, '')).toBe(
+    '<p>See <a href="https://a.example/">the offer</a>, <strong>not</strong> <span>this</span>.</p><pre>1 &lt; 2</pre>',
+  );
 });
 
 test('a link that is defined further down appears when the text is finished', async () => {

@@ -28,7 +28,7 @@ export const Markdown = memo(function Markdown({ text, streaming = false }: Mark
     );
   }, [lexer, text, streaming]);
   return (
-    <div className={classes(css.markdown, streaming && css.streaming)}>
+    <div data-markdown className={classes(css.markdown, streaming && css.streaming)}>
       {groups.map((blocks, index) => (
         <Group key={index} blocks={blocks} streaming={streaming} />
       ))}

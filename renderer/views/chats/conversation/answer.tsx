@@ -1,11 +1,12 @@
 import { RefreshCw } from 'lucide-react';
-import { Fragment, memo, useEffect, useState } from 'react';
+import { Fragment, memo, useEffect, useRef, useState } from 'react';
 import type { HarnessMessage } from '../../../../main/contracts/harness/messages.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import { useCellValue } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { CopyButton } from '../../../parts/copy-button.tsx';
+import { formattedHtml } from '../../../parts/markdown/formatted.ts';
 import { Markdown } from '../../../parts/markdown/markdown.tsx';
 import { AgentMark } from '../../../parts/marks.tsx';
 import { durationText } from '../../../rules/durations.ts';
@@ -17,7 +18,7 @@ import { Ending } from './ending.tsx';
 import { FileChips, Sources } from './files.tsx';
 import { ResultCards } from './result-cards.tsx';
 import { Steps } from './steps.tsx';
-import { textOf, toSegments, type PartOf } from './turns.ts';
+import { filesOf, textOf, toSegments, type PartOf } from './turns.ts';
 
 interface AnswerTurnProps {
   readonly session: HarnessSession;
@@ -29,6 +30,7 @@ interface AnswerTurnProps {
 export const AnswerTurn = memo(
   function AnswerTurn({ session, messages, last }: AnswerTurnProps) {
     const { t } = useTexts();
+    const body = useRef<HTMLDivElement>(null);
     const outbox = useChats().outbox(session.id);
     const isSending = useCellValue(outbox.sending, ({ active }) => active && last);
     // The stored prompt and the first step may be here before the chat is known to be running.
@@ -59,7 +61,7 @@ export const AnswerTurn = memo(
             live={live}
           />
         </header>
-        <div className={css.body}>
+        <div ref={body} className={css.body}>
           {toSegments(parts).map((segment) =>
             segment.kind === 'steps' ? (
               <Fragment key={segment.key}>
@@ -83,7 +85,7 @@ export const AnswerTurn = memo(
               </p>
             ),
           )}
-          <FileChips files={parts.filter((part) => part.kind === 'attachment')} />
+          <FileChips files={filesOf(parts)} />
           <Sources
             sources={parts.flatMap((part) =>
               part.kind === 'source' ? [part] : part.kind === 'tool' ? part.sources : [],
@@ -100,7 +102,9 @@ export const AnswerTurn = memo(
           {!live && <Ending session={session} messages={messages} last={last} />}
         </div>
         <div className={css.actions}>
-          {!live && parts.some(({ kind }) => kind === 'text') && <CopyButton text={textOf(messages)} />}
+          {!live && parts.some(({ kind }) => kind === 'text') && (
+            <CopyButton text={textOf(messages)} html={() => formattedHtml(body.current!)} />
+          )}
         </div>
       </article>
     );

@@ -2,7 +2,6 @@ import { memo } from 'react';
 import type { HarnessToolPart } from '../../../../main/contracts/harness/messages.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import { InlineUi } from '../inline/inline-ui.tsx';
-import { FileChips } from './files.tsx';
 import { MemoryFact } from './memory-fact.tsx';
 import { AutomationCard, TaskCard, TemplateCard, WorkflowRunCard } from './receipts.tsx';
 
@@ -24,7 +23,6 @@ export const ResultCards = memo(function ResultCards({
       {part.templateCards?.[0] && <TemplateCard card={part.templateCards[0]} />}
       {part.memoryFact && <MemoryFact session={session} id={part.id} card={part.memoryFact} />}
       {part.inlineUi && <InlineUi session={session} id={part.id} program={part.inlineUi.program} />}
-      <FileChips files={part.attachments.filter(({ direction }) => direction === 'output')} />
     </>
   );
 });

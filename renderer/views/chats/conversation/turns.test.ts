@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import type { HarnessMessagePart } from '../../../../main/contracts/harness/messages.ts';
 import { message, textPart } from '../testing/runtime.ts';
-import { toTurns } from './turns.ts';
+import { filesOf, toTurns } from './turns.ts';
 
 const asked = message('asked', { role: 'user', parts: [textPart('p', 'Compare')] });
 const step = message('step', { finishReason: 'tool-calls' });
@@ -26,4 +27,18 @@ test.each([
     turn.kind === 'answer' ? turn.messages : [turn.message],
   );
   expect(turns.map((turn) => turn.map(({ id }) => id).join(' ')).join(' | ')).toBe(expected);
+});
+
+test('a file that was written twice counts once, as it was left', () => {
+  const step = (attachmentHandleId: string, byteSize: number, direction = 'output') =>
+    ({
+      kind: 'tool',
+      state: 'completed',
+      attachments: [{ attachmentHandleId, byteSize, direction }],
+    }) as unknown as HarnessMessagePart;
+  const steps = [step('plan', 10), step('offer', 5, 'input'), step('list', 7), step('plan', 20)];
+  expect(filesOf(steps).map((file) => `${file.attachmentHandleId} ${file.byteSize}`)).toEqual([
+    'plan 20',
+    'list 7',
+  ]);
 });

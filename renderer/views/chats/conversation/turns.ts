@@ -1,4 +1,8 @@
-import type { HarnessMessage, HarnessMessagePart } from '../../../../main/contracts/harness/messages.ts';
+import type {
+  HarnessAttachmentPart,
+  HarnessMessage,
+  HarnessMessagePart,
+} from '../../../../main/contracts/harness/messages.ts';
 
 export type Turn =
   | { readonly kind: 'prompt'; readonly key: string; readonly message: HarnessMessage }
@@ -70,6 +74,16 @@ function isShownText(part: HarnessMessagePart): part is PartOf<'text'> {
 
 export function textOf(messages: readonly HarnessMessage[]): string {
   return messages.flatMap(({ parts }) => parts.filter(isShownText).map(({ text }) => text)).join('\n\n');
+}
+
+/** The files that an answer leaves behind. One that was written in several steps counts once, as the last one left it. */
+export function filesOf(parts: readonly HarnessMessagePart[]): readonly HarnessAttachmentPart[] {
+  const files = parts.flatMap((part) => {
+    if (part.kind === 'attachment') return [part];
+    if (part.kind !== 'tool' || part.state !== 'completed') return [];
+    return part.attachments.filter(({ direction }) => direction === 'output');
+  });
+  return [...new Map(files.map((file) => [file.attachmentHandleId, file])).values()];
 }
 
 /** An answer in reading order, with each run of steps as one segment. */
