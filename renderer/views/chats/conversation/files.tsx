@@ -39,6 +39,22 @@ export function FileChips({ files }: { readonly files: readonly HarnessAttachmen
   );
 }
 
+/** The same place for the files of a message that is still on its way. */
+export function NamedFiles({ names }: { readonly names: readonly string[] }) {
+  const { t } = useTexts();
+  if (names.length === 0) return null;
+  return (
+    <ul className={css.chips} aria-label={t('chats.files')}>
+      {names.map((name, index) => (
+        <li key={index} className={css.chip}>
+          <FileText size={14} strokeWidth={1.75} aria-hidden="true" />
+          <span title={name}>{name}</span>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
 export function Sources({ sources }: { readonly sources: readonly HarnessWebSource[] }) {
   const { t } = useTexts();
   const distinct = [...new Map(sources.map((source) => [source.url, source])).values()];

@@ -43,10 +43,14 @@ export function Messages({ session, conversation, onRestored }: MessagesProps) {
   const outgoing = useCellValue(chats.outbox(session.id).record, ({ ordinarySend }) => ordinarySend);
   const { scroller, content, atEnd, jumpToEnd, release } = useStickToEnd();
   const busy = isBusy(session);
-  const unsent = outgoing && !messages.some(({ id }) => id === outgoing.messageId) ? outgoing : undefined;
+  const place = messages.findIndex(({ id }) => id === outgoing?.messageId);
+  // A stored prompt arrives piece by piece. Until the engine has taken it, the member's own copy stands in for it.
+  const isArriving = outgoing?.deliveryState === 'pending' && place === messages.length - 1;
+  const unsent = place < 0 || isArriving ? outgoing : undefined;
 
   const turns = useMemo(() => {
-    const stored = toTurns(messages, session.revertedMessageId);
+    const whole = unsent ? messages.filter(({ id }) => id !== unsent.messageId) : messages;
+    const stored = toTurns(whole, session.revertedMessageId);
     if (stored.at(-1)?.kind !== 'prompt' || session.revertedMessageId || (unsent && !busy)) return stored;
     return [...stored, { kind: 'answer', key: answerKey(stored, ''), messages: [] } as const];
   }, [messages, session.revertedMessageId, unsent, busy]);

@@ -20,7 +20,7 @@ import { useChatCommands } from '../commands.ts';
 import { useChats } from '../state/context.tsx';
 import { isBusy } from '../state/directory.ts';
 import css from './conversation.module.css';
-import { FileChips } from './files.tsx';
+import { FileChips, NamedFiles } from './files.tsx';
 import { RelayedMessage } from './relayed.tsx';
 import { hasBrokenOff, textOf } from './turns.ts';
 
@@ -112,9 +112,12 @@ export function OutgoingPrompt({ sessionId, send }: OutgoingPromptProps) {
     await chats.outbox(sessionId).recover();
     await chats.conversation(sessionId).reload();
   };
+  const { text, attachmentHandleIds, workspaceReferenceIds } = send.prompt;
+  const files = [...attachmentHandleIds, ...workspaceReferenceIds];
   return (
     <article className={css.prompt} aria-label={t('chats.you')} aria-busy={send.deliveryState === 'pending'}>
-      <p className={css.bubble}>{send.prompt.text}</p>
+      <NamedFiles names={files.flatMap((handle) => chats.fileNames.get(handle) ?? [])} />
+      <p className={css.bubble}>{text}</p>
       {send.deliveryState === 'unknown' ? (
         <p className={css.state} role="status">
           <CloudUpload size={14} strokeWidth={1.75} aria-hidden="true" />

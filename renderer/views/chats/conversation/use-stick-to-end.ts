@@ -20,7 +20,10 @@ export function useStickToEnd() {
     let last = { top: 0, range: 0 };
     const measure = () => ({ top: element.scrollTop, range: element.scrollHeight - element.clientHeight });
     const follow = () => {
-      if (stuck.current) element.scrollTop = element.scrollHeight;
+      const { top, range } = measure();
+      // Text is not pulled from under the pointer that selects it.
+      if (stuck.current && holdsSelection(element)) stick(range - top < NEAR_END_PX);
+      else if (stuck.current) element.scrollTop = element.scrollHeight;
       last = measure();
     };
     const onScroll = () => {
@@ -54,10 +57,17 @@ export function useStickToEnd() {
 
   const jumpToEnd = useCallback(() => {
     stick(true);
-    scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
+    if (!scroller.current) return;
+    if (holdsSelection(scroller.current)) getSelection()?.removeAllRanges();
+    scroller.current.scrollTo({ top: scroller.current.scrollHeight });
   }, [stick]);
   const release = useCallback(() => {
     stuck.current = false;
   }, []);
   return { scroller, content, atEnd, jumpToEnd, release };
+}
+
+function holdsSelection(element: Element): boolean {
+  const selection = getSelection();
+  return selection?.isCollapsed === false && element.contains(selection.anchorNode);
 }
