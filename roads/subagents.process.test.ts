@@ -36,6 +36,15 @@ test('a helper works while its parent waits, and may not ask the member', async 
   );
 });
 
+test("a helper's chat leads back to the one that it works for", async () => {
+  const { page } = mara;
+  await page.click('button', 'Helper agent write order.txt: 12 bags');
+  await page.click('button', 'Open its chat');
+  await expect.poll(() => chat.prompts(), patience).toEqual(['write order.txt: 12 bags']);
+  await page.click('button', 'Back');
+  await expect.poll(() => chat.prompts(), patience).toContain('delegate: write order.txt: 12 bags');
+});
+
 test('the result of a background helper arrives once', async () => {
   await delegateUntil('first');
   expect(await timesShown('stopped')).toBe(0);

@@ -1,4 +1,4 @@
-import { Plus } from 'lucide-react';
+import { ArrowLeft, Plus } from 'lucide-react';
 import { useEffect } from 'react';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
@@ -27,6 +27,7 @@ export default function Chats() {
   const openChat = useOpenChat();
   const selectedId = useCellValue(chats.navigation, ({ selectedSessionId }) => selectedSessionId);
   const session = useCellValue(chats.directory.state, ({ sessions }) => sessions.get(selectedId ?? ''));
+  const parentId = session?.isSubagent ? session.parentSessionId : null;
   const loading = useCellValue(chats.directory.state, ({ status }) => status === 'loading');
   // A narrow window shows the list and the conversation as two steps.
   const narrow = useNarrow();
@@ -48,7 +49,9 @@ export default function Chats() {
   return (
     <ViewFrame
       title={showsList ? t('chats.title') : title}
-      {...(!showsList && { onBack: () => go(origin ?? { view: 'chat' }) })}
+      {...(!showsList && {
+        onBack: parentId ? () => openChat(parentId) : () => go(origin ?? { view: 'chat' }),
+      })}
       beside={
         !narrow &&
         session && (
@@ -56,6 +59,12 @@ export default function Chats() {
             <p className={css.crumb} title={title}>
               {title}
             </p>
+            {parentId && (
+              <Button small onClick={() => openChat(parentId)}>
+                <ArrowLeft size={14} strokeWidth={1.75} aria-hidden="true" />
+                {t('common.back')}
+              </Button>
+            )}
             {origin && chip && (
               <Button small onClick={() => go(origin)}>
                 <chip.icon size={14} strokeWidth={1.75} aria-hidden="true" />
@@ -80,7 +89,7 @@ export default function Chats() {
       strip={<OfflineNotice />}
     >
       <div className={css.columns}>
-        {showsList && !hasPanel && <ChatList selectedId={session?.id} />}
+        {showsList && !hasPanel && <ChatList selectedId={session && chats.rootOf(session.id)} />}
         {showsChat && (
           <div className={css.chat} data-region tabIndex={-1} onFocus={returnFocusToBox}>
             {session ? (
