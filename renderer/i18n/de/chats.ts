@@ -77,7 +77,7 @@ export const chats: Translation<typeof source> = {
     more: 'Weitere Chats zeigen',
     none: 'Noch keine Chats',
     noneArchived: 'Keine archivierten Chats',
-    noMatch: 'Keine Treffer',
+    noMatch: 'Kein Titel passt',
     failed: 'Ihre Chats konnten nicht gelesen werden.',
   },
   workspace: {
@@ -134,6 +134,7 @@ export const chats: Translation<typeof source> = {
   queue: {
     label: 'Wartende Nachrichten',
     waiting: 'Wird gesendet, wenn Ostrel fertig ist',
+    answerFirst: 'Ostrel wartet auf Ihre Antwort oben. Danach wird dies gesendet.',
     offline: 'Wird gesendet, sobald Sie wieder online sind',
     paused: 'Die Warteschlange ist angehalten.',
     resume: 'Fortsetzen',

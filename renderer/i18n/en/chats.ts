@@ -73,7 +73,7 @@ export const chats = {
     more: 'Show more chats',
     none: 'No chats yet',
     noneArchived: 'No archived chats',
-    noMatch: 'Nothing matches',
+    noMatch: 'No title matches',
     failed: 'Your chats could not be read.',
   },
   workspace: {
@@ -129,6 +129,7 @@ export const chats = {
   queue: {
     label: 'Queued messages',
     waiting: 'Sent when Ostrel is done',
+    answerFirst: 'Ostrel waits for your answer above. This is sent afterwards.',
     offline: 'Sent when you are back online',
     paused: 'The queue is paused.',
     resume: 'Resume',

@@ -77,7 +77,7 @@ export const chats: Translation<typeof source> = {
     more: 'Mostrar más chats',
     none: 'Aún no hay chats',
     noneArchived: 'No hay chats archivados',
-    noMatch: 'Nada coincide',
+    noMatch: 'Ningún título coincide',
     failed: 'No se pudieron leer tus chats.',
   },
   workspace: {
@@ -133,6 +133,7 @@ export const chats: Translation<typeof source> = {
   queue: {
     label: 'Mensajes en cola',
     waiting: 'Se enviará cuando Ostrel termine',
+    answerFirst: 'Ostrel espera tu respuesta de arriba. Esto se enviará después.',
     offline: 'Se enviará cuando vuelvas a tener conexión',
     paused: 'La cola está en pausa.',
     resume: 'Reanudar',

@@ -77,7 +77,7 @@ export const chats: Translation<typeof source> = {
     more: 'Afficher plus de discussions',
     none: 'Pas encore de discussion',
     noneArchived: 'Aucune discussion archivée',
-    noMatch: 'Aucun résultat',
+    noMatch: 'Aucun titre ne correspond',
     failed: 'Vos discussions n’ont pas pu être lues.',
   },
   workspace: {
@@ -134,6 +134,7 @@ export const chats: Translation<typeof source> = {
   queue: {
     label: 'Messages en attente',
     waiting: 'Envoyé quand Ostrel aura fini',
+    answerFirst: 'Ostrel attend votre réponse ci-dessus. Ceci sera envoyé ensuite.',
     offline: 'Envoyé dès votre retour en ligne',
     paused: 'La file est en pause.',
     resume: 'Reprendre',

@@ -77,7 +77,7 @@ export const chats: Translation<typeof source> = {
     more: 'Meer chats tonen',
     none: 'Nog geen chats',
     noneArchived: 'Geen gearchiveerde chats',
-    noMatch: 'Niets gevonden',
+    noMatch: 'Geen titel komt overeen',
     failed: 'Je chats konden niet worden gelezen.',
   },
   workspace: {
@@ -133,6 +133,7 @@ export const chats: Translation<typeof source> = {
   queue: {
     label: 'Berichten in de wachtrij',
     waiting: 'Wordt verstuurd als Ostrel klaar is',
+    answerFirst: 'Ostrel wacht op je antwoord hierboven. Dit wordt daarna verstuurd.',
     offline: 'Wordt verstuurd als je weer online bent',
     paused: 'De wachtrij is gepauzeerd.',
     resume: 'Hervatten',

@@ -77,7 +77,7 @@ export const chats: Translation<typeof source> = {
     more: 'Mostrar mais conversas',
     none: 'Ainda sem conversas',
     noneArchived: 'Sem conversas arquivadas',
-    noMatch: 'Sem resultados',
+    noMatch: 'Nenhum título corresponde',
     failed: 'Não foi possível ler as suas conversas.',
   },
   workspace: {
@@ -133,6 +133,7 @@ export const chats: Translation<typeof source> = {
   queue: {
     label: 'Mensagens em fila',
     waiting: 'Será enviada quando o Ostrel terminar',
+    answerFirst: 'O Ostrel aguarda a sua resposta acima. Isto será enviado depois.',
     offline: 'Será enviada quando voltar a ter ligação',
     paused: 'A fila está em pausa.',
     resume: 'Retomar',

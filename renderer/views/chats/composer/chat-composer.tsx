@@ -3,7 +3,7 @@ import type { HarnessSession } from '../../../../main/contracts/harness/sessions
 import { useCell, useCellValue } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { useChatCommands } from '../commands.ts';
-import { useChats } from '../state/context.tsx';
+import { useChats, useWaitsByChat } from '../state/context.tsx';
 import type { Conversation } from '../state/conversation.ts';
 import { isBusy } from '../state/directory.ts';
 import { failureKey } from '../state/failures.ts';
@@ -34,13 +34,14 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
   const [autoFocus] = useState(() => !document.activeElement?.matches('[data-row]:focus-visible'));
   const chatModelId = useLastModel(session);
   const busy = isBusy(session);
+  const isWaiting = useWaitsByChat().has(session.id);
   const refusal =
     failure === 'prompt-not-admitted' && hasFiles
       ? 'chats.failures.notSentWithFiles'
       : failure && failureKey(failure);
   return (
     <>
-      <FollowUps outbox={outbox} busy={busy} onEdit={() => input.current?.focus()} />
+      <FollowUps outbox={outbox} busy={busy} answerFirst={isWaiting} onEdit={() => input.current?.focus()} />
       <Composer
         record={outbox.record}
         chatModelId={chatModelId}

@@ -9,11 +9,13 @@ import css from './composer.module.css';
 interface FollowUpsProps {
   readonly outbox: Outbox;
   readonly busy: boolean;
+  /** The agent waits for the member, and so does everything behind it. */
+  readonly answerFirst: boolean;
   readonly onEdit: () => void;
 }
 
 /** The messages that wait their turn. */
-export function FollowUps({ outbox, busy, onEdit }: FollowUpsProps) {
+export function FollowUps({ outbox, busy, answerFirst, onEdit }: FollowUpsProps) {
   const { t } = useTexts();
   const offline = useIsCloudUnreachable();
   const followUps = useCellValue(outbox.record, (entry) => entry.followUps);
@@ -22,7 +24,7 @@ export function FollowUps({ outbox, busy, onEdit }: FollowUpsProps) {
   const unconfirmed = followUps.some(({ deliveryState }) => deliveryState === 'unknown');
   const state = unconfirmed
     ? 'chats.unconfirmed'
-    : (`chats.queue.${paused ? 'paused' : offline ? 'offline' : 'waiting'}` as const);
+    : (`chats.queue.${paused ? 'paused' : offline ? 'offline' : answerFirst ? 'answerFirst' : 'waiting'}` as const);
   return (
     <section className={css.queue} aria-label={t('chats.queue.label')}>
       <p role="status">

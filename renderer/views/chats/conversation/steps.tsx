@@ -140,7 +140,8 @@ function subjectOf({ nativeTool, title, inputSummary, displayName }: HarnessTool
 
 /** Names a step in the folded line, where a connector's "Search" or "Read" alone would say nothing. */
 function briefLabel(part: HarnessToolPart, t: Translate): string {
-  const label = part.title && part.title !== PATH_REDACTION ? part.title : toolLabel(part, t);
+  const saysNothing = part.title === PATH_REDACTION || TOLD_ELSEWHERE.test(part.nativeTool ?? '');
+  const label = (!saysNothing && part.title) || toolLabel(part, t);
   return part.connectorBranding ? `${part.connectorBranding.label}: ${label}` : label;
 }
 
