@@ -6,7 +6,7 @@ export const articles: Articles = {
     text: `In Ostrel planen Sie Arbeit mit Ihrem Team und geben Teile davon an Agenten ab. Die Navigation hat drei Gruppen: Eigenes, das aktuelle Projekt und Ihre Organisation.
 
 - {shell.home} zeigt die heutigen Termine und was fällig ist.
-- {shell.pending} sammelt, was auf Sie wartet: Fragen, Freigaben, Prüfungen und Fehler. Die Zahl auf der Sonne sagt, wie viel.
+- {shell.pending} sammelt, was auf Sie wartet: Fragen, Freigaben, Prüfungen und Fehler. Die gelbe Zahl sagt, wie viel.
 - {shell.settings} und {shell.signOut} stehen im Menü unter Ihrem Namen.
 
 Wenn Sie das Fenster schließen, läuft Ostrel weiter, und die Agenten arbeiten weiter. Bricht die Verbindung ab, sehen Sie den zuletzt gespeicherten Stand.`,

@@ -5,7 +5,7 @@ export const articles = {
     text: `Ostrel is where you plan work with your colleagues and hand parts of it to agents. The navigation has three groups: what is yours, the current project, and your organization.
 
 - {shell.home} shows today’s meetings and what is due.
-- {shell.pending} collects what waits for you: questions, approvals, reviews and failures. A number on the sun says how many.
+- {shell.pending} collects what waits for you: questions, approvals, reviews and failures. The yellow number says how many.
 - {shell.settings} and {shell.signOut} are in the menu under your name.
 
 Closing the window leaves Ostrel running, so agents go on working. If the connection drops, you still see what was saved last.`,

@@ -6,7 +6,7 @@ export const articles: Articles = {
     text: `En Ostrel planificas el trabajo con tu equipo y encargas partes a agentes. La navegación tiene tres grupos: lo tuyo, el proyecto actual y tu organización.
 
 - {shell.home} muestra las reuniones de hoy y lo que vence.
-- {shell.pending} reúne lo que te espera: preguntas, aprobaciones, revisiones y fallos. El número sobre el sol dice cuánto.
+- {shell.pending} reúne lo que te espera: preguntas, aprobaciones, revisiones y fallos. El número amarillo dice cuánto.
 - {shell.settings} y {shell.signOut} están en el menú de tu nombre.
 
 Al cerrar la ventana, Ostrel sigue en marcha y los agentes siguen trabajando. Si se corta la conexión, ves lo último que se guardó.`,

@@ -6,7 +6,7 @@ export const articles: Articles = {
     text: `Dans Ostrel, vous planifiez le travail avec vos collègues et en confiez une partie à des agents. La navigation a trois groupes : ce qui est à vous, le projet en cours et votre organisation.
 
 - {shell.home} montre les réunions du jour et ce qui arrive à échéance.
-- {shell.pending} rassemble ce qui vous attend : questions, autorisations, relectures et échecs. Le nombre sur le soleil dit combien.
+- {shell.pending} rassemble ce qui vous attend : questions, approbations, relectures et échecs. Le nombre en jaune dit combien.
 - {shell.settings} et {shell.signOut} sont dans le menu sous votre nom.
 
 Quand vous fermez la fenêtre, Ostrel reste actif et les agents continuent. Si la connexion tombe, vous voyez ce qui a été enregistré en dernier.`,

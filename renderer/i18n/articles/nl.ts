@@ -6,7 +6,7 @@ export const articles: Articles = {
     text: `In Ostrel plan je werk met je collega’s en geef je delen ervan aan agents. De navigatie heeft drie groepen: wat van jou is, het huidige project en je organisatie.
 
 - {shell.home} toont de afspraken van vandaag en wat af moet.
-- {shell.pending} verzamelt wat op je wacht: vragen, goedkeuringen, beoordelingen en fouten. Het getal op de zon zegt hoeveel.
+- {shell.pending} verzamelt wat op je wacht: vragen, goedkeuringen, beoordelingen en fouten. Het gele getal zegt hoeveel.
 - {shell.settings} en {shell.signOut} staan in het menu onder je naam.
 
 Als je het venster sluit, blijft Ostrel draaien en werken agents door. Valt de verbinding weg, dan zie je wat het laatst is opgeslagen.`,

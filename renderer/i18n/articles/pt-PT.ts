@@ -6,7 +6,7 @@ export const articles: Articles = {
     text: `No Ostrel planeia o trabalho com os seus colegas e entrega partes dele a agentes. A navegação tem três grupos: o que é seu, o projeto atual e a sua organização.
 
 - {shell.home} mostra as reuniões de hoje e o que está a vencer.
-- {shell.pending} reúne o que espera por si: perguntas, aprovações, revisões e falhas. O número sobre o sol diz quantas.
+- {shell.pending} reúne o que espera por si: perguntas, aprovações, revisões e falhas. O número a amarelo diz quantas.
 - {shell.settings} e {shell.signOut} estão no menu do seu nome.
 
 Ao fechar a janela, o Ostrel continua ativo e os agentes continuam a trabalhar. Se a ligação cair, vê o que foi guardado por último.`,

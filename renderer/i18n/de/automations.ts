@@ -17,7 +17,7 @@ export const automations: Translation<typeof source> = {
   noneMine: 'Nichts aus diesem Projekt läuft auf Ihrem Computer',
   example:
     'Eine Automation startet eine Vorlage nach Zeitplan, etwa eine Bestandszählung jeden Montag um 09:00.',
-  afterNextMeeting: 'Nach dem nächsten Meeting',
+  afterNextMeeting: 'Nach der nächsten Besprechung',
   failed: '„{title}“ konnte nicht starten: {time}',
   setUpBy: '{name} hat eine Automation eingerichtet, die auf Ihrem Computer läuft',
   setUp: 'Eine Automation soll auf Ihrem Computer laufen',
@@ -25,7 +25,7 @@ export const automations: Translation<typeof source> = {
     weekly: 'An Wochentagen',
     monthly: 'An Tagen des Monats',
     cron: 'Benutzerdefiniert (Cron)',
-    after_meeting: 'Nach jedem Meeting',
+    after_meeting: 'Nach jeder Besprechung',
   },
   when: {
     daily: 'Täglich um {time}',

@@ -14,7 +14,7 @@ export const brief: Translation<typeof source> = {
   look: 'So, wie es Ihnen gefällt',
   lookText: 'Jede Palette bringt ihren eigenen Ort mit. Alles lässt sich später in den Einstellungen ändern.',
   day: 'Ihr Tag auf einen Blick',
-  dayText: 'Start zeigt Ihre Termine und was fällig ist. Was auf Sie wartet, trägt die Sonne.',
+  dayText: 'Start zeigt Ihre Termine und was fällig ist. Was auf Sie wartet, ist gelb markiert.',
   map: 'Die Karte eines Projekts',
   mapText: 'Sehen Sie jeden Workflow eines Projekts Phase für Phase, und was ihn speist.',
   monitor: 'Alles auf einem Board',

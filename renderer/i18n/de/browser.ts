@@ -21,12 +21,12 @@ export const browser: Translation<typeof source> = {
   clear: 'Websitedaten löschen …',
   empty: {
     title: 'Keine Seite geöffnet',
-    text: 'Gib eine Adresse ein oder bitte Ostrel, eine Website zu öffnen.',
+    text: 'Geben Sie eine Adresse ein oder bitten Sie Ostrel, eine Website zu öffnen.',
   },
   driving: {
     here: 'Ostrel nutzt diesen Tab',
     elsewhere: 'Ostrel nutzt den Browser',
-    human: 'Du steuerst; Ostrel wartet',
+    human: 'Sie steuern; Ostrel wartet',
     stopped: 'Gestoppt: Ostrel kann den Browser für diese Antwort nicht nutzen',
   },
   control: {
@@ -40,12 +40,12 @@ export const browser: Translation<typeof source> = {
     title: 'Downloads',
     none: 'In diesem Chat wurde nichts heruntergeladen.',
     waiting: {
-      one: '{count} Download braucht deine Erlaubnis',
-      other: '{count} Downloads brauchen deine Erlaubnis',
+      one: '{count} Download braucht Ihre Erlaubnis',
+      other: '{count} Downloads brauchen Ihre Erlaubnis',
     },
     answer: 'Im Chat antworten',
     status: {
-      awaiting_approval: 'Wartet im Chat auf deine Erlaubnis',
+      awaiting_approval: 'Wartet im Chat auf Ihre Erlaubnis',
       downloading: 'Wird heruntergeladen',
       completed: 'In diesem Chat gespeichert',
       failed: 'Konnte nicht gespeichert werden',
@@ -55,25 +55,25 @@ export const browser: Translation<typeof source> = {
   signIn: {
     title: 'Bei {host} anmelden',
     text: 'Diese Website verlangt eine Anmeldung. Sie geht nur an die Website; der Agent sieht sie nie.',
-    insecure: 'Die Verbindung ist nicht verschlüsselt: Andere im Netzwerk könnten dein Passwort mitlesen.',
-    rejected: 'Die Website hat diese Anmeldung nicht angenommen. Versuche es erneut.',
+    insecure: 'Die Verbindung ist nicht verschlüsselt: Andere im Netzwerk könnten Ihr Passwort mitlesen.',
+    rejected: 'Die Website hat diese Anmeldung nicht angenommen. Versuchen Sie es erneut.',
     username: 'Benutzername',
     domain: 'Eventuell mit Domäne, etwa DOMÄNE\\name.',
     password: 'Passwort',
     submit: 'Anmelden',
   },
   faults: {
-    noAddress: 'Das ist keine Webadresse. Gib eine wie example.com ein.',
-    load: '{address} konnte nicht geöffnet werden. Prüfe die Adresse und deine Verbindung.',
+    noAddress: 'Das ist keine Webadresse. Geben Sie eine wie example.com ein.',
+    load: '{address} konnte nicht geöffnet werden. Prüfen Sie die Adresse und Ihre Verbindung.',
     refused:
       '{address} lässt sich hier nicht öffnen: Dieser Browser zeigt nur Websites und nichts auf diesem Computer.',
     crashed: 'Diese Seite funktioniert nicht mehr',
     unreachable: 'Diese Seite konnte nicht geladen werden',
-    tabLimit: 'Zu viele Tabs sind geöffnet. Schließe zuerst einen.',
+    tabLimit: 'Zu viele Tabs sind geöffnet. Schließen Sie zuerst einen.',
     unavailable:
-      'Der Browser ist bereit, sobald die Agenten es sind. Sende eine Nachricht in diesem Chat und versuche es erneut.',
-    runEnded: 'Ostrel wartet nicht mehr. Sende eine Nachricht, damit es weitergeht.',
-    show: 'Dieser Tab konnte nicht angezeigt werden. Schließe einen Tab und versuche es erneut.',
-    general: 'Der Browser konnte das nicht ausführen. Versuche es erneut.',
+      'Der Browser ist bereit, sobald die Agenten es sind. Senden Sie eine Nachricht in diesem Chat und versuchen Sie es erneut.',
+    runEnded: 'Ostrel wartet nicht mehr. Senden Sie eine Nachricht, damit es weitergeht.',
+    show: 'Dieser Tab konnte nicht angezeigt werden. Schließen Sie einen Tab und versuchen Sie es erneut.',
+    general: 'Der Browser konnte das nicht ausführen. Versuchen Sie es erneut.',
   },
 };

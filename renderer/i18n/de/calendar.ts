@@ -25,7 +25,7 @@ export const calendar: Translation<typeof source> = {
   allDay: 'Ganztags',
   more: { one: '{count} weiterer', other: '{count} weitere' },
   joinAndRecord: 'Beitreten und aufnehmen',
-  recorded: 'Aufgenommenes Meeting',
+  recorded: 'Aufgenommene Besprechung',
   guests: 'Gäste',
   organizer: 'Organisiert',
   external: 'Extern',

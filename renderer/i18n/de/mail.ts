@@ -6,9 +6,9 @@ export const mail: Translation<typeof source> = {
   connectText: 'Lesen und schreiben Sie hier Ihre E-Mails aus Gmail oder Outlook.',
   blocked: 'Lesen ist nicht erlaubt',
   blockedText:
-    'Das Lesewerkzeug des Connectors ist gesperrt oder fragt nach. Erlauben Sie es, um diese Seite zu nutzen.',
+    'Das Lesewerkzeug des Konnektors ist gesperrt oder fragt nach. Erlauben Sie es, um diese Seite zu nutzen.',
   expiredText: 'Ihre Anmeldung dort ist abgelaufen.',
-  openConnectors: 'Connectors öffnen',
+  openConnectors: 'Konnektoren öffnen',
   failed: 'Ihre E-Mails konnten nicht geladen werden',
   readFailed: 'Diese Unterhaltung konnte nicht geladen werden',
   moreFailed: 'Ältere E-Mails konnten nicht geladen werden.',
@@ -124,8 +124,8 @@ export const mail: Translation<typeof source> = {
     },
     notice: 'Geplante E-Mail „{subject}“: {reason}',
     not_connected: 'Nicht gesendet: Das Postfach war nicht verbunden.',
-    blocked: 'Nicht gesendet: Das Senden ist in Ihren Connector-Einstellungen gesperrt.',
-    unsupported: 'Nicht gesendet: Dieser Connector kann keine E-Mails senden.',
+    blocked: 'Nicht gesendet: Das Senden ist in Ihren Konnektor-Einstellungen gesperrt.',
+    unsupported: 'Nicht gesendet: Dieser Konnektor kann keine E-Mails senden.',
     rejected: 'Nicht gesendet: Sie wurde abgelehnt, oder ein Anhang war nicht lesbar.',
     interrupted:
       'Die Nachricht wurde vielleicht gesendet. Sehen Sie unter „Gesendet“ nach, bevor Sie sie erneut senden.',
@@ -133,8 +133,8 @@ export const mail: Translation<typeof source> = {
   faults: {
     offline: 'Es besteht keine Verbindung. Versuchen Sie es erneut, wenn Sie wieder online sind.',
     notConnected: 'Dieses Konto ist nicht verbunden. Verbinden Sie es in den Einstellungen erneut.',
-    blocked: 'Diese Aktion ist in Ihren Connector-Einstellungen gesperrt.',
-    unsupported: 'Dieser Connector kann das nicht.',
+    blocked: 'Diese Aktion ist in Ihren Konnektor-Einstellungen gesperrt.',
+    unsupported: 'Dieser Konnektor kann das nicht.',
     gone: 'Das ist nicht mehr vorhanden.',
     busy: 'Diese Nachricht wird bereits gesendet.',
     refused: 'Das hat nicht geklappt: {reason}',

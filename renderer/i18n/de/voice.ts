@@ -4,7 +4,7 @@ import type { Translation } from '../message.ts';
 export const voice: Translation<typeof source> = {
   title: 'Spracherkennung',
   about:
-    'Diktate, Meetings und angehängte Aufnahmen werden auf diesem Computer verschriftlicht. Dafür verlässt ihn kein Ton.',
+    'Diktate, Besprechungen und angehängte Aufnahmen werden auf diesem Computer verschriftlicht. Dafür verlässt ihn kein Ton.',
   dictation: {
     start: 'Diktieren',
     finish: 'Diktat beenden',

@@ -11,7 +11,7 @@ export const brief = {
   look: 'Make it yours',
   lookText: 'Every palette brings its own place. You can change all of this later in the settings.',
   day: 'Your day at a glance',
-  dayText: 'Home shows your meetings and what is due. What waits for you carries the sun.',
+  dayText: 'Home shows your meetings and what is due. What waits for you is marked in yellow.',
   map: 'The map of a project',
   mapText: 'See every workflow of a project stage by stage, and what feeds it.',
   monitor: 'Every item on one board',

@@ -14,7 +14,7 @@ export const brief: Translation<typeof source> = {
   look: 'Hazlo tuyo',
   lookText: 'Cada paleta trae su propio lugar. Puedes cambiarlo todo más tarde en los ajustes.',
   day: 'Tu día de un vistazo',
-  dayText: 'Inicio muestra tus reuniones y lo que vence. Lo que te espera lleva el sol.',
+  dayText: 'Inicio muestra tus reuniones y lo que vence. Lo que te espera está marcado en amarillo.',
   map: 'El mapa de un proyecto',
   mapText: 'Mira cada flujo de trabajo de un proyecto fase a fase, y lo que lo alimenta.',
   monitor: 'Todo en un tablero',

@@ -39,7 +39,7 @@ export const folders: Translation<typeof source> = {
       other: '{count} carpetas revisadas',
     },
     lastPlace: 'Su última ubicación era {path}.',
-    find: 'Localizar la carpeta',
+    find: 'Buscar la carpeta',
     permissions: 'Abrir ajustes del sistema',
     found: 'Se ha vuelto a encontrar «{name}».',
   },

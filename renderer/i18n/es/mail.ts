@@ -36,7 +36,7 @@ export const mail: Translation<typeof source> = {
   choose: 'Elige una conversación',
   chosen: { one: '{count} conversación', other: '{count} conversaciones' },
   empty: 'No hay nada aquí',
-  noMatch: 'No hay resultados',
+  noMatch: 'Nada coincide',
   noSubject: 'Sin asunto',
   noSender: 'Remitente desconocido',
   you: 'Tú',

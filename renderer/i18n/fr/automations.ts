@@ -7,7 +7,7 @@ export const automations: Translation<typeof source> = {
   runsFor: 'S’exécute pour',
   schedule: 'Planification',
   nextRun: 'Prochaine exécution',
-  status: 'État',
+  status: 'Statut',
   template: 'Modèle',
   workflow: '{title} (workflow)',
   edit: 'Modifier la planification',

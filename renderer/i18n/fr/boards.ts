@@ -29,7 +29,7 @@ export const boards: Translation<typeof source> = {
   yes: 'Oui',
   no: 'Non',
   noValue: 'Vide',
-  noDate: 'Pas de date',
+  noDate: 'Sans date',
   removeDate: 'Retirer la date',
   onePerLine: 'Un par ligne',
   needed: 'Ce champ est obligatoire.',

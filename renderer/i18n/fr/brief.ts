@@ -14,7 +14,7 @@ export const brief: Translation<typeof source> = {
   look: 'À votre goût',
   lookText: 'Chaque palette a son propre lieu. Tout se change plus tard dans les réglages.',
   day: 'Votre journée en un coup d’œil',
-  dayText: 'L’accueil montre vos réunions et vos échéances. Ce qui vous attend porte le soleil.',
+  dayText: 'L’accueil montre vos réunions et vos échéances. Ce qui vous attend est marqué en jaune.',
   map: 'La carte d’un projet',
   mapText: 'Voyez chaque workflow d’un projet étape par étape, et ce qui l’alimente.',
   monitor: 'Tout sur un tableau',

@@ -39,7 +39,7 @@ export const folders: Translation<typeof source> = {
       other: '{count} dossiers examinés',
     },
     lastPlace: 'Il se trouvait dans {path}.',
-    find: 'Retrouver le dossier',
+    find: 'Trouver le dossier',
     permissions: 'Ouvrir les réglages système',
     found: '« {name} » a été retrouvé.',
   },

@@ -47,7 +47,7 @@ export const boards: Translation<typeof source> = {
   openTask: 'Openen',
   note: 'Privénotitie',
   notePlaceholder: 'Alleen jij ziet dit',
-  noteFailed: 'De notitie kon niet worden bewaard.',
+  noteFailed: 'De notitie kon niet worden opgeslagen.',
   discard: 'Weggooien',
   history: 'Geschiedenis',
   noHistory: 'Hier is nog niets gebeurd.',

@@ -14,7 +14,7 @@ export const brief: Translation<typeof source> = {
   look: 'Maak het van jou',
   lookText: 'Elk palet heeft zijn eigen plek. Je kunt alles later wijzigen in de instellingen.',
   day: 'Je dag in één oogopslag',
-  dayText: 'Start toont je afspraken en wat af moet. Wat op jou wacht, draagt de zon.',
+  dayText: 'Start toont je afspraken en wat af moet. Wat op jou wacht, is geel gemarkeerd.',
   map: 'De kaart van een project',
   mapText: 'Bekijk elke workflow van een project fase voor fase, en wat hem voedt.',
   monitor: 'Alles op één bord',

@@ -2,12 +2,12 @@ import type { notifications as source } from '../en/notifications.ts';
 import type { Translation } from '../message.ts';
 
 export const notifications: Translation<typeof source> = {
-  title: 'Berichten',
-  unread: { one: '{count} nieuw bericht', other: '{count} nieuwe berichten' },
+  title: 'Meldingen',
+  unread: { one: '{count} nieuwe melding', other: '{count} nieuwe meldingen' },
   new: 'nieuw',
   markAll: 'Alles als gelezen markeren',
   empty: 'Er is nog niets gebeurd',
-  failed: 'De berichten konden niet worden geladen',
+  failed: 'De meldingen konden niet worden geladen',
   added: 'Je bent toegevoegd aan ‘{project}’',
   addedBy: '{person} heeft je toegevoegd aan ‘{project}’',
   shared: {

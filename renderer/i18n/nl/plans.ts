@@ -94,7 +94,7 @@ export const plans: Translation<typeof source> = {
     toolsNotReady:
       'De tools van Ostrel waren niet klaar, dus deze onbewaakte uitvoering is niet gestart. Probeer het zo opnieuw.',
     notSaved:
-      'Dit antwoord kon niet op deze computer worden bewaard. Controleer de vrije ruimte en probeer het opnieuw.',
+      'Dit antwoord kon niet op deze computer worden opgeslagen. Controleer de vrije ruimte en probeer het opnieuw.',
   },
   limit: {
     'five-hour': 'Je {name}-abonnement nadert de limiet voor vijf uur.',

@@ -3,13 +3,13 @@ import type { Translation } from '../message.ts';
 
 export const templates: Translation<typeof source> = {
   name: 'Naam',
-  saved: 'Bewaard',
-  saving: 'Wordt bewaard',
+  saved: 'Opgeslagen',
+  saving: 'Wordt opgeslagen',
   conflict: 'Door iemand anders gewijzigd',
   incomplete: 'Er ontbreekt een naam',
-  keptHere: 'Op deze computer bewaard',
-  notSaved: 'Nog niet bewaard',
-  notSavedYet: 'Het sjabloon is nog niet bewaard. Probeer het zo weer.',
+  keptHere: 'Op deze computer opgeslagen',
+  notSaved: 'Nog niet opgeslagen',
+  notSavedYet: 'Het sjabloon is nog niet opgeslagen. Probeer het zo weer.',
   conflictText: 'Iemand anders heeft dit sjabloon gewijzigd. Jouw versie staat er nog.',
   takeTheirs: 'De nieuwere versie laden',
   takeTheirsTitle: 'Je wijzigingen opgeven?',

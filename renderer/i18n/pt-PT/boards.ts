@@ -30,7 +30,7 @@ export const boards: Translation<typeof source> = {
   no: 'Não',
   noValue: 'Vazio',
   noDate: 'Sem data',
-  removeDate: 'Remover a data',
+  removeDate: 'Retirar a data',
   onePerLine: 'Um por linha',
   needed: 'Este campo é obrigatório.',
   typed: {

@@ -14,7 +14,8 @@ export const brief: Translation<typeof source> = {
   look: 'À sua maneira',
   lookText: 'Cada paleta traz o seu próprio lugar. Pode alterar tudo mais tarde nas definições.',
   day: 'O seu dia num relance',
-  dayText: 'O Início mostra as suas reuniões e o que está a vencer. O que espera por si leva o sol.',
+  dayText:
+    'O Início mostra as suas reuniões e o que está a vencer. O que espera por si está marcado a amarelo.',
   map: 'O mapa de um projeto',
   mapText: 'Veja cada fluxo de trabalho de um projeto fase a fase, e o que o alimenta.',
   monitor: 'Tudo num quadro',

@@ -39,7 +39,7 @@ export const folders: Translation<typeof source> = {
       other: '{count} pastas verificadas',
     },
     lastPlace: 'Estava por último em {path}.',
-    find: 'Localizar a pasta',
+    find: 'Encontrar a pasta',
     permissions: 'Abrir definições do sistema',
     found: '«{name}» foi reencontrada.',
   },
