@@ -7,20 +7,25 @@ type Account = Extract<AuthState, { readonly kind: 'ready' }>;
 
 /** A member whose network comes back need not press anything. */
 const RETRY_MS = 5_000;
+/** A sign-in or sign-out can end before the window hears that it began, and then nothing else tells of its end. */
+const SETTLING_MS = 500;
 const EXPIRED: AuthState = { kind: 'expired', message: 'The session has ended.' };
 
 interface AccountAccess {
   readonly state: AuthState;
   /** Asks anew where the member stands, after anything that may have changed it. */
   readonly reload: () => Promise<void>;
-  /** Returns whether all went well; the member is signed out in any case. */
-  readonly signOut: () => Promise<boolean>;
+  /** The member is signed out here in any case. */
+  readonly signOut: () => Promise<void>;
+  /** The last sign-out did not reach the cloud, where the session may go on. */
+  readonly signOutFailed: boolean;
 }
 
 const AccountContext = createContext<AccountAccess>({
   state: { kind: 'loading' },
   reload: () => Promise.resolve(),
-  signOut: () => Promise.resolve(false),
+  signOut: () => Promise.resolve(),
+  signOutFailed: false,
 });
 
 export const useAccountAccess = () => use(AccountContext);
@@ -41,12 +46,17 @@ export function accountOf(state: AuthState): Account | null {
 export function AccountProvider({ children }: { readonly children: ReactNode }) {
   const { desktop, readings, health } = useRuntime();
   const [state, setState] = useState<AuthState>({ kind: 'loading' });
+  const [settling, setSettling] = useState(false);
+  const [signOutFailed, setSignOutFailed] = useState(false);
   const leaving = useRef(false);
   const reload = useCallback(async () => {
     const outcome = await settlePlain(desktop.product['auth.loadState']({}));
     if (!outcome.ok) return;
     const next = outcome.value;
     const askedFor = leaving.current;
+    if (next.kind === 'signed_out') leaving.current = false;
+    else if (next.kind !== 'loading') setSignOutFailed(false);
+    setSettling(next.kind === 'loading');
     setState((current) => {
       // While a sign-in or sign-out is going on, the member stays where they started it and can still cancel.
       if (next.kind === 'loading' || JSON.stringify(next) === JSON.stringify(current)) return current;
@@ -59,9 +69,8 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
   const signOut = useCallback(async () => {
     leaving.current = true;
     const outcome = await settle(desktop.product['auth.signOut']({}));
+    setSignOutFailed(!outcome.ok);
     await reload();
-    leaving.current = false;
-    return outcome.ok;
   }, [desktop, reload]);
   const authentication = health?.authentication;
   // The check whether agents are set up can pass only once the engine is there.
@@ -71,12 +80,17 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
   }, [reload, authentication, harness]);
   const unreachable = state.kind === 'unavailable';
   useEffect(() => {
-    if (!unreachable) return;
-    const timer = setInterval(() => void reload(), RETRY_MS);
+    if (!settling && !unreachable) return;
+    const timer = setInterval(() => void reload(), settling ? SETTLING_MS : RETRY_MS);
     return () => clearInterval(timer);
-  }, [unreachable, reload]);
+  }, [settling, unreachable, reload]);
   return (
-    <AccountContext value={useMemo(() => ({ state, reload, signOut }), [state, reload, signOut])}>
+    <AccountContext
+      value={useMemo(
+        () => ({ state, reload, signOut, signOutFailed }),
+        [state, reload, signOut, signOutFailed],
+      )}
+    >
       {children}
     </AccountContext>
   );

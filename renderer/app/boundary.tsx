@@ -1,8 +1,11 @@
 import { Component, type ReactNode } from 'react';
 import { useTexts } from '../i18n/context.tsx';
+import { ViewFrame } from '../parts/frame.tsx';
 import { Failure } from '../parts/states.tsx';
 
 interface BoundaryProps {
+  /** Of the view inside. Its frame stays, and with it the way to the navigation of a narrow window. */
+  readonly title?: string;
   readonly children: ReactNode;
   readonly onError?: (error: unknown) => void;
 }
@@ -21,7 +24,9 @@ export class Boundary extends Component<BoundaryProps, { readonly broken: boolea
 
   override render() {
     if (!this.state.broken) return this.props.children;
-    return <BrokenView onReload={() => this.setState({ broken: false })} />;
+    const { title } = this.props;
+    const failure = <BrokenView onReload={() => this.setState({ broken: false })} />;
+    return title === undefined ? failure : <ViewFrame title={title}>{failure}</ViewFrame>;
   }
 }
 

@@ -10,9 +10,15 @@ import {
   Settings,
   Trophy,
 } from 'lucide-react';
+import { useEffect, useRef, type KeyboardEvent } from 'react';
+import {
+  SIDEBAR_MAX_WIDTH,
+  SIDEBAR_MIN_WIDTH,
+} from '../../main/contracts/product-api/settings/device-settings.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { IconButton } from '../parts/button.tsx';
 import { classes } from '../parts/classes.ts';
+import { Divider } from '../parts/divider.tsx';
 import { Hint } from '../parts/hint.tsx';
 import { Attention, PersonMark, ProductMark } from '../parts/marks.tsx';
 import { Menu, MenuItem, MenuLine, MenuSection } from '../parts/menu.tsx';
@@ -30,10 +36,14 @@ interface NavigationProps {
   readonly folded: boolean;
   /** In a narrow window the navigation lies over the view until something is chosen. */
   readonly open: boolean;
+  readonly width: number;
   /** How many things wait for the member in each view. */
   readonly waiting: Partial<Readonly<Record<ViewId, number>>>;
   readonly onFold: () => void;
   readonly onChoose: () => void;
+  /** Takes it off a narrow window again, with nothing chosen. */
+  readonly onClose: () => void;
+  readonly onWidth: (width: number) => void;
   readonly onSettings: () => void;
   readonly onAchievements: () => void;
   readonly onNews: () => void;
@@ -44,16 +54,25 @@ interface NavigationProps {
 export function Navigation(props: NavigationProps) {
   const { t } = useTexts();
   const { organizationName } = useAccount();
-  const { folded, open, waiting, onFold, onChoose } = props;
+  const { folded, open, width, waiting, onFold, onChoose, onClose, onWidth } = props;
+  const element = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (open) element.current?.querySelector<HTMLElement>('[aria-current]')?.focus();
+  }, [open]);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (open && event.key === 'Escape' && !event.defaultPrevented) onClose();
+  };
   return (
     <nav
+      ref={element}
       id="navigation"
       aria-label={t('shell.navigation')}
       className={classes(css.navigation, open && css.open)}
       data-region
+      onKeyDown={onKeyDown}
     >
       <div className={css.drag}>
-        <IconButton small label={t(folded ? 'shell.unfold' : 'shell.fold')} onClick={onFold}>
+        <IconButton small label={t(folded ? 'shell.unfold' : 'shell.fold')} onClick={open ? onClose : onFold}>
           <PanelLeft size={16} strokeWidth={1.75} aria-hidden="true" />
         </IconButton>
       </div>
@@ -85,6 +104,17 @@ export function Navigation(props: NavigationProps) {
         <MemberMenu {...props} />
         <Notifications onChoose={onChoose} />
       </div>
+      {!folded && (
+        <Divider
+          label={t('shell.navigationWidth')}
+          column="left"
+          width={width}
+          least={SIDEBAR_MIN_WIDTH}
+          most={SIDEBAR_MAX_WIDTH}
+          onChange={onWidth}
+          className={css.edge}
+        />
+      )}
     </nav>
   );
 }
@@ -131,8 +161,15 @@ function NavigationItem({ view, folded, waiting, onChoose }: NavigationItemProps
 /** Whose map, people and settings the views below it show. */
 function ProjectSwitcher() {
   const { t } = useTexts();
+  const { route, go } = useNavigation();
   const { projects, project, choose } = useCurrentProject();
   if (!project) return null;
+  const change = (projectId: string) => {
+    choose(projectId);
+    // What is open belongs to the project before.
+    if (route.projectId !== undefined) go({ view: 'projects', projectId });
+    else if (route.workflowId !== undefined) go({ view: route.view });
+  };
   return (
     <Menu
       label={t('projects.current')}
@@ -150,7 +187,7 @@ function ProjectSwitcher() {
           key={one.id}
           mark={<ProjectIcon project={one} />}
           chosen={one.id === project.id}
-          onSelect={() => choose(one.id)}
+          onSelect={() => change(one.id)}
         >
           {one.name}
         </MenuItem>

@@ -18,7 +18,7 @@ export const useSettings = () => use(SettingsContext);
 /** The member's settings, and the appearance that follows from them. */
 export function SettingsProvider({ children }: { readonly children: ReactNode }) {
   const { desktop, readings } = useRuntime();
-  const { value } = useReading('settings.load', {});
+  const { value, loading } = useReading('settings.load', {});
   const [draft, setDraft] = useState<DeviceSettingsView | null>(null);
   const settings = draft ?? value ?? null;
   const change = useCallback(
@@ -33,9 +33,12 @@ export function SettingsProvider({ children }: { readonly children: ReactNode })
     },
     [settings, desktop, readings],
   );
+  const access = useMemo(() => ({ settings, change }), [settings, change]);
   const onChrome = useWindowChrome();
+  // Nothing shows until then, or a dark window would light up for a moment.
+  if (!settings && loading) return null;
   return (
-    <SettingsContext value={useMemo(() => ({ settings, change }), [settings, change])}>
+    <SettingsContext value={access}>
       <AppearanceProvider appearance={settings ?? DEFAULT_APPEARANCE} onChrome={onChrome}>
         {children}
       </AppearanceProvider>

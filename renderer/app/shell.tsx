@@ -1,10 +1,10 @@
-import { lazy, Suspense, use, useEffect, useMemo, useState, type CSSProperties } from 'react';
+import { lazy, Suspense, use, useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import { useCell } from '../data/cell.ts';
 import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { classes } from '../parts/classes.ts';
-import { focusView, viewFocusTarget } from '../parts/focus.ts';
+import { catchFocus, focusSoon, focusView } from '../parts/focus.ts';
 import { HiddenNavigationContext, RoomContext } from '../parts/frame.tsx';
 import { useNarrow } from '../parts/narrow.ts';
 import { RecoveryStrip } from '../parts/recovery.tsx';
@@ -25,9 +25,10 @@ import { ConnectorPrompts } from '../views/settings/connectors/prompts.tsx';
 import { useAccountAccess } from './account.tsx';
 import { Boundary } from './boundary.tsx';
 import { Navigation } from './navigation.tsx';
+import { useNavigationWidth } from './navigation-width.ts';
 import { ReportsContext } from './reports.tsx';
 import { useNavigation, type ViewId } from './route.tsx';
-import { SettingsDialogContext, useSettings } from './settings.tsx';
+import { SettingsDialogContext } from './settings.tsx';
 import css from './shell.module.css';
 import { useAutoRefresh } from './refresh.ts';
 import { useRegionKeys } from './region-keys.ts';
@@ -47,13 +48,15 @@ export function Shell() {
   const { reload, signOut } = useAccountAccess();
   const { route } = useNavigation();
   const [firstRoute] = useState(route);
-  const { settings } = useSettings();
+  const [navigationWidth, changeNavigationWidth] = useNavigationWidth();
   const toast = useToast();
   const [wantsFolded, setFolded] = useState(false);
   const [viewNeedsRoom, needRoom] = useState(false);
+  const narrow = useNarrow();
   // Over a narrow window it always has its words.
-  const folded = !useNarrow() && (wantsFolded || viewNeedsRoom);
+  const folded = !narrow && (wantsFolded || viewNeedsRoom);
   const [navigationOpen, setNavigationOpen] = useState(false);
+  const navigationOpener = useRef<Element | null>(null);
   const [settingsSection, showSettings] = useState<string | null>(null);
   const settingsDialog = useMemo(
     () => ({ isOpen: settingsSection !== null, showConnectors: () => showSettings('connectors') }),
@@ -63,7 +66,8 @@ export function Shell() {
   const automations = useOwnAutomations();
   const waitingInChats = useCell(useChats().waits.state).length;
   const [achievementsOpen, showAchievements] = useState(false);
-  const [opening, setOpening] = useState<string | null>(null);
+  /** What the member is told while the organization's data is going. */
+  const [leaving, setLeaving] = useState<string | null>(null);
   const reports = use(ReportsContext);
   const briefs = useBriefs();
   const recording = use(RecordingContext);
@@ -73,36 +77,46 @@ export function Shell() {
   useUpdateNotice();
   useOutboxNotices();
 
+  const openNavigation = () => {
+    navigationOpener.current = document.activeElement;
+    setNavigationOpen(true);
+  };
+  const closeNavigation = () => {
+    setNavigationOpen(false);
+    focusSoon(() => navigationOpener.current as HTMLElement | null);
+  };
   const tellFailure = (text: string) => toast({ tone: 'warning', text });
   const leave = async () => {
-    if (!(await signOut())) tellFailure(t('shell.signOutFailed'));
+    setLeaving(t('shell.signingOut'));
+    await signOut();
+    setLeaving(null);
   };
   const changeOrganization = async (organizationId: string, name: string) => {
-    setOpening(name);
+    setLeaving(t('shell.openingOrganization', { name }));
     const outcome = await settle(desktop.product['auth.selectOrganization']({ organizationId }));
     if (!outcome.ok) tellFailure(t('shell.organizationFailed'));
     await reload();
     // After a switch that worked, this shell is gone by now.
-    setOpening(null);
+    setLeaving(null);
     if (!outcome.ok) focusView();
   };
 
-  const View = findView(route.view).component;
-  const width = { '--navigation-width': `${settings?.sidebarWidth ?? 240}px` } as CSSProperties;
+  const { component: View, label } = findView(route.view);
   return (
     <>
       <div
         className={classes(css.shell, folded && css.folded)}
-        style={folded ? {} : width}
-        inert={opening !== null}
+        style={folded ? {} : ({ '--navigation-width': `${navigationWidth}px` } as CSSProperties)}
+        inert={leaving !== null}
       >
         <a href="#content" className={css.skip}>
           {t('shell.skip')}
         </a>
-        {navigationOpen && <div className={css.curtain} onClick={() => setNavigationOpen(false)} />}
+        {navigationOpen && <div className={css.curtain} onClick={closeNavigation} />}
         <Navigation
           folded={folded}
-          open={navigationOpen}
+          open={narrow && navigationOpen}
+          width={navigationWidth}
           waiting={{
             pending: waiting,
             chat: waitingInChats,
@@ -113,6 +127,8 @@ export function Shell() {
             needRoom(false);
           }}
           onChoose={() => setNavigationOpen(false)}
+          onClose={closeNavigation}
+          onWidth={changeNavigationWidth}
           onSettings={() => showSettings('look')}
           onAchievements={() => showAchievements(true)}
           onNews={briefs.showNews}
@@ -120,8 +136,12 @@ export function Shell() {
           onOrganization={(id, name) => void changeOrganization(id, name)}
         />
         <main id="content" className={css.main} tabIndex={-1}>
-          <HiddenNavigationContext value={{ waiting, open: () => setNavigationOpen(true) }}>
-            <Boundary key={route.view} onError={(error) => reports?.error('boundary', error)}>
+          <HiddenNavigationContext value={{ waiting, open: openNavigation }}>
+            <Boundary
+              key={route.view}
+              title={t(label)}
+              onError={(error) => reports?.error('boundary', error)}
+            >
               <Suspense fallback={<SkeletonRows count={8} />}>
                 <RoomContext value={needRoom}>
                   <SidePanelProvider>
@@ -148,7 +168,7 @@ export function Shell() {
         <ConnectorPrompts />
         <PlanNotices />
       </div>
-      {opening !== null && <Opening name={opening} />}
+      {leaving !== null && <Leaving text={leaving} />}
     </>
   );
 }
@@ -156,13 +176,12 @@ export function Shell() {
 const takeFocus = (element: HTMLElement | null) => element?.focus();
 
 /** Covers the organization that is being left: its data is going, so its views would show it as empty. */
-function Opening({ name }: { readonly name: string }) {
-  const { t } = useTexts();
+function Leaving({ text }: { readonly text: string }) {
   return (
-    <div className={css.opening}>
+    <div className={css.leaving}>
       <p role="status" tabIndex={-1} ref={takeFocus}>
         <Spinner />
-        {t('shell.openingOrganization', { name })}
+        {text}
       </p>
       <RecoveryStrip />
     </div>
@@ -175,7 +194,7 @@ function Visible({ view, hasNavigated }: { readonly view: ViewId; readonly hasNa
   useEffect(() => reports?.navigation('view-visible', view), [reports, view]);
   useEffect(() => {
     // The card or link that led here has gone with the view before.
-    if (hasNavigated && document.activeElement === document.body) viewFocusTarget()?.focus();
+    if (hasNavigated) catchFocus();
   }, [hasNavigated]);
   return null;
 }

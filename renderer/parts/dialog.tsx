@@ -1,10 +1,12 @@
 import { Dialog as Layer, DialogHeading } from '@ariakit/react/dialog';
 import { useState, type CSSProperties, type ReactNode } from 'react';
+import { useIsShown } from '../data/shown.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { Button } from './button.tsx';
 import { classes } from './classes.ts';
 import css from './dialog.module.css';
 import { RecoveryStrip } from './recovery.tsx';
+import { useToast } from './toasts.tsx';
 
 interface DialogProps {
   readonly title: string;
@@ -39,6 +41,18 @@ export function Dialog({ title, width, short, persistent, onClose, className, ch
 export const DialogText = ({ children }: { readonly children: ReactNode }) => (
   <p className={css.text}>{children}</p>
 );
+
+/** The refusal that a dialog shows. Whoever has closed it by then would take it for done, and is told by a toast. */
+export function useRefusal() {
+  const isShown = useIsShown();
+  const toast = useToast();
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const refuse = (text: string | null) => {
+    if (text === null || isShown()) setRefusal(text);
+    else toast({ tone: 'critical', text });
+  };
+  return [refusal, refuse] as const;
+}
 
 /** Why something was not done; nothing without a reason. */
 export const Refusal = ({ text }: { readonly text: string | null }) =>
@@ -81,19 +95,20 @@ export function Confirmation({
 }: ConfirmationProps) {
   const { t } = useTexts();
   const [working, setWorking] = useState(false);
-  const [fault, setFault] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
   const confirm = async () => {
     setWorking(true);
-    const refusal = (await onConfirm()) ?? null;
+    const reason = (await onConfirm()) ?? null;
     setWorking(false);
-    if (refusal === null) onClose();
-    else setFault(refusal);
+    setRefusal(reason);
+    if (reason === null && isShown()) onClose();
   };
   return (
     <Dialog title={title} width={420} short onClose={onClose}>
       <DialogText>{text}</DialogText>
       {children}
-      {fault && <p role="alert">{fault}</p>}
+      <Refusal text={refusal} />
       <DialogActions>
         <Button autoFocus onClick={onClose}>
           {decline ?? t('common.cancel')}

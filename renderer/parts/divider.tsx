@@ -1,20 +1,23 @@
 import { useRef, type KeyboardEvent, type PointerEvent } from 'react';
-import { useTexts } from '../i18n/context.tsx';
+import { classes } from './classes.ts';
 import css from './frame.module.css';
 
 interface DividerProps {
-  /** Of the column to its right. */
+  readonly label: string;
+  /** Which of its neighbours has this width. */
+  readonly column: 'left' | 'right';
   readonly width: number;
   readonly least: number;
   readonly most: number;
   readonly onChange: (width: number) => void;
+  readonly className?: string | undefined;
 }
 
 const STEP = 16;
 
-/** Between content and detail; dragged, or moved with the arrow keys. */
-export function Divider({ width, least, most, onChange }: DividerProps) {
-  const { t } = useTexts();
+/** Between two columns; dragged, or moved with the arrow keys. */
+export function Divider({ label, column, width, least, most, onChange, className }: DividerProps) {
+  const growth = column === 'left' ? 1 : -1;
   const grip = useRef<{ readonly x: number; readonly width: number } | null>(null);
   const change = (next: number) => onChange(Math.round(Math.max(least, Math.min(most, next))));
   const onPointerDown = (event: PointerEvent) => {
@@ -22,24 +25,24 @@ export function Divider({ width, least, most, onChange }: DividerProps) {
     grip.current = { x: event.clientX, width };
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    const step = { ArrowLeft: STEP, ArrowRight: -STEP }[event.key];
+    const step = { ArrowLeft: -STEP, ArrowRight: STEP }[event.key];
     if (step === undefined) return;
     event.preventDefault();
-    change(width + step);
+    change(width + step * growth);
   };
   return (
     <div
       role="separator"
       tabIndex={0}
       aria-orientation="vertical"
-      aria-label={t('common.panelWidth')}
+      aria-label={label}
       aria-valuemin={least}
       aria-valuemax={most}
       aria-valuenow={width}
-      className={css.divider}
+      className={classes(css.divider, className)}
       onPointerDown={onPointerDown}
       onPointerMove={(event) => {
-        if (grip.current) change(grip.current.width + grip.current.x - event.clientX);
+        if (grip.current) change(grip.current.width + (event.clientX - grip.current.x) * growth);
       }}
       onLostPointerCapture={() => {
         grip.current = null;

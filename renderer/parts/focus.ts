@@ -7,10 +7,23 @@ export function viewFocusTarget(): HTMLElement | null {
   return document.querySelector<HTMLElement>('[data-panel]') ?? document.getElementById('content');
 }
 
+/** Gives the focus to the view when the control that had it has gone. */
+export function catchFocus(): void {
+  if (document.activeElement === document.body) viewFocusTarget()?.focus();
+}
+
 /** For a step that leads to another view, and takes the focused control away. */
 export function focusView(): void {
   // After the closing dialog has given the focus back.
   requestAnimationFrame(() => focusSoon(viewFocusTarget));
+}
+
+/** For an answer that took its time: whoever works elsewhere by then keeps the focus. */
+export function focusIfLost(find: () => HTMLElement | null | undefined): void {
+  // After the control that had it has gone.
+  requestAnimationFrame(() => {
+    if (document.activeElement === document.body) focusSoon(find);
+  });
 }
 
 /** Focuses something that is still being rendered, such as a row that has just been scrolled to. The last call wins. */

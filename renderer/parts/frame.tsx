@@ -93,13 +93,21 @@ interface DetailProps {
 }
 
 function Detail({ slim, covered, children }: DetailProps) {
+  const { t } = useTexts();
   // The next view's column is as wide as this one's.
   const [width, setWidth] = useKeptState(slim ? 'slim-detail-width' : 'detail-width', (): number =>
     slim ? NARROWEST : USUAL,
   );
   return (
     <>
-      <Divider width={width} least={NARROWEST} most={WIDEST} onChange={setWidth} />
+      <Divider
+        label={t('common.panelWidth')}
+        column="right"
+        width={width}
+        least={NARROWEST}
+        most={WIDEST}
+        onChange={setWidth}
+      />
       <aside
         className={css.detail}
         inert={covered}

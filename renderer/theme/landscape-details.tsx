@@ -5,7 +5,7 @@ import type { Palette } from './landscapes.ts';
 export const DETAILS: Readonly<Partial<Record<Palette, () => ReactNode>>> = {
   ostrel: () => (
     <>
-      <Birds x={1188} y={304} colour="#3c6a70" />
+      <Birds x={1188} y={340} colour="#3c6a70" />
       <Lighthouse />
       {[40, 96, 170, 216, 700, 764, 1190, 1250, 1316, 1440].map((x, index) => (
         <Grass key={x} x={x} y={index % 2 === 0 ? 822 : 814} />

@@ -7,6 +7,8 @@ const CROPS = {
   whole: '0 0 1600 900',
   /** Beside the sign-in form. */
   panel: '770 0 562 900',
+  /** Above it in a narrow window; nothing stands behind the mark. */
+  band: '420 380 1180 278',
   /** Down to the horizon, which then is the edge of the sheet. */
   sky: '0 0 1600 600',
   strip: '60 340 1500 420',

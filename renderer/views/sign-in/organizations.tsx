@@ -5,6 +5,7 @@ import { normalizeCompanyWebsite } from '../../../main/contracts/product/company
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { TextField } from '../../parts/field.tsx';
+import { Spinner } from '../../parts/spinner.tsx';
 import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
 import css from './sign-in.module.css';
@@ -19,13 +20,23 @@ export function ChooseOrganization({
   const commands = useSignInCommands();
   const [creating, setCreating] = useState(false);
   const [fault, setFault] = useState<string | null>(null);
+  /** The organization or invitation that is being opened. */
+  const [opening, setOpening] = useState<string | null>(null);
   const { organizations, pendingInvitations = [] } = state;
   if (creating) return <CreateOrganization onBack={() => setCreating(false)} />;
-  const enter = (id: string) => void commands.selectOrganization(id).then(setFault);
-  const join = async (invitationId: string) => {
-    const result = await commands.onboard({ action: 'accept', invitationId });
-    setFault(result.ok ? null : t(`signIn.faults.${result.error}`));
+  const open = async (id: string, carryOut: () => Promise<string | null>) => {
+    if (opening !== null) return;
+    setOpening(id);
+    setFault(null);
+    setFault(await carryOut());
+    setOpening(null);
   };
+  const enter = (id: string) => open(id, () => commands.selectOrganization(id));
+  const join = (id: string) =>
+    open(id, async () => {
+      const result = await commands.onboard({ action: 'accept', invitationId: id });
+      return result.ok ? null : t(`signIn.faults.${result.error}`);
+    });
   return (
     <AuthForm
       title={t('signIn.organizationsTitle')}
@@ -38,13 +49,22 @@ export function ChooseOrganization({
         <ul className={css.rows}>
           {organizations.map(({ id, name, role, websiteDomain, creatorEmailDomain }) => (
             <li key={id}>
-              <button type="button" className={css.organization} onClick={() => enter(id)}>
+              <button
+                type="button"
+                className={css.organization}
+                aria-busy={opening === id || undefined}
+                onClick={() => void enter(id)}
+              >
                 <OrganizationIcon domain={websiteDomain || creatorEmailDomain} />
                 <span>
                   <strong>{name}</strong>
                   {role && <small>{t(`signIn.roles.${role}`)}</small>}
                 </span>
-                <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+                {opening === id ? (
+                  <Spinner />
+                ) : (
+                  <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
+                )}
               </button>
             </li>
           ))}
@@ -55,7 +75,7 @@ export function ChooseOrganization({
                 <strong>{organizationName}</strong>
                 <small>{t('signIn.invitesYou')}</small>
               </span>
-              <Button look="filled" onClick={() => void join(id)}>
+              <Button look="filled" working={opening === id} onClick={() => void join(id)}>
                 {t('signIn.join')}
               </Button>
             </li>

@@ -1,5 +1,6 @@
 import { ExternalLink } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { useAccountAccess } from '../../app/account.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { useSignInCommands } from './commands.ts';
@@ -19,6 +20,7 @@ interface PasswordSignInProps {
 export function PasswordSignIn({ email, onEmail, onStep, expired }: PasswordSignInProps) {
   const { t } = useTexts();
   const commands = useSignInCommands();
+  const { signOutFailed } = useAccountAccess();
   const [startedWithEmail] = useState(email !== '');
   const [password, setPassword] = useState('');
   const [inBrowser, setInBrowser] = useState(false);
@@ -38,6 +40,11 @@ export function PasswordSignIn({ email, onEmail, onStep, expired }: PasswordSign
     void commands.signOut();
   };
 
+  const remark = () => {
+    if (expired) return { text: t('signIn.expiredText') };
+    if (signOutFailed) return { text: t('signIn.signOutFailed') };
+    return startedWithEmail && { text: t('signIn.welcome') };
+  };
   if (inBrowser) {
     return (
       <AuthForm
@@ -51,7 +58,7 @@ export function PasswordSignIn({ email, onEmail, onStep, expired }: PasswordSign
   return (
     <AuthForm
       title={t(expired ? 'signIn.expiredTitle' : 'signIn.title')}
-      {...((expired || startedWithEmail) && { text: t(expired ? 'signIn.expiredText' : 'signIn.welcome') })}
+      {...remark()}
       submit={t('signIn.submit')}
       fault={fault}
       onSubmit={() => commands.signInWithPassword(email, password)}
@@ -64,9 +71,11 @@ export function PasswordSignIn({ email, onEmail, onStep, expired }: PasswordSign
           </Button>
           <p className={css.others}>
             <span>{t('signIn.newHere')}</span>
-            <LinkButton onClick={() => onStep('create')}>{t('signIn.create')}</LinkButton>
-            <span aria-hidden="true">·</span>
-            <LinkButton onClick={() => onStep('invitation')}>{t('signIn.invitation')}</LinkButton>
+            <span className={css.ways}>
+              <LinkButton onClick={() => onStep('create')}>{t('signIn.create')}</LinkButton>
+              <span aria-hidden="true">·</span>
+              <LinkButton onClick={() => onStep('invitation')}>{t('signIn.invitation')}</LinkButton>
+            </span>
           </p>
         </>
       }

@@ -5,6 +5,7 @@ import { useRuntime } from '../../data/context.tsx';
 import { useChooseLanguage, useTexts } from '../../i18n/context.tsx';
 import { ProductMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
+import { useNarrow } from '../../parts/narrow.ts';
 import { useAppearance } from '../../theme/appearance.tsx';
 import { Landscape } from '../../theme/landscape.tsx';
 import { CreateAccount, RecoverPassword, VerifyEmail } from './account-steps.tsx';
@@ -20,10 +21,11 @@ import { Stopped } from './stopped.tsx';
 export function SignIn({ state }: { readonly state: SignInState }) {
   const { t } = useTexts();
   const { palette } = useAppearance();
+  const narrow = useNarrow();
   return (
     <div className={css.screen}>
       <div className={css.panel}>
-        <Landscape palette={palette} crop="panel" className={css.picture} />
+        <Landscape palette={palette} crop={narrow ? 'band' : 'panel'} className={css.picture} />
         <div className={css.drag} />
         <header className={css.words}>
           <p className={css.brand}>

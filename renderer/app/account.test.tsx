@@ -1,0 +1,57 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { DesktopApi } from '../../bridge/desktop-api.ts';
+import type { AuthState } from '../../main/contracts/product-api/auth/state.ts';
+import { RuntimeProvider } from '../data/context.tsx';
+import { AccountProvider, useAccountAccess } from './account.tsx';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+const ready: AuthState = {
+  kind: 'ready',
+  organizationId: 'o',
+  organizationName: 'Acme',
+  userId: 'u',
+  userName: 'Ann',
+  userInitials: 'A',
+};
+
+const away = { ok: false, issue: 'unavailable', message: 'The cloud is away.', retryable: true };
+
+test('a sign-out without the cloud shows, also when the runtime was still busy with it', async () => {
+  vi.useFakeTimers();
+  const answers: AuthState[] = [ready, { kind: 'loading' }, { kind: 'loading' }, { kind: 'signed_out' }];
+  const desktop = {
+    product: {
+      'system.loadRuntime': () => new Promise(() => undefined),
+      'auth.loadState': async () => ({ ok: true, value: answers.length > 1 ? answers.shift() : answers[0] }),
+      'auth.signOut': async () => ({ ok: true, value: away }),
+    },
+    onRuntimeChanged: () => () => undefined,
+  } as unknown as DesktopApi;
+  let access: ReturnType<typeof useAccountAccess> | undefined;
+  const Reader = () => {
+    access = useAccountAccess();
+    return null;
+  };
+  const root = createRoot(document.createElement('div'));
+  onTestFinished(async () => {
+    await act(async () => root.unmount());
+    vi.useRealTimers();
+  });
+  await act(async () =>
+    root.render(
+      <RuntimeProvider desktop={desktop}>
+        <AccountProvider>
+          <Reader />
+        </AccountProvider>
+      </RuntimeProvider>,
+    ),
+  );
+  expect(access?.state.kind).toBe('ready');
+  await act(async () => access?.signOut());
+  expect(access?.state.kind).toBe('ready');
+  await act(() => vi.advanceTimersByTimeAsync(2_000));
+  expect(access).toMatchObject({ state: { kind: 'signed_out' }, signOutFailed: true });
+});
