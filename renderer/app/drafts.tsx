@@ -28,12 +28,16 @@ export function useDraft<Value>(key: string, schema: z.ZodType<Value>, create: (
     return draft;
   });
   const stored = useCell(store.stored);
+  const setDraft = (value: Value) => {
+    cell.set(value);
+    const isBlank = JSON.stringify(value) === JSON.stringify(create());
+    store.save(isBlank ? null : value);
+  };
   return {
     draft: useCell(cell),
-    setDraft: (value: Value) => {
-      cell.set(value);
-      store.save(value);
-    },
+    setDraft,
+    /** Builds on what the draft is by now, which after a wait is more than the form knew before it. */
+    changeDraft: (change: (current: Value) => Value) => setDraft(change(cell.get())),
     clearDraft: () => {
       cell.set(create());
       store.save(null);

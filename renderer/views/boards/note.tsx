@@ -33,6 +33,8 @@ export function ItemNote({ workflowId }: { readonly workflowId: string }) {
   const paused = useDelayed(typed, SAVE_DELAY_MS);
   const onPause = useEffectEvent(() => void keep());
   useEffect(() => onPause(), [paused]);
+  // A field that goes while somebody writes in it tells of no blur.
+  useEffect(() => () => onPause(), []);
   if (!notes) return null;
   return (
     <>

@@ -4,9 +4,10 @@ import { useReading, useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { Button } from '../../parts/button.tsx';
+import { Button, LinkButton } from '../../parts/button.tsx';
 import { CheckBox } from '../../parts/choices.tsx';
-import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
+import { FaultLine } from '../../parts/fault-line.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText } from './commands.ts';
 import css from './map.module.css';
@@ -28,9 +29,12 @@ export function EditMap({ map, onClose }: EditMapProps) {
     componentType: 'workflow_template',
     page: { cursor: null, limit: MOST },
   });
-  const [families, setFamilies] = useState(map.savedFamilyIds);
+  /** What the member chose or took away here: a colleague's choice of other workflows stays. */
+  const [choices, setChoices] = useState<ReadonlyMap<string, boolean>>(new Map());
+  const added = [...choices].flatMap(([id, chosen]) => (chosen ? id : []));
+  const families = [...new Set([...map.savedFamilyIds, ...added])].filter((id) => choices.get(id) !== false);
   const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
   const titles = new Map(map.workflows.map(({ familyId, title }) => [familyId, title]));
   for (const { lineageRootId, title, entityIcon } of library.value?.items ?? []) {
     // Only a workflow with stages has a place on the map.
@@ -52,6 +56,11 @@ export function EditMap({ map, onClose }: EditMapProps) {
     <Dialog title={t('projects.map.choose')} width={480} onClose={onClose}>
       <DialogText>{t('projects.map.chooseText', { count: BUILD_LIST_MAX })}</DialogText>
       {titles.size === 0 && !library.value && !library.fault && <SkeletonRows count={3} />}
+      {!library.value && library.fault && (
+        <FaultLine>
+          {t('tasks.templatesFailed')} <LinkButton onClick={library.reload}>{t('common.retry')}</LinkButton>
+        </FaultLine>
+      )}
       {titles.size === 0 && library.value && <p>{t('projects.map.noTemplates')}</p>}
       <ul className={css.choices}>
         {[...titles].map(([familyId, title]) => {
@@ -61,11 +70,7 @@ export function EditMap({ map, onClose }: EditMapProps) {
               <CheckBox
                 checked={chosen}
                 disabled={!chosen && families.length >= BUILD_LIST_MAX}
-                onChange={() =>
-                  setFamilies(
-                    chosen ? families.filter((other) => other !== familyId) : [...families, familyId],
-                  )
-                }
+                onChange={() => setChoices(new Map(choices).set(familyId, !chosen))}
               >
                 {title}
               </CheckBox>

@@ -56,25 +56,26 @@ export default function ProjectSettings() {
   );
 }
 
-const DraftSchema = z.object({ name: z.string(), icon: z.string(), brief: z.string() });
+/** Only what the member changed: the rest stays as colleagues have it by then. */
+const DraftSchema = z.partialRecord(z.enum(['name', 'icon', 'brief']), z.string());
 type Draft = z.infer<typeof DraftSchema>;
 
 function Description({ project }: { readonly project: ProjectView }) {
   const { t } = useTexts();
   const run = useProjectCommand();
   // What was typed is there again when the view was left without saving.
-  const { draft, setDraft, draftWarning } = useDraft(
+  const { draft, changeDraft, clearDraft, draftWarning } = useDraft<Draft>(
     `project-settings:${project.id}`,
-    DraftSchema.nullable(),
-    () => null,
+    DraftSchema,
+    () => ({}),
   );
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const { id: projectId, revision: expectedRevision, memoryEnabled, role } = project;
-  const { name, icon, brief } = draft ?? project;
+  const { name, icon, brief } = { ...project, ...draft };
   const managed = role === 'manager';
   const changed = name !== project.name || icon !== project.icon || brief !== project.brief;
-  const change = (part: Partial<Draft>) => setDraft({ name, icon, brief, ...part });
+  const change = (part: Draft) => changeDraft((current) => ({ ...current, ...part }));
   const save = async () => {
     if (working || !changed || name.trim() === '') return;
     setWorking(true);
@@ -82,7 +83,8 @@ function Description({ project }: { readonly project: ProjectView }) {
     const reason = await run({ kind: 'update', projectId, expectedRevision, ...fields });
     setWorking(false);
     setRefusal(reason);
-    if (reason === null) setDraft(null);
+    // What was typed meanwhile is not saved yet.
+    if (reason === null) changeDraft((current) => without(current, draft));
   };
   return (
     <form
@@ -124,7 +126,7 @@ function Description({ project }: { readonly project: ProjectView }) {
             <Button
               look="quiet"
               onClick={() => {
-                setDraft(null);
+                clearDraft();
                 setRefusal(null);
               }}
             >
@@ -138,6 +140,11 @@ function Description({ project }: { readonly project: ProjectView }) {
       )}
     </form>
   );
+}
+
+function without(current: Draft, saved: Draft): Draft {
+  const fields = Object.entries(current) as [keyof Draft, string][];
+  return Object.fromEntries(fields.filter(([field, text]) => text !== saved[field]));
 }
 
 function Memory({ project }: { readonly project: ProjectView }) {

@@ -1,5 +1,7 @@
+import { useRef, useState } from 'react';
 import { z } from 'zod';
-import { useIsOffline } from '../../data/context.tsx';
+import { useIsOffline, useRuntime } from '../../data/context.tsx';
+import type { TaskContent } from '../templates/content.ts';
 import { MayUse } from '../templates/may-use.tsx';
 import type { TaskSteps } from './commands.ts';
 import { may, type Task } from './task.ts';
@@ -29,14 +31,28 @@ export function configureAgent(task: Task, configuration: unknown) {
   };
 }
 
+type Setup = TaskContent['agentConfiguration'];
+
 /** The skills and connectors that a task's agent may use. */
 export function AgentResources({ task, steps }: { readonly task: Task; readonly steps: TaskSteps }) {
   const offline = useIsOffline();
+  const { readings } = useRuntime();
+  // A choice shows at once, and the next one builds on it.
+  const [chosen, setChosen] = useState<Setup | null>(null);
+  const saves = useRef(Promise.resolve());
+  const choose = (setup: Setup) => {
+    setChosen(setup);
+    saves.current = saves.current.then(async () => {
+      const now = readings.get('tasks.load', { taskId: task.id }).value ?? task;
+      await steps.runAndTell(configureAgent(now, setup));
+      setChosen((latest) => (latest === setup ? null : latest));
+    });
+  };
   return (
     <MayUse
-      setup={task.agentConfiguration ?? null}
+      setup={chosen ?? task.agentConfiguration ?? null}
       editable={!offline && may(task, 'edit')}
-      onChange={({ agentConfiguration }) => void steps.runAndTell(configureAgent(task, agentConfiguration))}
+      onChange={({ agentConfiguration }) => choose(agentConfiguration)}
     />
   );
 }

@@ -1,4 +1,4 @@
-import { useState, type KeyboardEvent } from 'react';
+import { useEffect, useEffectEvent, useState, type KeyboardEvent } from 'react';
 import { NotKept } from '../../app/drafts.tsx';
 import { useCell } from '../../data/cell.ts';
 import { classes } from '../../parts/classes.ts';
@@ -50,6 +50,9 @@ export function EditableText({
     changes.keepTyped(field, null, seen);
     setTyped(null);
   };
+  // A field that goes while somebody writes in it tells of no blur.
+  const onGone = useEffectEvent(leave);
+  useEffect(() => () => onGone(), []);
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     const done =
       event.key === 'Escape' || (event.key === 'Enter' && (oneLine || event.ctrlKey || event.metaKey));

@@ -14,7 +14,7 @@ import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
 import { useToast } from '../../parts/toasts.tsx';
-import { dayText, localDay, momentText } from '../../rules/days.ts';
+import { dayText, localClock, localDay, momentText } from '../../rules/days.ts';
 import { shownStatus } from '../../rules/tasks.ts';
 import { useSendCheck } from '../folders/use-send-check.tsx';
 import { AgentProperties } from './agent/properties.tsx';
@@ -271,11 +271,12 @@ const USUAL_START = '09:00';
 
 function StartPicker({ value, text, onChoose }: StartPickerProps) {
   const { t } = useTexts();
-  const [time, setTime] = useState(value === null ? USUAL_START : clockTime(new Date(value)));
+  const [typed, setTyped] = useState<string | null>(null);
+  const time = typed ?? (value === null ? USUAL_START : localClock(new Date(value)));
   const day = value === null ? null : localDay(new Date(value));
-  const choose = (chosenDay: string | null, chosenTime: string) => {
-    if (chosenDay === null) onChoose(null);
-    else onChoose(new Date(`${chosenDay}T${chosenTime || USUAL_START}`).toISOString());
+  const choose = (chosenDay: string | null) => {
+    setTyped(null);
+    onChoose(chosenDay && new Date(`${chosenDay}T${time || USUAL_START}`).toISOString());
   };
   return (
     <DayPicker
@@ -288,21 +289,17 @@ function StartPicker({ value, text, onChoose }: StartPickerProps) {
           {text}
         </button>
       }
-      onChoose={(chosen) => choose(chosen, time)}
+      onChoose={choose}
     >
       <TextField
         type="time"
         label={t('tasks.time')}
         value={time}
-        onChange={(event) => setTime(event.currentTarget.value)}
+        onChange={(event) => setTyped(event.currentTarget.value)}
         onBlur={() => {
-          if (day !== null) choose(day, time);
+          if (day !== null && typed !== null) choose(day);
         }}
       />
     </DayPicker>
   );
-}
-
-function clockTime(date: Date): string {
-  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
 }

@@ -42,15 +42,15 @@ export function useSkillPackage({ id: branchId, revision }: LibraryItem) {
 /** What the member has typed and not yet published. It outlives the editor and a restart. */
 export function useFileEdits(skill: LibraryItem, onPublished: (skill: LibraryItem) => void) {
   const { execute } = useSkillCommands();
-  const { draft, setDraft, clearDraft, draftWarning } = useDraft(`skill:${skill.id}`, EditsSchema, () => []);
+  const { draft, changeDraft, draftWarning } = useDraft(`skill:${skill.id}`, EditsSchema, () => []);
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useState<{
     path: string;
     fault?: string;
     findings?: LibraryItem['diagnostics'];
   }>();
-  const store = (edits: FileEdit[]) => (edits.length > 0 ? setDraft(edits) : clearDraft());
-  const others = (path: string) => draft.filter((edit) => edit.path !== path);
+  const replace = (path: string, edits: FileEdit[]) =>
+    changeDraft((current) => [...current.filter((edit) => edit.path !== path), ...edits]);
 
   function editOf({ path, content }: LibraryFile): FileEdit | undefined {
     return draft.find((edit) => edit.path === path && edit.text !== shownText(content));
@@ -58,11 +58,11 @@ export function useFileEdits(skill: LibraryItem, onPublished: (skill: LibraryIte
 
   function change(file: LibraryFile, text: string): void {
     const edit = { path: file.path, text, base: editOf(file)?.base ?? shownText(file.content) };
-    store(text === shownText(file.content) ? others(file.path) : [...others(file.path), edit]);
+    replace(file.path, text === shownText(file.content) ? [] : [edit]);
   }
 
   function discard(path: string): void {
-    store(others(path));
+    replace(path, []);
     setRefusal(undefined);
   }
 
@@ -88,7 +88,8 @@ export function useFileEdits(skill: LibraryItem, onPublished: (skill: LibraryIte
       setRefusal({ path, findings: next.diagnostics });
       return false;
     }
-    store(others(path));
+    // In an editor that was opened meanwhile the member may have gone on writing.
+    changeDraft((current) => current.filter((edit) => edit.path !== path || edit.text !== text));
     onPublished(next);
     return true;
   }

@@ -14,10 +14,10 @@ const KeptSchema = z.array(z.object({ id: z.string(), details: DetailsSchema }))
 
 /** What the Scheduled folder does not tell of a mail, kept so that it can be edited or tried again in full. */
 export function useScheduledDetails() {
-  const { draft: kept, setDraft: keep } = useDraft('mail:scheduled', KeptSchema, () => []);
+  const { draft: kept, changeDraft } = useDraft('mail:scheduled', KeptSchema, () => []);
   return {
     find: (queuedId: string) => kept.find(({ id }) => id === queuedId)?.details,
     add: (id: string, letter: Letter) =>
-      keep([{ id, details: DetailsSchema.parse(letter) }, ...kept].slice(0, MAX_KEPT)),
+      changeDraft((all) => [{ id, details: DetailsSchema.parse(letter) }, ...all].slice(0, MAX_KEPT)),
   };
 }

@@ -1,0 +1,31 @@
+import { expect, test, vi } from 'vitest';
+import { click, refusal, showPage, type, value } from '../../testing/page.tsx';
+import { NewItem } from './new-item.tsx';
+import { ItemNote } from './note.tsx';
+
+test('the last letters of a note are kept when its panel closes', async () => {
+  const save = vi.fn(({ text }: { readonly text: string }) => value(text));
+  const { show } = await showPage(<ItemNote workflowId="w1" />, {
+    'itemNotes.load': () => value({}),
+    'itemNotes.save': save,
+  });
+  await type('Private note', 'Call Ines');
+  await show(null);
+  expect(save.mock.lastCall?.[0]).toMatchObject({ workflowId: 'w1', text: 'Call Ines' });
+});
+
+test('a new item of a board that cannot be read says so, and tries again', async () => {
+  const board = vi.fn(() => refusal('unavailable'));
+  await showPage(<NewItem branchId="b1" onCreated={() => undefined} onClose={() => undefined} />, {
+    'projects.list': () => value([]),
+    'preferences.load': () => value({}),
+    'library.workflowTemplate.load': () => value({ branchId: 'b1', nodes: [] }),
+    'workflowBoards.request': ({ action }: { readonly action: string }) =>
+      action === 'pipeline'
+        ? board()
+        : value({ boardCompatibility: { entity: { name: 'Order', fields: [] } } }),
+  });
+  const before = board.mock.calls.length;
+  await click('Try again');
+  expect(board.mock.calls.length).toBe(before + 1);
+});
