@@ -7,7 +7,7 @@ import { useNow } from '../../data/now.ts';
 import { usePages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
-import { Dialog, DialogActions, Refusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, Refusal, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
@@ -30,16 +30,18 @@ interface AutomationFormProps {
 }
 
 /** Makes an automation of a template, or changes when one runs. */
-export function AutomationForm({ projectId, automation, onClose }: AutomationFormProps) {
+export function AutomationForm({ projectId, automation: opened, onClose }: AutomationFormProps) {
   const { t } = useTexts();
   const { save } = useAutomationCommands();
+  // As the member saw it: what somebody else changes meanwhile is not overwritten unseen.
+  const [automation] = useState(opened);
   const now = useNow();
   const zones = useId();
   const [template, setTemplate] = useState<LibraryItem>();
   const [draft, setDraft] = useState(() => draftOf(automation?.schedule));
   const [timeZone, setTimeZone] = useState(automation?.timeZone ?? ownTimeZone);
   const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
   const schedule = scheduleOf(draft);
   const isZone = isKnownTimeZone(timeZone);
   const timing =

@@ -7,7 +7,7 @@ import { useIsCloudUnreachable, useReading, useRuntime } from '../../data/contex
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Confirmation, Dialog, DialogActions } from '../../parts/dialog.tsx';
-import { focusView } from '../../parts/focus.ts';
+import { catchFocus, focusView } from '../../parts/focus.ts';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import css from './automations.module.css';
@@ -53,6 +53,8 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
 
   // Nothing announces a colleague's change, so what the navigation read earlier may be a minute old.
   useEffect(() => void readings.reloadAll('tasks.recurrences'), [readings]);
+  // An answered notice takes its buttons with it.
+  useEffect(catchFocus, [failures.length, waiting.length]);
   const review = async ({ id }: TaskRecurrence) => {
     await readings.reload('tasks.recurrences', ALL_TEMPLATES);
     setReviewed(readings.get('tasks.recurrences', ALL_TEMPLATES).value?.find((run) => run.id === id) ?? null);

@@ -7,7 +7,6 @@ import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
 import { Confirmation } from '../../parts/dialog.tsx';
-import { focusView } from '../../parts/focus.ts';
 import { useToast } from '../../parts/toasts.tsx';
 import { momentText } from '../../rules/days.ts';
 import css from './automations.module.css';
@@ -33,8 +32,7 @@ export function FailureNotice({ run, place }: FailureNoticeProps) {
     setWorking(true);
     const refusal = await resolve({ instanceId, expectedRevision, action });
     setWorking(false);
-    if (refusal === null) focusView();
-    else toast({ tone: 'critical', text: refusal });
+    if (refusal !== null) toast({ tone: 'critical', text: refusal });
     return null;
   };
   return (

@@ -5,7 +5,7 @@ import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { CheckBox } from '../../parts/choices.tsx';
-import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { focusView } from '../../parts/focus.ts';
 import { SkeletonRows } from '../../parts/states.tsx';
@@ -29,7 +29,7 @@ export function Review({ automation, onClose }: ReviewProps) {
   const { value: review, fault, reload } = useReading('automations.review', { automationId });
   const [runMissed, setRunMissed] = useState(false);
   const [working, setWorking] = useState<'approved' | 'declined' | null>(null);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
   const name = approval?.setUpByName;
   const wasMissed = approval?.state !== 'approved' && nextRunAt !== null && new Date(nextRunAt) <= now;
   const reach = review?.checkConnectors && checkReach(review.checkConnectors, t);

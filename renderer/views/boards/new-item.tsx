@@ -8,11 +8,12 @@ import { templateVariables } from '../../../main/contracts/product-api/templates
 import { useCurrentProject } from '../../app/current-project.ts';
 import { useDraft } from '../../app/drafts.tsx';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
-import { isRefusal, settle, type Fault } from '../../data/outcome.ts';
+import { isRefusal, settle } from '../../data/outcome.ts';
 import type { ValueOf } from '../../data/readings.ts';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
@@ -59,7 +60,7 @@ export function NewItem({ branchId, onCreated, onClose }: NewItemProps) {
   });
   const unused = useReading('workflowBoards.request', { action: 'template.status', branchId });
   const entity = used.value?.pipeline?.definition.entity ?? unused.value?.boardCompatibility?.entity;
-  const fault = template.fault ?? (entity ? null : unused.fault);
+  const fault = template.fault ?? used.fault ?? (entity ? null : unused.fault);
   const ready = template.value && entity && used.value;
   return (
     <Dialog title={newItemText(texts, entity?.name)} width={520} onClose={onClose}>
@@ -80,6 +81,7 @@ export function NewItem({ branchId, onCreated, onClose }: NewItemProps) {
               look="filled"
               onClick={() => {
                 template.reload();
+                used.reload();
                 unused.reload();
               }}
             >
@@ -107,15 +109,16 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
   const offline = useIsOffline();
   const id = useId();
   const { templateId, branchId, revision, contentHash } = template;
-  const { draft, setDraft, clearDraft, draftWarning } = useDraft(
+  const { draft, changeDraft, clearDraft, draftWarning } = useDraft(
     `new-item:${branchId}`,
     DraftSchema,
     emptyDraft,
   );
   const [sent, setSent] = useState(false);
   const [working, setWorking] = useState(false);
-  const [fault, setFault] = useState<Fault | null>(null);
-  const change = (changed: Partial<Draft>) => setDraft({ ...draft, ...changed });
+  const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
+  const change = (changed: Partial<Draft>) => changeDraft((current) => ({ ...current, ...changed }));
   const variables = templateVariables(
     ...template.nodes.flatMap(({ title, description, instructions }) => [title, description, instructions]),
   );
@@ -160,17 +163,18 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
     );
     setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') {
-      setFault(outcome.fault);
+      setRefusal(boardFaultText(t, outcome.fault));
       if (isRefusal(outcome.fault)) change({ id: crypto.randomUUID() });
       // The template may have changed since the form was opened.
       if (outcome.fault === 'conflict') void readings.reload('library.workflowTemplate.load', { branchId });
       return;
     }
     clearDraft();
-    onClose();
     void readings.reloadAll('workflowBoards.request');
     const { context, identity } = outcome.ok ? outcome.value : { context: null };
     if (identity?.matchedExisting) toast({ tone: 'info', text: t('boards.alreadyThere') });
+    if (!isShown()) return;
+    onClose();
     if (context) onCreated(context.workflowId);
   };
 
@@ -215,7 +219,7 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
         />
       ))}
       {draftWarning}
-      {fault && <FaultLine>{boardFaultText(t, fault)}</FaultLine>}
+      {refusal && <FaultLine>{refusal}</FaultLine>}
       <DialogActions>
         <Button look="quiet" onClick={onClose}>
           {t('common.cancel')}

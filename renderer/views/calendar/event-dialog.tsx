@@ -6,10 +6,11 @@ import type {
 } from '../../../main/contracts/mail/calendar.ts';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../main/contracts/mail/fields.ts';
 import { useDraft } from '../../app/drafts.tsx';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { CheckBox } from '../../parts/choices.tsx';
-import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { AddressField } from '../mail-calendar/address-field.tsx';
@@ -52,7 +53,8 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
   } = useDraft(`event:${stored?.id ?? 'new'}`, KeptSchema, () => ({}));
   const [chosen, setChosen] = useState<Partial<EventForm>>({});
   const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
 
   const usual = calendars.find(({ primary, visible }) => primary && visible) ?? calendars[0];
   const base = 'id' in subject ? formOf(subject) : newForm(subject, usual?.id ?? '');
@@ -79,7 +81,7 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
     setWorking(false);
     if (!outcome.ok) return setRefusal(failureText(outcome, t));
     clearDraft();
-    onSaved(outcome.value);
+    if (isShown()) onSaved(outcome.value);
   };
 
   const text = (field: 'title' | 'location' | 'description', maxLength: number) => ({

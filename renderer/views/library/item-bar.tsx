@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline, useReading } from '../../data/context.tsx';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
@@ -90,13 +91,15 @@ export function ItemActions({ chosen, onOpen }: ItemActionsProps) {
   const execute = useLibraryCommand();
   const { value: item } = useReading('library.load', { branchId: chosen.id });
   const [layer, setLayer] = useState<'share' | 'make' | 'delete' | null>(null);
+  const isShown = useIsShown();
   if (!item) return null;
   const may = (action: LibraryItem['allowedActions'][number]) => item.allowedActions.includes(action);
   const derive = async (kind: 'fork' | 'standardize') => {
     const { fault, value } = await execute({ kind, branchId: item.id });
     if (fault !== null) toast({ tone: 'critical', text: fault });
     else if (value && 'componentType' in value) {
-      onOpen(value);
+      // The member may have opened something else meanwhile.
+      if (isShown()) onOpen(value);
       toast({ tone: 'success', text: t(`library.${kind}Done`, { title: value.title }) });
     }
   };

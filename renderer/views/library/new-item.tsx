@@ -1,8 +1,9 @@
 import { useState, type FormEvent } from 'react';
 import { useKeptState } from '../../data/kept.tsx';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
@@ -26,7 +27,8 @@ export function NewTemplate({ kind, onCreated, onClose }: NewTemplateProps) {
   const execute = useLibraryCommand();
   const [draft, setDraft] = useKeptState(`new:${kind}`, () => EMPTY);
   const [working, setWorking] = useState(false);
-  const [fault, setFault] = useState<string | null>(null);
+  const [fault, setFault] = useRefusal();
+  const isShown = useIsShown();
   const title = draft.title.trim();
   const create = async (event: FormEvent) => {
     event.preventDefault();
@@ -38,6 +40,7 @@ export function NewTemplate({ kind, onCreated, onClose }: NewTemplateProps) {
     setFault(result.fault);
     if (result.fault !== null) return;
     setDraft(EMPTY);
+    if (!isShown()) return;
     onClose();
     if (result.value && 'componentType' in result.value) onCreated(result.value);
   };

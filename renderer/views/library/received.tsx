@@ -1,11 +1,12 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { useIsOffline } from '../../data/context.tsx';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
-import { focusView } from '../../parts/focus.ts';
+import { catchFocus } from '../../parts/focus.ts';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
@@ -33,6 +34,9 @@ export function ReceivedShares({ type, className = css.received, onOpen }: Recei
   const [working, setWorking] = useState<string | null>(null);
   const [choosing, setChoosing] = useState<Share | null>(null);
   const waiting = offers.filter(({ sharedComponentType }) => type === null || sharedComponentType === type);
+  const isShown = useIsShown();
+  // An answered offer takes its buttons with it.
+  useEffect(catchFocus, [waiting.length]);
   if (waiting.length === 0) return null;
   const answer = async (share: Share, kind: 'accept_share' | 'ignore_share') => {
     if (working !== null) return;
@@ -46,11 +50,7 @@ export function ReceivedShares({ type, className = css.received, onOpen }: Recei
     setWorking(null);
     if (needsRepair) return;
     if (fault) toast({ tone: 'critical', text: fault });
-    else {
-      // The offer's buttons disappear with it.
-      focusView();
-      if (kind === 'accept_share' && value) open(value);
-    }
+    else if (kind === 'accept_share' && value && isShown()) open(value);
   };
   const open = (value: LibraryItem | Share) => {
     if ('componentType' in value) onOpen(value);
@@ -109,7 +109,7 @@ function KnownTemplate({ share, onDone, onClose }: KnownTemplateProps) {
   const [targetId, setTargetId] = useState(matches[0]?.branchId ?? '');
   const [decision, setDecision] = useState<(typeof DECISIONS)[number]>('keep_both');
   const [working, setWorking] = useState(false);
-  const [fault, setFault] = useState<string | null>(null);
+  const [fault, setFault] = useRefusal();
   const target = matches.find(({ branchId }) => branchId === targetId);
   const send = async () => {
     if (!share.family) return;

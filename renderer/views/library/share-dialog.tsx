@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { usePages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
@@ -24,7 +24,7 @@ export function ShareDialog({ branchId, title, onClose }: ShareDialogProps) {
   const { items } = usePages(SHARES, { direction: 'sent' });
   const [recipientUserId, setRecipient] = useState<string | null>(null);
   const [working, setWorking] = useState<string | null>(null);
-  const [fault, setFault] = useState<string | null>(null);
+  const [fault, setFault] = useRefusal();
   const sent = items.filter((share) => share.branchId === branchId && share.status !== 'revoked');
   const run = async (key: string, command: Parameters<typeof execute>[0]) => {
     if (working !== null) return;

@@ -10,7 +10,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Switcher } from '../../parts/choices.tsx';
 import { SearchField } from '../../parts/field.tsx';
-import { focusSoon } from '../../parts/focus.ts';
+import { focusIfLost, focusSoon } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
@@ -62,18 +62,18 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
     setChosen(next);
     setSelection([]);
   };
-  const focusRow = (id: string | undefined) =>
-    focusSoon(() => document.getElementById(id === undefined ? 'mail-threads' : `thread-${id}`));
+  const rowOf = (id: string | undefined) =>
+    document.getElementById(id === undefined ? 'mail-threads' : `thread-${id}`);
   const close = () => {
     setSelection([]);
-    focusRow(threads.find(({ id }) => selection.includes(id))?.id);
+    focusSoon(() => rowOf(threads.find(({ id }) => selection.includes(id))?.id));
   };
   /** The chosen conversations have left the list: the focus goes to their neighbour. */
   const leave = () => {
     const position = threads.findIndex(({ id }) => selection.includes(id));
     const rest = threads.filter(({ id }) => !selection.includes(id));
     setSelection((current) => (current === selection ? [] : current));
-    focusRow((rest[position] ?? rest.at(-1))?.id);
+    focusIfLost(() => rowOf((rest[position] ?? rest.at(-1))?.id));
   };
 
   const filters = {

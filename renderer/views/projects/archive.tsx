@@ -4,7 +4,7 @@ import type { ProjectView } from '../../../main/contracts/product-api/projects/v
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText, useProjectCommand } from './commands.ts';
@@ -27,7 +27,7 @@ export function ArchiveProject({ project, onDone, onClose }: ArchiveProjectProps
   const { value, fault, reload } = useReading('projects.archivePreview', { projectId });
   const [choice, choose] = useState<Choice>('move');
   const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
   const templates = value?.templates ?? [];
   const confirm = async () => {
     if (!value || working) return;

@@ -6,11 +6,12 @@ import { useCurrentProject } from '../../app/current-project.ts';
 import { useDraft } from '../../app/drafts.tsx';
 import { useRuntime } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
-import { isRefusal, settle, type Fault } from '../../data/outcome.ts';
+import { isRefusal, settle } from '../../data/outcome.ts';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { DayPicker } from '../../parts/day-picker.tsx';
-import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
@@ -83,7 +84,7 @@ function BlankTask({
   const { t } = texts;
   const { desktop } = useRuntime();
   const now = useNow();
-  const { draft, setDraft, clearDraft, draftWarning } = useDraft(
+  const { draft, changeDraft, clearDraft, draftWarning } = useDraft(
     `new-task:${openedIn ?? ''}`,
     DraftSchema,
     emptyDraft,
@@ -93,8 +94,9 @@ function BlankTask({
     writable.find(({ id }) => id === (draft.projectId ?? openedIn)) ??
     writable.find(({ kind }) => kind !== 'shared');
   const [working, setWorking] = useState(false);
-  const [fault, setFault] = useState<Fault | null>(null);
-  const change = (changed: Partial<Draft>) => setDraft({ ...draft, ...changed });
+  const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
+  const change = (changed: Partial<Draft>) => changeDraft((current) => ({ ...current, ...changed }));
   const suggestTitle = useSuggestedTitle();
   const title =
     draft.title.trim() ||
@@ -114,12 +116,13 @@ function BlankTask({
     const outcome = await settle(desktop.product['tasks.execute']({ command }, id));
     setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') {
-      setFault(outcome.fault);
+      setRefusal(faultText(t, outcome.fault));
       if (isRefusal(outcome.fault)) change({ id: crypto.randomUUID() });
       return;
     }
     clearDraft();
     if (outcome.ok && typed.trim() === '') void suggestTitle(outcome.value as Task);
+    if (!isShown()) return;
     if (outcome.ok) onCreated(outcome.value.id);
     onClose();
   };
@@ -185,7 +188,7 @@ function BlankTask({
           />
         )}
         {draftWarning}
-        {fault && <FaultLine>{faultText(t, fault)}</FaultLine>}
+        {refusal && <FaultLine>{refusal}</FaultLine>}
         <DialogActions>
           <span className={css.template}>
             <TemplateMenu onChoose={onTemplate} />

@@ -1,10 +1,9 @@
 import { Radio, RadioGroup, RadioProvider } from '@ariakit/react/radio';
-import { useState } from 'react';
 import { z } from 'zod';
 import { useDraft } from '../../app/drafts.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea } from '../../parts/field.tsx';
 import { CloudButton } from './cloud-button.tsx';
@@ -31,7 +30,7 @@ export function ReviewDialog({ task, steps, onClose }: ReviewDialogProps) {
     () => NOTHING_WRITTEN,
   );
   const { score, comment } = draft;
-  const [fault, setFault] = useState<string | null>(null);
+  const [fault, setFault] = useRefusal();
   const send = async () => {
     const command = {
       kind: 'review',

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { Menu, MenuItem, Select } from '../../parts/menu.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
@@ -58,7 +58,7 @@ export function LoadTemplate({ task, steps, onClose }: LoadTemplateProps) {
   const { t } = useTexts();
   const { value: templates, fault, reload } = useReading('tasks.templates', {});
   const [chosenId, setChosenId] = useState<string | null>(null);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
   const chosen = templates?.find(({ branchId }) => branchId === chosenId) ?? templates?.[0];
   const load = async () => {
     if (!chosen) return;

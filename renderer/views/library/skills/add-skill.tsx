@@ -2,9 +2,10 @@ import { useEffect, useEffectEvent, useRef, useState, type FormEvent } from 'rea
 import { z } from 'zod';
 import { useDraft } from '../../../app/drafts.tsx';
 import { useReading } from '../../../data/context.tsx';
+import { useIsShown } from '../../../data/shown.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
-import { Dialog, DialogActions } from '../../../parts/dialog.tsx';
+import { Dialog, DialogActions, useRefusal } from '../../../parts/dialog.tsx';
 import { FaultLine } from '../../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../../parts/field.tsx';
 import { Spinner } from '../../../parts/spinner.tsx';
@@ -39,7 +40,8 @@ function NewSkill({ onAdded, onClose }: AddProps) {
     instructions: '',
   }));
   const [working, setWorking] = useState(false);
-  const [fault, setFault] = useState<string | null>(null);
+  const [fault, setFault] = useRefusal();
+  const isShown = useIsShown();
   const { description, instructions } = draft;
   const title = skillNameOf(draft.name);
   const skills = useReading('chat.catalog', {}).value?.skills;
@@ -59,6 +61,7 @@ function NewSkill({ onAdded, onClose }: AddProps) {
     setWorking(false);
     if (result.kind !== 'done') return setFault(result.kind === 'failed' ? result.text : null);
     clearDraft();
+    if (!isShown()) return;
     onClose();
     if (result.skill) onAdded(result.skill);
   };
@@ -113,31 +116,29 @@ function ImportSkill({ onAdded, onClose }: AddProps) {
   const { importSkill } = useSkillCommands();
   const [fault, setFault] = useState<string | null>(null);
   const [working, setWorking] = useState(true);
-  const life = useRef({ hasStarted: false, isOpen: true });
+  const hasStarted = useRef(false);
+  const isShown = useIsShown();
   const choose = async () => {
     setWorking(true);
     const result = await importSkill();
     setWorking(false);
     if (result.kind === 'failed') {
-      return life.current.isOpen ? setFault(result.text) : toast({ tone: 'critical', text: result.text });
+      return isShown() ? setFault(result.text) : toast({ tone: 'critical', text: result.text });
     }
-    if (life.current.isOpen) onClose();
+    const wasShown = isShown();
+    if (wasShown) onClose();
     if (result.kind === 'cancelled') return;
     const { skill } = result;
     toast({
       tone: 'success',
       text: skill ? t('skills.imported', { title: skill.title }) : t('skills.importedUnseen'),
     });
-    if (skill && life.current.isOpen) onAdded(skill);
+    if (skill && wasShown) onAdded(skill);
   };
   const start = useEffectEvent(() => void choose());
   useEffect(() => {
-    const { current } = life;
-    if (!current.hasStarted) start();
-    Object.assign(current, { hasStarted: true, isOpen: true });
-    return () => {
-      current.isOpen = false;
-    };
+    if (!hasStarted.current) start();
+    hasStarted.current = true;
   }, []);
   return (
     <Dialog

@@ -4,7 +4,7 @@ import type { MailAccount, MailThread } from '../../../../main/contracts/mail/ma
 import { useDraft } from '../../../app/drafts.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
-import { focusSoon } from '../../../parts/focus.ts';
+import { focusIfLost } from '../../../parts/focus.ts';
 import { Composer, Note } from './composer.tsx';
 import { answerTo, dropsAttachments, LetterSchema } from './letter.ts';
 import css from './writing.module.css';
@@ -57,7 +57,7 @@ export function Answer({ account, thread }: { readonly account: MailAccount; rea
         onChange={setDraft}
         onDone={() => {
           clearDraft();
-          focusSoon(() => buttons.current?.querySelector('button'));
+          focusIfLost(() => buttons.current?.querySelector('button'));
         }}
       >
         {!source && <Note>{t('mail.sourceGone')}</Note>}

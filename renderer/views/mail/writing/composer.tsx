@@ -10,7 +10,7 @@ import { Button, IconButton } from '../../../parts/button.tsx';
 import { Confirmation } from '../../../parts/dialog.tsx';
 import { FaultLine } from '../../../parts/fault-line.tsx';
 import { TextField } from '../../../parts/field.tsx';
-import { focusSoon } from '../../../parts/focus.ts';
+import { focusIfLost } from '../../../parts/focus.ts';
 import { useToast } from '../../../parts/toasts.tsx';
 import { addDays, localDay, momentText } from '../../../rules/days.ts';
 import { AddressField } from '../../mail-calendar/address-field.tsx';
@@ -75,7 +75,7 @@ export function Composer({ draftKey, letter, autoFocus, onChange, onDone, childr
     if (!outcome.ok) {
       progress.set({ working: null, fault: failureText(outcome, t) });
       // The fields were inert meanwhile, which takes the focus from them.
-      if (document.activeElement?.tagName !== 'BUTTON') focusSoon(() => editor.current);
+      focusIfLost(() => editor.current);
       // The member has gone elsewhere and would take it for sent.
       if (!progress.watched) toast({ tone: 'warning', text: `${draft.subject}: ${failureText(outcome, t)}` });
       return;

@@ -1,7 +1,8 @@
-import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, useState, type ReactNode } from 'react';
 import { MAXIMUM_ENUM_VALUES } from '../../../../main/contracts/connectors/definition-shape.ts';
 import type { LocalConnectorSetupOutcome } from '../../../../main/contracts/ipc/connector-setup.ts';
 import { useReading } from '../../../data/context.tsx';
+import { useIsShown } from '../../../data/shown.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Switcher } from '../../../parts/choices.tsx';
 import { Confirmation, Dialog, DialogText } from '../../../parts/dialog.tsx';
@@ -262,13 +263,9 @@ function SetupSteps({ existing, onUnsaved, onClose }: SetupStepsProps) {
 /** The runtime keeps the typed login with a reading, so one that is left must be discarded, even if it arrives late. */
 function useServiceReading() {
   const [reading, setReading] = useState<Answer<'connect'> | null>(null);
-  const isShown = useRef(true);
-  useEffect(() => {
-    isShown.current = true;
-    return () => void (isShown.current = false);
-  }, []);
+  const isShown = useIsShown();
   useEffect(() => () => discard(reading), [reading]);
-  const replace = (next: Answer<'connect'> | null) => (isShown.current ? setReading(next) : discard(next));
+  const replace = (next: Answer<'connect'> | null) => (isShown() ? setReading(next) : discard(next));
   return [reading, replace] as const;
 }
 
