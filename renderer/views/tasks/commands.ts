@@ -1,4 +1,4 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useState } from 'react';
 import type { TaskCommand } from '../../../main/contracts/product-api/tasks/commands.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
@@ -31,7 +31,7 @@ interface Refusal {
   readonly again: boolean;
 }
 
-/** Carries out one step at a time: another click meanwhile does nothing of its own. */
+/** Carries out one step after the other. A further click on the same one does nothing of its own. */
 export function useTaskSteps() {
   const { desktop, readings } = useRuntime();
   const { t } = useTexts();
@@ -39,29 +39,32 @@ export function useTaskSteps() {
   const showFiles = useShowFiles();
   const intent = useIntent();
   const repair = useRepair();
-  const running = useRef<Promise<Refusal | null> | null>(null);
+  const [running] = useState(() => new Map<string, Promise<Refusal | null>>());
   const [working, setWorking] = useState<TaskStep['kind'] | null>(null);
 
   const attempt = useCallback(
     (step: TaskStep): Promise<Refusal | null> => {
+      const key = JSON.stringify(step);
       const carryOut = async () => {
+        await Promise.all(running.values());
         setWorking(step.kind);
         const outcome = await intent.carryOut(step, (id) => send(desktop.product, step, id));
         if (outcome.ok && outcome.value) {
           readings.put('tasks.load', { taskId: outcome.value.id }, outcome.value);
         } else if ('taskId' in step) await readings.reload('tasks.load', { taskId: step.taskId });
         setWorking(null);
-        running.current = null;
+        running.delete(key);
         if (outcome.ok || outcome.fault === 'saved') return null;
         const { fault, retryable } = outcome;
         // The reset of a retry has changed the task, so its card offers the next step.
         const again = retryable && fault !== 'conflict' && step.kind !== 'retry_agent';
         return { text: refusalText(t, step, fault), fault, again };
       };
-      running.current ??= carryOut();
-      return running.current;
+      const attempted = running.get(key) ?? carryOut();
+      running.set(key, attempted);
+      return attempted;
     },
-    [desktop, readings, intent, t],
+    [desktop, readings, intent, running, t],
   );
   /** Returns why it did not work, for a place that can show it, else null. */
   const run = useCallback(async (step: TaskStep) => (await attempt(step))?.text ?? null, [attempt]);

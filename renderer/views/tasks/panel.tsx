@@ -20,7 +20,7 @@ import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { ChatTimeline } from './agent/chats.tsx';
 import { AgentResources } from './agent-resources.tsx';
 import { fieldOf, TaskChanges, type UnsavedTexts } from './changes.ts';
-import { faultText, useTaskSteps, type TaskSteps } from './commands.ts';
+import { faultText, useTaskSteps } from './commands.ts';
 import { CommentField, Comments } from './comments.tsx';
 import { EditableText } from './editable-text.tsx';
 import { Properties } from './properties.tsx';
@@ -44,7 +44,6 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
   const { t } = useTexts();
   const { value, fault, reload } = useReading('tasks.load', { taskId });
   const settled = useDelayed(taskId, 200) === taskId;
-  const steps = useTaskSteps();
   const gone = fault === 'not_found' || fault === 'forbidden';
   const task = gone ? undefined : (value ?? known);
   const project = useTaskProject(task);
@@ -57,7 +56,7 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
   return (
     <div ref={ref} tabIndex={-1} data-panel className={shared.panel} onKeyDown={onKeyDown} {...focus}>
       <PanelBar text={placeText(project?.name, task?.workflowTitle) || t('tasks.single')} onClose={onClose}>
-        {task && <TaskMenu task={task} steps={steps} />}
+        {task && <TaskMenu key={taskId} task={task} />}
       </PanelBar>
       {!task ? (
         fault && fault !== 'saved' ? (
@@ -70,7 +69,7 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
           <SkeletonRows count={6} />
         )
       ) : (
-        <TaskDetails key={taskId} task={task} steps={steps} settled={settled} onOpen={onOpen} />
+        <TaskDetails key={taskId} task={task} settled={settled} onOpen={onOpen} />
       )}
     </div>
   );
@@ -94,14 +93,14 @@ function usePanelFocus() {
 
 interface TaskDetailsProps {
   readonly task: Task;
-  readonly steps: TaskSteps;
   readonly settled: boolean;
   readonly onOpen: (taskId: string) => void;
 }
 
-function TaskDetails({ task, steps, settled, onOpen }: TaskDetailsProps) {
+function TaskDetails({ task, settled, onOpen }: TaskDetailsProps) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
+  const steps = useTaskSteps();
   const drafts = useDraftStore<UnsavedTexts>(`task-texts:${task.id}`);
   const changes = useKept(
     `task:${task.id}`,

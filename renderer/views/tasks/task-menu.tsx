@@ -17,16 +17,17 @@ import { MenuItem, MenuLine } from '../../parts/menu.tsx';
 import { MoreMenu } from '../../parts/more-menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { AgentMenuItems, ResetConfirmation } from './agent/menu-items.tsx';
-import { faultText, type TaskSteps } from './commands.ts';
+import { faultText, useTaskSteps } from './commands.ts';
 import { may, type Task } from './task.ts';
 import { LoadTemplate } from './templates.tsx';
 
 /** What is done to a task now and then. What ends it comes last. */
-export function TaskMenu({ task, steps }: { readonly task: Task; readonly steps: TaskSteps }) {
+export function TaskMenu({ task }: { readonly task: Task }) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
   const toast = useToast();
   const offline = useIsOffline();
+  const steps = useTaskSteps();
   const [cancelling, setCancelling] = useState(false);
   const [resetting, setResetting] = useState(false);
   const [loadingTemplate, setLoadingTemplate] = useState(false);
