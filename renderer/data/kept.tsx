@@ -1,10 +1,17 @@
-import { createContext, use, useCallback, useState, type ReactNode } from 'react';
+import { createContext, use, useCallback, useEffect, useState, type ReactNode } from 'react';
 
 const KeptContext = createContext<Map<string, unknown>>(new Map());
 
 /** Outlives the views and ends with the account: nothing that a member typed may show to the next one. */
 export function KeptProvider({ children }: { readonly children: ReactNode }) {
   const [kept] = useState(() => new Map<string, unknown>());
+  // What still tries to reach the cloud would do so in the name of the next member.
+  useEffect(
+    () => () => {
+      for (const object of kept.values()) (object as Partial<Disposable> | null)?.[Symbol.dispose]?.();
+    },
+    [kept],
+  );
   return <KeptContext value={kept}>{children}</KeptContext>;
 }
 

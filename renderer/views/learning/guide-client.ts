@@ -66,6 +66,10 @@ export class GuideClient {
     this.state.patch(EMPTY);
   }
 
+  [Symbol.dispose](): void {
+    this.#stopListening?.();
+  }
+
   #show({ conversationId, messages, running, failure }: LearningGuideSnapshot): void {
     if (conversationId !== this.#conversationId) return;
     this.state.patchThrottled({ messages, running });

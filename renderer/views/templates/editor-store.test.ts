@@ -185,3 +185,16 @@ test('a window that ends right after a save leaves no older text to go on from',
   expect(state.cloud.title).toBe('Second');
   expect(next.get().draft?.title).toBe('Second');
 });
+
+test('once its member has left, an edit is not sent in the name of the next one', async () => {
+  const { state, save, open } = world();
+  state.online = false;
+  const store = await open();
+  store.edited(called('Welcome'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  store[Symbol.dispose]();
+  state.online = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(save).toHaveBeenCalledOnce();
+  expect(state.kept?.draft.title).toBe('Welcome');
+});

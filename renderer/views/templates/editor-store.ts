@@ -79,6 +79,7 @@ export class TemplateEditorStore<View extends TemplateVersion> {
   #nextKeep: ReturnType<typeof setTimeout> | undefined;
   #restUntil = 0;
   #recoveryRevision = 0;
+  #isClosed = false;
 
   constructor(ports: EditorPorts<View>) {
     this.#ports = ports;
@@ -134,6 +135,11 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     this.#adopt(outcome.value);
     this.#persist();
     return true;
+  }
+
+  /** Nothing more is sent; what is unsaved stays on this computer. */
+  [Symbol.dispose](): void {
+    this.#isClosed = true;
   }
 
   #open(fault: Fault | 'saved' | null): void {
@@ -199,7 +205,8 @@ export class TemplateEditorStore<View extends TemplateVersion> {
   #saveNow(): Promise<void> {
     this.#cancelScheduled();
     const { phase, draft, changed } = this.#state;
-    if (this.#saving || !changed || phase === 'conflict' || !draft) return Promise.resolve();
+    if (this.#isClosed || this.#saving || !changed || phase === 'conflict' || !draft)
+      return Promise.resolve();
     const next = this.#uncertain ?? draft;
     if (!this.#ports.isComplete(next)) {
       this.#show({ fault: 'incomplete' });

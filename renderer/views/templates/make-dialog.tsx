@@ -1,4 +1,4 @@
-import { useId, useState, type FormEvent, type ReactNode } from 'react';
+import { useId, useState, type ComponentProps, type FormEvent, type ReactNode } from 'react';
 import { z } from 'zod';
 import type { TemplateMaterializationResult } from '../../../main/contracts/product-api/templates/materialization.ts';
 import {
@@ -11,23 +11,24 @@ import { useCurrentProject } from '../../app/current-project.ts';
 import { useDraft } from '../../app/drafts.tsx';
 import { useRuntime } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
-import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
+import { settle, type Outcome } from '../../data/outcome.ts';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { DayPicker } from '../../parts/day-picker.tsx';
-import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
-import { SkeletonRows } from '../../parts/states.tsx';
 import { dayText } from '../../rules/days.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { MAX_TITLE_LENGTH, textsOf } from './content.ts';
 import { useIntent } from '../../data/intent.ts';
 import css from './templates.module.css';
+import { Unopened } from './unopened.tsx';
 import { useTaskEditor, useWorkflowEditor } from './use-editor.ts';
 import { fillVariables, VariableLine } from './variables.tsx';
 
@@ -55,7 +56,7 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
   const { desktop } = useRuntime();
   const now = useNow();
   const intent = useIntent();
-  const { store, state } = useTaskEditor(branchId);
+  const { store, state, reload } = useTaskEditor(branchId);
   const [dueOn, setDueOn] = useState<string | null>(null);
   const { draft } = state;
   const make = async ({ reviewerId, ...order }: Order): Promise<Outcome<Made>> => {
@@ -102,7 +103,7 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
           </div>
         </OrderForm>
       ) : (
-        <SkeletonRows count={4} />
+        <NotRead state={state} onRetry={reload} onClose={onClose} />
       )}
     </Dialog>
   );
@@ -113,7 +114,7 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
   const { t } = useTexts();
   const { desktop } = useRuntime();
   const intent = useIntent();
-  const { store, state } = useWorkflowEditor(branchId);
+  const { store, state, reload } = useWorkflowEditor(branchId);
   const { draft } = state;
   const start = async ({
     ownerId,
@@ -160,9 +161,25 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
           onClose={onClose}
         />
       ) : (
-        <SkeletonRows count={4} />
+        <NotRead state={state} onRetry={reload} onClose={onClose} />
       )}
     </Dialog>
+  );
+}
+
+interface NotReadProps extends Pick<ComponentProps<typeof Unopened>, 'state' | 'onRetry'> {
+  readonly onClose: () => void;
+}
+
+function NotRead({ onClose, ...props }: NotReadProps) {
+  const { t } = useTexts();
+  return (
+    <>
+      <Unopened {...props} rows={4} />
+      <DialogActions>
+        <Button onClick={onClose}>{t('common.close')}</Button>
+      </DialogActions>
+    </>
   );
 }
 
@@ -213,7 +230,8 @@ function OrderForm(props: OrderFormProps) {
   const ownerId = isOwn ? userId : chosenOwner;
   const [sent, setSent] = useState(false);
   const [working, setWorking] = useState(false);
-  const [fault, setFault] = useState<Fault | null>(null);
+  const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
   const variables = templateVariables(title, ...texts);
   const untitled = sent && title.trim() === '';
   const missing = variables.filter(({ id }) => !values[id]?.trim());
@@ -236,12 +254,14 @@ function OrderForm(props: OrderFormProps) {
     });
     setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') {
-      setFault(outcome.fault);
+      const { fault } = outcome;
+      setRefusal(fault === 'stale' ? t('templates.notSavedYet') : boardFaultText(t, fault));
       return;
     }
     clearDraft();
+    const wasShown = isShown();
     onClose();
-    if (outcome.ok) onMade(outcome.value);
+    if (outcome.ok && wasShown) onMade(outcome.value);
   };
   return (
     <form className={css.form} noValidate onSubmit={(event) => void send(event)}>
@@ -311,9 +331,7 @@ function OrderForm(props: OrderFormProps) {
         )}
       </div>
       {draftWarning}
-      {fault && (
-        <FaultLine>{fault === 'stale' ? t('templates.notSavedYet') : boardFaultText(t, fault)}</FaultLine>
-      )}
+      {refusal && <FaultLine>{refusal}</FaultLine>}
       <DialogActions>
         <Button look="quiet" onClick={onClose}>
           {t('common.cancel')}

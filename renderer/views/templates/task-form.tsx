@@ -1,4 +1,4 @@
-import { memo, useId, type ReactNode } from 'react';
+import { memo, useId, useState, type ReactNode } from 'react';
 import { EXECUTION_TYPES } from '../../../main/contracts/work-items/records.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Switcher } from '../../parts/choices.tsx';
@@ -121,6 +121,8 @@ const StartsLater = memo(function StartsLater({ setup, editable, onChange }: Set
   const { t } = useTexts();
   const delay = delayOf(setup);
   const change = (next: typeof delay) => onChange({ agentConfiguration: withDelay(setup, next) });
+  /** An emptied field stays empty until its new number is typed. */
+  const [typedDays, setTypedDays] = useState<string | null>(null);
   return (
     <div className={css.field}>
       <span>{t('tasks.starts')}</span>
@@ -143,8 +145,10 @@ const StartsLater = memo(function StartsLater({ setup, editable, onChange }: Set
               max={3650}
               label={t('templates.days')}
               readOnly={!editable}
-              value={delay.days}
-              onChange={({ currentTarget: { valueAsNumber: days } }) => {
+              value={typedDays ?? delay.days}
+              onBlur={() => setTypedDays(null)}
+              onChange={({ currentTarget: { value, valueAsNumber: days } }) => {
+                setTypedDays(value);
                 if (Number.isInteger(days) && days >= 0 && days <= 3650) change({ ...delay, days });
               }}
             />

@@ -1,11 +1,10 @@
 import { useCallback } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
-import { Failure, SkeletonRows } from '../../parts/states.tsx';
-import { boardFaultText } from '../boards/faults.ts';
 import { ConflictNote } from './conflict.tsx';
 import { MAX_TITLE_LENGTH, textsOf, type TaskContent } from './content.ts';
 import { TaskForm } from './task-form.tsx';
 import css from './templates.module.css';
+import { Unopened } from './unopened.tsx';
 import { useTaskEditor } from './use-editor.ts';
 import { VariableArea } from './variables.tsx';
 
@@ -18,7 +17,7 @@ interface TaskTemplateEditorProps {
 export function TaskTemplateEditor({ branchId, onCopied }: TaskTemplateEditorProps) {
   const { t } = useTexts();
   const { store, state, reload } = useTaskEditor(branchId);
-  const { draft, phase, fault } = state;
+  const { draft, phase } = state;
   const change = useCallback(
     (changed: Partial<TaskContent>) => store.edited((template) => ({ ...template, ...changed })),
     [store],
@@ -27,11 +26,7 @@ export function TaskTemplateEditor({ branchId, onCopied }: TaskTemplateEditorPro
     const { draft: current } = store.get();
     return current ? textsOf(current) : [];
   }, [store]);
-  if (!draft) {
-    if (phase !== 'failed') return <SkeletonRows count={6} />;
-    const text = boardFaultText(t, fault === 'incomplete' || !fault ? 'unavailable' : fault);
-    return <Failure title={t('templates.loadFailed')} text={text} onRetry={reload} />;
-  }
+  if (!draft) return <Unopened state={state} rows={6} onRetry={reload} />;
   const { editable, title } = draft;
   return (
     <div className={css.editor}>

@@ -1,5 +1,5 @@
-import { useState } from 'react';
 import { useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Confirmation } from '../../parts/dialog.tsx';
@@ -16,18 +16,16 @@ interface UseStagesDialogProps {
 export function UseStagesDialog({ branchId, store, onClose }: UseStagesDialogProps) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
-  const [commandId] = useState(() => crypto.randomUUID());
+  const intent = useIntent();
   const migrate = async () => {
     // The cloud works on what it has.
     if (!(await store.flush())) return t('templates.notSavedYet');
     const { base } = store.get();
     if (!base) return null;
     const { revision: expectedRevision, contentHash: expectedContentHash } = base;
-    const outcome = await settle(
-      desktop.product['workflowBoards.request'](
-        { action: 'template.migrate', branchId, expectedRevision, expectedContentHash },
-        commandId,
-      ),
+    const request = { action: 'template.migrate', branchId, expectedRevision, expectedContentHash } as const;
+    const outcome = await intent.carryOut(request, (id) =>
+      settle(desktop.product['workflowBoards.request'](request, id)),
     );
     await readings.reload('library.workflowTemplate.load', { branchId });
     return outcome.ok || outcome.fault === 'saved' ? null : boardFaultText(t, outcome.fault);

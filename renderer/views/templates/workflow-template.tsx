@@ -11,8 +11,7 @@ import { useFoldedNavigation } from '../../parts/frame.tsx';
 import { AgentMark } from '../../parts/marks.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
 import { StageIcon } from '../../parts/stage.tsx';
-import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
-import { boardFaultText } from '../boards/faults.ts';
+import { Empty } from '../../parts/states.tsx';
 import { MAX_STAGES, addStage, boardOf, changeBoard } from './board.ts';
 import { ConflictNote } from './conflict.tsx';
 import type { Step, WorkflowTemplate } from './content.ts';
@@ -20,6 +19,7 @@ import { ItemFieldsDialog } from './item-fields.tsx';
 import { StageDialog } from './stage-dialog.tsx';
 import { MAX_TEMPLATE_TASKS, addStep, isArranged } from './steps.ts';
 import css from './templates.module.css';
+import { Unopened } from './unopened.tsx';
 import { useWorkflowEditor } from './use-editor.ts';
 import { UseStagesDialog } from './use-stages.tsx';
 import { useStepEdits } from './use-step-edits.ts';
@@ -65,14 +65,7 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
       ),
     [board],
   );
-  if (!draft || !flow) {
-    if (state.phase !== 'failed') return <SkeletonRows count={8} />;
-    const text = boardFaultText(
-      t,
-      state.fault === 'incomplete' || !state.fault ? 'unavailable' : state.fault,
-    );
-    return <Failure title={t('templates.loadFailed')} text={text} onRetry={reload} />;
-  }
+  if (!draft || !flow) return <Unopened state={state} rows={8} onRetry={reload} />;
   const { editable } = draft;
   const add = () => {
     const id = crypto.randomUUID();
