@@ -1,5 +1,7 @@
+import { useEffect, useMemo } from 'react';
 import type { ProjectView } from '../../main/contracts/product-api/projects/views.ts';
 import { useReading } from '../data/context.tsx';
+import { useTexts } from '../i18n/context.tsx';
 import { usePreferences } from './preferences.ts';
 
 interface CurrentProject {
@@ -14,9 +16,23 @@ interface CurrentProject {
 
 const NONE: readonly ProjectView[] = [];
 
+/** The member's projects. The Private one has the same name for everybody, so it is shown in the member's language. */
+export function useProjects() {
+  const { t } = useTexts();
+  const { value, ...reading } = useReading('projects.list', {});
+  const projects = useMemo(
+    () =>
+      value?.map((project) =>
+        project.kind === 'private' ? { ...project, name: t('projects.private') } : project,
+      ),
+    [value, t],
+  );
+  return { ...reading, value: projects };
+}
+
 /** The project whose views the navigation offers: the member's last choice, or the shared one that changed last. */
 export function useCurrentProject(): CurrentProject {
-  const { value: projects = NONE, fault, loading, reload } = useReading('projects.list', {});
+  const { value: projects = NONE, fault, loading, reload } = useProjects();
   const { preferences, prefer } = usePreferences();
   const chosen = projects.find(({ id }) => id === preferences?.currentProject);
   const project = chosen ?? projects.find(({ kind }) => kind === 'shared') ?? projects[0] ?? null;
@@ -28,4 +44,14 @@ export function useCurrentProject(): CurrentProject {
     reload,
     choose: (value) => prefer({ key: 'currentProject', value }),
   };
+}
+
+/** Makes the project of an open item the current one, so that the lists beside it hold what is open. */
+export function useOpenedProject(projectId: string | undefined): void {
+  const { value: projects } = useProjects();
+  const { prefer } = usePreferences();
+  const known = projects?.some(({ id }) => id === projectId) ?? false;
+  useEffect(() => {
+    if (known && projectId !== undefined) prefer({ key: 'currentProject', value: projectId });
+  }, [known, projectId, prefer]);
 }

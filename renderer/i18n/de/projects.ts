@@ -3,6 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const projects: Translation<typeof source> = {
   title: 'Projekte',
+  private: 'Privat',
   current: 'Projekt auswählen',
   menu: 'Aktionen für „{name}“',
   pin: 'Anheften',
@@ -32,6 +33,7 @@ export const projects: Translation<typeof source> = {
     chooseText: 'Bis zu {count} Workflows passen auf die Karte.',
     noTemplates: 'Noch gibt es keinen Workflow mit Phasen.',
     empty: 'Setzen Sie einen Workflow auf die Karte',
+    emptyForOthers: 'Noch steht nichts auf der Karte',
     emptyText: 'Dann sehen alle, wie weit die Arbeit ist.',
     onlyManagers: 'Was die Karte zeigt, wählt die Leitung des Projekts.',
     failed: 'Die Karte konnte nicht geladen werden',

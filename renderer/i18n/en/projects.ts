@@ -1,5 +1,6 @@
 export const projects = {
   title: 'Projects',
+  private: 'Private',
   current: 'Choose a project',
   menu: 'Actions for “{name}”',
   pin: 'Pin',
@@ -29,6 +30,7 @@ export const projects = {
     chooseText: 'Up to {count} workflows fit on the map.',
     noTemplates: 'There is no workflow with stages yet.',
     empty: 'Put a workflow on the map',
+    emptyForOthers: 'Nothing is on the map yet',
     emptyText: 'Then everybody sees how far its items have come.',
     onlyManagers: 'The managers of this project choose what the map shows.',
     failed: 'The map could not be loaded',

@@ -3,6 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const projects: Translation<typeof source> = {
   title: 'Proyectos',
+  private: 'Privado',
   current: 'Elegir un proyecto',
   menu: 'Acciones para «{name}»',
   pin: 'Fijar',
@@ -32,6 +33,7 @@ export const projects: Translation<typeof source> = {
     chooseText: 'En el mapa caben hasta {count} flujos de trabajo.',
     noTemplates: 'Aún no hay ningún flujo de trabajo con fases.',
     empty: 'Pon un flujo de trabajo en el mapa',
+    emptyForOthers: 'Aún no hay nada en el mapa',
     emptyText: 'Así todos ven hasta dónde ha llegado el trabajo.',
     onlyManagers: 'Los responsables de este proyecto eligen lo que muestra el mapa.',
     failed: 'No se pudo cargar el mapa',

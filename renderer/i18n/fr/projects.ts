@@ -3,6 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const projects: Translation<typeof source> = {
   title: 'Projets',
+  private: 'Privé',
   current: 'Choisir un projet',
   menu: 'Actions pour « {name} »',
   pin: 'Épingler',
@@ -32,6 +33,7 @@ export const projects: Translation<typeof source> = {
     chooseText: 'La carte peut contenir jusqu’à {count} workflows.',
     noTemplates: 'Il n’y a pas encore de workflow avec des étapes.',
     empty: 'Placez un workflow sur la carte',
+    emptyForOthers: 'La carte est encore vide',
     emptyText: 'Chacun voit alors où en est le travail.',
     onlyManagers: 'Les responsables de ce projet choisissent ce que montre la carte.',
     failed: 'La carte n’a pas pu être chargée',

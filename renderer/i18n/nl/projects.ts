@@ -3,6 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const projects: Translation<typeof source> = {
   title: 'Projecten',
+  private: 'Privé',
   current: 'Kies een project',
   menu: 'Acties voor ‘{name}’',
   pin: 'Vastzetten',
@@ -32,6 +33,7 @@ export const projects: Translation<typeof source> = {
     chooseText: 'Er passen hoogstens {count} workflows op de kaart.',
     noTemplates: 'Er is nog geen workflow met fasen.',
     empty: 'Zet een workflow op de kaart',
+    emptyForOthers: 'Er staat nog niets op de kaart',
     emptyText: 'Dan ziet iedereen hoe ver het werk is.',
     onlyManagers: 'De beheerders van dit project kiezen wat de kaart toont.',
     failed: 'De kaart kon niet worden geladen',

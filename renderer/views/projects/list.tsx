@@ -1,9 +1,9 @@
 import { ArrowDown, ArrowUp, Ellipsis, Pin, PinOff, Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
+import { useProjects } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { usePreferences } from '../../app/preferences.ts';
-import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
@@ -24,7 +24,7 @@ const UNORDERED: Ordering = { pinnedProjects: [], projectOrder: [] };
 
 export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) => void }) {
   const { t } = useTexts();
-  const { value, fault, reload } = useReading('projects.list', {});
+  const { value, fault, reload } = useProjects();
   const { preferences: ordering = UNORDERED, prefer } = usePreferences();
   const [creating, setCreating] = useState(false);
   const projects = orderProjects(value ?? [], ordering);

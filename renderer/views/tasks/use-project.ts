@@ -1,10 +1,10 @@
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
-import { useReading } from '../../data/context.tsx';
+import { useProjects } from '../../app/current-project.ts';
 import type { Task } from './task.ts';
 
 /** Undefined also for a project that the member cannot see. */
 export function useTaskProject(task: Pick<Task, 'projectId'> | undefined): ProjectView | undefined {
-  return useReading('projects.list', {}).value?.find(({ id }) => id === task?.projectId);
+  return useProjects().value?.find(({ id }) => id === task?.projectId);
 }
 
 /** Where a task belongs, such as "Autumn launch · Label copy". */
