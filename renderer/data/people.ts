@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from 'react';
 import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
+import { useTexts } from '../i18n/context.tsx';
 import { useReading, useRuntime } from './context.tsx';
 import { settle } from './outcome.ts';
 
@@ -9,5 +10,12 @@ export function usePeopleSearch(query: ProductPayload<'people.search'>['query'])
   const key = JSON.stringify(query);
   const { requestId } = useMemo(() => ({ key, requestId: crypto.randomUUID() }), [key]);
   useEffect(() => () => void settle(product['people.cancel']({ requestId })), [product, requestId]);
-  return useReading('people.search', { requestId, query }).value?.items;
+  const { value, fault } = useReading('people.search', { requestId, query });
+  const { region } = useTexts();
+  // The cloud orders them by id.
+  const people = useMemo(
+    () => value?.items.toSorted((left, right) => left.name.localeCompare(right.name, region)),
+    [value, region],
+  );
+  return { people, failed: fault !== null };
 }

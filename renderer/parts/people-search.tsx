@@ -18,7 +18,12 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
   const { t } = useTexts();
   const [typed, setTyped] = useState('');
   const search = useDelayed(typed.trim(), 200);
-  const people = usePeopleSearch({ purpose: 'member_assignment', contextId: null, search, cursor: null });
+  const { people, failed } = usePeopleSearch({
+    purpose: 'member_assignment',
+    contextId: null,
+    search,
+    cursor: null,
+  });
   const found = (people ?? []).filter(({ id }) => !known.has(id));
   const field = useRef<HTMLInputElement>(null);
   const choose = (person: PersonMarkProps['person']) => {
@@ -46,7 +51,9 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
           </li>
         ))}
       </ul>
-      {people && found.length === 0 && <p className={css.nobody}>{t('people.nobodyFound')}</p>}
+      {found.length === 0 && (people || failed) && (
+        <p className={css.nobody}>{t(failed ? 'people.searchFailed' : 'people.nobodyFound')}</p>
+      )}
     </div>
   );
 }

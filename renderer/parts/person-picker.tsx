@@ -99,7 +99,8 @@ function Person({ person }: { readonly person: PersonView }) {
 function Found({ typed, context }: { readonly typed: string; readonly context: PeopleContext }) {
   const { t } = useTexts();
   const search = useDelayed(typed.trim(), 150);
-  const people = usePeopleSearch({ ...context, search, cursor: null });
+  const { people, failed } = usePeopleSearch({ ...context, search, cursor: null });
+  if (failed) return <p className={css.none}>{t('people.searchFailed')}</p>;
   if (people?.length === 0) return <p className={css.none}>{t('common.nobody')}</p>;
   return people?.map((person) => (
     <SelectItem key={person.id} value={person.id} className={menu.item} render={<ComboboxItem />}>

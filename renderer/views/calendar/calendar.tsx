@@ -1,12 +1,14 @@
 import { ChevronLeft, ChevronRight, Plus } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { CalendarAccount, CalendarEvent } from '../../../main/contracts/mail/calendar.ts';
 import { includesFolded } from '../../../main/contracts/values/text.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
+import { useLasting } from '../../data/delayed.ts';
 import { useKeptState } from '../../data/kept.tsx';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton, LinkButton } from '../../parts/button.tsx';
+import { classes } from '../../parts/classes.ts';
 import { Switcher } from '../../parts/choices.tsx';
 import { Month } from '../../parts/day-picker.tsx';
 import { Confirmation } from '../../parts/dialog.tsx';
@@ -33,6 +35,7 @@ import { placeRecordings } from './recordings.ts';
 import { Week } from './week.tsx';
 
 const SIDE_COLUMN_WIDTH = 1120;
+const SLOW_AFTER_MS = 400;
 /** Before and after the chosen day; the service answers for two months at most. */
 const SEARCHED_DAYS = 30;
 
@@ -55,6 +58,8 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
   /** The control that led to the open dialog. */
   const opener = useRef<HTMLElement | null>(null);
   const smallMonthDay = useRef<HTMLButtonElement>(null);
+  /** Saved, and not yet seen by the member. */
+  const saved = useRef<string | null>(null);
   const [view, setView] = useKeptState<'week' | 'month'>('calendar:view', () => 'week');
   const [day, setDay] = useState(() => localDay(now));
   const [search, setSearch] = useState('');
@@ -79,6 +84,14 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
   const events = [...(reading.value ?? []).filter((event) => calendarOf(event)?.visible), ...recorded.events];
   const open = events.find(({ id }) => id === opened?.id);
   const failure = list.failure ?? reading.failure;
+  // Without a word, days that are still being read would pass for free ones.
+  const isSlow = useLasting(!reading.value && !failure, SLOW_AFTER_MS);
+  useEffect(() => {
+    const event = saved.current && document.querySelector(`[data-event="${CSS.escape(saved.current)}"]`);
+    if (!event) return;
+    event.scrollIntoView({ block: 'nearest' });
+    saved.current = null;
+  }, [reading.value, day]);
 
   const focusGrid = () => requestAnimationFrame(() => focusSoon(() => document.getElementById(CURSOR_ID)));
   const focusOpener = () =>
@@ -197,6 +210,11 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
               <CalendarList asMenu accounts={accounts} calendars={calendars} />
             </div>
           )}
+          {isSlow && (
+            <p role="status" className={classes(css.failure, css.quiet)}>
+              {t('common.loading')}
+            </p>
+          )}
           {failure && (
             <div className={css.failure}>
               <FaultLine>
@@ -256,6 +274,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
           calendars={calendars}
           onSaved={(event) => {
             setEditing(null);
+            saved.current = event.id;
             setDay(daysOf(event)[0]);
             if (!calendarOf(event)?.visible)
               void call('setCalendarVisible', { calendarId: event.calendarId, visible: true });

@@ -53,6 +53,7 @@ export function EventButton({ event, grid, time, look = 'line', style }: EventBu
   return (
     <button
       type="button"
+      data-event={event.id}
       aria-haspopup="dialog"
       aria-expanded={event.id === grid.openId}
       title={title}

@@ -37,6 +37,7 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
   const texts = useTexts();
   const { t, date, region } = texts;
   const scroller = useRef<HTMLDivElement>(null);
+  const present = useRef<HTMLSpanElement>(null);
   const [hour, setHour] = useState(9);
   const days = oneDay ? [day] : week;
   const today = localDay(now);
@@ -45,6 +46,7 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
   const clock = (at: number) => date(new Date(2001, 0, 1, at), 'time');
   useLayoutEffect(() => {
     scroller.current?.scrollTo({ top: (scroller.current.scrollHeight * FIRST_SHOWN_HOUR) / HOURS.length });
+    present.current?.scrollIntoView({ block: 'nearest' });
   }, []);
 
   const underCursor = placeDay(events, day).find(
@@ -142,7 +144,11 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
                 />
               ))}
               {each === today && (
-                <span className={css.now} style={{ top: share(minuteOn(each, now), DAY_MINUTES) }} />
+                <span
+                  ref={present}
+                  className={css.now}
+                  style={{ top: share(minuteOn(each, now), DAY_MINUTES) }}
+                />
               )}
             </div>
           ))}

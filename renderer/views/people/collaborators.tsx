@@ -121,6 +121,7 @@ function Members({ project }: { readonly project: ProjectView }) {
                     look="quiet"
                     label={t('people.roleOf', { name: member.name })}
                     value={member.role}
+                    off={changing !== null && changing !== member.id}
                     options={PROJECT_ROLES.map((role) => ({ value: role, label: t(`people.roles.${role}`) }))}
                     onChange={(role) => void change(member, role)}
                   />
@@ -134,6 +135,7 @@ function Members({ project }: { readonly project: ProjectView }) {
                   {member.id !== userId && (
                     <IconButton
                       small
+                      off={changing !== null}
                       label={t('people.removeOne', { name: member.name })}
                       onClick={() => void change(member, null)}
                     >

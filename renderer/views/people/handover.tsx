@@ -5,7 +5,7 @@ import { useAccount } from '../../app/account.tsx';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
@@ -41,7 +41,7 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
   const [chosen, choose] = useState<string | null>(null);
   const [single, setSingle] = useState<Readonly<Record<string, string>>>({});
   const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
   const isMe = member.id === userId;
   const isLastManager =
     member.role === 'manager' && !members.some(({ id, role: own }) => id !== member.id && own === 'manager');
@@ -71,7 +71,7 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
     onDone?.();
   };
   return (
-    <Dialog title={`${action}?`} width={520} onClose={onClose}>
+    <Dialog title={t('people.question', { action })} width={520} onClose={onClose}>
       {isLastManager ? (
         <DialogText>{t('projects.faults.failed_precondition')}</DialogText>
       ) : !items ? (

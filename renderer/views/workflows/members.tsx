@@ -61,11 +61,13 @@ export function MembersDialog({ title, members, mayManage, fault, onChange, onCl
                     look="quiet"
                     label={t('workflows.roleOf', { name: member.name })}
                     value={member.role}
+                    off={changing !== null && changing !== member.id}
                     options={ROLES.map((role) => ({ value: role, label: t(`workflows.roles.${role}`) }))}
                     onChange={(role) => void change(member.id, member.role, role)}
                   />
                   <IconButton
                     small
+                    off={changing !== null}
                     label={t('workflows.removeMember', { name: member.name })}
                     onClick={() => void change(member.id, member.role, null)}
                   >
