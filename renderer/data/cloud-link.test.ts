@@ -28,6 +28,15 @@ test.each([
   expect(shown).toEqual(expected);
 });
 
+test('a command that the member no longer waits for begins no refresh, which would wait again', async () => {
+  const { cloud, refresh } = link(OK);
+  const command = cloud.methods['tasks.execute']({} as never, 'id');
+  cloud.stopWaiting();
+  await command;
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([cloud.unreachable.get(), refresh.mock.calls.length]).toEqual([true, 0]);
+});
+
 test('moving through the views refreshes now and then, asking for it always', async () => {
   const { cloud, clock, refresh } = link(OK);
   cloud.refreshThrottled();

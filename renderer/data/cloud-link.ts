@@ -18,6 +18,8 @@ export class CloudLink {
   #refreshedAt = -Infinity;
   /** The runtime knows of the outage and retries by itself. A refresh would only start another wait for the sign-in. */
   #offline = false;
+  /** How often the member has stopped waiting for the sign-in to be renewed. */
+  #cancellations = 0;
 
   constructor(methods: ProductMethods, now = () => performance.now()) {
     this.#now = now;
@@ -28,6 +30,11 @@ export class CloudLink {
 
   follow({ cloud }: Pick<RuntimeHealth, 'cloud'>): void {
     this.#offline = cloud === 'offline';
+  }
+
+  /** What waits for the sign-in fails now, and must not begin another wait. */
+  stopWaiting(): void {
+    this.#cancellations += 1;
   }
 
   /** Returns whether the local copy is up to date. */
@@ -48,6 +55,7 @@ export class CloudLink {
 
   #observed(method: Method): Method {
     return (...call) => {
+      const cancellations = this.#cancellations;
       const reply = method(...call);
       // Only commands: a refresh retries failed reads, which would trigger the next refresh.
       if (call[1] === undefined) return reply;
@@ -56,7 +64,7 @@ export class CloudLink {
         else if (outcome.fault === 'offline') {
           this.unreachable.set(true);
           // Tells a single lost reply from an outage.
-          if (!this.#offline) void this.refresh();
+          if (!this.#offline && cancellations === this.#cancellations) void this.refresh();
         }
       });
       return reply;

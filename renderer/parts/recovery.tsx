@@ -10,10 +10,13 @@ import css from './states.module.css';
 const RecoveryContext = createContext<(() => void) | null>(null);
 
 export function RecoveryProvider({ children }: { readonly children: ReactNode }) {
-  const { desktop } = useRuntime();
+  const { desktop, cloud } = useRuntime();
   const [recovering, setRecovering] = useState(false);
   useEffect(() => desktop.onAuthRecoveryChanged(setRecovering), [desktop]);
-  const cancel = useCallback(() => void settlePlain(desktop.cancelAuthRecovery()), [desktop]);
+  const cancel = useCallback(() => {
+    cloud.stopWaiting();
+    void settlePlain(desktop.cancelAuthRecovery());
+  }, [cloud, desktop]);
   return <RecoveryContext value={recovering ? cancel : null}>{children}</RecoveryContext>;
 }
 
