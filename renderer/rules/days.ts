@@ -41,10 +41,14 @@ export function momentText(moment: Date, now: Date, texts: Pick<Texts, 't' | 'da
   return `${dayText(localDay(moment), now, texts)}, ${texts.date(moment, 'time')}`;
 }
 
-/** A month with its year, as a heading. Some languages write months in lower case inside a sentence only. */
 export function monthHeading(day: string, region: string): string {
-  const text = new Intl.DateTimeFormat(region, { month: 'long', year: 'numeric' }).format(startOfDay(day));
-  return text.charAt(0).toLocaleUpperCase(region) + text.slice(1);
+  const month = new Intl.DateTimeFormat(region, { month: 'long', year: 'numeric' });
+  return asHeading(month.format(startOfDay(day)), region);
+}
+
+/** Many languages write days and months in lower case, but not where they stand alone. */
+export function asHeading(date: string, region: string): string {
+  return date.charAt(0).toLocaleUpperCase(region) + date.slice(1);
 }
 
 /** Six weeks, so that the calendar keeps its height. */

@@ -160,7 +160,7 @@ export const tasks: Translation<typeof source> = {
   template: 'Modèle',
   noTemplates: 'Il n’y a pas encore de modèles de tâches.',
   templatesFailed: 'Les modèles n’ont pas pu être chargés.',
-  workflow: 'Flux de travail',
+  workflow: 'Workflow',
   byWorkflow: 'Par workflow',
   byDay: 'À rendre un jour précis',
   draftKept: 'Votre texte reste sur cet ordinateur jusqu’à son envoi.',

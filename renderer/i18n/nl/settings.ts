@@ -66,6 +66,6 @@ export const settings: Translation<typeof source> = {
       unsupported: 'Niet ondersteund',
     },
   },
-  notSaved: 'De instelling kon niet worden bewaard en staat weer zoals eerst.',
+  notSaved: 'De instelling kon niet worden opgeslagen en staat weer zoals eerst.',
   failed: 'Je instellingen konden niet worden geladen',
 };

@@ -36,7 +36,7 @@ export const tasks: Translation<typeof source> = {
   onlyMine: 'Só as minhas',
   dueFilters: { today: 'Para hoje', none: 'Sem data' },
   removeFilter: 'Retirar o filtro «{filter}»',
-  nothingMatches: 'Nada corresponde',
+  nothingMatches: 'Sem resultados',
   clear: 'Retirar os filtros',
   empty: {
     open: 'Não há tarefas abertas',

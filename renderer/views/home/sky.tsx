@@ -4,6 +4,7 @@ import { useAccount } from '../../app/account.tsx';
 import { useSettings } from '../../app/settings.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
+import { asHeading } from '../../rules/days.ts';
 import { useAppearance } from '../../theme/appearance.tsx';
 import { Landscape } from '../../theme/landscape.tsx';
 import { LANDSCAPES } from '../../theme/landscapes.ts';
@@ -21,7 +22,7 @@ interface SkyProps {
 
 /** The greeting over the landscape, whose horizon is the line of the day. */
 export function Sky({ now, meetings }: SkyProps) {
-  const { t, date } = useTexts();
+  const { t, date, region } = useTexts();
   const { userName } = useAccount();
   const { palette } = useAppearance();
   const { settings } = useSettings();
@@ -43,7 +44,7 @@ export function Sky({ now, meetings }: SkyProps) {
       )}
       <div ref={words} className={css.words}>
         <h1>{t(`home.greetings.${partOfDay(now)}`, { name })}</h1>
-        <p>{date(now, 'weekday')}</p>
+        <p>{asHeading(date(now, 'weekday'), region)}</p>
       </div>
       <div className={css.horizon} aria-hidden="true">
         {meetings.map((meeting) => (

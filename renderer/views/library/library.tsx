@@ -1,9 +1,10 @@
-import { lazy, Suspense, useLayoutEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useLayoutEffect, useState } from 'react';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
+import { catchFocus, focusSoon } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
 import { Empty, SkeletonRows } from '../../parts/states.tsx';
@@ -42,10 +43,17 @@ export function LibraryView({ type }: { readonly type: LibraryComponentType | nu
   }, [libraryItem, setChosen]);
   const isWorkflow = chosen?.componentType === 'workflow_template';
   const narrow = useNarrow(isWorkflow ? SHELF_BESIDE_CANVAS : undefined);
+  // The shelf and the open item take each other's place, and the focused control with it.
+  useEffect(catchFocus, [chosen, narrow]);
+  const goBack = () => {
+    if (stepId !== null) return setStepId(null);
+    open(null);
+    focusSoon(() => document.querySelector<HTMLElement>(`[data-key="${chosen?.id}"] [data-row]`));
+  };
   return (
     <ViewFrame
       title={t(type === null ? 'library.title' : `library.kinds.${type}`)}
-      {...(narrow && chosen && { onBack: () => (stepId === null ? open(null) : setStepId(null)) })}
+      {...(narrow && chosen && { onBack: goBack })}
       beside={chosen && <ItemName key={chosen.id} chosen={chosen} />}
       actions={chosen && <ItemActions key={chosen.id} chosen={chosen} onOpen={open} />}
       strip={<OfflineNotice />}

@@ -4,7 +4,7 @@ import { useNavigation } from '../../app/route.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { viewFocusTarget } from '../../parts/focus.ts';
+import { catchFocus } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { WaitingChats } from '../chats/list/waiting-chats.tsx';
@@ -42,11 +42,8 @@ export default function Pending() {
 
   const hasRows = groups.length > 0;
   useEffect(() => {
-    if (!hasRows) return undefined;
     // The last row takes the focus with it.
-    return () => {
-      if (document.activeElement === document.body) viewFocusTarget()?.focus();
-    };
+    return hasRows ? catchFocus : undefined;
   }, [hasRows]);
 
   const chatsWait = usePendingChats().length > 0;

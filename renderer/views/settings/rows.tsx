@@ -40,7 +40,7 @@ export function Row({ name, text, icon, off, children }: RowProps) {
     <div className={css.row}>
       {icon}
       <span className={classes(css.name, off && css.off)}>{name}</span>
-      {text && <span>{text}</span>}
+      {text && <span className={css.text}>{text}</span>}
       <div className={css.controls}>{children}</div>
     </div>
   );
