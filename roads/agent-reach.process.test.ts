@@ -34,6 +34,13 @@ test('a template is made, edited, started and opened from its card', async () =>
   await page.click('button', 'New grinder');
   await page.find('StaticText', 'Set it up');
   await page.click('button', /^Chats/);
+  // The run is private, while the navigation offers a shared project.
+  await page.click('button', 'Workflow started');
+  await page.find('button', 'On the board');
+  await page.find('button', 'Private');
+  await page.click('button', 'Back');
+  await page.find('button', 'For the roastery');
+  await page.click('button', /^Chats/);
 });
 
 test('wrong template arguments are answered with their path', async () => {

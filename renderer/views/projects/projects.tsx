@@ -1,4 +1,4 @@
-import { useCurrentProject } from '../../app/current-project.ts';
+import { useOpenedProject } from '../../app/current-project.ts';
 import { useNavigation } from '../../app/route.tsx';
 import { focusSoon } from '../../parts/focus.ts';
 import { ProjectList } from './list.tsx';
@@ -7,13 +7,11 @@ import { OpenProject } from './project.tsx';
 /** All projects, or one of them with its work. */
 export default function Projects() {
   const { route, go } = useNavigation();
-  const { choose } = useCurrentProject();
   const { projectId } = route;
-  const open = (id: string) => {
-    choose(id);
-    go({ view: 'projects', projectId: id });
-  };
-  if (projectId === undefined) return <ProjectList onOpen={open} />;
+  useOpenedProject(projectId);
+  if (projectId === undefined) {
+    return <ProjectList onOpen={(id) => go({ view: 'projects', projectId: id })} />;
+  }
   return (
     <OpenProject
       key={projectId}

@@ -1,9 +1,10 @@
 import { Archive, CircleCheck, LayoutDashboard } from 'lucide-react';
 import { useCallback, useMemo, type ReactNode } from 'react';
 import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
+import { useOpenedProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
-import { useIsOffline } from '../../data/context.tsx';
+import { useIsOffline, useReading } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
@@ -103,6 +104,7 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
         taskId !== undefined && <TaskPanel taskId={taskId} onOpen={onTask} onClose={() => onTask(null)} />
       }
     >
+      {workflow?.nodes[0] && <CurrentProject taskId={workflow.nodes[0].id} />}
       {running ? (
         running.steps.size > 0 ? (
           <FlowCanvas
@@ -124,6 +126,12 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
       )}
     </ViewFrame>
   );
+}
+
+/** Only its tasks say which project a workflow belongs to. */
+function CurrentProject({ taskId }: { readonly taskId: string }) {
+  useOpenedProject(useReading('tasks.load', { taskId }).value?.projectId);
+  return null;
 }
 
 function faceOf(step: Step, t: Translate): TaskFace {
