@@ -138,7 +138,7 @@ function MapOf({ projectId }: { readonly projectId: string }) {
       {map ? (
         map.workflows.length === 0 ? (
           <Empty
-            title={t('projects.map.empty')}
+            title={t(isManager ? 'projects.map.empty' : 'projects.map.emptyForOthers')}
             text={t(isManager ? 'projects.map.emptyText' : 'projects.map.onlyManagers')}
             action={
               isManager && (
