@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { Entry } from '../exchange.ts';
 import { chatReply, type PracticeReply } from './chat.ts';
 
-const TOOLS = ['read', 'write', 'edit', 'grep', 'bash', 'question', 'todowrite'];
+const TOOLS = ['load_capabilities', 'read', 'write', 'edit', 'grep', 'bash', 'question', 'todowrite'];
 const EARLIER: Entry[] = [
   { kind: 'user', text: 'run rm earlier' },
   { kind: 'assistant', text: 'Done.' },
@@ -48,6 +48,10 @@ it.each([
   ['data grep beans', [expect.stringContaining('bash "ostrel-data grep beans"')]],
   ['ask me Which size? Small, Large', [expect.stringMatching(/^question .+Which size\?.+Small.+Large/)]],
   ['plan Buy, Roast', [expect.stringMatching(/^todowrite .+Buy.+in_progress.+Roast.+pending/)]],
+  [
+    'create skill Tasting notes: Acidity first',
+    [expect.stringContaining('load_capabilities'), expect.stringMatching(/^write "tasting-notes\/SKILL.md"/)],
+  ],
   ['How are you?', []],
 ])('follows %j', (text, calls) => {
   expect(play(text).calls).toEqual(calls);
@@ -59,13 +63,10 @@ it('reports what a file says, without the wrapping that is meant for a model', (
   expect(play('read a.md', result).said).toBe('The file says:\n\n````\n```\nHi\n````');
 });
 
-it('says what it is in the first answer only, and calls no tool that it was not offered', () => {
+it('says what it is when it knows no command in a first message, and calls no tool that it was not offered', () => {
+  expect(reply([{ kind: 'user', text: 'Hello' }]).text).toMatch(/^I am a practice model.+`run COMMAND`/s);
+  expect(reply([...EARLIER, { kind: 'user', text: 'Hello' }]).text).toMatch(/^That is no command/);
   const prompt: Entry = { kind: 'user', text: 'run ls' };
-  expect(reply([prompt])).toMatchObject({
-    text: expect.stringMatching(/^I am a practice model.+`run COMMAND`/s),
-    call: { tool: 'bash' },
-  });
-  expect(reply([...EARLIER, prompt], [])).toEqual({
-    text: 'I was not offered the tool `bash` in this chat.',
-  });
+  expect(reply([prompt])).toMatchObject({ text: '', call: { tool: 'bash' } });
+  expect(reply([prompt], [])).toEqual({ text: 'I was not offered the tool `bash` in this chat.' });
 });

@@ -38,13 +38,6 @@ export function chatReply(request: ModelRequest): PracticeReply {
   if (answers !== undefined) return { text: report(answers) };
   const task = readTaskPrompt(request, text);
   const meeting = MEETING_SUMMARY.pattern.exec(text.trim());
-  const isFirst =
-    !task &&
-    !meeting &&
-    !isSubagent(request) &&
-    !request.entries.some(({ kind }) => kind === 'assistant' || kind === 'call');
-  const say = (...paragraphs: string[]) =>
-    [...(isFirst ? [INTRODUCTION, HELP] : []), ...paragraphs].join('\n\n');
   if (/^help\W*$/i.test(text.trim())) return { text: `${INTRODUCTION}\n\n${listOf(PRACTICE_COMMANDS)}` };
   const orders = meeting
     ? [{ command: MEETING_SUMMARY, words: meeting.slice(1) }]
@@ -52,7 +45,11 @@ export function chatReply(request: ModelRequest): PracticeReply {
   // Instructions that it cannot follow leave the task to its owner.
   if (task && (orders.length > 0 || task.instructions === ''))
     orders.push({ command: task.ending, words: [] });
-  if (orders.length === 0) return { text: isFirst ? say() : `That is no command that I know. ${HELP}` };
+  if (orders.length === 0) {
+    const isFirst =
+      !task && !isSubagent(request) && !request.entries.some(({ kind }) => kind === 'assistant');
+    return { text: isFirst ? `${INTRODUCTION}\n\n${HELP}` : `That is no command that I know. ${HELP}` };
+  }
 
   const results = since.flatMap((entry) => (entry.kind === 'result' ? [withoutReminders(entry.text)] : []));
   const reports: string[] = [];
@@ -64,12 +61,12 @@ export function chatReply(request: ModelRequest): PracticeReply {
       const { tool } = call;
       const offered = request.tools.find(({ name }) => name === tool);
       if (result !== undefined) own.push(result);
-      else if (offered) return { text: say(), call: inShownProject(call, offered, request) };
-      else return { text: say(...reports, `I was not offered the tool \`${tool}\` in this chat.`) };
+      else if (offered) return { text: '', call: inShownProject(call, offered, request) };
+      else return { text: [...reports, `I was not offered the tool \`${tool}\` in this chat.`].join('\n\n') };
     }
     reports.push(command.report?.(words, own) ?? report(own.at(-1) ?? ''));
   }
-  return { text: say(...reports) };
+  return { text: reports.join('\n\n') };
 }
 
 /** A chat inside a project's view may itself lie in the Private folder. */

@@ -5,6 +5,9 @@ import { list } from '../product-command.ts';
 
 const NAME = String.raw`\/?([a-z0-9-]+)`;
 
+/** Skills are named in one word, such as "tasting-notes". */
+const nameOf = (title: string) => (title.toLowerCase().match(/[a-z0-9]+/g) ?? ['skill']).join('-');
+
 const pattern = (source: string) => new RegExp(`^${source}$`, 'is');
 const answer = (result = '') => fieldsOf(parseJson(result));
 const load = (id: unknown): PracticeCall => ({ tool: 'load_capabilities', input: { ids: [id] } });
@@ -61,8 +64,9 @@ export const SKILL_COMMANDS: readonly PracticeCommand[] = [
   },
   {
     usage: 'create skill NAME: INSTRUCTIONS',
-    pattern: pattern(String.raw`create (?:a )?skill\s+${NAME}:\s*(.+)`),
-    calls([name = '', instructions = ''], [, written = '']) {
+    pattern: pattern(String.raw`create (?:a )?skill\s+([^:\n]+):\s*(.+)`),
+    calls([title = '', instructions = ''], [, written = '']) {
+      const name = nameOf(title);
       const description = JSON.stringify(instructions.slice(0, 200));
       const content = `---\nname: ${name}\ndescription: ${description}\n---\n\n${instructions}\n`;
       const directory = /^Wrote (.+)\/SKILL\.md/.exec(written)?.[1];
@@ -72,7 +76,8 @@ export const SKILL_COMMANDS: readonly PracticeCommand[] = [
         ...(directory ? [{ tool: 'ostrel_skills_create', input: { directory } }] : []),
       ];
     },
-    report: ([name], results) => savedText(`I saved the skill ${name} in your Library.`, results.at(-1)),
+    report: ([title = ''], results) =>
+      savedText(`I saved the skill ${nameOf(title)} in your Library.`, results.at(-1)),
   },
   {
     usage: 'add to skill NAME FILE: TEXT',
