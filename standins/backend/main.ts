@@ -190,7 +190,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
 if (import.meta.main) {
   const { values } = parseArgs({
     options: {
-      data: { type: 'string', default: 'build/backend' },
+      data: { type: 'string', default: 'out/backend' },
       port: { type: 'string' },
       web: { type: 'string' },
     },
