@@ -1,6 +1,7 @@
+import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { never, scratchFolder } from '../testing/folders.ts';
 import { discoverSidecarHostEnvironment } from './host-environment.ts';
 
@@ -18,4 +19,17 @@ test.each([
   const inherited = { SHELL: shell, PATH: '/inherited', HTTP_PROXY: 'inherited' };
   const found = await discoverSidecarHostEnvironment({ ...inherited, SECRET: 's' }, 'darwin', never);
   expect(found).toEqual({ ...inherited, ...expected });
+});
+
+test('a login shell that is cut short leaves no lock of its profile behind', async () => {
+  const folder = await scratchFolder();
+  const [shell, lock] = [path.join(folder, 'zsh'), path.join(folder, 'lock')];
+  const profile = `/bin/sh -c 'trap "/bin/rm ${lock}; exit" TERM; : > ${lock}; /bin/sleep 60 & wait'`;
+  await writeFile(shell, `#!/bin/sh\ntrap : TERM\n${profile}\n`, { mode: 0o700 });
+  const quit = new AbortController();
+  const discovery = discoverSidecarHostEnvironment({ SHELL: shell }, 'darwin', quit.signal);
+  await vi.waitFor(() => expect(existsSync(lock)).toBe(true), 4_000);
+  quit.abort();
+  expect(await discovery).toEqual({ SHELL: shell });
+  expect(existsSync(lock)).toBe(false);
 });

@@ -5,6 +5,8 @@ import { deadlineSignal } from '../../support/deadline.ts';
 import type { HostSystem } from '../../../platform/ports.ts';
 
 const DISCOVERY_TIMEOUT_MS = 5_000;
+/** The shell may ignore the request to end, but the programs of its profile get to release their locks. */
+const STOP_GRACE_MS = 1_000;
 const INHERITED_VARIABLES = [
   'PATH',
   'SHELL',
@@ -49,8 +51,7 @@ export async function discoverSidecarHostEnvironment(
       env: environment,
       timeoutMs: DISCOVERY_TIMEOUT_MS,
       signal: deadline,
-      // An interactive shell ignores the polite request.
-      stopGraceMs: 0,
+      stopGraceMs: STOP_GRACE_MS,
     }).catch(() => null);
     if (deadline.aborted || run?.stopped) break;
     if (run?.code !== 0) continue;
