@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { HELPER_FOLDER, HELPER_NAME } from '../main/updates/helper-protocol.ts';
 import { buildPageScripts, bundlePageScript } from '../platform/page-scripts.ts';
@@ -13,6 +13,10 @@ export const OUTPUT = path.join(ROOT, 'out');
 export const RESOURCES = path.join(OUTPUT, 'packed');
 export const PACKED_APPLICATION = path.join(RESOURCES, 'app');
 export const MAIN_ENTRY = 'main/shell/entry.ts';
+/** The same, bundled: it is loaded in a quarter of the time. */
+export const BUILT_MAIN_ENTRY = 'out/main/entry.js';
+/** A runtime that was started from an earlier build loads some of its chunks late. */
+const KEEP_CHUNKS_MS = 60 * 60 * 1000;
 
 /** Each becomes one classic script that runs before anything of its page. */
 const BRIDGE_SCRIPTS = {
@@ -103,6 +107,20 @@ async function buildMain(folder: string): Promise<void> {
   await buildPageScripts(folder);
 }
 
+/** Chunks are named after their content, so those of earlier builds can stay beside the new ones. */
+async function rebuildMain(folder: string): Promise<void> {
+  const earlier = path.join(OUTPUT, 'main');
+  const isRecent = (file: string) => Date.now() - statSync(file).mtimeMs < KEEP_CHUNKS_MS;
+  if (existsSync(earlier)) {
+    cpSync(earlier, folder, {
+      recursive: true,
+      preserveTimestamps: true,
+      filter: (file) => file === earlier || (/-[\w-]{8}\.js$/.test(file) && isRecent(file)),
+    });
+  }
+  await buildMain(folder);
+}
+
 /** Builds into a folder beside the old one, unless that was made from the same sources. */
 async function refresh(
   folder: string,
@@ -130,6 +148,14 @@ export async function buildDevelopment(): Promise<readonly string[]> {
     refresh(path.join(OUTPUT, 'bridge'), PAGE_SOURCES, buildBridge),
   ]);
   return artifacts;
+}
+
+/** For the tests, which start the runtime so often that loading its sources each time would take longest. */
+export async function buildForRoads(): Promise<void> {
+  await Promise.all([
+    buildDevelopment(),
+    refresh(path.join(OUTPUT, 'main'), ['main', 'platform', 'package.json'], rebuildMain),
+  ]);
 }
 
 export async function buildPacked(): Promise<void> {

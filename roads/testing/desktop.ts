@@ -13,10 +13,10 @@ import { driveInstance, driveOutsidePage, type PageDriver } from '../../platform
 import { BackendControl } from '../../standins/backend/control/listener.ts';
 import { type Backend, type BackendOptions, startBackend } from '../../standins/backend/main.ts';
 import { runtimeSettings } from '../../standins/backend/settings.ts';
-import { buildDevelopment, MAIN_ENTRY } from '../../tooling/build.ts';
+import { buildForRoads, BUILT_MAIN_ENTRY } from '../../tooling/build.ts';
 import { ROOT } from '../../tooling/tool.ts';
 
-const WINDOW_PATIENCE_MS = 50_000;
+const WINDOW_PATIENCE_MS = 80_000;
 
 interface RunningProcess {
   readonly pid: number;
@@ -46,7 +46,7 @@ export class Desktop {
 
   /** Runs at a backend of its own, or at that of a colleague. */
   static async create(colleague?: Desktop, options?: BackendOptions): Promise<Desktop> {
-    await buildDevelopment();
+    await buildForRoads();
     const backend = colleague?.backend ?? (await startBackend({ ...options, control: true }));
     const desktop = new Desktop(backend, await mkdtemp(path.join(tmpdir(), 'ostrel-road-')));
     if (!colleague) desktop.#closings.push(() => backend.close());
@@ -234,11 +234,13 @@ export class Desktop {
   }
 
   #spawn(...args: string[]): ChildProcess {
-    const runtime = spawn(process.execPath, [path.join(ROOT, MAIN_ENTRY), ...args], {
+    const runtime = spawn(process.execPath, [path.join(ROOT, BUILT_MAIN_ENTRY), ...args], {
       cwd: ROOT,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...process.env,
+        // Of a developer's own shell every start would run the whole profile.
+        SHELL: '/bin/sh',
         OSTREL_DEVELOPMENT_TEST_USER_DATA_PATH: this.dataFolder,
         OSTREL_DEVELOPMENT_MEMORY_PASS: 'off',
         ...runtimeSettings(this.backend),
