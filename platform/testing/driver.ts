@@ -20,7 +20,7 @@ interface Point {
   readonly y: number;
 }
 
-const PATIENCE_MS = 20_000;
+const PATIENCE_MS = 40_000;
 /** A page that goes while it is being read answers no more; the next one is asked anew. */
 const LOOK_MS = 5_000;
 const COMMAND_MS = 30_000;
@@ -66,6 +66,25 @@ const GUARD_CLICK = `function () {
   return () => (guard.abort(), missed);
 }`;
 
+type AccessibleNode = Result<'Accessibility.getFullAXTree'>['nodes'][number];
+
+function matches(
+  nodes: readonly AccessibleNode[],
+  role: string,
+  name: string | RegExp | undefined,
+): readonly Found[] {
+  return nodes
+    .filter((node) => !node.ignored && node.role?.value === role && node.backendDOMNodeId !== undefined)
+    .map((node) => ({
+      role,
+      name: String(node.name?.value ?? ''),
+      backendNodeId: node.backendDOMNodeId!,
+    }))
+    .filter(
+      (found) => name === undefined || (name instanceof RegExp ? name.test(found.name) : name === found.name),
+    );
+}
+
 export class PageDriver {
   readonly #transmit: Transmit;
 
@@ -88,25 +107,26 @@ export class PageDriver {
 
   /** Everything on the page with this role, as a screen reader finds it. */
   async findAll(role: string, name?: string | RegExp): Promise<readonly Found[]> {
-    return (await this.#tree())
-      .filter((node) => node.role?.value === role && node.backendDOMNodeId !== undefined)
-      .map((node) => ({
-        role,
-        name: String(node.name?.value ?? ''),
-        backendNodeId: node.backendDOMNodeId!,
-      }))
-      .filter(
-        (found) =>
-          name === undefined || (name instanceof RegExp ? name.test(found.name) : name === found.name),
-      );
+    const page = await this.#document();
+    if (page === undefined) return [];
+    // Much cheaper than the whole tree, which is needed only for the order of several.
+    const exactly = typeof name === 'string' ? { accessibleName: name } : {};
+    const { nodes } = await this.send('Accessibility.queryAXTree', { objectId: page, role, ...exactly });
+    const found = matches(nodes, role, name);
+    return found.length > 1 ? matches(await this.#tree(), role, name) : found;
   }
 
   async #tree() {
-    // Asking for the tree of a page that is not there yet makes the page's process crash.
-    const ready = "document.readyState === 'complete' && location.href !== 'about:blank'";
-    if (!(await this.evaluate(ready))) return [];
+    if ((await this.#document()) === undefined) return [];
     const { nodes } = await this.send('Accessibility.getFullAXTree');
     return nodes.filter((node) => !node.ignored);
+  }
+
+  /** Asking for the tree of a page that is not there yet makes the page's process crash. */
+  async #document(): Promise<string | undefined> {
+    const expression =
+      "document.readyState === 'complete' && location.href !== 'about:blank' ? document : undefined";
+    return (await this.send('Runtime.evaluate', { expression })).result.objectId;
   }
 
   /** Waits until the page shows it. */

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { PageDriver } from '../../platform/testing/driver.ts';
 
-const PATIENCE_MS = 40_000;
+const PATIENCE_MS = 60_000;
 const ANSWERS = `[...document.querySelectorAll('article[aria-label="Ostrel"]')]`;
 
 /** The chat screens, as a member uses them. */

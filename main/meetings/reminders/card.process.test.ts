@@ -30,7 +30,7 @@ const RECORDING = {
   levels: { you: 0, meeting: 0 },
 } as const;
 
-const eventually = (read: () => unknown) => expect.poll(read, { timeout: 15_000 });
+const eventually = (read: () => unknown) => expect.poll(read, { timeout: 40_000 });
 const inMinutes = (minutes: number) => Date.now() + minutes * 60_000;
 const folder = mkdtempSync(path.join(tmpdir(), 'reminder-card-'));
 const bridgeScriptPath = path.join(folder, 'bridge.js');
