@@ -75,10 +75,14 @@ test('the guide answers, also after a stopped question and a lost engine, and le
   await page.click('button', 'Learning');
   // Until the new engine takes it, the question comes back into the box.
   await eventually(async () => {
+    const shown = String(
+      await page.evaluate(`document.querySelector('section[aria-label=Guide]').innerText`),
+    );
+    if (/working|Connect a system/.test(shown)) return shown;
     await page.click('textbox', 'Ask the guide');
     if (!(await page.evaluate('document.activeElement.value'))) await page.type('Who may connect a system?');
     await page.press('Enter');
-    return page.evaluate('document.body.innerText');
+    return shown;
   }).toContain('Connect a system: open Settings');
 
   await page.type('What is ');
