@@ -229,6 +229,26 @@ test('a chat can be read and used, with all that an answer holds and all that it
   await page.press('Escape');
 });
 
+test('a narrow window shows the navigation over the view, and dialogs over both', async () => {
+  const { page } = mara;
+  await page.setSize(680, 800);
+  await page.click('button', 'Open the navigation');
+  await page.click(...MEMBER);
+  await page.click('menuitem', 'Achievements');
+  await page.find('dialog', 'Achievements');
+  // Nothing may lie on it. A hit test would not tell: it passes over what the dialog has made inert.
+  const isOnTop = `new Promise((resolve) =>
+    new IntersectionObserver(([{ isVisible }], observer) => {
+      observer.disconnect();
+      resolve(isVisible);
+    }, { trackVisibility: true, delay: 100 }).observe(document.querySelector('[role=dialog] h1')))`;
+  await expect.poll(() => page.evaluate(isOnTop)).toBe(true);
+  const layers = async () => (await page.findAll('dialog')).length + (await page.findAll(...MEMBER)).length;
+  const isClosed = async () => (await page.press('Escape'), (await layers()) === 0);
+  await expect.poll(isClosed).toBe(true);
+  await page.setSize(1280, 800);
+});
+
 test.each(['Deutsch', 'Français'])(
   'in the longer words of %s a narrow window has room too',
   async (language) => {
