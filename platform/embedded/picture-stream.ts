@@ -18,6 +18,7 @@ const REST_MS = 150;
 /** Frames wait during a scaled page's screenshot, so none may start between two keys or two slow frames. */
 const SCALED_REST_MS = 400;
 const RETRY_MS = 200;
+const STILL_RETRY_MS = 1_000;
 
 /** Quick JPEG pictures while the page moves, one sharp PNG when it rests, and nothing while it stands still. */
 export class PictureStream {
@@ -103,9 +104,11 @@ export class PictureStream {
     const sharpen = async () => {
       const held: { frame?: string } | null = this.#options.isScaled() ? {} : null;
       this.#held = held;
-      // Without it the last quick picture stays.
       const still = await this.#options.captureStill().catch(() => null);
-      if (still !== null && revision === this.#revision) {
+      if (still === null && revision === this.#revision) {
+        // The last quick picture may show a page that was only half drawn.
+        this.#rest = setTimeout(() => void sharpen(), STILL_RETRY_MS).unref();
+      } else if (still !== null && revision === this.#revision) {
         const known = still === this.#sharp?.still ? this.#sharp.frames : [];
         if (held) this.#sharp = { frames: [this.#lastFrame, ...known].slice(0, MAX_KNOWN_FRAMES), still };
         this.#offer(still);
