@@ -201,3 +201,105 @@ test('a member who came to see other records reads everything again, and the Lib
   expect(head.fingerprints.organization).not.toBe(fingerprints.organization);
   expect(head.fingerprints.library).toBe(fingerprints.library);
 });
+
+test('whatever one member does reaches the copies of all others', async () => {
+  const people = ['mara', 'henrik', 'elif'] as const;
+  const [mara, henrik, elif] = await Promise.all([
+    Desktop.signedIn(backend, 'mara'),
+    Desktop.signedIn(backend, 'henrik'),
+    Desktop.signedIn(backend, 'elif'),
+  ]);
+  const organizationId = await mara.organizationId();
+  const replicaOf = (desktop: Desktop) => new Replica(desktop, organizationId, 20);
+  const copies = [mara, henrik, elif].map((desktop) => ({ desktop, replica: replicaOf(desktop) }));
+  const contentsOf = async (replica: Replica) => {
+    await replica.refresh();
+    return [...replica.copy.values()].map((record) => JSON.stringify(record)).toSorted();
+  };
+  /** A copy that followed every change holds what a new one reads. */
+  const settle = async (step: string) => {
+    for (const [index, { desktop, replica }] of copies.entries()) {
+      const [followed, read] = [await contentsOf(replica), await contentsOf(replicaOf(desktop))];
+      expect(followed, `${people[index]}: ${step}`).toEqual(read);
+    }
+  };
+  const idOf = (person: (typeof people)[number]) =>
+    backend.members.find(({ email }) => email.startsWith(`${person}@`))?.id;
+  const command = (name: string, input: object, desktop = mara) =>
+    desktop.rpc(name, { command_key: randomUUID(), ...input });
+  await settle('first refresh');
+
+  const { project } = await command('create_project_command', {
+    target_organization_id: organizationId,
+    project_name: 'Tasting room',
+    project_icon: 'box',
+    project_memory: true,
+    project_brief: '',
+    project_workspace: {
+      id: 'tasting',
+      label: 'Tasting room',
+      owner_id: idOf('mara'),
+      device_id: 'laptop',
+      shared_id: 'tasting',
+    },
+    project_members: [],
+  });
+  const place = { target_project_id: project.id };
+  const projectNow = async () => {
+    const [{ revision }] = await mara.rows('projects', { select: 'revision', id: `eq.${project.id}` });
+    return { ...place, expected_revision: revision };
+  };
+  const setRole = async (person: (typeof people)[number], role: string | null) =>
+    command('set_project_member_command', {
+      ...(await projectNow()),
+      member_user_id: idOf(person),
+      member_role: role,
+      handover: { defaultRecipientId: idOf('mara'), assignments: [] },
+    });
+  await setRole('henrik', 'editor');
+  await settle('a colleague joins an empty project');
+
+  const [template] = await mara.rows('library_branches', {
+    select: 'id,revision,content_hash',
+    owner_user_id: `eq.${idOf('mara')}`,
+    component_type: 'eq.task_template',
+    container_branch_id: 'is.null',
+    limit: '1',
+  });
+  await command('fork_library_branch_in_project', {
+    ...place,
+    expected_source_content_hash: template.content_hash,
+    expected_source_revision: template.revision,
+    source_branch_id: template.id,
+    target_organization_id: organizationId,
+  });
+  await setRole('elif', 'viewer');
+  await settle('another joins one with a template');
+  await setRole('elif', null);
+  await settle('she leaves it');
+
+  const [share] = await command('share_library_branch', {
+    recipient_user_ids: [idOf('henrik')],
+    share_expires_at: null,
+    target_branch_id: template.id,
+  });
+  const answer = { accept: true, target_share_id: share.id };
+  const { revision } = await henrik.rpc('respond_to_library_share', answer);
+  await settle('a template is shared');
+  await mara.rpc('revoke_library_share', { expected_share_revision: revision, target_share_id: share.id });
+  await settle('it is taken back');
+
+  const { task } = await mara.newTask('Book the tasting');
+  const comment = { comment_attachments: [], comment_body: 'For twelve.', comment_key: randomUUID() };
+  await mara.rpc('finalize_task_comment', { ...comment, target_task_id: task.id });
+  const target = { target_task_id: task.id };
+  const offer = { ...target, expected_revision: task.revision, new_owner_id: idOf('henrik') };
+  const offered = await command('reassign_task_command', offer);
+  await settle('a task with a comment is offered');
+  const decision = { ...target, expected_revision: offered.revision, decision: 'accept' };
+  await command('resolve_task_share', decision, henrik);
+  await settle('it is accepted');
+
+  await command('archive_project_command', { ...(await projectNow()), templates: 'move' });
+  await settle('the project is archived');
+});

@@ -1,6 +1,7 @@
 import { CONNECTOR_TABLES } from '../../connectors/schema.ts';
 import { GATEWAY_USAGE } from '../../gateway/schema.ts';
 import { PLAN_USAGE, SNAPSHOTS } from '../feed/schema.ts';
+import { timestamp } from '../clock.ts';
 import { LOCAL_CONNECTOR_TABLES } from '../local-connectors/schema.ts';
 import { PROJECT_FOLDERS } from '../projects/schema.ts';
 import { AUTOMATION_CHECKS, AUTOMATION_RUNS } from '../automations/schema.ts';
@@ -74,8 +75,9 @@ CREATE TABLE access_epochs (
 ) STRICT, WITHOUT ROWID;
 CREATE TRIGGER access_gained AFTER INSERT ON records
 WHEN NEW.collection IN ('project_members', 'workflow_members') AND (
-  EXISTS (SELECT 1 FROM records WHERE collection IN ('tasks', 'workflows') AND project_id = NEW.project_id)
-  OR EXISTS (SELECT 1 FROM records WHERE collection IN ('tasks', 'workflows') AND workflow_id = NEW.workflow_id)
+  EXISTS (SELECT 1 FROM records WHERE collection IN ('tasks', 'workflows', 'library_branches', 'project_members')
+    AND project_id = NEW.project_id AND id <> NEW.id)
+  OR EXISTS (SELECT 1 FROM records WHERE collection = 'tasks' AND workflow_id = NEW.workflow_id)
 ) BEGIN
   INSERT INTO access_epochs VALUES (NEW.organization_id, NEW.user_id, 1) ON CONFLICT DO UPDATE SET epoch = epoch + 1;
 END;
@@ -164,4 +166,4 @@ export const SCHEMA = [
 ].join('\n');
 
 /** Changes with the tables and with the form of the rows in them. */
-export const SHAPE = SCHEMA + JSON.stringify(COLLECTIONS);
+export const SHAPE = SCHEMA + JSON.stringify(COLLECTIONS) + timestamp(0);

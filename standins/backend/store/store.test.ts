@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test('joining a project counts as new sight only when there is work in it already', () => {
+test('joining a project counts as new sight only when something or somebody is in it already', () => {
   const database = new Database(':memory:');
   const store = new RowStore(database, new Clock());
   const epoch = (userId: string) =>
@@ -23,7 +23,7 @@ test('joining a project counts as new sight only when there is work in it alread
   const scope = { organization_id: 'o', project_id: 'p' };
   store.save('projects', { organization_id: 'o', id: 'p' });
   store.save('project_members', { ...scope, user_id: 'founder' });
-  store.save('tasks', { ...scope, id: 't' });
+  expect(epoch('founder')).toBeUndefined();
   store.save('project_members', { ...scope, user_id: 'later' });
   store.remove('project_members', 'p:founder');
   expect([epoch('founder'), epoch('later')]).toEqual([1, 1]);
