@@ -7,6 +7,7 @@ import type { WorkflowBoardRequest } from '../../../main/contracts/boards/reques
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember } from '../procedures/procedure.ts';
 import { projectForOwner } from '../procedures/task-access.ts';
+import { writableProject } from '../projects/rights.ts';
 import type { ExecutionType, Priority } from '../store/collections.ts';
 import { admitPeople, boardMembers, setWorkflowRole } from './access.ts';
 import { type TemplateRow, boardOf, findTemplate } from './branches.ts';
@@ -48,7 +49,7 @@ export function launch(context: Context, organizationId: string, request: Launch
   const { template, definition } = templateFor(context, organizationId, request);
   const { fields } = definition.entity;
   checkValues(fields, request.data);
-  const projectId = projectFor(context, organizationId, request.projectId);
+  const projectId = writableProject(context, organizationId, request.projectId);
   const branchId = template.library_branch_id;
   const same = itemsWithSameIdentity(context, branchId, definition, request.data);
   const existing = same.find(({ archived, completed }) => !archived && !completed);
@@ -142,20 +143,6 @@ function templateFor(
     throw refuse.stale('The template changed. Look at it again before you start an item.');
   }
   return { template, definition };
-}
-
-function projectFor(
-  { store, caller }: Context,
-  organizationId: string,
-  projectId: string | undefined,
-): string {
-  const own = { organization_id: organizationId, kind: 'private', created_by: caller.id };
-  const id = projectId ?? store.list('projects', own).at(0)?.id;
-  const role = store.find('project_members', `${id}:${caller.id}`)?.role;
-  if (!id || store.find('projects', id)?.organization_id !== organizationId || !role || role === 'viewer') {
-    throw refuse.notAllowed('project_not_writable');
-  }
-  return id;
 }
 
 function assignments({ store, caller }: Context, organizationId: string, request: Launch | Create) {

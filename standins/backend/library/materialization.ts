@@ -16,6 +16,7 @@ import {
 } from '../procedures/task-definition.ts';
 import { assertMay, assertRevision, findTask, projectForOwner } from '../procedures/task-access.ts';
 import { changeTask } from '../procedures/task-changes.ts';
+import { writableProject } from '../projects/rights.ts';
 import { readyToStart } from '../runs/starts.ts';
 import type { TaskRow, WorkflowRow } from '../store/collections.ts';
 import {
@@ -65,24 +66,12 @@ function findOrdered<Type extends 'task_template' | 'workflow_template'>(
 ) {
   assertMember(context, input.target_organization_id);
   const template = findTemplate(context, type, input.target_template_id);
+  if (template.organization_id !== input.target_organization_id) throw refuse.notFound('template_not_found');
   const isSeen =
     template.revision === input.expected_template_revision &&
     template.content_hash === input.expected_template_content_hash;
   if (!isSeen) throw refuse.stale('The template changed. Look at it again.');
   return { template, branch: findBranch(context, template.library_branch_id) };
-}
-
-/** Without a project named, the work is the member's own. */
-export function writableProject(
-  { store, caller }: Context,
-  organizationId: string,
-  projectId?: string,
-): string {
-  const own = { organization_id: organizationId, kind: 'private', created_by: caller.id };
-  const id = projectId ?? store.list('projects', own).at(0)?.id;
-  const role = store.find('project_members', `${id}:${caller.id}`)?.role;
-  if (!id || !role || role === 'viewer') throw refuse.notAllowed('project_not_writable');
-  return id;
 }
 
 const lineageOf = (branch: Branch, template: TaskTemplate | WorkflowTemplate) => ({

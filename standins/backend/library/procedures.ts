@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember, command, procedure, uuid } from '../procedures/procedure.ts';
+import { writableProject } from '../projects/rights.ts';
+import { isVisible } from '../tables/sight.ts';
 import {
   type Branch,
   assertMayEdit,
@@ -27,6 +29,8 @@ type Source = z.output<z.ZodObject<typeof source>>;
 function findSource(context: Context, input: Source): Branch {
   assertMember(context, input.target_organization_id);
   const branch = findBranch(context, input.source_branch_id);
+  if (branch.organization_id !== input.target_organization_id)
+    throw refuse.notFound('library_item_not_found');
   const isSeen =
     branch.revision === input.expected_source_revision &&
     branch.content_hash === input.expected_source_content_hash;
@@ -53,8 +57,7 @@ export const LIBRARY_PROCEDURES = {
     'command_key',
     { ...source, target_project_id: uuid },
     (context, { target_project_id: projectId, ...input }) => {
-      const role = context.store.find('project_members', `${projectId}:${context.caller.id}`)?.role;
-      if (!role || role === 'viewer') throw refuse.notAllowed('project_not_writable');
+      writableProject(context, input.target_organization_id, projectId);
       return fork(context, findSource(context, input), { projectId });
     },
   ),
@@ -79,20 +82,27 @@ export const LIBRARY_PROCEDURES = {
     },
   ),
 
-  // What tasks and workflows were made from; the use of skills is not reported to this server yet.
+  /** Counts what was made from a template, and how often agents took up a skill. */
   load_library_branch_usage_counts: procedure(
     { target_library_branch_ids: z.array(uuid).max(200), target_organization_id: uuid },
     (context, input) => {
       const organizationId = input.target_organization_id;
       assertMember(context, organizationId);
-      const rows = context.store.database.all<{ id: string; count: number }>(
-        `SELECT payload ->> '$.source_library_branch_id' AS id, count(*) AS count FROM records
-         WHERE collection IN ('tasks', 'workflows') AND organization_id = :organizationId
-         AND payload ->> '$.source_library_branch_id' IN (SELECT value FROM json_each(:ids)) GROUP BY 1`,
-        { organizationId, ids: JSON.stringify(input.target_library_branch_ids) },
+      const { store, sight } = context;
+      const seen = input.target_library_branch_ids.filter((id) =>
+        isVisible(store.database, sight, 'library_branches', id),
+      );
+      const rows = store.database.all<{ id: string; count: number }>(
+        `SELECT id, count(*) AS count FROM (
+           SELECT payload ->> '$.source_library_branch_id' AS id FROM records
+           WHERE collection IN ('tasks', 'workflows') AND organization_id = :organizationId
+           UNION ALL SELECT event ->> '$.libraryBranchId' FROM library_usage
+           WHERE event ->> '$.organizationId' = :organizationId AND event ->> '$.eventType' = 'activated'
+         ) WHERE id IN (SELECT value FROM json_each(:ids)) GROUP BY id`,
+        { organizationId, ids: JSON.stringify(seen) },
       );
       const counts = new Map(rows.map(({ id, count }) => [id, count]));
-      return input.target_library_branch_ids.map((id) => ({
+      return seen.map((id) => ({
         library_branch_id: id,
         usage_count: counts.get(id) ?? 0,
       }));

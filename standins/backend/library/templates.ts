@@ -3,6 +3,7 @@ import { DATABASE_EXECUTION_TYPES } from '../../../main/contracts/work-items/rec
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember, command, procedure, uuid } from '../procedures/procedure.ts';
 import { descriptionText, instructionsText, priority } from '../procedures/task-definition.ts';
+import { writableProject } from '../projects/rights.ts';
 import {
   type WorkflowTemplate,
   addItem,
@@ -112,8 +113,7 @@ export const TEMPLATE_PROCEDURES = {
     'command_key',
     { ...newWorkflow, target_project_id: uuid },
     (context, { target_project_id: projectId, ...input }) => {
-      const role = context.store.find('project_members', `${projectId}:${context.caller.id}`)?.role;
-      if (!role || role === 'viewer') throw refuse.notAllowed('project_not_writable');
+      writableProject(context, input.target_organization_id, projectId);
       return addWorkflow(context, input, projectId);
     },
   ),

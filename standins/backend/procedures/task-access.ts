@@ -1,4 +1,5 @@
 import { refuse } from '../http/errors.ts';
+import { privateProjectOf } from '../projects/rights.ts';
 import type { Role, TaskRow, TaskStatus } from '../store/collections.ts';
 import { isVisible } from '../tables/sight.ts';
 import type { Context } from './procedure.ts';
@@ -29,8 +30,7 @@ export function findTask({ store, sight }: Pick<Context, 'store' | 'sight'>, id:
 export function projectForOwner(store: Context['store'], projectId: string | null, ownerId: string | null) {
   const project = projectId === null ? undefined : store.find('projects', projectId);
   if (project?.kind !== 'private' || ownerId === null) return projectId;
-  const own = { organization_id: project.organization_id, kind: 'private', created_by: ownerId };
-  return store.list('projects', own)[0]?.id ?? null;
+  return privateProjectOf(store, project.organization_id, ownerId) ?? null;
 }
 
 export function assertRevision(task: TaskRow, expected: number): void {

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { EXECUTION_TYPES, TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
+import { givenTime } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
+import { writableProject } from '../projects/rights.ts';
 import type { RowOf, TaskRow } from '../store/collections.ts';
 import type { NewRow } from '../store/rows.ts';
 import { type Context, assertMember, command, uuid } from './procedure.ts';
@@ -16,7 +18,7 @@ export const priority = z.enum(TASK_PRIORITIES);
 export const dueDate = z.iso.date().nullable();
 export const moment = z.iso
   .datetime({ offset: true })
-  .transform((text) => new Date(text).toISOString())
+  .transform((text) => givenTime(Date.parse(text)))
   .nullable();
 export const revision = z.int().min(1);
 
@@ -66,20 +68,11 @@ export function createTask(context: Context, input: Definition, projectId: strin
   const organizationId = input.target_organization_id;
   assertMember(context, organizationId);
   if (input.patch.title === undefined) throw refuse.argument('title_required');
-  // A task that names no project belongs to the member alone.
-  const project =
-    projectId === undefined
-      ? store
-          .list('projects', { organization_id: organizationId, kind: 'private', created_by: caller.id })
-          .at(0)?.id
-      : projectId;
-  const role = store.find('project_members', `${project}:${caller.id}`)?.role;
-  if (!project || role === undefined || role === 'viewer') throw refuse.notAllowed('project_not_writable');
   return store.save('tasks', {
     ...columnsOf(context, organizationId, input.patch),
     id: randomUUID(),
     organization_id: organizationId,
-    project_id: project,
+    project_id: writableProject(context, organizationId, projectId),
     owner_id: caller.id,
     created_by: caller.id,
   });

@@ -6,7 +6,7 @@ import { findWorkflow, leads, roleIn } from '../boards/items.ts';
 import { rewriteCard } from '../boards/progress.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
-import { writableProject } from '../library/materialization.ts';
+import { writableProject } from '../projects/rights.ts';
 import { spendWakeUps, wakeUpsLeft } from '../runs/runs.ts';
 import type { TaskRow, TaskStatus } from '../store/collections.ts';
 import { type Context, assertMember, command, procedure, uuid } from './procedure.ts';

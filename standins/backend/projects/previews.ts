@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { assertMember, procedure, uuid } from '../procedures/procedure.ts';
 import { workOf } from './handover.ts';
 import { WORKING_ROLES, membersOf, nameOf } from './people.ts';
-import { assertMay, findProject, roleRefusal } from './rights.ts';
+import { assertMay, findProject, privateProjectOf, roleRefusal } from './rights.ts';
 import { templatesIn } from './templates.ts';
 
 export const PROJECT_PREVIEW_PROCEDURES = {
@@ -71,8 +71,7 @@ export const PROJECT_PREVIEW_PROCEDURES = {
     (context, { target_organization_id: organizationId, target_project_id: asked }) => {
       assertMember(context, organizationId);
       const { store, caller } = context;
-      const own = { organization_id: organizationId, kind: 'private', created_by: caller.id };
-      const { id } = findProject(context, asked ?? store.list('projects', own)[0]?.id ?? '');
+      const { id } = findProject(context, asked ?? privateProjectOf(store, organizationId, caller.id) ?? '');
       const members = membersOf(context, id)
         .filter(({ role }) => WORKING_ROLES.has(role))
         .map(({ user_id: userId, role }) => ({

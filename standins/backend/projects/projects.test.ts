@@ -224,3 +224,35 @@ test('a runner is asked again when somebody else rewrites the template that they
   });
   expect(await approval()).toMatchObject({ state: 'waiting', setUpBy: { name: 'Henrik Sand' } });
 });
+
+test('nothing gets from one of a member’s organizations into another', async () => {
+  const other = await mara.rpc('create_organization', {
+    command_idempotency_key: randomUUID(),
+    organization_name: 'Roasters’ guild',
+    organization_slug: 'roasters-guild',
+  });
+  const [elsewhere] = await mara.rows('projects', { select: 'id', organization_id: `eq.${other.id}` });
+  const [template] = await mara.rows('library_branches', {
+    select: 'id,revision,content_hash',
+    component_type: 'eq.task_template',
+    container_branch_id: 'is.null',
+    limit: '1',
+  });
+  const task = {
+    target_organization_id: organizationId,
+    target_task_id: null,
+    expected_revision: null,
+    patch: { title: 'Misplaced' },
+    target_project_id: elsewhere.id,
+    command_key: randomUUID(),
+  };
+  expect(await refusal(mara.rpc('save_task_definition_v2_in_project', task))).toBe('project_not_writable');
+  const copy = {
+    source_branch_id: template.id,
+    expected_source_revision: template.revision,
+    expected_source_content_hash: template.content_hash,
+    target_organization_id: other.id,
+    command_key: randomUUID(),
+  };
+  expect(await refusal(mara.rpc('fork_library_branch', copy))).toBe('library_item_not_found');
+});

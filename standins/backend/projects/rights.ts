@@ -5,6 +5,28 @@ import { isVisible } from '../tables/sight.ts';
 
 export type Project = RowOf<'projects'>;
 
+/** Everybody has one in each of their organizations. */
+export const privateProjectOf = (
+  store: Context['store'],
+  organizationId: string,
+  userId: string,
+): string | undefined =>
+  store.list('projects', { organization_id: organizationId, kind: 'private', created_by: userId })[0]?.id;
+
+/** Where the member puts new work. Without a project named it is their own. */
+export function writableProject(
+  { store, caller }: Pick<Context, 'store' | 'caller'>,
+  organizationId: string,
+  projectId?: string,
+): string {
+  const id = projectId ?? privateProjectOf(store, organizationId, caller.id);
+  const member = store.find('project_members', `${id}:${caller.id}`);
+  if (!id || member?.organization_id !== organizationId || member.role === 'viewer') {
+    throw refuse.notAllowed('project_not_writable');
+  }
+  return id;
+}
+
 /** For each action the weakest role that may take it; the order of the roles is theirs in strength. */
 const RIGHTS = `
 WITH ranks (role, strength) AS (VALUES ('viewer', 1), ('collaborator', 2), ('editor', 3), ('manager', 4)),

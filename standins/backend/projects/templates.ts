@@ -2,7 +2,7 @@ import { refuse } from '../http/errors.ts';
 import { type Branch, setArchived } from '../library/branches.ts';
 import type { Context } from '../procedures/procedure.ts';
 import { type RowStore, read } from '../store/rows.ts';
-import type { Project } from './rights.ts';
+import { type Project, privateProjectOf } from './rights.ts';
 
 interface FiledTemplate {
   readonly branch: Branch;
@@ -51,7 +51,6 @@ export function clearTemplates(
       continue;
     }
     const owner = template.branch.owner_user_id ?? project.created_by;
-    const place = { organization_id: project.organization_id, kind: 'private', created_by: owner };
-    fileTemplate(store, template, store.list('projects', place)[0]?.id ?? '');
+    fileTemplate(store, template, privateProjectOf(store, project.organization_id, owner) ?? '');
   }
 }

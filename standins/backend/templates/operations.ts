@@ -14,7 +14,6 @@ import {
   setArchived,
   type Branch,
 } from '../library/branches.ts';
-import { writableProject } from '../library/materialization.ts';
 import {
   addWorkflowTemplate,
   copyItem,
@@ -23,6 +22,7 @@ import {
   type WorkflowDefinition,
 } from '../library/steps.ts';
 import type { Context } from '../procedures/procedure.ts';
+import { writableProject } from '../projects/rights.ts';
 import { merged, reject } from './rejection.ts';
 import { newTask, patchedTask } from './tasks.ts';
 import { nodeView, searchTemplates, templateView } from './views.ts';
