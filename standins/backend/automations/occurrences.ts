@@ -5,6 +5,7 @@ import {
   type AutomationCheckRunSummary,
 } from '../../../main/contracts/automations/check.ts';
 import { automationOccurrence } from '../../../main/contracts/automations/schedule.ts';
+import { givenTime } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember, procedure, uuid } from '../procedures/procedure.ts';
 import { revision } from '../procedures/task-definition.ts';
@@ -97,7 +98,7 @@ function remember(
   store.database.run('INSERT INTO automation_runs VALUES (:id, :automationId, :nominalAt, :summary)', {
     id,
     automationId: automation.id,
-    nominalAt: new Date(nominalAt).toISOString(),
+    nominalAt: givenTime(nominalAt),
     summary: summary ? JSON.stringify(summary) : null,
   });
 }
@@ -160,9 +161,12 @@ export const OCCURRENCE_PROCEDURES = {
     admit(context, timedRun(context, input)),
   ),
 
-  admit_template_automation_event: procedure(event, (context, input) =>
-    admit(context, eventRun(context, input), { meeting: input.p_trigger_data }),
-  ),
+  admit_template_automation_event: procedure(event, (context, input) => {
+    const run = eventRun(context, input);
+    // A check found nothing new in this meeting.
+    if (run.known?.createdCount === 0) throw refuse.conflict('automation_event_skipped');
+    return admit(context, run, { meeting: input.p_trigger_data });
+  }),
 
   record_template_automation_check: procedure(
     { ...timed, expected_cursor_revision: z.int().min(0), result: checkResult },
