@@ -17,5 +17,11 @@ export class Clock {
   }
 }
 
-/** The one form in which this server writes a time. */
-export const timestamp = (milliseconds: number): string => new Date(milliseconds).toISOString();
+/** A reading of the clock as the database writes it: finer than milliseconds, and with an offset. */
+export const timestamp = (milliseconds: number): string => utcTime(milliseconds).replace('Z', '417+00:00');
+
+/** A time that somebody set, as the database writes it: without zeros at the end. */
+export const givenTime = (milliseconds: number): string => utcTime(milliseconds).replace(/\.?0*Z$/, '+00:00');
+
+/** As the change feed and the functions write a time. */
+export const utcTime = (milliseconds: number): string => new Date(milliseconds).toISOString();

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { timestamp } from '../backend/clock.ts';
+import { utcTime } from '../backend/clock.ts';
 import { formBody, type Call, type Reply } from '../backend/http/calls.ts';
 import { Refusal, refuse } from '../backend/http/errors.ts';
 import { command, uuid } from '../backend/procedures/procedure.ts';
@@ -74,7 +74,7 @@ export function startAuthorization(
     connectionId: connection.id,
     connectionRevision: connection.revision,
     authorizationUrl: `http://${host}${CONSENT_PATH}?request=${request}`,
-    expiresAt: timestamp(expiresAt),
+    expiresAt: utcTime(expiresAt),
   };
 }
 
@@ -98,7 +98,7 @@ export function connectWithSecret(store: RowStore, caller: Account, body: unknow
     authenticationStrategy,
     status: 'ready',
     credentialPresent: true,
-    lastCheckedAt: timestamp(store.now),
+    lastCheckedAt: utcTime(store.now),
     revision,
     replayed: false,
   };

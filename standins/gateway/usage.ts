@@ -1,5 +1,5 @@
 import type { UsageQuotaSnapshot } from '../../main/contracts/usage/quota.ts';
-import { timestamp } from '../backend/clock.ts';
+import { givenTime } from '../backend/clock.ts';
 import { refuse } from '../backend/http/errors.ts';
 import { effectiveConfiguration, policyRecord } from '../backend/policy/grants.ts';
 import { assertMember, procedure, uuid } from '../backend/procedures/procedure.ts';
@@ -64,7 +64,7 @@ export function quotaSnapshot(store: RowStore, member: Member, now: number): Usa
       unpricedCalls: 0,
     };
   });
-  const window = { windowStart: timestamp(week), resetsAt: timestamp(week + WEEK) };
+  const window = { windowStart: givenTime(week), resetsAt: givenTime(week + WEEK) };
   return { schemaVersion: 1, ...member, ...window, policyRevision: revision, meters };
 }
 

@@ -6,6 +6,7 @@ import type {
 import { parseTaskRecurrenceSchedule } from '../../../main/contracts/automations/recurrence.ts';
 import { automationOccurrence } from '../../../main/contracts/automations/schedule.ts';
 import type { JsonValue } from '../../../main/contracts/values/json.ts';
+import { givenTime } from '../clock.ts';
 import type { RowOf } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
 
@@ -26,7 +27,7 @@ export function nextRunAt({ database }: RowStore, automation: Automation): strin
   const last = database.get<{ at: string | null }>(sql, { id: automation.id })?.at;
   const since = Math.max(Date.parse(effectiveAt(automation)), last ? Date.parse(last) : 0);
   const next = automationOccurrence(timingOf(automation), since);
-  return next === null ? null : new Date(next).toISOString();
+  return next === null ? null : givenTime(next);
 }
 
 /** A member's copy runs the check of its original. */

@@ -1,4 +1,5 @@
 import { sha256 } from '../../../main/support/digest.ts';
+import { utcTime } from '../clock.ts';
 import { type Context, assertMember } from '../procedures/procedure.ts';
 import type { FeedCollection } from '../store/collections.ts';
 
@@ -20,7 +21,7 @@ export const cacheRecord = (row: StoredRecord) => ({
   organizationId: row.organization_id,
   payload: JSON.parse(row.payload) as unknown,
   revision: row.revision,
-  updatedAt: row.updated_at,
+  updatedAt: utcTime(Date.parse(row.updated_at)),
 });
 
 /** The scope of a reply, once it is sure that the member belongs to the organization. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { sha256 } from '../../../main/support/digest.ts';
+import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, procedure, uuid } from '../procedures/procedure.ts';
 import { FEED_COLLECTIONS, type FeedCollection } from '../store/collections.ts';
@@ -34,7 +35,7 @@ interface Snapshot {
 }
 
 const pageLimit = z.int().min(1).max(PAGE_LIMIT);
-const updatedAt = z.iso.datetime({ precision: 3 });
+const updatedAt = z.iso.datetime({ precision: 3 }).transform((text) => timestamp(Date.parse(text)));
 
 function lastSequence({ store }: Context, organizationId: string): number {
   const row = store.database.get<{ sequence: number }>(

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { type Clock, timestamp } from '../clock.ts';
+import { type Clock, timestamp, utcTime } from '../clock.ts';
 import { invitationsOf } from '../procedures/organizations.ts';
 import { type Accounts, normalEmail } from '../sign-in/accounts.ts';
 import { registerAccount } from '../sign-in/calls.ts';
@@ -41,10 +41,10 @@ export async function onboardInvited(options: OnboardingOptions, input: unknown)
     if (!invitation) return { ok: true, step: 'missing' };
     const last = emailCodes.current(request.email);
     if (last && last.resendAt > options.clock.now()) {
-      return failed('rate_limited', { step: 'code', resendAt: timestamp(last.resendAt) });
+      return failed('rate_limited', { step: 'code', resendAt: utcTime(last.resendAt) });
     }
     const { expiresAt, resendAt } = emailCodes.send(request.email);
-    const deadlines = { expiresAt: timestamp(expiresAt), resendAt: timestamp(resendAt) };
+    const deadlines = { expiresAt: utcTime(expiresAt), resendAt: utcTime(resendAt) };
     return { ok: true, step: 'code', delivery: 'sent', ...deadlines };
   }
   if (!emailCodes.matches(request.email, request.code)) return failed('invalid_code', { step: 'code' });

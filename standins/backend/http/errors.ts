@@ -19,7 +19,7 @@ export class Refusal extends Error {
 const data = (status: number, code: string, message: string, details: string | null = null) =>
   new Refusal(status, { code, message, details, hint: null });
 
-/** Refusals of table reads and procedures. */
+/** Refusals of table reads and procedures. The hosted service answers some of them as if it had failed itself. */
 export const refuse = {
   missingProcedure: (name: string) =>
     data(404, 'PGRST202', `Could not find the function public.${name} in the schema cache`),
@@ -27,12 +27,13 @@ export const refuse = {
     data(404, 'PGRST205', `Could not find the table 'public.${name}' in the schema cache`),
   missingColumn: (table: string, column: string) =>
     data(400, '42703', `column ${table}.${column} does not exist`),
+  notUuid: (text: string) => data(400, '22P02', `invalid input syntax for type uuid: "${text}"`),
   badQuery: (message: string) => data(400, 'PGRST100', message),
   argument: (reason: string) => data(400, '22023', reason),
   state: (reason: string) => data(400, '23514', reason),
   exists: (reason: string) => data(409, '23505', reason),
-  stale: (reason = 'revision_conflict') => data(409, '40001', reason),
-  notFound: (reason: string) => data(404, 'P0002', reason),
+  stale: (reason = 'revision_conflict') => data(500, '40001', reason),
+  notFound: (reason: string) => data(500, 'P0002', reason),
   notAllowed: (reason = 'not_allowed') => data(403, '42501', reason),
   conflict: (reason: string, details?: string) => data(409, 'PT409', reason, details),
   positionGone: () => data(410, 'PT410', 'feed_position_gone'),
@@ -48,4 +49,4 @@ export const refuseSignIn = (
   errorCode: string,
   message: string,
   headers?: Readonly<Record<string, string>>,
-) => new Refusal(status, { code: status, error_code: errorCode, msg: message, message }, headers);
+) => new Refusal(status, { code: status, error_code: errorCode, msg: message }, headers);

@@ -66,7 +66,7 @@ test('an edit based on an older revision is refused and changes nothing', async 
     patch: { title: 'Mine' },
     command_key: randomUUID(),
   });
-  expect([edit.status, edit.body.code]).toEqual([409, '40001']);
+  expect([edit.status, edit.body.code]).toEqual([500, '40001']);
   expect(await mara.rows('tasks', { select: 'title', id: `eq.${task.id}` })).toEqual([
     { title: 'Contested' },
   ]);

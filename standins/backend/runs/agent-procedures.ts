@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { workflowOutputPorts } from '../../../main/contracts/boards/board-rules.ts';
 import { continueWorkflow, definitionOf, rewriteCard, SKIPPED_AHEAD } from '../boards/progress.ts';
-import { timestamp } from '../clock.ts';
+import { timestamp, utcTime } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember, procedure, uuid } from '../procedures/procedure.ts';
 import { assertMay, assertRevision, findTask, mayWorkOn } from '../procedures/task-access.ts';
@@ -227,7 +227,7 @@ export const AGENT_TASK_PROCEDURES = {
         task_id: task?.id ?? null,
         comment_id: store.find('task_comments', id)?.id ?? null,
         authoritative_revision: task?.revision ?? null,
-        completed_at: task?.updated_at ?? null,
+        completed_at: task ? utcTime(Date.parse(task.updated_at)) : null,
       };
     },
   ),

@@ -2,14 +2,13 @@ import { randomBytes } from 'node:crypto';
 import type { Clock } from '../clock.ts';
 import { type Call, type Reply, bearerOf, jsonBody, jsonReply } from '../http/calls.ts';
 import { Refusal, refuse } from '../http/errors.ts';
-import { findTask } from '../procedures/task-access.ts';
 import type { Sessions } from '../sign-in/sessions.ts';
 import { TokenSigner } from '../sign-in/tokens.ts';
 import { getSkillPackage, putSkillPackage } from '../skills/bucket.ts';
 import { SKILL_BUCKET } from '../skills/uploads.ts';
 import type { RowStore } from '../store/rows.ts';
 import { Settings } from '../store/settings.ts';
-import { sightOf } from '../tables/sight.ts';
+import { isVisible, sightOf } from '../tables/sight.ts';
 import { COMMENT_BUCKET } from './comment-attachments.ts';
 import { Objects } from './objects.ts';
 
@@ -111,8 +110,9 @@ export class StorageCalls {
     const seconds = Number(jsonBody(call)['expiresIn']);
     if (!(seconds > 0)) throw new Refusal(400, { message: 'The lifetime "expiresIn" is missing.' });
     const [, taskId = ''] = place.path.split('/');
-    if (place.bucket !== COMMENT_BUCKET || !this.#objects.find(place.bucket, place.path)) throw notThere();
-    findTask({ store, sight: sightOf(store.database, member) }, taskId);
+    const isSeen = isVisible(store.database, sightOf(store.database, member), 'tasks', taskId);
+    const isStored = place.bucket === COMMENT_BUCKET && this.#objects.find(place.bucket, place.path);
+    if (!isSeen || !isStored) throw notThere();
     const path = `/object/sign/${place.bucket}/${place.path}`;
     return jsonReply({ signedURL: `${path}?token=${this.#sign('download', place, seconds)}` });
   }

@@ -34,7 +34,9 @@ export class Database {
     this.#handle = open(file);
     this.#handle.exec('PRAGMA synchronous = NORMAL');
     // Searches find every letter in either case; the engine's own folding knows only the first 128.
-    this.#handle.function('fold', { deterministic: true }, (text) => foldCase(String(text ?? '')));
+    this.#handle.function('fold', { deterministic: true }, (text) =>
+      text === null ? null : foldCase(String(text)),
+    );
   }
 
   all<Row>(sql: string, values: Values = {}): Row[] {

@@ -12,6 +12,8 @@ const COMPARISONS: Readonly<Record<string, string>> = {
   gt: '>',
   gte: '>=',
 };
+/** All identifiers but those of a board's stages and steps. */
+const UUID_COLUMN = /^(?!.*(state|node)_id$)(.+_)?id$/;
 const FLAGS = new Map([
   ['true', 1],
   ['false', 0],
@@ -113,10 +115,12 @@ class ConditionReader {
       const flag = FLAGS.get(operand);
       if (flag !== undefined) return `(${field} IS ${this.#bind(flag)})`;
     } else if (operator === 'in') {
-      const items = splitTerms(operand.replace(/^\(|\)$/g, '')).map((item) => this.#bind(unquoted(item)));
+      const items = splitTerms(operand.replace(/^\(|\)$/g, '')).map((item) =>
+        this.#bind(this.#typed(column, unquoted(item))),
+      );
       return `(${field} IN (${items.join(',')}))`;
-    } else if (operator === 'like' || operator === 'ilike') {
-      return `(${field} LIKE ${this.#bind(operand.replaceAll('*', '%'))} ESCAPE '\\')`;
+    } else if (operator === 'ilike') {
+      return `(fold(${field}) LIKE fold(${this.#bind(operand.replaceAll('*', '%'))}) ESCAPE '\\')`;
     } else if (Object.hasOwn(COMPARISONS, operator)) {
       return `(${field} ${COMPARISONS[operator]} ${this.#bind(this.#typed(column, operand))})`;
     }
@@ -125,6 +129,10 @@ class ConditionReader {
 
   /** SQLite compares no text with a figure, so an operand takes the type of its column. */
   #typed(column: string, operand: string): SQLInputValue {
+    if (UUID_COLUMN.test(column)) {
+      if (!/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(operand)) throw refuse.notUuid(operand);
+      return operand.toLowerCase();
+    }
     const first: unknown = (COLLECTIONS[this.#table] as Readonly<Record<string, unknown>>)[column];
     if (typeof first === 'number') return Number(operand);
     return typeof first === 'boolean' ? (FLAGS.get(operand) ?? null) : operand;

@@ -9,7 +9,7 @@ beforeAll(async () => {
   mara = await Desktop.signedIn(backend, 'mara');
   for (const [title, dueOn] of [
     ['Alpha, "first"', '2030-01-01'],
-    ['Beta (b)', '2030-01-02'],
+    ['Bêta (b)', '2030-01-02'],
     ['Gamma_50%', null],
     ['gamma x50', null],
   ] as const) {
@@ -24,13 +24,13 @@ const titles = async (query: Record<string, string>) =>
   );
 
 const BY_TITLE = { order: 'title.asc' };
-const [ALPHA, BETA, GAMMA, PLAIN] = ['Alpha, "first"', 'Beta (b)', 'Gamma_50%', 'gamma x50'];
+const [ALPHA, BETA, GAMMA, PLAIN] = ['Alpha, "first"', 'Bêta (b)', 'Gamma_50%', 'gamma x50'];
 
 test.each([
   ['equal to a text with signs', { title: `eq.${ALPHA}` }, [ALPHA]],
   [
     'one of a quoted list',
-    { title: String.raw`in.("Alpha, \"first\"","Beta (b)")`, ...BY_TITLE },
+    { title: String.raw`in.("Alpha, \"first\"","Bêta (b)")`, ...BY_TITLE },
     [ALPHA, BETA],
   ],
   ['an empty list', { title: 'in.()' }, []],
@@ -39,10 +39,11 @@ test.each([
   ['a flag', { feedback_required: 'is.false', priority: 'eq.critical', limit: '1', ...BY_TITLE }, [ALPHA]],
   ['a figure', { revision: 'eq.1', limit: '1', ...BY_TITLE }, [ALPHA]],
   ['an escaped pattern', { title: String.raw`ilike.GAMMA\_50\%` }, [GAMMA]],
+  ['a pattern in capitals', { title: 'ilike.BÊTA%' }, [BETA]],
   ['no match of a pattern', { title: 'not.ilike.gamma%', ...BY_TITLE }, [ALPHA, BETA]],
   [
     'one of several conditions',
-    { and: String.raw`(or(title.eq."Beta (b)",title.ilike.Gamma\_%))`, ...BY_TITLE },
+    { and: String.raw`(or(title.eq."Bêta (b)",title.ilike.Gamma\_%))`, ...BY_TITLE },
     [BETA, GAMMA],
   ],
   [
@@ -57,10 +58,20 @@ test.each([
   expect(await titles(query as Record<string, string>)).toEqual(expected);
 });
 
+test('times come as the database writes them, finer than the desktop’s own and with an offset', async () => {
+  const { task } = await mara.newTask('Timed', { scheduledFor: '2030-01-02T09:00:00.000+01:00' });
+  expect(task.scheduled_for).toBe('2030-01-02T08:00:00+00:00');
+  const read = { select: 'updated_at', updated_at: `eq.${task.updated_at}` };
+  expect(await mara.rows('tasks', read)).toEqual([
+    { updated_at: expect.stringMatching(/T[\d:]{8}\.\d{6}\+00:00$/) },
+  ]);
+});
+
 test.each([
   ['tasks?select=title,colour', 400, '42703', 'column tasks.colour does not exist'],
   ["tasks?select=title&title');drop table records;--=eq.1", 400, '42703', undefined],
   ['tasks?select=title&limit=201', 400, 'PGRST100', undefined],
+  ['tasks?select=title&owner_id=eq.mara', 400, '22P02', 'invalid input syntax for type uuid: "mara"'],
   ['secrets?select=id', 404, 'PGRST205', undefined],
 ])('%s is refused', async (path, status, code, message) => {
   const answer = await mara.call('GET', `/rest/v1/${path}`);

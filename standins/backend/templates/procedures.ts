@@ -22,13 +22,13 @@ const v3 = { ...v2, retry_settings_visible: z.boolean() };
 const v4 = { ...v3, target_project_id: uuid };
 type Call = z.output<z.ZodObject<typeof v2>> & Partial<z.output<z.ZodObject<typeof v4>>>;
 
-const FAILURES_BY_STATUS = new Map([
+const FAILURES_BY_CODE = new Map<unknown, ReturnType<typeof templateFailure>>([
   [
-    400,
+    '22023',
     templateFailure('idempotency_conflict', 'This key was used for another change.', 'Use a new tool call.'),
   ],
   [
-    403,
+    '42501',
     templateFailure(
       'permission_denied',
       'The user may not change this template, or save one in this project.',
@@ -36,7 +36,7 @@ const FAILURES_BY_STATUS = new Map([
     ),
   ],
   [
-    404,
+    'P0002',
     templateFailure(
       'not_found',
       'No readable template has this id.',
@@ -83,7 +83,7 @@ function answer(context: Context, call: Call): unknown {
     return { ok: true, data: run(place, operation, input), receipt: null };
   } catch (failure) {
     if (failure instanceof Rejection) return failure.result;
-    const result = failure instanceof Refusal && FAILURES_BY_STATUS.get(failure.status);
+    const result = failure instanceof Refusal && FAILURES_BY_CODE.get(failure.body['code']);
     if (!result) throw failure;
     return result;
   }

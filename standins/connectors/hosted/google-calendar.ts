@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { timestamp } from '../../backend/clock.ts';
+import { offsetAt } from '../../../main/contracts/values/wall-time.ts';
+import { utcTime } from '../../backend/clock.ts';
 import { Calendars, guestsOf, type CalendarEvent } from '../calendar/events.ts';
 import { DAY_MS, HOME_ZONE } from '../calendar/recurrence.ts';
 import { jsonResult, tool, ToolRefusal, type ConnectorCall, type HostedConnector } from '../connector.ts';
@@ -35,9 +36,16 @@ function timesOf(start: string | undefined, end: string | undefined) {
   return { start: Date.parse(start), end: Date.parse(end), allDay: !start.includes('T') };
 }
 
+/** On the calendar's own clock, with its offset. */
+function zonedTime(at: number): string {
+  const offset = offsetAt(at, HOME_ZONE);
+  const sign = offset < 0 ? '-' : '+';
+  return `${utcTime(at + offset).slice(0, 19)}${sign}${utcTime(Math.abs(offset)).slice(11, 16)}`;
+}
+
 function view(event: CalendarEvent, owner: Person) {
   const timeOf = (at: number) =>
-    event.allDay ? { date: timestamp(at).slice(0, 10) } : { dateTime: timestamp(at), timeZone: HOME_ZONE };
+    event.allDay ? { date: utcTime(at).slice(0, 10) } : { dateTime: zonedTime(at), timeZone: HOME_ZONE };
   const personOf = (person: Person) => ({
     email: person.address,
     displayName: person.name ?? undefined,

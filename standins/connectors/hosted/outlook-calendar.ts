@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { offsetAt } from '../../../main/contracts/values/wall-time.ts';
-import { timestamp } from '../../backend/clock.ts';
+import { utcTime } from '../../backend/clock.ts';
 import { Calendars, guestsOf, type CalendarEvent } from '../calendar/events.ts';
 import { DAY_MS, rulePart } from '../calendar/recurrence.ts';
 import { jsonResult, tool, ToolRefusal, type ConnectorCall, type HostedConnector } from '../connector.ts';
@@ -75,7 +75,7 @@ function changesOf(input: z.output<z.ZodObject<typeof fields>>, before?: Calenda
 
 function view(event: CalendarEvent, owner: Person) {
   const timeOf = (at: number) => ({
-    dateTime: `${timestamp(event.allDay ? at : at + offsetAt(at, MAILBOX_ZONE.iana)).slice(0, 19)}.0000000`,
+    dateTime: `${utcTime(event.allDay ? at : at + offsetAt(at, MAILBOX_ZONE.iana)).slice(0, 19)}.0000000`,
     timeZone: MAILBOX_ZONE.windows,
   });
   const isOrganizer = isSamePerson(event.organizer, owner);

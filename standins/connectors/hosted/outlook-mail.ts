@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { timestamp } from '../../backend/clock.ts';
+import { utcTime } from '../../backend/clock.ts';
 import { jsonResult, tool, ToolRefusal, type ConnectorCall, type HostedConnector } from '../connector.ts';
 import { attachmentLinks, attachmentsSchema, readAttachment, takeUploads } from '../mail/attachments.ts';
 import { Mailbox, type Message } from '../mail/mailbox.ts';
@@ -46,7 +46,7 @@ function row(message: Message) {
   return {
     id: message.id,
     conversationId: message.threadId,
-    receivedDateTime: timestamp(message.at),
+    receivedDateTime: utcTime(message.at),
     subject: message.subject,
     bodyPreview: plainText(message).slice(0, 255),
     from: outlookPerson(message.from),
@@ -114,7 +114,7 @@ export const OUTLOOK_MAIL: HostedConnector = {
         const message = mailboxOf(call).require(input.message_id);
         return jsonResult({
           ...row(message),
-          sentDateTime: timestamp(message.at),
+          sentDateTime: utcTime(message.at),
           internetMessageId: message.internetId,
           toRecipients: message.to.map(outlookPerson),
           ccRecipients: message.cc.map(outlookPerson),
