@@ -2,7 +2,8 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
-import { RuntimeProvider } from '../data/context.tsx';
+import { RuntimeProvider, useRuntime } from '../data/context.tsx';
+import type { Readings } from '../data/readings.ts';
 import { useAppearance } from '../theme/appearance.tsx';
 import { useNavigationWidth } from './navigation-width.ts';
 import { SettingsProvider } from './settings.tsx';
@@ -15,18 +16,21 @@ beforeEach(() => {
 });
 
 const saved = { theme: 'dark', density: 'compact', reducedMotion: false, sidebarWidth: 240 };
+const answer = (value: unknown) => ({ ok: true, value: { ok: true, value } });
+const refusal = { ok: true, value: { ok: false, issue: 'unavailable', message: '', retryable: true } };
+const never = () => new Promise(() => undefined);
 
 /** What the window shows of settings that take their time, and what it saves. */
-async function open() {
+async function open(load?: () => Promise<unknown>) {
   const reading = Promise.withResolvers<void>();
   const palettes: string[] = [];
   const widths: number[] = [];
   let resize: (width: number) => void = () => undefined;
-  const answer = (value: unknown) => ({ ok: true, value: { ok: true, value } });
+  let readings: Readings | undefined;
   const desktop = {
     product: {
-      'system.loadRuntime': () => new Promise(() => undefined),
-      'settings.load': () => reading.promise.then(() => answer(saved)),
+      'system.loadRuntime': never,
+      'settings.load': load ?? (() => reading.promise.then(() => answer(saved))),
       'settings.save': async ({ settings }: { readonly settings: typeof saved }) => {
         widths.push(settings.sidebarWidth);
         return answer(settings);
@@ -39,9 +43,11 @@ async function open() {
     const { palette } = useAppearance();
     if (palettes.at(-1) !== palette) palettes.push(palette);
     resize = useNavigationWidth()[1];
-    return null;
+    ({ readings } = useRuntime());
+    return 'Open';
   };
-  const root = createRoot(document.createElement('div'));
+  const page = document.createElement('div');
+  const root = createRoot(page);
   onTestFinished(() => act(async () => root.unmount()));
   await act(async () =>
     root.render(
@@ -53,11 +59,28 @@ async function open() {
     ),
   );
   await act(async () => reading.resolve());
-  return { palettes, widths, drag: (width: number) => act(async () => resize(width)) };
+  return {
+    page,
+    palettes,
+    widths,
+    drag: (width: number) => act(async () => resize(width)),
+    retry: () => act(async () => readings?.retryFailed()),
+  };
 }
 
 test('the window never shows in another palette than that of its member', async () => {
   expect((await open()).palettes).toEqual(['dark']);
+});
+
+test.each([
+  ['do not come', never, 2_000],
+  ['cannot be read', async () => refusal, 0],
+])('a window whose settings %s opens all the same, and stays open', async (_case, load, patience) => {
+  const { page, retry } = await open(vi.fn(never).mockImplementationOnce(load));
+  await act(() => vi.advanceTimersByTimeAsync(patience));
+  expect(page.textContent).toBe('Open');
+  await retry();
+  expect(page.textContent).toBe('Open');
 });
 
 test('a drag of the navigation is saved once, when it has come to rest', async () => {

@@ -1,6 +1,7 @@
 import { createContext, use, useCallback, useMemo, useState, type ReactNode } from 'react';
 import type { DeviceSettingsView } from '../../main/contracts/product-api/settings/device-settings.ts';
 import { useReading, useRuntime } from '../data/context.tsx';
+import { useLasting } from '../data/delayed.ts';
 import { settle } from '../data/outcome.ts';
 import { AppearanceProvider, DEFAULT_APPEARANCE } from '../theme/appearance.tsx';
 
@@ -15,10 +16,13 @@ const SettingsContext = createContext<Settings>({ settings: null, change: () => 
 
 export const useSettings = () => use(SettingsContext);
 
+/** The runtime may first have to renew the sign-in, which takes up to half a minute without a connection. */
+const MAX_BLANK_MS = 1_000;
+
 /** The member's settings, and the appearance that follows from them. */
 export function SettingsProvider({ children }: { readonly children: ReactNode }) {
   const { desktop, readings } = useRuntime();
-  const { value, loading } = useReading('settings.load', {});
+  const { value, fault } = useReading('settings.load', {});
   const [draft, setDraft] = useState<DeviceSettingsView | null>(null);
   const settings = draft ?? value ?? null;
   const change = useCallback(
@@ -35,8 +39,9 @@ export function SettingsProvider({ children }: { readonly children: ReactNode })
   );
   const access = useMemo(() => ({ settings, change }), [settings, change]);
   const onChrome = useWindowChrome();
-  // Nothing shows until then, or a dark window would light up for a moment.
-  if (!settings && loading) return null;
+  const isLate = useLasting(!settings, MAX_BLANK_MS);
+  // A dark window would light up for a moment. Once it shows, a further try must not take it away.
+  if (!settings && !fault && !isLate) return null;
   return (
     <SettingsContext value={access}>
       <AppearanceProvider appearance={settings ?? DEFAULT_APPEARANCE} onChrome={onChrome}>
