@@ -70,7 +70,7 @@ function render(view: MeetingReminderView): void {
   };
   for (const [id, value] of Object.entries(texts)) setText(id, value);
   for (const [id, isVisible] of Object.entries(visible)) element(id).hidden = !isVisible;
-  // Long ones are cut.
+  // The card has no room for long ones.
   for (const id of ['title', 'guests']) element(id).title = element(id).textContent;
   document.documentElement.lang = view.locale;
   element('rec').classList.toggle('paused', recording?.paused === true);

@@ -17,5 +17,5 @@ export function usePeopleSearch(query: ProductPayload<'people.search'>['query'])
     () => value?.items.toSorted((left, right) => left.name.localeCompare(right.name, region)),
     [value, region],
   );
-  return { people, failed: fault !== null };
+  return { people, failed: !people && fault !== null };
 }

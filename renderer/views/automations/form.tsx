@@ -5,6 +5,7 @@ import { localParts } from '../../../main/contracts/values/wall-time.ts';
 import { useReading } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
 import { usePages } from '../../data/pages.ts';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions, Refusal, useRefusal } from '../../parts/dialog.tsx';
@@ -42,6 +43,7 @@ export function AutomationForm({ projectId, automation: opened, onClose }: Autom
   const [timeZone, setTimeZone] = useState(automation?.timeZone ?? ownTimeZone);
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
   const schedule = scheduleOf(draft);
   const isZone = isKnownTimeZone(timeZone);
   const timing =
@@ -57,7 +59,7 @@ export function AutomationForm({ projectId, automation: opened, onClose }: Autom
     const reason = await save({ ...settings, schedule: timing.schedule, timeZone });
     setWorking(false);
     setRefusal(reason);
-    if (reason === null) onClose();
+    if (reason === null && isShown()) onClose();
   };
   return (
     <Dialog title={automation?.title ?? t('automations.new')} width={480} persistent onClose={onClose}>

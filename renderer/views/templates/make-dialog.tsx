@@ -259,9 +259,9 @@ function OrderForm(props: OrderFormProps) {
       return;
     }
     clearDraft();
-    const wasShown = isShown();
+    if (!isShown()) return;
     onClose();
-    if (outcome.ok && wasShown) onMade(outcome.value);
+    if (outcome.ok) onMade(outcome.value);
   };
   return (
     <form className={css.form} noValidate onSubmit={(event) => void send(event)}>

@@ -114,7 +114,7 @@ function ImportSkill({ onAdded, onClose }: AddProps) {
   const { t } = useTexts();
   const toast = useToast();
   const { importSkill } = useSkillCommands();
-  const [fault, setFault] = useState<string | null>(null);
+  const [fault, setFault] = useRefusal();
   const [working, setWorking] = useState(true);
   const hasStarted = useRef(false);
   const isShown = useIsShown();
@@ -122,9 +122,7 @@ function ImportSkill({ onAdded, onClose }: AddProps) {
     setWorking(true);
     const result = await importSkill();
     setWorking(false);
-    if (result.kind === 'failed') {
-      return isShown() ? setFault(result.text) : toast({ tone: 'critical', text: result.text });
-    }
+    if (result.kind === 'failed') return setFault(result.text);
     const wasShown = isShown();
     if (wasShown) onClose();
     if (result.kind === 'cancelled') return;
