@@ -10,7 +10,7 @@ import {
   type MeetingUnavailableReason,
   type RecordingState,
 } from '../contracts/meetings/records.ts';
-import { MEETING_KEEP_DAYS } from '../contracts/product-api/settings/meeting-settings.ts';
+import { LONGEST_KEEP_DAYS } from '../contracts/product-api/settings/meeting-settings.ts';
 import { ListenerSet, type Listener } from '../contracts/values/listeners.ts';
 import { cutWhole } from '../contracts/values/text.ts';
 import { timestamp } from '../support/clock.ts';
@@ -89,7 +89,7 @@ export class MeetingsService {
     const days = scope && keepDays(scope);
     const deleted = [
       ...(scope && days !== null ? store.deleteOlderThan(scope, days, now()) : []),
-      ...store.deleteOlderThan('every scope', Math.max(...MEETING_KEEP_DAYS), now()),
+      ...store.deleteOlderThan('every scope', LONGEST_KEEP_DAYS, now()),
     ];
     if (deleted.length > 0) this.#listListeners.notify();
     return deleted.length;

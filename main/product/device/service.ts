@@ -8,7 +8,7 @@ import type { UpdaterView } from '../../contracts/product-api/system/updater.ts'
 import type { CloudProductContext } from '../context/context.ts';
 import { organizationRecord } from '../../local-data/device-records.ts';
 import { DeviceStateDecodeError } from '../../local-data/device-state.ts';
-import { defaultSettings, settingsCodec } from './settings-codec.ts';
+import { defaultSettings, settingsCodec, substituteSettings } from './settings-codec.ts';
 
 export interface RuntimeHealthSource {
   load(): RuntimeHealth;
@@ -87,8 +87,8 @@ export class CloudDeviceRuntimeService {
         return context.deviceState(scope).get(savedSettings(scope))?.value ?? defaultSettings();
       } catch (error) {
         if (!(error instanceof DeviceStateDecodeError)) throw error;
-        // Of a later version, perhaps. Only settings that load can be changed, but no guess may delete files.
-        return { ...defaultSettings(), autoCleanup: false };
+        // A later version may have saved them. Only settings that load can be changed.
+        return substituteSettings();
       }
     });
   }

@@ -8,7 +8,10 @@ import {
   SIDEBAR_MIN_WIDTH,
   type DeviceSettingsView,
 } from '../../contracts/product-api/settings/device-settings.ts';
-import { DEFAULT_MEETING_SETTINGS } from '../../contracts/product-api/settings/meeting-settings.ts';
+import {
+  DEFAULT_MEETING_SETTINGS,
+  LONGEST_KEEP_DAYS,
+} from '../../contracts/product-api/settings/meeting-settings.ts';
 import { defaultSoundSettings } from '../../contracts/product-api/settings/sounds.ts';
 import type { DeviceStateCodec } from '../../local-data/device-state.ts';
 
@@ -49,6 +52,15 @@ export function defaultSettings(): DeviceSettingsView {
     voiceRuntime: 'whisper.cpp v1.8.6',
     voiceAudioRetention: 'device_only',
     diagnosticsEnabled: true,
+  };
+}
+
+/** In place of settings that this version cannot read, until the member saves new ones. No guess may delete files. */
+export function substituteSettings(): DeviceSettingsView {
+  return {
+    ...defaultSettings(),
+    autoCleanup: false,
+    meetings: { ...DEFAULT_MEETING_SETTINGS, keepDays: LONGEST_KEEP_DAYS },
   };
 }
 

@@ -74,6 +74,8 @@ test('settings of a later version lock nobody out, and delete nothing meanwhile'
     value: { autoCleanup: false },
     updatedAt: UPDATED,
   });
-  const value = { ...defaultSettings(), autoCleanup: false };
-  expect(await application.loadSettings()).toEqual({ ok: true, value });
+  expect(await application.loadSettings()).toMatchObject({
+    ok: true,
+    value: { autoCleanup: false, meetings: { keepDays: 365 } },
+  });
 });

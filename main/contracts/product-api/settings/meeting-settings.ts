@@ -1,7 +1,8 @@
 import { hasExactKeys, isPlainRecord } from '../../values/records.ts';
 
 export const REMINDER_MINUTES = [0, 1, 2, 5, 10] as const;
-export const MEETING_KEEP_DAYS = [30, 90, 180, 365] as const;
+export const LONGEST_KEEP_DAYS = 365;
+export const MEETING_KEEP_DAYS = [30, 90, 180, LONGEST_KEEP_DAYS] as const;
 
 export interface MeetingSettings {
   /** How long before a meeting its reminder shows; 0 shows none. */
