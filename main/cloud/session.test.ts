@@ -270,7 +270,7 @@ test('a sign-out ends here even when the backend never answers', async () => {
   await settle();
   expect(controller.snapshot.phase).toBe('signing_out');
   await expect(controller.getAccessToken()).rejects.toMatchObject({ code: 'unavailable' });
-  await time.advance(30_000);
+  await time.advance(5_000);
   const [first, second] = await results;
   expect(first).toBe(second);
   expect(codesOf(first)).toEqual(['remote_sign_out_failed']);

@@ -7,6 +7,9 @@ import { settleAll, settleCleanup } from './purges.ts';
 import type { SessionErrorCode } from './session-errors.ts';
 import { installSession, invalidateSession } from './validation.ts';
 
+/** How long a member who leaves waits for the backend to end the session there too. */
+const REMOTE_SIGN_OUT_MS = 5000;
+
 /** Signs in through the browser and enters the organization that was chosen there. */
 export async function signInInteractively(
   core: SessionCore,
@@ -101,7 +104,7 @@ export async function signOut(
   const accountId = core.accountId();
   const endRemoteSession = async () => {
     if (!session) return;
-    const deadline = core.deadline(signal);
+    const deadline = core.deadline(signal, REMOTE_SIGN_OUT_MS);
     await core.authFor(session).signOut(session.accessToken, deadline);
   };
   const codes = await settleAll([

@@ -17,8 +17,6 @@ import { SIGN_IN_UNAVAILABLE, localObstacle, signedInState } from './sign-in-sta
 
 const VALIDATION_MILLISECONDS = 30_000;
 const USAGE_DELIVERY_MILLISECONDS = 3_000;
-/** How long a member who leaves waits for the cloud to end the session there too. */
-const REMOTE_SIGN_OUT_MILLISECONDS = 5_000;
 
 interface MemberSignInOptions {
   readonly context: CloudProductContext;
@@ -69,7 +67,7 @@ export class MemberSignIn {
     const accountId = this.#session.snapshot.user?.id ?? openScope(this.#localData)?.accountId;
     return this.#context.run(async () => {
       await this.#deliverUsage();
-      const result = await this.#session.signOut(deadlineSignal(REMOTE_SIGN_OUT_MILLISECONDS));
+      const result = await this.#session.signOut();
       const purged = accountId === undefined || (await settles(this.#localData.purgeAccount(accountId)));
       this.#context.people.clear();
       if (!purged) throw new ProductBoundaryError('unavailable', PRODUCT_DATA_UNAVAILABLE, true);

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import {
   ACME,
@@ -8,7 +8,6 @@ import {
   memberPage,
   sessionFixture,
 } from '../../cloud/testing/session-fixture.ts';
-import { raceSignal } from '../../support/wait.ts';
 import { productApplication } from '../testing/application.ts';
 import { TestLocalData } from '../testing/local-data.ts';
 
@@ -122,18 +121,6 @@ test('signing out removes the local data, and says so when it could not', async 
   vi.spyOn(second.localData, 'purgeAccount').mockRejectedValue(new Error('disk'));
   expect(await second.application.signOut()).toMatchObject({ ok: false, issue: 'auth_expired' });
   expect(second.controller.snapshot.phase).toBe('signed_out');
-});
-
-test('nobody waits long for a cloud that does not answer a sign-out', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const { application, auth } = fixture();
-  await application.loadAuthState();
-  auth.signOut.mockImplementation((_, signal) => raceSignal(new Promise(() => undefined), signal));
-  const result = application.signOut();
-  await vi.advanceTimersByTimeAsync(6_000);
-  expect(await result).toMatchObject({ ok: false });
-  expect(await application.loadAuthState()).toEqual({ kind: 'signed_out' });
 });
 
 test('a sign-in that fails while the cloud is away costs no local data', async () => {
