@@ -18,7 +18,7 @@ export type {
   ReservedAttachment,
 } from './collaboration/comments.ts';
 export type { TaskDefinitionSave, TaskDefinitionSaveResult } from './collaboration/task-definitions.ts';
-export type { SharedTaskQuery, TaskListQuery } from './collaboration/task-lists.ts';
+export { NO_DUE_DATE, type SharedTaskQuery, type TaskListQuery } from './collaboration/task-lists.ts';
 export type { CascadeReopenPreview, TaskReopening } from './collaboration/task-reopening.ts';
 export type * from './collaboration/task-runs.ts';
 export type * from './collaboration/tasks.ts';

@@ -21,8 +21,8 @@ interface CheckRun {
 export class ScheduledChecks {
   #states: ReadonlyMap<string, AutomationCheckState> = new Map();
   /**
-   * Until the cloud has their results. A check may write and may cost money, so none is made again because its pass
-   * ended early or its result could not be recorded.
+   * Checks that still run, or whose result the cloud does not have yet. A check may write and may cost money, so it is not
+   * made again because its pass ended early or its result could not be recorded.
    */
   readonly #runs = new Map<string, CheckRun>();
 

@@ -2,7 +2,7 @@ import { z } from 'zod';
 
 const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
-/** Where a development server may answer over plain HTTP. */
+/** Whether a URL leads to this computer, by address or by name. */
 export function isLoopbackHost({ hostname }: URL): boolean {
   return LOOPBACK_HOSTS.has(hostname);
 }

@@ -77,14 +77,14 @@ export function listWorkflowRecords(store: CacheStore, query: WorkflowQuery): Ca
   assertProductPage(store, limit, after);
   const isAssignedOnly = lifecycle === 'active' && query.includeUnassigned !== true;
   const isViewer = lifecycle === 'viewer';
-  const isKnown = alsoAssigned.length > 0;
-  const assigned = isKnown
+  const hasUncached = alsoAssigned.length > 0;
+  const assigned = hasUncached
     ? `(r.record_id IN (SELECT value FROM json_each(@alsoAssigned)) OR ${ASSIGNED})`
     : ASSIGNED;
   const member = {
     actorId,
     organizationId: scope.organizationId,
-    ...(isKnown && { alsoAssigned: JSON.stringify(alsoAssigned) }),
+    ...(hasUncached && { alsoAssigned: JSON.stringify(alsoAssigned) }),
   };
   const conditions = [
     isAssignedOnly ? assigned : isViewer ? `NOT ${assigned}` : null,

@@ -44,7 +44,7 @@ export class ServiceContext {
   readonly #life = new AbortController();
   readonly #runs = new Map<string, Promise<void>>();
   #lastListing: readonly ListedConnector[] | null = null;
-  /** How often accounts have lost their copy. */
+  /** Counts the times that `readableConnections` has deleted accounts. */
   #removals = 0;
 
   constructor(options: ServiceOptions) {
@@ -169,7 +169,7 @@ export class ServiceContext {
   async read(connection: MailCalendarConnection, name: string, input: PlainRecord): Promise<unknown> {
     const removals = this.#removals;
     const answer = toolPayload(await this.call(connection, 'read', name, input));
-    // What an account sends after it has lost its copy would begin that anew, and nothing would remove it again.
+    // Nothing would ever delete what is stored of an account after the account itself was deleted.
     const accounts = this.store.accounts.accounts(KINDS[connection.kind].scope);
     const isRemoved =
       removals !== this.#removals && !accounts.some(({ id }) => id === connection.connectorId);

@@ -5,9 +5,10 @@ import type { TaskListQuery } from '../../contracts/product-api/tasks/queries.ts
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { TODAY_LIMIT, type CacheRecordView, type TaskCursor } from '../../local-data/cache.ts';
 import { taskFromCache } from '../../local-data/records.ts';
-import type {
-  CollaborationRepository,
-  TaskListQuery as CloudTaskQuery,
+import {
+  NO_DUE_DATE,
+  type CollaborationRepository,
+  type TaskListQuery as CloudTaskQuery,
 } from '../../repositories/collaboration.ts';
 import { isTaskStatus, type TaskRecord } from '../../repositories/records.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
@@ -17,9 +18,6 @@ import { unadmittedRecords } from '../reads/unadmitted.ts';
 import { isPlacedList, taskMatchesQuery, taskRecordQuery, type TaskRead } from './matching.ts';
 import { decodeTaskPageCursor, encodeTaskPageCursor, type TaskPageCursor } from './page-cursor.ts';
 import type { ManualPlacement, TaskPlacements } from './placements.ts';
-
-/** Stands in the cloud's cursors for the due date of a task that has none. */
-const NO_DUE_DATE = 'none';
 
 interface TaskListsOptions {
   readonly context: CloudProductContext;
@@ -235,7 +233,7 @@ function savedPosition({ id, value }: TaskCursor, query: TaskListQuery): TaskCur
   return { id, value: value === null || isPlacedList(query) ? value : savedTime(value) };
 }
 
-/** As the cloud gave it: only so does it tell apart what changed within one millisecond. */
+/** Keeps the microseconds of the cloud's times: without them, tasks that changed in one millisecond would be skipped. */
 function cloudPosition(cursor: string): TaskCursor {
   const { id, value } = decodeCursorText(cursor);
   return { id, value: value === NO_DUE_DATE ? null : value };

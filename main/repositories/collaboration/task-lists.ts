@@ -21,7 +21,7 @@ import { asText } from '../shared/row-values.ts';
 
 const MAX_TEMPLATE_FAMILIES = 20;
 /** Stands in a cursor for the due date of a task that has none. */
-const NO_DUE_DATE = 'none';
+export const NO_DUE_DATE = 'none';
 
 export interface TaskListQuery {
   readonly organizationId: string;
