@@ -241,12 +241,12 @@ export class ViewPage implements SessionPage {
     for (let attempt = 0; attempt < MAX_RELOAD_ATTEMPTS && !this.destroyed; attempt += 1) {
       try {
         await session.send('Page.reload');
-        this.#installed = true;
-        return;
+        break;
       } catch {
         await sleep(RELOAD_RETRY_MS);
       }
     }
+    this.#installed = true;
   }
 
   #watchDocuments({ id, session }: PageTarget): void {
