@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { HELPER_FOLDER, HELPER_NAME } from '../main/updates/helper-protocol.ts';
 import { buildPageScripts, bundlePageScript } from '../platform/page-scripts.ts';
@@ -6,7 +6,7 @@ import { buildArtifacts, bundleUpdateHelper } from './artifacts.ts';
 import { CommandError } from './command.ts';
 import { embedTexts } from './embed-texts.ts';
 import { buildOfficeArtifacts } from './office-artifacts.ts';
-import { fingerprint, replaceFolder } from './outputs.ts';
+import { fingerprint, keepChunks, replaceFolder } from './outputs.ts';
 import { ROOT } from './tool.ts';
 
 export const OUTPUT = path.join(ROOT, 'out');
@@ -15,8 +15,6 @@ export const PACKED_APPLICATION = path.join(RESOURCES, 'app');
 export const MAIN_ENTRY = 'main/shell/entry.ts';
 /** The same, bundled: it is loaded in a quarter of the time. */
 export const BUILT_MAIN_ENTRY = 'out/main/entry.js';
-/** A runtime that was started from an earlier build loads some of its chunks late. */
-const KEEP_CHUNKS_MS = 60 * 60 * 1000;
 
 /** Each becomes one classic script that runs before anything of its page. */
 const BRIDGE_SCRIPTS = {
@@ -107,20 +105,6 @@ async function buildMain(folder: string): Promise<void> {
   await buildPageScripts(folder);
 }
 
-/** Chunks are named after their content, so those of earlier builds can stay beside the new ones. */
-async function rebuildMain(folder: string): Promise<void> {
-  const earlier = path.join(OUTPUT, 'main');
-  const isRecent = (file: string) => Date.now() - statSync(file).mtimeMs < KEEP_CHUNKS_MS;
-  if (existsSync(earlier)) {
-    cpSync(earlier, folder, {
-      recursive: true,
-      preserveTimestamps: true,
-      filter: (file) => file === earlier || (/-[\w-]{8}\.js$/.test(file) && isRecent(file)),
-    });
-  }
-  await buildMain(folder);
-}
-
 /** Builds into a folder beside the old one, unless that was made from the same sources. */
 async function refresh(
   folder: string,
@@ -134,6 +118,12 @@ async function refresh(
   writeFileSync(stamp, now);
 }
 
+/** Fails only once none runs any more: the page's build changes the environment that tests would start with. */
+async function allEnded<Builds extends readonly Promise<unknown>[] | []>(builds: Builds) {
+  await Promise.allSettled(builds);
+  return Promise.all(builds);
+}
+
 /** Returns the files of the agents' programs, of which `OUTPUT` may hold older versions too. */
 export async function buildDevelopment(): Promise<readonly string[]> {
   mkdirSync(OUTPUT, { recursive: true });
@@ -141,7 +131,7 @@ export async function buildDevelopment(): Promise<readonly string[]> {
   if (!existsSync(path.join(ROOT, 'renderer/index.html'))) {
     throw new CommandError('renderer/index.html is missing: there is no page to build.');
   }
-  const [artifacts] = await Promise.all([
+  const [artifacts] = await allEnded([
     buildArtifacts(OUTPUT),
     buildOfficeArtifacts(OUTPUT),
     refresh(path.join(OUTPUT, 'renderer'), PAGE_SOURCES, buildPage),
@@ -152,10 +142,12 @@ export async function buildDevelopment(): Promise<readonly string[]> {
 
 /** For the tests, which start the runtime so often that loading its sources each time would take longest. */
 export async function buildForRoads(): Promise<void> {
-  await Promise.all([
-    buildDevelopment(),
-    refresh(path.join(OUTPUT, 'main'), ['main', 'platform', 'package.json'], rebuildMain),
-  ]);
+  const main = path.join(OUTPUT, 'main');
+  const rebuild = async (folder: string) => {
+    await buildMain(folder);
+    keepChunks(main, folder);
+  };
+  await allEnded([buildDevelopment(), refresh(main, ['main', 'platform', 'package.json'], rebuild)]);
 }
 
 export async function buildPacked(): Promise<void> {

@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, linkSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
+
+const KEEP_CHUNKS_MS = 60 * 60 * 1000;
 
 /** Changes when a file below these paths is changed, added, removed or renamed. Tests are no part of a build. */
 export function fingerprint(root: string, sources: readonly string[]): string {
@@ -47,5 +49,26 @@ function movesTo(from: string, to: string): boolean {
   } catch (error) {
     if (['ENOTEMPTY', 'EEXIST', 'ENOENT'].includes((error as NodeJS.ErrnoException).code ?? '')) return false;
     throw error;
+  }
+}
+
+/**
+ * A program that was started from an earlier build loads some of its chunks late. They are named after their content,
+ * so those of the latest builds can stay beside the new ones.
+ */
+export function keepChunks(earlier: string, draft: string): void {
+  while (existsSync(earlier)) {
+    try {
+      const builtAt = statSync(earlier).mtimeMs;
+      for (const name of readdirSync(earlier)) {
+        const [chunk, kept] = [path.join(earlier, name), path.join(draft, name)];
+        if (!/-[\w-]{8}\.js$/.test(name) || existsSync(kept)) continue;
+        if (builtAt - statSync(chunk).mtimeMs < KEEP_CHUNKS_MS) linkSync(chunk, kept);
+      }
+      return;
+    } catch (error) {
+      // Another build has just taken its place, and has kept the same chunks.
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    }
   }
 }
