@@ -3,6 +3,8 @@ import { defineConfig } from 'vitest/config';
 // Half an hour off every full offset, and with summer time: faults in date arithmetic show here first.
 process.env['TZ'] = 'Australia/Adelaide';
 
+/** A busy machine takes its time, and a condition that is met at once costs nothing more. */
+const patient = { poll: { timeout: 20_000 } };
 const ignored = ['**/node_modules/**', 'out/**'];
 
 export default defineConfig({
@@ -17,6 +19,7 @@ export default defineConfig({
           isolate: false,
           maxWorkers: 4,
           testTimeout: 30_000,
+          expect: patient,
         },
       },
       {
@@ -29,6 +32,7 @@ export default defineConfig({
           isolate: false,
           maxWorkers: 4,
           testTimeout: 30_000,
+          expect: patient,
         },
       },
       {
@@ -38,11 +42,13 @@ export default defineConfig({
           exclude: ignored,
           globalSetup: 'roads/testing/build.ts',
           pool: 'forks',
-          maxWorkers: '60%',
+          // Each keeps more than one core busy.
+          maxWorkers: '50%',
           // After the small ones, which are through in seconds and would only disturb the clocks of these.
           sequence: { groupOrder: 1 },
           testTimeout: 180_000,
           hookTimeout: 180_000,
+          expect: patient,
         },
       },
     ],

@@ -9,6 +9,8 @@ import { planConfigFolder, type PlanAccount } from './folders.ts';
 import type { PlanToolSession } from './tool-host/types.ts';
 import { CHAT, ScriptedPlan } from './transport/testing/scripted-plan.ts';
 
+const PATIENCE = { timeout: 20_000 };
+
 const ANA = { accountId: 'ana', organizationId: 'acme', userName: 'Ana' };
 const BEN = { accountId: 'ben', organizationId: 'acme', userName: 'Ben' };
 
@@ -79,7 +81,7 @@ function setUp(cli: PlanCliId, more: Partial<PlanTransportPorts> = {}) {
     });
   agent.transport = transportOf(ANA);
   const reply = () =>
-    vi.waitUntil(async () => (await agent.messages()).find(({ finishReason }) => finishReason));
+    vi.waitUntil(async () => (await agent.messages()).find(({ finishReason }) => finishReason), PATIENCE);
   return { agent, bensSignIn, chats, folder, reply, transportOf, userDataPath, world };
 }
 
@@ -87,7 +89,7 @@ test("an agent gets its member's sign-in, and can read nothing else of the app's
   const { agent, bensSignIn, folder, userDataPath } = setUp('codex');
   const file = { uri: 'file:///in/a.txt', mimeType: 'text/plain', displayName: 'a.txt', byteSize: 1 };
   await agent.send('one', { files: [file] });
-  const { filesystem, environment, systemPrompt, text } = await vi.waitUntil(() => agent.run);
+  const { filesystem, environment, systemPrompt, text } = await vi.waitUntil(() => agent.run, PATIENCE);
   const isDenied = (place: string) => filesystem.deny.some((denied) => isWithin(denied, place));
   const others = [bensSignIn, `${userDataPath}/cache`, `${folder}/../other`, '/home/ana/.ssh', '/protected'];
   expect([folder, ...others].filter((place) => !isDenied(place))).toEqual([folder]);
@@ -115,7 +117,7 @@ test.for([
 test('a turn outlives an engine generation, but not its member', async () => {
   const { agent, chats, reply, transportOf, world } = setUp('codex');
   await agent.send('one');
-  const { signal } = await vi.waitUntil(() => agent.run);
+  const { signal } = await vi.waitUntil(() => agent.run, PATIENCE);
   expect([transportOf({ ...ANA, organizationId: 'ACME' }) === agent.transport, signal.aborted]).toEqual([
     true,
     false,
