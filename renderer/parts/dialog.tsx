@@ -20,12 +20,20 @@ interface DialogProps {
   readonly children: ReactNode;
 }
 
+/** A menu goes with the click that opens a dialog, and could not take the focus back. */
+function buttonOfMenu(): HTMLElement | null {
+  const menu = document.activeElement?.closest('[role=menu]');
+  return menu ? document.querySelector<HTMLElement>(`[aria-controls="${CSS.escape(menu.id)}"]`) : null;
+}
+
 /** A layer over the dimmed window. It is there as long as it is rendered; Escape asks to close it. */
 export function Dialog({ title, width, short, persistent, onClose, className, children }: DialogProps) {
+  const [finalFocus] = useState(buttonOfMenu);
   return (
     <Layer
       open
       onClose={onClose}
+      {...(finalFocus && { finalFocus })}
       hideOnInteractOutside={!persistent}
       backdrop={<div className={css.backdrop} />}
       className={classes(css.dialog, short && css.short, className)}
