@@ -7,6 +7,7 @@ import {
 } from '../../contracts/automations/check.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import { cutWhole } from '../../contracts/values/text.ts';
 import type { ScriptError } from '../../scripts/protocol.ts';
 import type { ScriptRunner } from '../../scripts/script-runner.ts';
 import { scriptFetchGlobal } from './fetch.ts';
@@ -22,6 +23,9 @@ import {
 import { connectorScriptValue, toolArguments } from './values.ts';
 
 export const AUTOMATION_CHECK_LIMITS = { timeoutMs: 120_000, maxToolCalls: 500, maxOutputBytes: 200_000 };
+
+/** The cloud keeps the message of a failed check, and sends it with every list of checks. */
+const MAX_ERROR_LENGTH = 4000;
 
 const OUTPUT_FORM = 'A check must return { items: [{ key, at, data }], processed: [keys], cursor }.';
 const NO_FOLDER =
@@ -79,10 +83,15 @@ export async function runAutomationCheck(
   };
   const result = await runner.run(request, signal);
   const toolCalls = result.toolCalls.length;
-  if (!result.ok) return { ok: false, error: result.error, toolCalls };
+  const failed = ({ message, ...error }: ScriptError): AutomationCheckResult => ({
+    ok: false,
+    error: { ...error, message: cutWhole(message, MAX_ERROR_LENGTH) },
+    toolCalls,
+  });
+  if (!result.ok) return failed(result.error);
   const output = checkOutput(result);
   return typeof output === 'string'
-    ? { ok: false, error: { kind: 'InvalidToolOutput', message: output }, toolCalls }
+    ? failed({ kind: 'InvalidToolOutput', message: output })
     : { ok: true, ...output, toolCalls };
 }
 

@@ -6,10 +6,13 @@ import { OstrelToolPolicy, type ToolCaller, type ToolPolicyOptions } from '../..
 import { readFileText } from '../../office/file-text.ts';
 import type { ScriptGrant } from '../../scripts/script-runner.ts';
 import { isWithin } from '../../support/contained-path.ts';
+import { Slots } from '../../support/slots.ts';
 
 const SCRIPT_LIST_MAX_ENTRIES = 5000;
 const MAX_DEPTH = 32;
 const MAX_PATH_LENGTH = 4096;
+/** A script may ask for thousands of files or folders at once, and the application must stay quick meanwhile. */
+const MAX_PARALLEL_READS = 4;
 
 const NAME_ORDER = new Intl.Collator('en', { numeric: true });
 
@@ -18,12 +21,13 @@ export interface ScriptFileAccess {
   readonly directory: string;
   /** Nothing outside the folder can be read, nor what needs approval: nobody watches a check, and somebody else may have written it. */
   readonly confined?: boolean;
+  readonly reads: Slots;
   readonly pdfText: (file: string, signal: AbortSignal) => Promise<{ text: string; truncated: boolean }>;
   /** Resolves when the path may be read. */
   authorize(target: string, signal: AbortSignal): Promise<void>;
 }
 
-interface PolicyFilesOptions extends Omit<ScriptFileAccess, 'authorize'> {
+interface PolicyFilesOptions extends Omit<ScriptFileAccess, 'authorize' | 'reads'> {
   readonly policy: ToolPolicyOptions['policy'];
   /** Only where a person can answer. */
   readonly caller?: ToolCaller;
@@ -34,6 +38,7 @@ export function policyScriptFiles({ policy, caller, ...access }: PolicyFilesOpti
   let approvals = 0;
   return {
     ...access,
+    reads: new Slots(MAX_PARALLEL_READS),
     async authorize(filePath, signal) {
       const { effect, key, targets, sessionRead } = await judge.evaluate(
         'read',
@@ -105,9 +110,11 @@ export function scriptFileGlobals(files: ScriptFileAccess | null, missingReason:
 export async function scriptFileText(files: ScriptFileAccess, given: unknown, signal: AbortSignal) {
   const file = await allowedScriptPath(files, given, signal);
   const label = shown(files.directory, file);
-  const content = await readFileText(file, label);
-  if (content.kind === 'text') return { path: label, ...content };
-  return { path: label, ...(await files.pdfText(file, signal)) };
+  return files.reads.run(async () => {
+    const content = await readFileText(file, label);
+    if (content.kind === 'text') return { path: label, ...content };
+    return { path: label, ...(await files.pdfText(file, signal)) };
+  }, signal);
 }
 
 async function allowedScriptPath(
@@ -155,7 +162,8 @@ async function listFiles(files: ScriptFileAccess, given: PlainRecord, signal: Ab
     return false;
   }
 
-  const truncated = await walk(await allowedScriptPath(files, given['path'] ?? '.', signal), 0);
+  const start = await allowedScriptPath(files, given['path'] ?? '.', signal);
+  const truncated = await files.reads.run(() => walk(start, 0), signal);
   return { entries, truncated };
 }
 

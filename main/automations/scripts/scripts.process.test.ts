@@ -4,6 +4,7 @@ import { symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { ScriptRunResultSchema, type ScriptRunRequest } from '../../governance/bridge.ts';
 import { ScriptRunner } from '../../scripts/script-runner.ts';
@@ -135,6 +136,14 @@ test.each([
   });
 });
 
+test('a check that fails with a long text is recorded with its beginning', async () => {
+  const callTool = async () => text('x'.repeat(9000), { isError: true });
+  expect(await check('await tools.search({})', { callTool })).toMatchObject({
+    ok: false,
+    error: { kind: 'ToolFailure', message: 'x'.repeat(4000) },
+  });
+});
+
 test('an unattended check, and its test, read nothing outside the folder', async () => {
   const home = testFolder({
     'salary.txt': 'secret',
@@ -217,6 +226,21 @@ test('a protected place in a chat asks the member first, but not for the test of
     'is in a protected place',
   );
   expect(asked).toHaveLength(1);
+});
+
+test('a script that asks for all its files at once gets them a few at a time', async () => {
+  let running = 0;
+  let most = 0;
+  const slowText = async () => {
+    most = Math.max(most, ++running);
+    await setTimeout(20);
+    running -= 1;
+    return { text: 'page', truncated: false };
+  };
+  const files = await unattendedScriptFiles(testFolder({ 'a.pdf': '' }), [], slowText);
+  const reads = "Promise.all(Array.from({ length: 20 }, () => readFile({ path: 'a.pdf' })))";
+  expect(await outcomes([`${reads}.then(({ length }) => length)`], { files })).toEqual([20]);
+  expect(most).toBeLessThan(5);
 });
 
 test('fetch is bounded, and says why it fails', async () => {
