@@ -195,6 +195,12 @@ describe('limits', () => {
     expect(await run(code)).toMatchObject({ value: [outcomes, 9_999] });
   });
 
+  test('data that is held in many places is looked through once', async () => {
+    const code =
+      'let data = []; for (let i = 0; i < 60; i++) data = [data, data]; const o = {}; o.data = data; 1';
+    expect(await run(code)).toMatchObject({ value: 1 });
+  });
+
   const timedOut = { kind: 'TimeoutExceeded', message: 'Execution timed out after 300ms.' };
   const overran = { kind: 'TimeoutExceeded', message: 'The script ran past its time limit and was stopped.' };
 

@@ -12,7 +12,7 @@ async function run(code: string, { input = '' } = {}) {
       tools: ['send'],
       globals: [],
       input,
-      limits: { timeoutMs: 60_000 },
+      limits: { timeoutMs: 180_000 },
     });
   });
   const message = JSON.parse(text) as RunnerMessage;

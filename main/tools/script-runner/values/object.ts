@@ -100,6 +100,8 @@ export class Obj {
   declare values: Value[];
   declare table: Map<Key, Slot> | null;
   declare extensible: boolean;
+  /** Marks what a walk over data has seen. A set would make each of the many walks several times as slow. */
+  declare lastWalk: object | null;
 
   constructor(proto: Obj | null, shape: Shape | null = null, values: Value[] = NO_VALUES) {
     this.proto = proto;
@@ -107,6 +109,7 @@ export class Obj {
     this.values = values;
     this.table = null;
     this.extensible = true;
+    this.lastWalk = null;
   }
 
   get tag(): string {

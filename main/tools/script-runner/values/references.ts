@@ -5,26 +5,19 @@ import { Callable, Opaque } from './kinds.ts';
 import { Obj, ToolReference, type Value } from './object.ts';
 import { Wrapper } from './wrappers.ts';
 
-/** Most values are small, and a set of visited objects would cost more than walking one twice. */
-const UNTRACKED_VISITS = 32;
-
 export const isOpaque = (value: Value): boolean => value instanceof Opaque || value instanceof ToolReference;
 
 export const isRuntimeReference = (value: Value): boolean => isOpaque(value) || value instanceof Wrapper;
 
 /** Whether the value, or anything in its data, matches. Does not look inside runtime references. */
 function find(root: Value, matches: (value: Value) => boolean): boolean {
-  let waiting: Obj[] | undefined;
-  let seen: Set<Obj> | undefined;
   if (matches(root)) return true;
+  const walk = {};
+  let waiting: Obj[] | undefined;
   let object = root instanceof Obj ? root : undefined;
-  for (let visits = 0; object !== undefined; object = waiting?.pop()) {
-    if (object.shape === null && isRuntimeReference(object)) continue;
-    if (++visits > UNTRACKED_VISITS) {
-      seen ??= new Set();
-      if (seen.has(object)) continue;
-      seen.add(object);
-    }
+  for (; object !== undefined; object = waiting?.pop()) {
+    if (object.lastWalk === walk || (object.shape === null && isRuntimeReference(object))) continue;
+    object.lastWalk = walk;
     const children = object.children();
     for (let index = 0; index < children.length; index += 1) {
       const child = children[index];
