@@ -58,6 +58,12 @@ export interface CheckRun {
   readonly now: number;
 }
 
+/** Mails and pages may hold the character NUL. The cloud cannot keep it, and would refuse the whole run. */
+const withoutNul = <Value>(value: Value): Value =>
+  JSON.parse(
+    JSON.stringify(value, (_key, part) => (typeof part === 'string' ? part.replaceAll('\0', '') : part)),
+  );
+
 /** Rejects only when it is cancelled: a failed check is a result, and the cloud counts it. */
 export async function runAutomationCheck(
   runner: Pick<ScriptRunner, 'run'>,
@@ -85,14 +91,14 @@ export async function runAutomationCheck(
   const toolCalls = result.toolCalls.length;
   const failed = ({ message, ...error }: ScriptError): AutomationCheckResult => ({
     ok: false,
-    error: { ...error, message: cutWhole(message, MAX_ERROR_LENGTH) },
+    error: { ...error, message: cutWhole(withoutNul(message), MAX_ERROR_LENGTH) },
     toolCalls,
   });
   if (!result.ok) return failed(result.error);
   const output = checkOutput(result);
   return typeof output === 'string'
     ? failed({ kind: 'InvalidToolOutput', message: output })
-    : { ok: true, ...output, toolCalls };
+    : { ok: true, ...withoutNul(output), toolCalls };
 }
 
 export function automationCheckInput(

@@ -136,6 +136,11 @@ test.each([
   });
 });
 
+test('a check loses the characters that the cloud cannot keep', async () => {
+  const script = "return { items: [{ key: 'a', at: '2026-01-01', data: { subject: 'Blank\\0 sender' } }] }";
+  expect(await check(script)).toMatchObject({ items: [{ data: { subject: 'Blank sender' } }] });
+});
+
 test('a check that fails with a long text is recorded with its beginning', async () => {
   const callTool = async () => text('x'.repeat(9000), { isError: true });
   expect(await check('await tools.search({})', { callTool })).toMatchObject({
