@@ -7,6 +7,7 @@ import { contentOf } from '../library/branches.ts';
 import { type Context, command, procedure, uuid } from '../procedures/procedure.ts';
 import type { RowOf } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
+import { isVisible } from '../tables/sight.ts';
 import { WORKING_ROLES, membersOf, nameOf } from './people.ts';
 import { assertMay, findProject, roleRefusal } from './rights.ts';
 
@@ -109,6 +110,15 @@ export function findAutomation(
   assertMay(context, findProject(context, automation.project_id), action);
   if (automation.revision !== expected) throw refuse.stale();
   return { ...automation, project_id: automation.project_id };
+}
+
+/** An automation that the member's own computer runs. */
+export function findOwnAutomation({ store, sight, caller }: Context, id: string): Automation {
+  const automation = isVisible(store.database, sight, 'template_automations', id)
+    ? store.find('template_automations', id)
+    : undefined;
+  if (automation?.owner_id !== caller.id) throw refuse.notAllowed('automation_access_denied');
+  return automation;
 }
 
 export const PROJECT_AUTOMATION_PROCEDURES = {

@@ -6,7 +6,7 @@ import { refuse } from '../http/errors.ts';
 import { type Context, assertMember, command, uuid } from '../procedures/procedure.ts';
 import { revision } from '../procedures/task-definition.ts';
 import type { Role } from '../store/collections.ts';
-import { PROJECT_AUTOMATION_PROCEDURES, settleCopies } from './automations.ts';
+import { PROJECT_AUTOMATION_PROCEDURES, copiesOf, settleCopies } from './automations.ts';
 import { handOver, handoverInput, removeMember } from './handover.ts';
 import { WORKING_ROLES, membersOf, projectReply, setRole } from './people.ts';
 import { PROJECT_PREVIEW_PROCEDURES } from './previews.ts';
@@ -81,8 +81,9 @@ function begin(context: Context, organizationId: string, input: Beginning): Proj
     created_by: caller.id,
     workspace,
   });
-  for (const member of [{ userId: caller.id, role: 'manager' as const }, ...members]) {
-    setRole(context, project, member.userId, member.role);
+  setRole(context, project, caller.id, 'manager');
+  for (const { userId, role: given } of members) {
+    if (userId !== caller.id) setRole(context, project, userId, given);
   }
   recordFolder(context, project.id);
   return project;
@@ -252,7 +253,8 @@ export const PROJECT_PROCEDURES = {
         if (ownerRole !== 'manager' && ownerRole !== 'editor') {
           throw refuse.state('automation_owner_requires_project_editor');
         }
-        store.save('template_automations', { id: automation.id, project_id: project.id });
+        for (const { id } of [automation, ...copiesOf(store, automation.id)])
+          store.save('template_automations', { id, project_id: project.id });
       }
       settleCopies(context, source.id);
       settleCopies(context, project.id);

@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { setWorkflowRole } from '../boards/access.ts';
+import { approvalAfterChange } from '../automations/state.ts';
+import { admitPeople, setWorkflowRole } from '../boards/access.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, uuid } from '../procedures/procedure.ts';
 import { changeTask } from '../procedures/task-changes.ts';
@@ -53,11 +54,14 @@ export function handOver(context: Context, project: Project, userId: string, han
     if (!recipients.has(recipient)) throw refuse.argument('project_handover_recipient_invalid');
     return recipient;
   };
-  for (const task of tasks) changeTask(context, task, giveTo(task, userId, recipientOf('task', task.id)));
+  for (const task of tasks) {
+    const given = changeTask(context, task, giveTo(task, userId, recipientOf('task', task.id)));
+    if (given.workflow_id !== null) admitPeople(context, project.organization_id, given.workflow_id, [given]);
+  }
   for (const { id } of automations) {
     const runner = recipientOf('automation', id);
-    const state = runner === context.caller.id ? 'approved' : 'waiting';
-    context.store.save('template_automations', { id, owner_id: runner, runner_state: state });
+    const approval = approvalAfterChange(context.caller.id, runner);
+    context.store.save('template_automations', { id, owner_id: runner, ...approval });
   }
 }
 

@@ -119,6 +119,16 @@ test('a part of a project moves on, and what is archived gives its templates bac
   expect(await mara.rows('workflow_templates', where)).toHaveLength(1);
 });
 
+test('whoever makes a project leads it, also when they name themselves among its members', async () => {
+  const { project: made } = await henrik.rpc('create_project_command', {
+    ...newProject('Green stock', 'henrik'),
+    target_organization_id: organizationId,
+    project_members: [{ userId: idOf('henrik'), role: 'viewer' }],
+    command_key: randomUUID(),
+  });
+  expect(made.members).toEqual([{ userId: idOf('henrik'), role: 'manager', name: 'Henrik Sand' }]);
+});
+
 test('everybody who works in a project has their copy of what each of them runs', async () => {
   const place = await target(henrik, 'Roastery move');
   const list = async (desktop: Desktop) =>
@@ -147,6 +157,19 @@ test('everybody who works in a project has their copy of what each of them runs'
   const one = await henrik.rpc('set_template_automation_runner', choose('elif'));
   expect([one.ownerName, names(one)]).toEqual(['Elif Demir', ['Elif Demir']]);
   expect((await list(elif)).ownCopy).toBe(null);
+});
+
+test('who takes over an automation is asked first, in the name of who gave it away', async () => {
+  const elif = await Desktop.signedIn(backend, 'elif');
+  const handover = { defaultRecipientId: idOf('priya'), assignments: [] };
+  await elif.rpc('leave_project_command', { ...(await target(elif, 'Roastery move')), handover });
+  const page = { after_automation_id: null, page_limit: 1, template_branch_id: null };
+  const priya = await Desktop.signedIn(backend, 'priya');
+  const [taken] = await priya.rpc('list_template_automations_v3_page', {
+    ...page,
+    target_organization_id: organizationId,
+  });
+  expect(taken.approval).toMatchObject({ state: 'waiting', setUpBy: { name: 'Elif Demir' } });
 });
 
 test('people are found by name or address, for an item only those who lack it', async () => {
@@ -255,4 +278,60 @@ test('nothing gets from one of a member’s organizations into another', async (
     command_key: randomUUID(),
   };
   expect(await refusal(mara.rpc('fork_library_branch', copy))).toBe('library_item_not_found');
+});
+
+test('what each member runs moves to the new project with all its copies', async () => {
+  const source = await target(henrik, 'Roastery move');
+  const listIn = async (projectId: string) =>
+    (await henrik.rpc('list_project_template_automations_v4', { target_project_id: projectId }))[0];
+  const { id, revision } = await listIn(source.target_project_id);
+  const forEach = {
+    target_automation_id: id,
+    expected_revision: revision,
+    mode: 'each_member',
+    runner_id: null,
+  };
+  await henrik.rpc('set_template_automation_runner', { ...forEach, command_key: randomUUID() });
+  const { project: made } = await henrik.rpc('move_to_new_project_command', {
+    ...source,
+    ...newProject('Grinders', 'henrik'),
+    project_members: ['elif', 'priya'].map((person) => ({ userId: idOf(person), role: 'editor' })),
+    moved_templates: [],
+    moved_automations: [id],
+  });
+  const { revision: expected } = await project(henrik, 'Roastery move');
+  await henrik.rpc('archive_project_command', {
+    ...source,
+    command_key: randomUUID(),
+    expected_revision: expected,
+  });
+  const { runners } = (await listIn(made.id)).runnerApprovals;
+  const names = runners.map(({ name }: { name: string }) => name).sort();
+  expect(names).toEqual(['Elif Demir', 'Henrik Sand', 'Priya Raman']);
+});
+
+test('whoever is given the steps of a workflow joins it, since only its members may work on them', async () => {
+  const tomas = await Desktop.signedIn(backend, 'tomas');
+  const place = 'Café openings';
+  for (const [person, role] of [
+    ['jonas', 'manager'],
+    ['priya', 'editor'],
+  ] as const) {
+    const member = { member_user_id: idOf(person), member_role: role, handover: null };
+    await tomas.rpc('set_project_member_command', { ...(await target(tomas, place)), ...member });
+  }
+  const handover = { defaultRecipientId: idOf('priya'), assignments: [] };
+  await tomas.rpc('leave_project_command', { ...(await target(tomas, place)), handover });
+  const workflowsOf = async (table: string, column: string) => {
+    const rows = await mara.rows(table, {
+      select: 'workflow_id',
+      workflow_id: 'not.is.null',
+      order: 'workflow_id.asc',
+      [column]: `eq.${idOf('priya')}`,
+    });
+    return [...new Set(rows.map(({ workflow_id: id }) => id))];
+  };
+  const given = await workflowsOf('tasks', 'owner_id');
+  expect(given.length).toBeGreaterThan(0);
+  expect(await workflowsOf('workflow_members', 'user_id')).toEqual(given);
 });
