@@ -5,7 +5,7 @@ import {
 } from '../../../main/contracts/automations/check.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
-import { type Context, command, procedure, uuid } from '../procedures/procedure.ts';
+import { type Context, assertMember, command, procedure, uuid } from '../procedures/procedure.ts';
 import { revision } from '../procedures/task-definition.ts';
 import { type Automation, copiesOf, definitionOf, findAutomation } from '../projects/automations.ts';
 import { findProject, roleRefusal } from '../projects/rights.ts';
@@ -39,8 +39,9 @@ export const AUTOMATION_CHECK_PROCEDURES = {
       after_automation_id: uuid.nullable(),
       page_limit: z.int().min(1).max(200),
     },
-    (context, { target_organization_id: organizationId, after_automation_id: after, page_limit: limit }) =>
-      context.store
+    (context, { target_organization_id: organizationId, after_automation_id: after, page_limit: limit }) => {
+      assertMember(context, organizationId);
+      return context.store
         .list('template_automations', { organization_id: organizationId, owner_id: context.caller.id })
         .filter(({ id }) => id > (after ?? ''))
         .toSorted((left, right) => (left.id < right.id ? -1 : 1))
@@ -50,7 +51,8 @@ export const AUTOMATION_CHECK_PROCEDURES = {
             ? [{ ...stateOf(context, automation), check, ...cursorOf(context.store, automation.id) }]
             : [];
         })
-        .slice(0, limit),
+        .slice(0, limit);
+    },
   ),
 
   list_project_template_automation_checks: procedure({ target_project_id: uuid }, (context, input) =>

@@ -9,7 +9,7 @@ import { givenTime } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember, procedure, uuid } from '../procedures/procedure.ts';
 import { revision } from '../procedures/task-definition.ts';
-import type { Automation } from '../projects/automations.ts';
+import { type Automation, findOwnAutomation } from '../projects/automations.ts';
 import { seen } from '../tables/sight.ts';
 import { occurrenceId, startWork } from './starts.ts';
 import { checkOf, cursorOf, lastCheckRun, timingOf } from './state.ts';
@@ -43,16 +43,10 @@ interface Run {
 }
 
 /** A run of an automation of the member's own. One that is known is never refused. */
-function findRun(
-  { store, caller }: Context,
-  automationId: string,
-  occasion: string | number,
-  nominalAt: number,
-): Run {
-  const automation = store.find('template_automations', automationId);
-  if (automation?.owner_id !== caller.id) throw refuse.notAllowed('automation_access_denied');
+function findRun(context: Context, automationId: string, occasion: string | number, nominalAt: number): Run {
+  const automation = findOwnAutomation(context, automationId);
   const id = occurrenceId(automation.id, occasion);
-  const row = store.database.get<{ summary: string | null }>(
+  const row = context.store.database.get<{ summary: string | null }>(
     'SELECT summary FROM automation_runs WHERE id = :id',
     { id },
   );

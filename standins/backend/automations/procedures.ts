@@ -10,7 +10,13 @@ import { refuse } from '../http/errors.ts';
 import { contentOf, findBranch } from '../library/branches.ts';
 import { type Context, assertMember, command, procedure, uuid } from '../procedures/procedure.ts';
 import { revision } from '../procedures/task-definition.ts';
-import { type Automation, copiesOf, definitionOf, findAutomation } from '../projects/automations.ts';
+import {
+  type Automation,
+  copiesOf,
+  definitionOf,
+  findAutomation,
+  findOwnAutomation,
+} from '../projects/automations.ts';
 import { membersOf, nameOf, WORKING_ROLES } from '../projects/people.ts';
 import { assertMay, findProject, writableProject } from '../projects/rights.ts';
 import { read } from '../store/rows.ts';
@@ -192,9 +198,8 @@ export const AUTOMATION_PROCEDURES = {
       command_key: uuid,
     },
     (context, input) => {
-      const { store, caller, clock } = context;
-      const automation = store.find('template_automations', input.target_automation_id);
-      if (automation?.owner_id !== caller.id) throw refuse.notAllowed('automation_access_denied');
+      const { store, clock } = context;
+      const automation = findOwnAutomation(context, input.target_automation_id);
       if (fingerprintOf(context, automation) !== input.expected_fingerprint) {
         throw refuse.conflict('automation_changed');
       }

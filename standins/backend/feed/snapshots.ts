@@ -144,7 +144,8 @@ const readPage = procedure(
   },
   (context, input) => {
     const scope = scopeOf(context, input.target_organization_id);
-    const { token } = requireSnapshot(context, input.target_snapshot_token);
+    const { token, organization_id: place } = requireSnapshot(context, input.target_snapshot_token);
+    if (place !== scope.organizationId) throw refuse.positionGone();
     const collection = input.target_collection;
     const rows = context.store.database.all<StoredRecord>(
       `SELECT change.* FROM ${HELD} AND (change.updated_at, change.id) > (:updatedAt, :id)

@@ -16,7 +16,8 @@ export function syncAchievements(
   const { data } = AchievementSyncRequestSchema.safeParse(input);
   if (!data) throw refuse.argument('invalid_achievement_sync');
   const { organizationId, items, pull } = data;
-  if (!store.find('organization_members', `${organizationId}:${member}`)) throw refuse.notAllowed();
+  if (store.find('organization_members', `${organizationId}:${member}`)?.status !== 'active')
+    throw refuse.notAllowed();
   const { database } = store;
   const owner = { organizationId, member };
   return database.transaction(() => {

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { type Clock, timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
+import { leadsOrganization } from '../library/branches.ts';
 import { Mailbox } from '../sign-in/mailbox.ts';
 import type { RowStore } from '../store/rows.ts';
 
@@ -12,8 +13,8 @@ export function deliverInvitation(store: RowStore, clock: Clock, member: string,
   const invitation = data && store.find('organization_invites', data.inviteId);
   // An invitation is accepted with its own id.
   if (!invitation || data.inviteToken !== invitation.id) throw refuse.notFound('invitation_not_found');
-  const inviter = store.find('organization_members', `${invitation.organization_id}:${member}`);
-  if (!inviter || inviter.role === 'member') throw refuse.notAllowed();
+  const caller = { id: member };
+  if (!leadsOrganization({ store, caller }, invitation.organization_id)) throw refuse.notAllowed();
   const organization = store.find('organizations', invitation.organization_id)?.name ?? 'an organization';
   new Mailbox(store.database, clock).send(
     invitation.email,

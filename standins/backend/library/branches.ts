@@ -72,11 +72,11 @@ export function mayEdit({ store, caller }: Context, branch: Branch): boolean {
 }
 
 export function leadsOrganization(
-  { store, caller }: Pick<Context, 'store' | 'caller'>,
+  { store, caller }: { readonly store: RowStore; readonly caller: { readonly id: string } },
   organizationId: string,
 ): boolean {
-  const role = store.find('organization_members', `${organizationId}:${caller.id}`)?.role;
-  return role === 'owner' || role === 'administrator';
+  const member = store.find('organization_members', `${organizationId}:${caller.id}`);
+  return member?.status === 'active' && member.role !== 'member';
 }
 
 export function assertMayEdit(context: Context, branch: Branch): void {

@@ -6,6 +6,7 @@ import { refuse } from '../http/errors.ts';
 import { type Context, command, procedure, uuid } from '../procedures/procedure.ts';
 import { assertColleague, moment } from '../procedures/task-definition.ts';
 import type { RowOf } from '../store/collections.ts';
+import { isVisible } from '../tables/sight.ts';
 import { type Branch, announce, assertMayEdit, contentOf, findBranch, editTemplate } from './branches.ts';
 import { type WorkflowDefinition, copyItem, removeOtherSteps, settleSteps } from './steps.ts';
 
@@ -14,8 +15,10 @@ type Share = RowOf<'library_shares'>;
 const revision = z.int().min(1);
 const hash = z.string().regex(SHA256_HEX_PATTERN);
 
-function findShare({ store, caller }: Context, id: string, side: 'recipient' | 'shared_by'): Share {
-  const share = store.find('library_shares', id);
+function findShare({ store, caller, sight }: Context, id: string, side: 'recipient' | 'shared_by'): Share {
+  const share = isVisible(store.database, sight, 'library_shares', id)
+    ? store.find('library_shares', id)
+    : undefined;
   if (!share || share[`${side}_user_id`] !== caller.id) throw refuse.notFound('share_not_found');
   return share;
 }

@@ -2,15 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
+import { leadsOrganization } from '../library/branches.ts';
 import { assertMember, command, type Context, procedure, uuid } from '../procedures/procedure.ts';
-import {
-  activateDraft,
-  draftProblems,
-  isAdministrator,
-  permittedServers,
-  saveDraft,
-  type Server,
-} from './servers.ts';
+import { activateDraft, draftProblems, permittedServers, saveDraft, type Server } from './servers.ts';
 import { sharedLoginOf } from './shared-logins.ts';
 
 const KEY = 'command_idempotency_key';
@@ -32,13 +26,10 @@ const ToolCallSchema = z.looseObject({
   terminalStatus: z.enum(['cancelled', 'completed', 'failed', 'rejected', 'timeout']),
 });
 
-function administered(
-  { store, caller }: Context,
-  input: { target_server_id: string; expected_revision?: number },
-) {
-  const server = store.find('mcp_servers', input.target_server_id);
+function administered(context: Context, input: { target_server_id: string; expected_revision?: number }) {
+  const server = context.store.find('mcp_servers', input.target_server_id);
   if (!server) throw refuse.notFound('connector_not_found');
-  if (!isAdministrator(store, server.organization_id, caller.id)) throw refuse.notAllowed();
+  if (!leadsOrganization(context, server.organization_id)) throw refuse.notAllowed();
   if ((input.expected_revision ?? server.revision) !== server.revision) throw refuse.stale();
   return server;
 }
@@ -63,9 +54,10 @@ export const LOCAL_CONNECTOR_PROCEDURES = {
       target_server_key: z.string().regex(/^[a-z0-9][a-z0-9._-]{0,95}$/),
       target_source_kind: z.enum(['api_connector', 'remote']),
     },
-    ({ store, caller }, input) => {
+    (context, input) => {
+      const { store } = context;
       const place = { organization_id: input.target_organization_id, server_key: input.target_server_key };
-      if (!isAdministrator(store, place.organization_id, caller.id)) throw refuse.notAllowed();
+      if (!leadsOrganization(context, place.organization_id)) throw refuse.notAllowed();
       if (store.list('mcp_servers', place).length > 0) throw refuse.exists('server_key_taken');
       const columns = { ...place, ...settingColumns(input, 'cloud'), source_kind: input.target_source_kind };
       return store.save('mcp_servers', { id: randomUUID(), ...columns });

@@ -11,11 +11,6 @@ export type Server = RowOf<'mcp_servers'>;
 
 const ManifestSchema = z.object({ tools: z.array(z.object({ id: z.uuid(), name: z.string() })).min(1) });
 
-export function isAdministrator(store: RowStore, organizationId: string, userId: string): boolean {
-  const member = store.find('organization_members', `${organizationId}:${userId}`);
-  return member?.status === 'active' && member.role !== 'member';
-}
-
 /** The active connectors that run on members' computers, as far as the policy lets this member use them. */
 export function permittedServers(store: RowStore, organizationId: string, userId: string): Server[] {
   const record = policyRecord(store, organizationId, userId);

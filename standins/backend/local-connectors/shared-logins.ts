@@ -2,10 +2,11 @@ import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:
 import { z } from 'zod';
 import { timestamp } from '../clock.ts';
 import { Refusal } from '../http/errors.ts';
+import { leadsOrganization } from '../library/branches.ts';
 import { publishPolicy } from '../policy/grants.ts';
 import type { RowStore } from '../store/rows.ts';
 import { Settings } from '../store/settings.ts';
-import { isAdministrator, permittedServers } from './servers.ts';
+import { permittedServers } from './servers.ts';
 
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
@@ -82,7 +83,8 @@ export function saveSharedLogin(store: RowStore, userId: string, body: unknown) 
   const { data } = SaveSchema.safeParse(body);
   if (!data) throw refusal(400, 'invalid_request');
   const { authenticationStrategy, organizationId, serverId } = data;
-  if (!isAdministrator(store, organizationId, userId)) throw refusal(403, 'permission_denied');
+  const caller = { id: userId };
+  if (!leadsOrganization({ store, caller }, organizationId)) throw refusal(403, 'permission_denied');
   const server = store.find('mcp_servers', serverId);
   if (server?.organization_id !== organizationId) throw refusal(404, 'not_found');
   if (server.revision !== data.expectedRevision) throw refusal(409, 'stale_revision');

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { EmailSchema } from '../../../main/contracts/values/email.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
+import { leadsOrganization } from '../library/branches.ts';
 import { normalEmail } from '../sign-in/accounts.ts';
 import type { OrganizationRole } from '../store/collections.ts';
 import { type Context, procedure, uuid } from './procedure.ts';
@@ -11,9 +12,8 @@ const LIFETIME = 14 * 24 * 60 * 60 * 1000;
 const text = z.string().max(160).nullish();
 const lifetime = z.unknown().optional();
 
-function assertMayInvite({ store, caller }: Context, organizationId: string): void {
-  const member = store.find('organization_members', `${organizationId}:${caller.id}`);
-  if (member?.status !== 'active' || member.role === 'member') throw refuse.notAllowed();
+function assertMayInvite(context: Context, organizationId: string): void {
+  if (!leadsOrganization(context, organizationId)) throw refuse.notAllowed();
 }
 
 /** An invitation is accepted with its own id, by the address that it names. */
