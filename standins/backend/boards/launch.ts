@@ -7,14 +7,15 @@ import type { WorkflowBoardRequest } from '../../../main/contracts/boards/reques
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember } from '../procedures/procedure.ts';
 import { projectForOwner } from '../procedures/task-access.ts';
-import { writableProject } from '../projects/rights.ts';
+import { WORKING_ROLES } from '../projects/people.ts';
+import { assertMay, findProject, writableProject } from '../projects/rights.ts';
 import type { ExecutionType, Priority } from '../store/collections.ts';
 import { admitPeople, boardMembers, setWorkflowRole } from './access.ts';
 import { type TemplateRow, boardOf, findTemplate } from './branches.ts';
 import { checkValues, hasSameIdentity, mergeValues } from './fields.ts';
 import { launch as start } from './flow.ts';
 import { type Origin, recordEvent } from './history.ts';
-import { leads, roleIn } from './items.ts';
+import { findWorkflow, leads, roleIn } from './items.ts';
 import { follow, rewriteCard } from './progress.ts';
 
 type Launch = Extract<WorkflowBoardRequest, { action: 'launch' }>;
@@ -50,6 +51,7 @@ export function launch(context: Context, organizationId: string, request: Launch
   const { fields } = definition.entity;
   checkValues(fields, request.data);
   const projectId = writableProject(context, organizationId, request.projectId);
+  if (request.action === 'launch') assertMayOwn(context, projectId, request.ownerId ?? caller.id);
   const branchId = template.library_branch_id;
   const same = itemsWithSameIdentity(context, branchId, definition, request.data);
   const existing = same.find(({ archived, completed }) => !archived && !completed);
@@ -145,6 +147,15 @@ function templateFor(
   return { template, definition };
 }
 
+/** Editors give work to everybody who works in the project, collaborators only to themselves. */
+function assertMayOwn(context: Context, projectId: string, ownerId: string): void {
+  if (ownerId === context.caller.id) return;
+  assertMay(context, findProject(context, projectId), 'assign_others');
+  const role = context.store.find('project_members', `${projectId}:${ownerId}`)?.role;
+  if (!role || !WORKING_ROLES.has(role))
+    throw refuse.argument('The chosen owner does not work in this project.');
+}
+
 function assignments({ store, caller }: Context, organizationId: string, request: Launch | Create) {
   const given = new Map<string, Assignment>(
     request.action === 'create' ? request.assignments.map((entry) => [entry.node_id, entry]) : [],
@@ -218,7 +229,8 @@ function match(
     board.entity_data as WorkflowEntityData,
     yours,
   );
-  const mayFill = leads(roleIn(context, workflow));
+  const isSeen = findWorkflow(context, workflow.organization_id, workflowId) !== undefined;
+  const mayFill = isSeen && leads(roleIn(context, workflow));
   if (filled.length > 0 && mayFill) {
     store.save('workflow_board_instances', { workflow_id: workflowId, entity_data: data });
     recordEvent(context, workflowId, { kind: 'fields_changed', fields: filled });
@@ -226,6 +238,11 @@ function match(
   }
   return {
     workflowId,
-    identity: { matchedExisting: workflowId, [mayFill ? 'filled' : 'notFilled']: filled, differing },
+    identity: {
+      matchedExisting: workflowId,
+      [mayFill ? 'filled' : 'notFilled']: filled,
+      // Its values are for those who see the item.
+      differing: isSeen ? differing : [],
+    },
   };
 }

@@ -46,7 +46,7 @@ function stepOf({ store }: Context, { workflow_id: workflowId, workflow_node_id:
 }
 
 /** Undefined for a task with one way forward, whatever was sent. The Timeout path cannot be chosen. */
-function chosenOutput(context: Context, task: TaskRow, outputId: unknown): string | undefined {
+export function chosenOutput(context: Context, task: TaskRow, outputId: unknown): string | undefined {
   const { outputs } = stepOf(context, task);
   if (outputs.length === 0) return undefined;
   const chosen = outputs.find(({ id, outcome }) => id === outputId && outcome === 'completed');
@@ -196,6 +196,7 @@ export const AGENT_TASK_PROCEDURES = {
     (context, input) => {
       const task = findTask(context, input.target_task_id);
       assertMay(context, task, 'comment');
+      if (context.store.find('task_comments', input.command_key)) throw refuse.exists('comment_exists');
       context.store.save('task_comments', {
         // By this name the agent asks later whether its comment arrived.
         id: input.command_key,

@@ -9,6 +9,7 @@ import { revision } from '../procedures/task-definition.ts';
 import { startAfresh } from '../procedures/task-reopening.ts';
 import type { TaskRow } from '../store/collections.ts';
 import { type NewRow, read } from '../store/rows.ts';
+import { chosenOutput } from './agent-procedures.ts';
 import { beginRun, findRun, requireRun, runOf, setAttention, wasHeld } from './runs.ts';
 import { holdClosingReply, releaseClosingReply } from './starts.ts';
 
@@ -18,14 +19,16 @@ const run = { target_task_id: uuid, launch_id: uuid, owner_device_id: uuid };
 const revisedRun = { ...run, expected_revision: revision };
 const code = z.string().max(96);
 
-/** Tasks for agents that are to start by now, by identity. */
+/** Tasks for agents that are to start by now, by identity. Those of a workflow that is over never start. */
 const DUE = `
-SELECT payload FROM records WHERE collection = 'tasks' AND organization_id = :organizationId
+SELECT payload FROM records task WHERE collection = 'tasks' AND organization_id = :organizationId
   AND payload ->> '$.owner_id' = :member AND payload ->> '$.execution_type' <> 'human'
   AND payload ->> '$.status' = 'not_started' AND payload ->> '$.archived_at' IS NULL
   AND payload ->> '$.assignment_status' = 'assigned' AND coalesce(payload ->> '$.scheduled_for', payload ->> '$.intended_launch_at') <= :now
   AND coalesce(payload ->> '$.intended_launch_at', '') <= :now
-  AND id > :after
+  AND id > :after AND NOT EXISTS (
+    SELECT 1 FROM records WHERE collection = 'workflows' AND id = task.workflow_id
+    AND coalesce(payload ->> '$.archived_at', payload ->> '$.completed_at') IS NOT NULL)
 ORDER BY id LIMIT ${DUE_PAGE}`;
 
 const WORKING = { status: 'in_progress', run_status: 'running', execution_error: null } as const;
@@ -268,7 +271,7 @@ export const TASK_RUN_PROCEDURES = {
       if (current?.launch_id !== input.launch_id || !isAtRest)
         throw refuse.state('task_turn_not_completable');
       const done = { status: 'completed', outcome_key: 'completed', run_status: 'succeeded' } as const;
-      return changeTask(context, task, done, input.output_id);
+      return changeTask(context, task, done, chosenOutput(context, task, input.output_id));
     },
   ),
 };

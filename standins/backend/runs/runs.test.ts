@@ -38,6 +38,14 @@ async function claim(title: string) {
   };
 }
 
+/** The agent's turn is over, and a member is asked. */
+const TURN_END = {
+  terminal_status: 'needs_input',
+  completion_key: 'end',
+  failure_stage: null,
+  sanitized_reason: '',
+};
+
 test('late news of a run does not bring its completed task back', async () => {
   const { run, finish, read } = await claim('Write the packing note');
   await finish();
@@ -55,13 +63,7 @@ test('late news of a run does not bring its completed task back', async () => {
 
 test('an end or a resumption that is sent twice takes effect once, and a stop is confirmed after a reset', async () => {
   const { run, revision, read } = await claim('Write the packing note');
-  const end = {
-    ...run,
-    terminal_status: 'needs_input',
-    completion_key: 'end',
-    failure_stage: null,
-    sanitized_reason: '',
-  };
+  const end = { ...run, ...TURN_END };
   await mara.rpc('finalize_task_run', { ...end, expected_revision: revision });
   await mara.rpc('finalize_task_run', { ...end, expected_revision: revision + 1 });
   const { launch_id: previous, ...place } = run;
@@ -94,6 +96,31 @@ test.each(['its release', 'ten minutes'])(
     expect(await dueTitles()).toEqual(['Write the letter: October', 'Write the packing note']);
   },
 );
+
+test('a step with one way forward takes it, whatever next step was named', async () => {
+  const { run, revision } = await claim('Collect the news: October');
+  await mara.rpc('finalize_task_run', { ...run, ...TURN_END, expected_revision: revision });
+  await mara.rpc('complete_task_after_agent_turn', {
+    target_organization_id: await mara.organizationId(),
+    target_task_id: run.target_task_id,
+    launch_id: run.launch_id,
+    command_key: randomUUID(),
+    output_id: randomUUID(),
+  });
+  expect(await dueTitles()).toContain('Write the letter: October');
+});
+
+test('the steps of an archived workflow are not due', async () => {
+  const [workflow] = await mara.rows('workflows', { select: 'id,revision', title: 'eq.October' });
+  await mara.rpc('change_workflow_lifecycle_v2', {
+    target_organization_id: await mara.organizationId(),
+    target_workflow_id: workflow.id,
+    expected_revision: workflow.revision,
+    action: 'archive',
+    command_key: randomUUID(),
+  });
+  expect(await dueTitles()).toEqual(['Write the packing note']);
+});
 
 test("an automation's agent task is due at once", async () => {
   const [template] = await mara.rows('task_templates', {
