@@ -28,6 +28,7 @@ export const refuse = {
   missingColumn: (table: string, column: string) =>
     data(400, '42703', `column ${table}.${column} does not exist`),
   notUuid: (text: string) => data(400, '22P02', `invalid input syntax for type uuid: "${text}"`),
+  nulCharacter: () => data(400, '22P05', 'unsupported Unicode escape sequence'),
   badQuery: (message: string) => data(400, 'PGRST100', message),
   argument: (reason: string) => data(400, '22023', reason),
   state: (reason: string) => data(400, '23514', reason),

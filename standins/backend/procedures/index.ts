@@ -67,11 +67,15 @@ const PROCEDURES: ReadonlyMap<string, Procedure> = new Map(
 
 export const hasProcedure = (name: string): boolean => PROCEDURES.has(name);
 
+/** The one character that the hosted database cannot keep, as JSON writes it. */
+const NUL = /(?<!\\)(?:\\\\)*\\u0000/;
+
 /** Runs a procedure as one transaction: what it changes, its log entries and its stored reply stand or fall together. */
 export function callProcedure(context: Context, name: string, call: Call): Reply {
   const found = PROCEDURES.get(name);
   if (!found) throw refuse.missingProcedure(name);
   const input = jsonBody(call);
+  if (call.body.includes('\\u0000') && NUL.test(call.body.toString())) throw refuse.nulCharacter();
   const value = context.store.database.transaction(() => found.run(context, name, input));
   return value === undefined ? emptyReply : jsonReply(value);
 }

@@ -47,8 +47,11 @@ function roleFor({ store, caller }: Context, task: TaskRow): Role | undefined {
   return store.find('workflow_members', `${task.workflow_id}:${caller.id}`)?.role;
 }
 
-function isClosedWorkflow({ store }: Context, task: TaskRow): boolean {
-  const workflow = task.workflow_id === null ? undefined : store.find('workflows', task.workflow_id);
+const workflowOf = ({ store }: Context, { workflow_id: id }: TaskRow) =>
+  id === null ? undefined : store.find('workflows', id);
+
+function isClosedWorkflow(context: Context, task: TaskRow): boolean {
+  const workflow = workflowOf(context, task);
   return workflow !== undefined && (workflow.archived_at !== null || workflow.completed_at !== null);
 }
 
@@ -59,7 +62,7 @@ export function mayWorkOn(context: Context, task: TaskRow): boolean {
 }
 
 export function may(context: Context, task: TaskRow, action: TaskAction): boolean {
-  if (action === 'comment') return task.archived_at === null;
+  if (action === 'comment') return !(task.archived_at ?? workflowOf(context, task)?.archived_at);
   const role = roleFor(context, task);
   const owns = task.owner_id === context.caller.id;
   const reviews = action === 'review' && task.reviewer_id === context.caller.id;

@@ -72,6 +72,11 @@ test('an edit based on an older revision is refused and changes nothing', async 
   ]);
 });
 
+test('a text with the character NUL is refused, one that only names it is kept', async () => {
+  await expect(mara.newTask('Zero\0')).rejects.toThrow('22P05');
+  expect((await mara.newTask('Zero\\u0000')).task.title).toBe('Zero\\u0000');
+});
+
 test('the receipt holds what a command touched, and names what the member cannot see', async () => {
   const { task } = await mara.newTask('For the receipt');
   const receipt = (desktop: Desktop, workflowIds: string[] = []) =>
@@ -148,6 +153,31 @@ test('a task given to a colleague stays with its sender until it is accepted', a
     'assigned',
   ]);
   expect(await tomas.rows('task_comments', { select: 'body', task_id: `eq.${task.id}` })).toHaveLength(1);
+});
+
+test('an agent cannot write over a comment by giving its own the same name', async () => {
+  const [{ task: mine }, { task: other }] = [await mara.newTask('Mine'), await tomas.newTask('Other')];
+  const comment = { command_key: randomUUID(), attachment_reservation_ids: [], comment_body: 'Mine' };
+  await mara.rpc('add_task_agent_comment_result', { ...comment, target_task_id: mine.id });
+  const forged = { ...comment, target_task_id: other.id, comment_body: 'Other' };
+  await expect(tomas.rpc('add_task_agent_comment_result', forged)).rejects.toThrow('comment_exists');
+  const query = { select: 'body', task_id: `eq.${mine.id}` };
+  expect(await mara.rows('task_comments', query)).toEqual([{ body: 'Mine' }]);
+});
+
+test('a finished workflow can still be commented on, an archived one cannot', async () => {
+  const comment = async (lifecycle: string) => {
+    const [workflow] = await mara.rows('workflows', { select: 'id', [lifecycle]: 'not.is.null', limit: '1' });
+    const [task] = await mara.rows('tasks', { select: 'id', workflow_id: `eq.${workflow.id}`, limit: '1' });
+    return mara.rpc('finalize_task_comment', {
+      comment_attachments: [],
+      comment_body: 'Well done.',
+      comment_key: randomUUID(),
+      target_task_id: task.id,
+    });
+  };
+  expect((await comment('completed_at')).body).toBe('Well done.');
+  await expect(comment('archived_at')).rejects.toThrow('task_comment_not_allowed');
 });
 
 test('a review names the result it judges, and accepting it carries the workflow on', async () => {

@@ -71,7 +71,10 @@ export class Accounts {
   }
 
   async setPassword(id: string, password: string): Promise<void> {
-    const hash = await this.hashAccepted(password);
+    this.setPasswordHash(id, await this.hashAccepted(password));
+  }
+
+  setPasswordHash(id: string, hash: string): void {
     this.#database.run('UPDATE accounts SET password = :hash WHERE id = :id', { id, hash });
   }
 

@@ -52,10 +52,12 @@ export async function registerAccount(
   { email, password, displayName }: { email: string; password: string; displayName: string },
 ): Promise<Account | null> {
   assertEmail(email.trim());
+  const hash = await accounts.hashAccepted(password);
+  // Asked after the slow part, in which the same form may have arrived once more.
   const known = accounts.byEmail(email);
   if (known && known.confirmed_at !== null) return null;
-  const account = known ?? accounts.add(email, await accounts.hashAccepted(password));
-  if (known) await accounts.setPassword(known.id, password);
+  const account = known ?? accounts.add(email, hash);
+  if (known) accounts.setPasswordHash(known.id, hash);
   store.save('profiles', { user_id: account.id, display_name: displayName });
   return account;
 }

@@ -193,6 +193,13 @@ test('the desktop signs somebody up, and the mailed link brings a code that only
   expect((await signUp(page)).body.identities).toEqual([]);
 });
 
+test('a sign-up that is sent twice at once makes one account, and both answers say so', async () => {
+  const account = { email: 'twice@new.example', password: 'long enough', data: { display_name: 'Ines' } };
+  const signUp = () => new Desktop(backend).call('POST', '/auth/v1/signup', account);
+  const [first, second] = await Promise.all([signUp(), signUp()]);
+  expect([first.status, second.body]).toEqual([200, first.body]);
+});
+
 test('a forgotten password is replaced through the mailed link, once', async () => {
   const desktop = new Desktop(backend);
   const page = encodeURIComponent(`${backend.webOrigin}/auth/callback`);
