@@ -285,6 +285,12 @@ test('the wait of a chat that was archived is cancelled', async () => {
   expect(await office.task(id)).toMatchObject({ status: 'error', execution_error: 'retry_cancelled' });
 });
 
+test('a reply with the character NUL is saved without it', async () => {
+  const { id, chat } = await launched();
+  await answer(chat, 'For\0ty.');
+  expect(await office.replies(id)).toEqual(['Forty.']);
+});
+
 test('a damaged record stops no other task, and its own can be reset and run again', async () => {
   const { id } = await launched();
   const { scope, deviceState } = computer.desktop.localData.access!;

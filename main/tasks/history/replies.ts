@@ -44,7 +44,9 @@ export function taskAgentReplies(messages: readonly HarnessMessage[], promptId: 
     if (!answer || !isCompletedHarnessPrompt(messages, id)) return [];
     const body = ownTexts(answer)
       .flatMap(({ text, ignored }) => (ignored ? [] : [text]))
-      .join('\n\n');
+      .join('\n\n')
+      // The cloud cannot keep this character, and refuses a reply that holds one.
+      .replaceAll('\0', '');
     return body.trim() === '' ? [] : [{ messageId: answer.id, body }];
   });
 }
