@@ -53,12 +53,18 @@ const cloud = () => ({ supabaseUrl: backend.origin, publishableKey: backend.publ
 const getAccessToken = vi.fn(async () => member.desktop.token ?? null);
 
 /** The transfer of comment files, with handles that are the paths of this test's files. */
-function commentFiles(sizes: Readonly<Record<string, number>>) {
+function commentFiles(sizes: Readonly<Record<string, number>>, beforeReservation = async () => {}) {
   const places = Object.keys(sizes);
+  const repository = new CollaborationRepository(member.transport);
   const transfer = new SupabaseCommentAttachmentTransfer({
     ...cloud(),
     getAccessToken,
-    collaboration: new CollaborationRepository(member.transport),
+    collaboration: {
+      async reserveCommentAttachment(...request) {
+        await beforeReservation();
+        return repository.reserveCommentAttachment(...request);
+      },
+    },
     resources: {
       async resolveInputAttachment({ attachmentHandleId }) {
         const place = places[Number(attachmentHandleId.split(':')[1])] ?? '';
@@ -158,12 +164,7 @@ test('a file that is not the chosen one any more is not sent', async () => {
   await symlink(place, link);
   await expect(commentFiles({ [link]: 2 * MiB })).rejects.toThrow('Task attachment could not be opened.');
   await expect(commentFiles({ [place]: 7 })).rejects.toThrow('Task attachment changed after selection.');
-  await control.fail({
-    path: '/rest/v1/rpc/reserve_comment_attachment',
-    action: { kind: 'delay', milliseconds: 300 },
-  });
-  const sending = commentFiles({ [place]: 2 * MiB });
-  setTimeout(() => void appendFile(place, 'more'), 150);
+  const sending = commentFiles({ [place]: 2 * MiB }, () => appendFile(place, 'more'));
   await expect(sending).rejects.toThrow('Task attachment changed during upload.');
 });
 

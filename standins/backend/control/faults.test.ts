@@ -11,10 +11,10 @@ beforeAll(async () => {
 });
 afterAll(() => backend.close());
 
-const outcome = async () => {
+const outcome = async (patienceMs = 20_000) => {
   const response = await fetch(`${backend.origin}/auth/style.css`, {
     redirect: 'manual',
-    signal: AbortSignal.timeout(300),
+    signal: AbortSignal.timeout(patienceMs),
   });
   const bytes = new Uint8Array(await response.arrayBuffer());
   const retry = response.headers.get('retry-after');
@@ -40,7 +40,7 @@ test.each<[string, FaultAction, string]>([
   await control.reset();
   await control.fail({ path: '/auth/*', after: 1, action });
   expect(await outcome()).toBe('200  whole');
-  expect(await outcome().catch(() => FAILED)).toBe(expected);
+  expect(await outcome(action.kind === 'silence' ? 300 : undefined).catch(() => FAILED)).toBe(expected);
   expect(await outcome()).toBe('200  whole');
   expect(await control.calls()).toHaveLength(3);
 });
