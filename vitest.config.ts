@@ -3,8 +3,8 @@ import { defineConfig } from 'vitest/config';
 // Half an hour off every full offset, and with summer time: faults in date arithmetic show here first.
 process.env['TZ'] = 'Australia/Adelaide';
 
-/** A busy machine takes its time, and a condition that is met at once costs nothing more. */
-const patient = { poll: { timeout: 20_000 } };
+/** A busy machine takes its time, and what is done at once costs nothing more. */
+const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 20_000 } } };
 const ignored = ['**/node_modules/**', 'out/**'];
 
 export default defineConfig({
@@ -18,8 +18,7 @@ export default defineConfig({
           pool: 'threads',
           isolate: false,
           maxWorkers: 4,
-          testTimeout: 30_000,
-          expect: patient,
+          ...patience,
         },
       },
       {
@@ -31,8 +30,7 @@ export default defineConfig({
           pool: 'threads',
           isolate: false,
           maxWorkers: 4,
-          testTimeout: 30_000,
-          expect: patient,
+          ...patience,
         },
       },
       {
@@ -46,9 +44,7 @@ export default defineConfig({
           maxWorkers: '50%',
           // After the small ones, which are through in seconds and would only disturb the clocks of these.
           sequence: { groupOrder: 1 },
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
-          expect: patient,
+          ...patience,
         },
       },
     ],

@@ -52,7 +52,7 @@ test('of a double click, the attempt that still waits for the network keeps the 
     refusal('offline'),
   );
   const both = [send(), send()];
-  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  await expect.poll(() => sent).toHaveLength(2);
   first.resolve();
   await both[0];
   second.resolve();
@@ -84,11 +84,11 @@ test('an attempt that ends late settles itself alone, not the one that came afte
   );
   const { sent, send } = setUp(...refused, refusal('forbidden'));
   const both = [send(), send()];
-  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  await expect.poll(() => sent).toHaveLength(2);
   gates[0]?.resolve();
   await both[0];
   const next = send();
-  await vi.waitFor(() => expect(sent).toHaveLength(3));
+  await expect.poll(() => sent).toHaveLength(3);
   gates[1]?.resolve();
   await both[1];
   await send();
@@ -124,7 +124,7 @@ test('what belongs to an account that was left never reaches the page', async ()
     value: null,
   });
   const waiting = send();
-  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  await expect.poll(() => sent).toHaveLength(1);
   await client.request('auth.signOut', {});
   gate.resolve();
   expect(await waiting).toMatchObject({ ok: false, error: { code: 'not-authorized' } });

@@ -46,7 +46,7 @@ test('an outage during the renewal is told as an outage, not as an ended sign-in
   const call = recovery
     .withInteractiveAuthRecovery(() => transport.rpc('save', {}))
     .catch((error: unknown) => error);
-  await vi.waitFor(() => expect(auth.refreshSession).toHaveBeenCalled());
+  await expect.poll(() => auth.refreshSession).toHaveBeenCalled();
   await time.advance(30_000);
   expect(await call).toMatchObject({ code: 'unavailable', retryable: true });
   expect(controller.snapshot.phase).toBe('authenticated');
@@ -57,7 +57,7 @@ test('a command is never sent again for another organization than it was meant f
   const refused = Promise.withResolvers<Response>();
   backend.mockReturnValueOnce(refused.promise);
   const call = transport.rpc('save', {});
-  await vi.waitFor(() => expect(backend).toHaveBeenCalled());
+  await expect.poll(() => backend).toHaveBeenCalled();
   await controller.selectOrganization(BOLT);
   refused.resolve(Response.json({}, { status: 401 }));
   await expect(call).rejects.toMatchObject({ code: 'unauthenticated' });

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { localConnectorToolset } from '../connectors/local.ts';
 import type { DiagnosticRequest } from '../contracts/diagnostics/events.ts';
 import type { GovernedSkill } from '../repositories/library.ts';
@@ -239,7 +239,7 @@ test('a damaged skill is tried again by the next reader, but cannot take the lea
   backend.gate = gate.promise;
   const reader = catalog.loadResolvedCatalog(scope).then(() => catalog.loadResolvedCatalog(scope));
   const start = catalog.loadRetainedCatalog(scope);
-  await vi.waitFor(() => expect(backend.resolutions).toBe(1));
+  await expect.poll(() => backend.resolutions).toBe(1);
   catalog.invalidate(scope);
   gate.resolve();
 

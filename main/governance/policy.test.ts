@@ -262,7 +262,7 @@ describe('an approval', () => {
     const calls = ['ses_1', 'ses_2'].map((chat) =>
       policy.enforce(callerWith(ask, chat), 'bash', { command: 'rm a' }),
     );
-    await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(2));
+    await expect.poll(() => ask).toHaveBeenCalledTimes(2);
     policy.clearSession('ses_1');
     decided.resolve();
     expect((await Promise.allSettled(calls)).map(({ status }) => status)).toEqual(['rejected', 'fulfilled']);

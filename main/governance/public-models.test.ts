@@ -85,7 +85,7 @@ test('a saved copy serves until it is a day old; an edited one is replaced at on
   await open().snapshot();
   expect(fetch).toHaveBeenCalledTimes(1);
   await time.advance(HOUR);
-  await vi.waitFor(() => expect(events).toHaveLength(2));
+  await expect.poll(() => events).toHaveLength(2);
 
   await writeFile(path, JSON.stringify(catalogue('edited')));
   await open().snapshot();

@@ -208,7 +208,7 @@ test('listeners hear valid events of the running engine, and read a chat again w
   const heard: HarnessEvent[] = [];
   relay.subscribe((event) => heard.push(event));
   rotate();
-  await vi.waitUntil(() => streams.length === 2);
+  await expect.poll(() => streams).toHaveLength(2);
   emit({ kind: 'session.deleted', sessionId: 'of_the_old_engine' }, streams[0]);
   emit({ kind: 'session.deleted', sessionId: 'no id' });
   emit({

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { ToolStageTimingsSchema } from '../contracts/agents/stage-timings.ts';
 import { isToolArgumentError } from '../contracts/agents/tool-arguments.ts';
 import type { ToolHookResult } from '../contracts/engine/plugin.ts';
@@ -48,7 +48,7 @@ test('the end of a turn withdraws the approval that its call waits for', async (
   bridge.answers['approval.observe'] = () => new Promise(() => undefined);
   const { admit, hooks } = await loadPlugin(bridge);
   const waiting = admit('write', { filePath: '.env' });
-  await vi.waitFor(() => expect(last()).toBe('approval.observe'));
+  await expect.poll(() => last()).toBe('approval.observe');
   await hooks.event?.({
     event: { type: 'session.status', properties: { sessionID: CHAT, status: { type: 'idle' } } },
   });

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { request, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { createSecret, hasBearer } from './bearer.ts';
 import { LoopbackServer, readRequestBody, sendJson } from './loopback-server.ts';
 
@@ -37,7 +37,7 @@ test.each<[string, number, Record<string, string | string[]>, string, string?]>(
 
 test('a client that leaves aborts its exchange', async () => {
   const call = send('/wait', { authorization }).end();
-  await vi.waitFor(() => expect(signals.map(({ aborted }) => aborted)).toEqual([false]));
+  await expect.poll(() => signals.map(({ aborted }) => aborted)).toEqual([false]);
   call.on('error', () => undefined).destroy();
-  await vi.waitFor(() => expect(signals[0]?.aborted).toBe(true));
+  await expect.poll(() => signals[0]?.aborted).toBe(true);
 });

@@ -11,7 +11,7 @@ test('a wait ends with its signal and leaves no listener, timer or unhandled fai
   const caller = new AbortController();
   const remove = vi.spyOn(caller.signal, 'removeEventListener');
   expect(await raceSignal(Promise.resolve(1), caller.signal)).toBe(1);
-  await vi.waitFor(() => expect(remove).toHaveBeenCalledOnce());
+  await expect.poll(() => remove).toHaveBeenCalledOnce();
 
   const cancel = vi.fn();
   const sleeping = sleep(1_000, caller.signal, { schedule: () => cancel });

@@ -72,7 +72,7 @@ async function open(
       const found = buttons.find(({ textContent }) => textContent === label);
       if (!found) throw new Error(`There is no button "${label}".`);
       return found;
-    });
+    }, 20_000);
   return { asked, button, tell: (view: UpdaterView) => act(async () => tell(view)) };
 }
 

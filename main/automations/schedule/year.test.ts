@@ -172,7 +172,7 @@ async function simulate(start: number, days: number, seed: number) {
 
 test('over two weeks with changes of the clocks, each run that is called for is admitted exactly once', async () => {
   expect((await simulate(Date.parse('2026-03-25T00:00Z'), 14, 7)).admitted).toBeGreaterThan(25);
-}, 120_000);
+});
 
 test.runIf(process.env['OSTREL_TRIALS'] === 'full')(
   'trial: over a year, each run that is called for is admitted exactly once',

@@ -70,7 +70,7 @@ test('the ninth download fails at once; an interrupted or cancelled one withdraw
   const started = Array.from({ length: 9 }, () => heldDownload());
   for (const download of started) downloads.start(download, 'chat', 'tab');
   started[0]!.reject(new Error('Interrupted.'));
-  await vi.waitFor(() => expect(questions.map(({ aborted }) => aborted).lastIndexOf(true)).toBe(0));
+  await expect.poll(() => questions.map(({ aborted }) => aborted).lastIndexOf(true)).toBe(0);
   downloads.cancel('chat');
   expect((await downloads.wait('chat', signal)).map(({ status, error }) => error ?? status)).toEqual([
     'The download was interrupted or could not be saved.',

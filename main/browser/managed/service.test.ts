@@ -49,7 +49,7 @@ function world() {
     result.catch(() => {});
     return result;
   };
-  const asked = (count: number) => vi.waitFor(() => expect(questions).toHaveLength(count));
+  const asked = (count: number) => expect.poll(() => questions).toHaveLength(count);
   /** Answers the question with this number, once it has been asked. */
   const answer = async (number: number, result: ToolApprovalWaitResult = { allowed: true }) => {
     await asked(number);
@@ -114,9 +114,9 @@ test('taking over discards the result under way and holds the next call until th
   const slow = Promise.withResolvers<object>();
   driver.execute.mockReturnValueOnce(slow.promise);
   const running = call();
-  await vi.waitFor(() => expect(driver.execute).toHaveBeenCalledTimes(2));
+  await expect.poll(() => driver.execute).toHaveBeenCalledTimes(2);
   const taken = member.control('chat', 'take');
-  await vi.waitFor(() => expect(mode()).toBe('human'));
+  await expect.poll(() => mode()).toBe('human');
   await expect(call()).rejects.toMatchObject({ code: 'cancelled' });
   slow.resolve({ password: 'seen too late' });
   await expect(running).rejects.toThrow();

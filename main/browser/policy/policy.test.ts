@@ -4,7 +4,7 @@ import { get } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { testFolder } from '../../support/testing/folder.ts';
 import { createLocalPreviewBundle } from '../snapshots/bundle.ts';
 import { remoteResourceRule } from './allow-list.ts';
@@ -139,7 +139,8 @@ test('eight fetches run at once, and one that gives up while it waits frees no p
     fetch(`https://fonts.test/s/${at}.ttf`, at === 8 ? { signal: leaving.signal } : {}),
   );
   leaving.abort();
-  expect([(await all[8])?.status, await vi.waitUntil(() => requests.length)]).toEqual([403, 8]);
+  expect((await all[8])?.status).toBe(403);
+  await expect.poll(() => requests).toHaveLength(8);
   answers[0]?.(reply('font/ttf'));
   await expect.poll(() => requests.slice(8).map(({ url }) => url.pathname)).toEqual(['/s/9.ttf']);
 });

@@ -1,5 +1,5 @@
 import { PassThrough } from 'node:stream';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { ProcessExit } from '../../support/child-process.ts';
 import { LoopbackServer, sendJson } from '../../support/loopback-server.ts';
 import { never } from '../testing/folders.ts';
@@ -118,7 +118,7 @@ test('a crash degrades, the budget allows one restart, and a refused one leaves 
   const { supervisor, engines, start, options } = await setUp();
   const first = await start();
   engines[0]?.exit(null, 'SIGSEGV');
-  await vi.waitFor(() => expect(supervisor.state).toBe('degraded'));
+  await expect.poll(() => supervisor.state).toBe('degraded');
   const second = await supervisor.restart(await options(), never);
   expect(second.password).not.toBe(first.password);
   await expect(supervisor.restart(await options(), never)).rejects.toThrow('budget is exhausted');
@@ -129,7 +129,7 @@ test('a crash degrades, the budget allows one restart, and a refused one leaves 
 test('a stop during a start wins', async () => {
   const { supervisor, start, engines } = await setUp(() => undefined);
   const starting = start().catch(String);
-  await vi.waitFor(() => expect(engines).toHaveLength(1));
+  await expect.poll(() => engines).toHaveLength(1);
   await supervisor.stop(never, 'scope-deactivated');
   expect(await starting).toContain('exited before readiness (SIGTERM)');
   expect(supervisor.state).toBe('stopped');
@@ -141,7 +141,7 @@ test('a process that outlives its kill holds up no stop, and is tried again at s
   const engine = engines[0]!;
   engine.obeys = [];
   const stopping = supervisor.stop(AbortSignal.abort(), 'configuration-rotation');
-  await vi.waitFor(() => expect(engine.requests).toEqual(['polite', 'forced']));
+  await expect.poll(() => engine.requests).toEqual(['polite', 'forced']);
   expire();
   await stopping;
   expect(supervisor.state).toBe('stopped');

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { productOk, type ProductResult } from '../../contracts/product/result.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import { openTestChannels, TestPage, testProduct } from '../testing/window.ts';
@@ -26,7 +26,7 @@ function setUp(change: object = {}) {
   const ask = (operation: string, payload: object, from?: TestPage) =>
     channels.ask(CHANNELS.productRequest, { schemaVersion: 1, operation, payload }, from);
   const search = (requestId: string, from?: TestPage) => ask('people.search', { requestId, query }, from);
-  const started = (count: number) => vi.waitFor(() => expect(searches).toHaveLength(count));
+  const started = (count: number) => expect.poll(() => searches).toHaveLength(count);
   return { ...channels, searches, ask, search, started };
 }
 

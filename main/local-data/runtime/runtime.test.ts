@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { appendFile, mkdir, mkdtemp, open, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { AuthoritativeRecord } from '../cache/records.ts';
 import { organizationDirectories } from '../scope/folders.ts';
@@ -253,7 +253,7 @@ test('damage that shows only when a page is read has the cache loaded anew', asy
   const second = start();
   await second.activate(cloud.scope, signal);
   expect(() => task(second, 'one')).toThrow('malformed');
-  await vi.waitFor(() => expect(task(second, 'one')).toEqual({ title: 'One' }));
+  await expect.poll(() => task(second, 'one')).toEqual({ title: 'One' });
 });
 
 test('a cancelled refresh does not look busy for ever', async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { ForeignSchemaError } from '../schema/runner.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
@@ -141,12 +141,12 @@ test('a turn is sent as soon as it is stored, and again when that failed', async
   const away = { recordPlanUsage: async () => Promise.reject(new Error('The network is away.')) };
   const offline = await UsageOutboxes.open({ ...services, planUsageDelivery: away }, scope, folder);
   offline.enqueuePlanUsage(turn);
-  await vi.waitFor(() => expect(failures).toHaveLength(1));
+  await expect.poll(() => failures).toHaveLength(1);
   await offline.close();
   const outboxes = await start();
   const reordered = Object.fromEntries(Object.entries(turn).toReversed());
   outboxes.enqueuePlanUsage(reordered);
-  await vi.waitFor(() => expect(batches).toEqual([[turn.runtimeEventId]]));
+  await expect.poll(() => batches).toEqual([[turn.runtimeEventId]]);
 });
 
 test('a delivery that hangs keeps nobody from leaving', async () => {

@@ -105,7 +105,7 @@ test('no summary starts while somebody else is signed in', async () => {
   const { service, seen, world, record } = await meetingsHarness();
   world.onBatch = () => (world.scope = JONAS);
   const id = await record(1);
-  await vi.waitUntil(() => seen.codes.includes('meeting-follow-up-other-scope'));
+  await expect.poll(() => seen.codes).toContain('meeting-follow-up-other-scope');
   world.scope = MARA;
   expect([seen.followedUp, service.pendingSummaries()]).toMatchObject([[], [{ id }]]);
 });

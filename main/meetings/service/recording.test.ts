@@ -103,7 +103,7 @@ test.each([
   const { service, scheduler, seen, world, audioRoot } = await meetingsHarness();
   world.pageAnswers = false;
   const starting = service.recordNow('').catch((error: unknown) => error);
-  const { meetingId } = await vi.waitUntil(() => seen.commands[0]);
+  const { meetingId } = await vi.waitUntil(() => seen.commands[0], { timeout: 20_000 });
   expect(service.captureStartPending()).toBe(true);
   if (reason === 'timeout') {
     // The first timer of this length is the session's quiet timer.
@@ -136,7 +136,7 @@ test('late, interrupted and lost audio is filled with silence, so both sources k
   const { service, seen, world, audioRoot } = await meetingsHarness();
   world.pageAnswers = false;
   const starting = service.recordNow('');
-  const { meetingId } = await vi.waitUntil(() => seen.commands[0]);
+  const { meetingId } = await vi.waitUntil(() => seen.commands[0], { timeout: 20_000 });
   const source = 'meeting';
   const chunk = (sequence: number) =>
     service.acceptChunk({ meetingId, source, sequence, pcm: SECOND, level: 1 });

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   DEFAULT_MEETING_SETTINGS,
   type MeetingSettings,
@@ -70,17 +70,17 @@ test('one member’s setting never deletes another’s meetings, and the default
   expect(keptAfterRetention()).toEqual(['jonas-100', 'jonas-40', 'mara-100', 'mara-40']);
 
   signIn(JONAS).resolve(keeping(30));
-  await vi.waitUntil(() => follower.loadedFor(JONAS));
+  await expect.poll(() => follower.loadedFor(JONAS)).toBeTruthy();
   expect(keptAfterRetention()).toEqual(['mara-100', 'mara-40']);
 
   const load = signIn(MARA);
   expect(keptAfterRetention()).toEqual(['mara-100', 'mara-40']);
   load.reject(new Error('unreadable'));
-  await vi.waitUntil(() => codes.includes('meeting-settings-load-failed'));
+  await expect.poll(() => codes).toContain('meeting-settings-load-failed');
   expect(keptAfterRetention()).toEqual(['mara-100', 'mara-40']);
 
   signIn(MARA).resolve(keeping(90));
-  await vi.waitUntil(() => follower.loadedFor(MARA));
+  await expect.poll(() => follower.loadedFor(MARA)).toBeTruthy();
   expect(keptAfterRetention()).toEqual(['mara-40']);
 });
 
@@ -96,19 +96,19 @@ test('settings saved during a load stay in force', async () => {
 test('every sign-in is reported, even when the settings are known already or cannot be read', async () => {
   const { causes, signIn } = await sharedComputer();
   signIn(MARA).resolve(keeping(30));
-  await vi.waitUntil(() => causes.length === 1);
+  await expect.poll(() => causes).toHaveLength(1);
   signIn(null);
   signIn(MARA).resolve(keeping(30));
-  await vi.waitUntil(() => causes.length === 2);
+  await expect.poll(() => causes).toHaveLength(2);
   signIn(JONAS).reject(new Error('unreadable'));
-  await vi.waitUntil(() => causes.length === 3);
+  await expect.poll(() => causes).toHaveLength(3);
   expect(causes).toEqual(['loaded', 'loaded', 'failed']);
 });
 
 test('a load for the member in between does not replace the settings of the one who came back', async () => {
   const { follower, signIn } = await sharedComputer();
   signIn(MARA).resolve(keeping(30));
-  await vi.waitUntil(() => follower.loadedFor(MARA));
+  await expect.poll(() => follower.loadedFor(MARA)).toBeTruthy();
   const between = signIn(JONAS);
   signIn(MARA);
   between.resolve(keeping(365));

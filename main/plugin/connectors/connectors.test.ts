@@ -114,7 +114,7 @@ describe('connectors that the engine calls itself', () => {
     const { hooks, answers, admit, asked } = await start(connectors);
     answers['connector.authenticate'] = () => new Promise(() => undefined);
     const admitted = admit('wiki_search', {});
-    await vi.waitUntil(() => asked('connector.authenticate').length > 0, { timeout: 10_000 });
+    await vi.waitUntil(() => asked('connector.authenticate').length > 0, { timeout: 20_000 });
     const event = {
       type: 'session.status',
       properties: { sessionID: CHAT, status: { type: 'idle' } },

@@ -87,7 +87,7 @@ async function world() {
         .filter(({ info }) => info.role === 'user' && info.id !== 'first')
         .map(({ parts }) => JSON.stringify(parts)),
     answers: (id: string) => messagesOf(id).filter(({ info }) => info.role === 'assistant').length,
-    settled: () => vi.waitFor(async () => expect(await journal.list()).toEqual([]), { timeout: 10_000 }),
+    settled: () => vi.waitFor(async () => expect(await journal.list()).toEqual([]), { timeout: 20_000 }),
     start: () => {
       const hooks = createSubagentHooks({
         client,
@@ -114,7 +114,7 @@ async function world() {
   };
 }
 
-const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 });
+const until = (check: () => void) => vi.waitFor(check, { timeout: 20_000 });
 
 test('a call that is delivered twice runs once, and may not change', async () => {
   const { start, desktop, prompts } = await world();

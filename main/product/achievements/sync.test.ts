@@ -27,11 +27,11 @@ async function synchronize({ application, localData, session, cloud }: TestDeskt
     now: () => now,
   });
   sync.start();
-  await vi.waitUntil(() => scheduler.delays.length > 0);
+  await expect.poll(() => scheduler.delays).not.toEqual([]);
   const [wait = 0] = scheduler.delays;
   now += wait;
   if (delivery.sync.mock.calls.length === 0) await scheduler.expire(wait);
-  await vi.waitUntil(() => scheduler.delays.some((delay) => delay >= 15 * MINUTE), 10_000);
+  await expect.poll(() => Math.max(...scheduler.delays)).toBeGreaterThanOrEqual(15 * MINUTE);
   sync.stop();
 }
 
@@ -77,7 +77,7 @@ test('an unlock outlives a sign-out and an outage, and reaches the other device 
   expect(await created(desk)).toMatchObject({ unlockedAt: expect.any(String), pendingCelebration: false });
   await create(desk);
   expect(await created(desk)).toMatchObject({ pendingCelebration: false });
-}, 60_000);
+});
 
 function withOneUnlock(answer: (request: AchievementSyncRequest) => Promise<unknown>) {
   const member = new TestMember();

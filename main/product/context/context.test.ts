@@ -146,7 +146,7 @@ test('a command waits for a receipt that was read after it, and shares that with
   );
   answers[0]?.(false);
   expect(await first).toBe(false);
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  await expect.poll(() => answers).toHaveLength(2);
   answers[1]?.(true);
   expect(await Promise.all(later)).toEqual([true, true]);
   expect(localData.receipts).toEqual(Array(2).fill({ taskIds: ['a', 'b'], workflowIds: [] }));

@@ -3,7 +3,7 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
 import type { ProjectView } from '../../contracts/product-api/projects/views.ts';
 import type { TaskView } from '../../contracts/product-api/tasks/views.ts';
@@ -138,10 +138,8 @@ test('a project is begun, changed, shared and left, and its data leaves with the
     value: { owner: { name: 'Tomás Vidal' } },
   });
   // What the refresh replaced is deleted right after it.
-  await vi.waitFor(async () => {
-    expect(await isStored('elif', 'Cans for the summer')).toBe(false);
-    expect(await isStored('elif', 'zanzibar')).toBe(false);
-  });
+  await expect.poll(() => isStored('elif', 'Cans for the summer')).toBe(false);
+  await expect.poll(() => isStored('elif', 'zanzibar')).toBe(false);
 
   expect(await execute(tomas, { ...leave, expectedRevision: 3, handover: null })).toMatchObject({
     message: 'A project needs at least one manager.',

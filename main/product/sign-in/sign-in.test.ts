@@ -89,7 +89,7 @@ test('a state that is asked for during a switch does not open the organization t
   purge.organizationSwitch.mockReturnValueOnce(purged.promise);
   const switching = application.selectOrganization(BOLT);
   const state = application.loadAuthState();
-  await vi.waitFor(() => expect(purge.organizationSwitch).toHaveBeenCalled());
+  await expect.poll(() => purge.organizationSwitch).toHaveBeenCalled();
   purged.resolve();
   await switching;
   expect([await state, localData.calls.at(-1)]).toMatchObject([{ organizationId: BOLT }, `activate ${BOLT}`]);

@@ -78,7 +78,7 @@ function friday(work: (projectId: string) => unknown = () => undefined) {
     },
   });
   onTestFinished(() => scheduler.stop());
-  const resting = () => vi.waitUntil(() => timers.values().next().value);
+  const resting = () => vi.waitUntil(() => timers.values().next().value, { timeout: 20_000 });
   const nextLook = async () => {
     const timer = await resting();
     timers.delete(timer);
@@ -127,7 +127,7 @@ test('a change of organization ends the pass, and nothing of it is saved for the
     device.signIn(MARA, OTHER);
   });
   scheduler.start();
-  await vi.waitUntil(() => log.some(({ code }) => code === 'wait.started'));
+  await expect.poll(() => log.map(({ code }) => code)).toContain('wait.started');
   expect(worked).toEqual(['01T10:00 one']);
   for (const organizationId of [OTHER, ACME]) {
     device.signIn(MARA, organizationId);

@@ -57,13 +57,13 @@ test('the window opens once for all who asked before the end of start-up, and ag
   expect(openProductWindow).not.toHaveBeenCalled();
   opening.markReady();
   opening.request();
-  await vi.waitFor(() => expect(onOpenError).toHaveBeenCalledTimes(1));
+  await expect.poll(() => onOpenError).toHaveBeenCalledTimes(1);
   expect(openProductWindow).toHaveBeenCalledTimes(1);
   await Promise.resolve();
   opening.request();
   expect(openProductWindow).toHaveBeenCalledTimes(2);
   opening.dispose();
-  await vi.waitFor(() => expect(onOpenError).toHaveBeenCalledTimes(2));
+  await expect.poll(() => onOpenError).toHaveBeenCalledTimes(2);
   opening.request();
   expect(openProductWindow).toHaveBeenCalledTimes(2);
 });

@@ -138,9 +138,7 @@ test('the menu follows the runtime, and what fails is recorded and leaves it usa
   expect(pause).toHaveBeenCalledOnce();
   tray.setRecordingState({ kind: 'idle' });
   expect(shown.tooltip).toBe('Ostrel Runtime is ready — Downloading the Ostrel update… 5%');
-  await vi.waitFor(() =>
-    expect(codes).toEqual(['login-item-update-failed', 'diagnostics-console-open-failed']),
-  );
+  await expect.poll(() => codes).toEqual(['login-item-update-failed', 'diagnostics-console-open-failed']);
 });
 
 test('Windows gets one balloon for a download and the icon that its taskbar needs', async () => {

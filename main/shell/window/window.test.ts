@@ -167,9 +167,9 @@ test('a page that crashes twice in a minute is brought back, and then left alone
   for (const second of [0, 20]) {
     at(second);
     recovery.crashed('oom');
-    await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(second === 0 ? 1 : 2));
+    await expect.poll(() => reload).toHaveBeenCalledTimes(second === 0 ? 1 : 2);
     recovery.mounted();
-    await vi.waitFor(() => expect(recovery.snapshot().phase).toBe('ready'));
+    await expect.poll(() => recovery.snapshot().phase).toBe('ready');
   }
   at(59);
   recovery.crashed('killed');
@@ -184,7 +184,7 @@ test('a page that crashes twice in a minute is brought back, and then left alone
 test('a page that loads but never mounts counts as failed, and everybody who asked hears it', async () => {
   const { recovery, reload, expire } = setUpRecovery();
   const answers = [recovery.reload(), recovery.reload()];
-  await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(1));
+  await expect.poll(() => reload).toHaveBeenCalledTimes(1);
   expire();
   expect(await Promise.all(answers)).toEqual([false, false]);
   recovery.crashed('clean-exit');

@@ -70,7 +70,7 @@ function cloud(extra: Record<string, unknown> = {}) {
 async function openTask(parts: ReturnType<typeof cloud>) {
   const { readings, methods } = parts;
   readings.watch('tasks.load', { taskId: 't1' }, () => undefined);
-  await vi.waitFor(() => expect(readings.get('tasks.load', { taskId: 't1' }).value).toBeDefined());
+  await expect.poll(() => readings.get('tasks.load', { taskId: 't1' }).value).toBeDefined();
   return new TaskChanges('t1', methods, readings, new DraftStore(methods, SCOPE, 't1'));
 }
 
@@ -80,7 +80,7 @@ test('changes made in one go are saved one after the other, each on top of the l
   changes.save('title', 'Order lids', TASK);
   changes.save('priority', 'high', TASK);
   expect(changes.get().title).toMatchObject({ value: 'Order lids', phase: 'saving' });
-  await vi.waitFor(() => expect(changes.get()).toEqual({}));
+  await expect.poll(() => changes.get()).toEqual({});
   expect(parts.state.task).toMatchObject({ title: 'Order lids', priority: 'high', revision: 3 });
 });
 
@@ -95,10 +95,10 @@ test('the value of before can be chosen again while another is on its way', asyn
     return answered;
   });
   changes.save('title', 'Order lids', TASK);
-  await vi.waitFor(() => expect(parts.state.task.title).toBe('Order lids'));
+  await expect.poll(() => parts.state.task.title).toBe('Order lids');
   changes.save('title', TASK.title, TASK);
   arrival.resolve();
-  await vi.waitFor(() => expect(changes.get()).toEqual({}));
+  await expect.poll(() => changes.get()).toEqual({});
   expect(parts.state.task.title).toBe(TASK.title);
 });
 
@@ -107,10 +107,10 @@ test('a change that may have arrived is sent again as the same command', async (
   const changes = await openTask(parts);
   parts.execute.mockResolvedValueOnce(refusal('offline'));
   changes.save('title', 'Order lids', TASK);
-  await vi.waitFor(() => expect(changes.get().title).toMatchObject({ phase: 'failed', fault: 'offline' }));
+  await expect.poll(() => changes.get().title).toMatchObject({ phase: 'failed', fault: 'offline' });
   expect(changes.get().title?.value).toBe('Order lids');
   changes.retry('title');
-  await vi.waitFor(() => expect(changes.get()).toEqual({}));
+  await expect.poll(() => changes.get()).toEqual({});
   const [first, second] = parts.execute.mock.calls;
   expect(second).toEqual(first);
   expect(first?.[1]).toBeTruthy();
@@ -121,7 +121,7 @@ test('somebody else’s change of another field stands beside the member’s own
   const changes = await openTask(parts);
   parts.state.task = { ...TASK, dueOn: '2026-10-14', revision: 5 };
   changes.save('title', 'Order lids', TASK);
-  await vi.waitFor(() => expect(changes.get()).toEqual({}));
+  await expect.poll(() => changes.get()).toEqual({});
   expect(parts.state.task).toMatchObject({ title: 'Order lids', dueOn: '2026-10-14' });
 });
 
@@ -134,11 +134,11 @@ test.each([
   parts.state.task = { ...TASK, title: 'Theirs', revision: 5 };
   if (early) await parts.readings.reload('tasks.load', { taskId: 't1' });
   changes.save('title', 'Mine', TASK);
-  await vi.waitFor(() => expect(changes.get().title).toMatchObject({ value: 'Mine', phase: 'conflict' }));
+  await expect.poll(() => changes.get().title).toMatchObject({ value: 'Mine', phase: 'conflict' });
   expect(parts.state.task.title).toBe('Theirs');
   expect(parts.readings.get('tasks.load', { taskId: 't1' }).value?.title).toBe('Theirs');
   changes.retry('title');
-  await vi.waitFor(() => expect(parts.state.task.title).toBe('Mine'));
+  await expect.poll(() => parts.state.task.title).toBe('Mine');
 });
 
 test('after a restart typed and unsaved texts are back, and overwrite nobody unseen', async () => {
@@ -147,21 +147,19 @@ test('after a restart typed and unsaved texts are back, and overwrite nobody uns
   const before = await openTask(parts);
   parts.execute.mockResolvedValueOnce(refusal('offline'));
   before.save('title', 'Mine', parts.state.task);
-  await vi.waitFor(() => expect(before.get().title?.phase).toBe('failed'));
+  await expect.poll(() => before.get().title?.phase).toBe('failed');
   before.keepTyped('description', 'Half a thought', parts.state.task);
-  await vi.waitFor(() => expect(parts.stored()).toContain('Half a thought'));
+  await expect.poll(() => parts.stored()).toContain('Half a thought');
 
   parts.state.task = { ...parts.state.task, title: 'Theirs', revision: 2 };
   const changes = await openTask(parts);
-  await vi.waitFor(() => expect(changes.get().description?.phase).toBe('restored'));
+  await expect.poll(() => changes.get().description?.phase).toBe('restored');
   changes.retry('title');
   changes.retry('description');
-  await vi.waitFor(() =>
-    expect(parts.state.task).toMatchObject({ title: 'Theirs', description: 'Half a thought' }),
-  );
+  await expect.poll(() => parts.state.task).toMatchObject({ title: 'Theirs', description: 'Half a thought' });
   expect(changes.get().title).toMatchObject({ value: 'Mine', phase: 'conflict' });
   changes.discard('title');
-  await vi.waitFor(() => expect(parts.stored()).toBe(''));
+  await expect.poll(() => parts.stored()).toBe('');
 });
 
 /** Each outbox that is opened finds the notes of the ones before it, as after a restart. */
@@ -182,14 +180,14 @@ test('after a restart unsent comments are back, and one that may have arrived ke
   before.write('Sent into the outage');
   before.send();
   before.write('Half a thought');
-  await vi.waitFor(() => expect(stored()).toContain('Half a thought'));
+  await expect.poll(() => stored()).toContain('Half a thought');
 
   const { outbox } = open();
   outbox.write('Typed while loading');
-  await vi.waitFor(() => expect(outbox.get().text).toBe('Half a thought\n\nTyped while loading'));
+  await expect.poll(() => outbox.get().text).toBe('Half a thought\n\nTyped while loading');
   outbox.retry(outbox.get().outgoing[0]!.id);
   outbox.write('');
-  await vi.waitFor(() => expect(stored()).toBe(''));
+  await expect.poll(() => stored()).toBe('');
   expect(execute.mock.calls[1]).toEqual(execute.mock.calls[0]);
 });
 
@@ -197,9 +195,9 @@ test('a text too long to store says so, and leaves no older one behind', async (
   const { open, stored } = commenting();
   const { outbox, store } = open();
   outbox.write('Short');
-  await vi.waitFor(() => expect(stored()).toContain('Short'));
+  await expect.poll(() => stored()).toContain('Short');
   outbox.write('x'.repeat(MAX_ITEM_NOTE_LENGTH));
-  await vi.waitFor(() => expect(store.stored.get()).toBe(false));
+  await expect.poll(() => store.stored.get()).toBe(false);
   expect(stored()).toBe('');
 });
 
@@ -211,19 +209,19 @@ test('a comment that did not arrive stays, and can be sent again or changed', as
   outbox.send();
   outbox.send();
   expect(outbox.get()).toMatchObject({ text: '', outgoing: [{ body: 'First', fault: null }] });
-  await vi.waitFor(() => expect(outbox.get().outgoing[0]?.fault).toBe('unavailable'));
+  await expect.poll(() => outbox.get().outgoing[0]?.fault).toBe('unavailable');
 
   const [comment] = outbox.get().outgoing;
   execute.mockResolvedValueOnce(refusal('unavailable')).mockResolvedValueOnce(answer({}));
   outbox.retry(comment!.id);
-  await vi.waitFor(() => expect(execute).toHaveBeenCalledTimes(2));
+  await expect.poll(() => execute).toHaveBeenCalledTimes(2);
   expect(execute.mock.calls[1]).toEqual(execute.mock.calls[0]);
-  await vi.waitFor(() => expect(outbox.get().outgoing[0]?.fault).toBe('unavailable'));
+  await expect.poll(() => outbox.get().outgoing[0]?.fault).toBe('unavailable');
   outbox.write('Second');
   outbox.takeBack(comment!.id);
   expect(outbox.get()).toEqual({ text: 'First\n\nSecond', outgoing: [] });
   outbox.send();
-  await vi.waitFor(() => expect(outbox.get().outgoing).toEqual([]));
+  await expect.poll(() => outbox.get().outgoing).toEqual([]);
   expect(onSent).toHaveBeenCalledOnce();
 });
 
@@ -257,18 +255,18 @@ test('a list grows page by page and keeps what it shows while it reads again', a
   const seen: number[] = [];
   const stop = sections.subscribe(() => seen.push(sections.get()[0]!.tasks.length));
   const shown = () => sections.get()[0]!.tasks.map(({ id }) => id);
-  await vi.waitFor(() => expect(shown()).toEqual(['a', 'b']));
+  await expect.poll(() => shown()).toEqual(['a', 'b']);
   sections.readMore('all');
   sections.readMore('all');
-  await vi.waitFor(() => expect(shown()).toEqual(['a', 'b', 'c', 'd']));
+  await expect.poll(() => shown()).toEqual(['a', 'b', 'c', 'd']);
 
   // A new task pushes the others on: none of them is lost or shown twice.
   ids.unshift('new');
   readings.refresh();
-  await vi.waitFor(() => expect(shown()).toEqual(['new', 'a', 'b', 'c']));
+  await expect.poll(() => shown()).toEqual(['new', 'a', 'b', 'c']);
   seen.length = 0;
   sections.ask(ask('x'));
-  await vi.waitFor(() => expect(shown()).toEqual(['new', 'a']));
+  await expect.poll(() => shown()).toEqual(['new', 'a']);
   expect(Math.min(...seen)).toBe(2);
 
   stop();

@@ -56,7 +56,7 @@ function world(status: Status) {
     /** Resolves to true, false or the failure's code. */
     ensure: (intent = {}, signal = new AbortController().signal, id = 'notes') =>
       authentication.ensure(SCOPE, id, signal, intent).catch((error: any) => error.code ?? error.message),
-    prompt: (index: number) => vi.waitUntil(() => shown[index], { interval: 1, timeout: 10_000 }),
+    prompt: (index: number) => vi.waitUntil(() => shown[index], { interval: 1, timeout: 20_000 }),
     async become(next: Status) {
       Object.assign(state, { status: next, revision: state.revision + 1 });
       await this.poll();

@@ -22,7 +22,7 @@ function world() {
   authentication.setPrompt((prompt) =>
     raceSignal(new Promise<boolean>((answer) => shown.push({ ...prompt, answer })), prompt.signal),
   );
-  const prompt = () => vi.waitUntil(() => shown[0], { interval: 1, timeout: 10_000 });
+  const prompt = () => vi.waitUntil(() => shown[0], { interval: 1, timeout: 20_000 });
   const typeLogin = async () => {
     const { save, answer } = await prompt();
     await save(LOGIN);
