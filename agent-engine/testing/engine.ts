@@ -8,11 +8,11 @@ import process from 'node:process';
 import { rgPath } from '@vscode/ripgrep';
 import type { EngineEvent } from '../../main/contracts/engine/events.ts';
 import type { EngineMessage } from '../../main/contracts/engine/parts.ts';
+import { allocateLoopbackPort } from '../../main/engine/process/port.ts';
 import type { TransportPrompt } from '../../main/harness/engine-transport.ts';
 import { createOpenCodeSdkTransport } from '../../main/harness/transport.ts';
 import { EngineClient, type EngineConnection } from '../../main/harness/transport/engine-client.ts';
 import { basicAuthorization, createSecret } from '../../main/support/bearer.ts';
-import { LoopbackServer } from '../../main/support/loopback-server.ts';
 import { removeTree } from '../../main/support/remove-tree.ts';
 import { GATEWAY_MODELS, PUBLIC_CATALOGUE, type GatewayModel } from '../../standins/gateway/models.ts';
 import type { GatewayMember } from '../../standins/gateway/testing/member.ts';
@@ -183,14 +183,13 @@ export class TestEngine {
 }
 
 export async function engineArguments(): Promise<string[]> {
-  const probe = await LoopbackServer.start({ handle: () => undefined });
-  await probe.close();
+  const port = await allocateLoopbackPort();
   return [
     'serve',
     '--hostname',
     '127.0.0.1',
     '--port',
-    String(probe.port),
+    String(port),
     '--log-level',
     'ERROR',
     '--cors',

@@ -1,12 +1,11 @@
 // The gateway's client against MCP servers that others wrote.
-import { once } from 'node:events';
 import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
-import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
+import { allocateLoopbackPort } from '../../engine/process/port.ts';
 import { runProcess, SupervisedProcess } from '../../support/child-process.ts';
 import { signature } from '../files/types.ts';
 import { discoverConnectorTools, executeConnectorTool } from './operations.ts';
@@ -21,10 +20,7 @@ async function scratchFolder(): Promise<string> {
 }
 
 async function startEverything(): Promise<string> {
-  const probe = createServer().listen(0);
-  await once(probe, 'listening');
-  const { port } = probe.address() as AddressInfo;
-  await once(probe.close(), 'close');
+  const port = await allocateLoopbackPort();
   const words = [program('server-everything'), 'streamableHttp'];
   const server = await SupervisedProcess.start(process.execPath, words, { env: { PORT: String(port) } });
   onTestFinished(() => server.stop());

@@ -12,6 +12,7 @@ import { text } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { ROOT } from '../../../tooling/tool.ts';
+import { allocateLoopbackPort } from '../../engine/process/port.ts';
 import { odataQueryTools } from '../api/odata/query-tools.ts';
 import { practiceRoutes } from './network/routes.ts';
 import { readServiceModel } from './setup/service.ts';
@@ -22,16 +23,11 @@ const { signal } = new AbortController();
 const program = (name: string) =>
   path.join(ROOT, 'node_modules/@modelcontextprotocol', name, 'dist/index.js');
 
-async function freePort(): Promise<number> {
-  using server = await serve(() => undefined);
-  return server.port;
-}
-
 test.for([
   ['streamableHttp', { url: `${ORIGIN}/mcp` }],
   ['sse', { url: `${ORIGIN}/sse`, transport: 'legacy_sse' }],
 ] as const)('the reference MCP server, over %s', async ([mode, definition]) => {
-  const port = await freePort();
+  const port = await allocateLoopbackPort();
   const server = spawn(process.execPath, [program('server-everything'), mode], {
     env: { PORT: String(port) },
     stdio: ['ignore', 'ignore', 'pipe'],
