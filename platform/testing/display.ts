@@ -4,6 +4,8 @@ import type { Readable } from 'node:stream';
 
 interface Display {
   readonly name: string;
+  /** The process that puts windows away and brings them back. */
+  readonly managerId: number;
   stop(): void;
 }
 
@@ -25,7 +27,8 @@ export async function startDisplay(): Promise<Display | null> {
       stdio: ['ignore', 'pipe', 'ignore'],
       env: { ...process.env, DISPLAY: name },
     });
-    if ((await readUntil('ready', manager, manager.stdout)) !== '') return { name, stop };
+    if ((await readUntil('ready', manager, manager.stdout)) !== '')
+      return { name, managerId: manager.pid!, stop };
   }
   stop();
   return null;

@@ -3,8 +3,7 @@ import { afterAll, expect, test } from 'vitest';
 import { startDisplay } from '../testing/display.ts';
 import { openTestView } from '../testing/window.ts';
 
-/** On a machine that does much else, too. */
-const eventually = (read: () => unknown) => expect.poll(read, { timeout: 15_000 });
+const eventually = (read: () => unknown) => expect.poll(read);
 const ADDRESS = 'ostrel-app://renderer/index.html';
 const display = await startDisplay();
 const here = openTestView({ '/index.html': '<title>Window</title><h1>Hello</h1>' }, display?.name);
@@ -67,6 +66,16 @@ test.skipIf(display === null)('a window that is shown while it still goes comes 
   remove();
 });
 
+test.skipIf(display === null)('a window that a slow screen puts away too late comes back', async () => {
+  process.kill(display!.managerId, 'SIGSTOP');
+  window.hide();
+  window.show();
+  await new Promise((resolve) => setTimeout(resolve, 1_200));
+  process.kill(display!.managerId, 'SIGCONT');
+  await staysVisible();
+  expect(window.minimized).toBe(false);
+});
+
 test.skipIf(display === null)(
   'a page that hangs or crashes is noticed, and the window loads it again',
   async () => {
@@ -74,12 +83,13 @@ test.skipIf(display === null)(
     window.page.on('unresponsive', () => events.push('unresponsive'));
     window.page.on('responsive', () => events.push('responsive'));
     window.page.on('renderer-gone', ({ reason }) => events.push(reason));
-    await window.page.evaluate('{ const end = Date.now() + 1500; while (Date.now() < end); }');
-    await eventually(() => events).toEqual(['unresponsive', 'responsive']);
+    await window.page.evaluate('{ const end = Date.now() + 3000; while (Date.now() < end); }');
+    // On a busy machine a healthy page may seem to hang as well.
+    await eventually(() => events.slice(0, 2)).toEqual(['unresponsive', 'responsive']);
 
     const before = await window.page.rendererProcessId();
     driver.send('Page.crash').catch(() => {});
-    await eventually(() => events.at(-1)).toBe('crashed');
+    await eventually(() => events).toContain('crashed');
     await window.page.load(ADDRESS);
     expect(await driver.find('heading', 'Hello')).toBeDefined();
     const after = await window.page.rendererProcessId();

@@ -33,6 +33,8 @@ type SurfaceState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 /** The browser learns late what became of its window. Until then it reports earlier states and may ignore a new one. */
 const SETTLE_MS = 500;
+/** A slow screen may put a window away only after it was called back. Later than this, the member has done it. */
+const RETURN_MS = 10_000;
 
 /**
  * A window of the application. The browser cannot hide one, so hidden means minimised, and `visible` is kept here. What
@@ -52,6 +54,7 @@ export class ViewWindow implements AppWindow {
   #windowId: number | null = null;
   #surface: SurfaceState = 'normal';
   #settling: NodeJS.Timeout | null = null;
+  #putAwayAt = -Infinity;
   #bounds: Bounds;
   #pictured = false;
   /** Hidden, and the screen shows it no more. */
@@ -197,6 +200,7 @@ export class ViewWindow implements AppWindow {
   #noticeChange(what: WindowNotice): void {
     if (what === 'focus') this.#parts.focused(this);
     if (what === 'hidden') this.#gone = !this.visible;
+    if (what === 'visible' && this.visible) this.#putAwayAt = -Infinity;
     this.#act((session) => this.#refresh(session));
   }
 
@@ -258,11 +262,21 @@ export class ViewWindow implements AppWindow {
     }
     await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } });
     this.#surface = state;
+    if (state === 'minimized') this.#putAwayAt = performance.now();
+    this.#settle(whenSettled);
+  }
+
+  #settle(whenSettled: (session: ProtocolSession) => Promise<void>): void {
     if (this.#settling) clearTimeout(this.#settling);
     this.#settling = setTimeout(() => {
       this.#settling = null;
       this.#act(whenSettled);
     }, SETTLE_MS).unref();
+  }
+
+  /** Called back, and not seen on the screen since. */
+  get #isReturning(): boolean {
+    return this.visible && !this.minimized && performance.now() - this.#putAwayAt < RETURN_MS;
   }
 
   /** Asks for the state once more where the browser did not take it. */
@@ -271,7 +285,9 @@ export class ViewWindow implements AppWindow {
     // Another change has begun meanwhile.
     if (this.#settling) return;
     this.#surface = bounds.windowState ?? 'normal';
-    await this.#change(session, (later) => this.#refresh(later));
+    if (!this.#isReturning) return this.#change(session, (later) => this.#refresh(later));
+    this.#settle((later) => this.#insist(later));
+    await this.#change(session, (later) => this.#insist(later));
   }
 
   #wishedSurface(): SurfaceState {
@@ -291,6 +307,10 @@ export class ViewWindow implements AppWindow {
       // The member brought it back from the task bar.
       this.#surface = windowState;
       this.show();
+    }
+    if (windowState === 'minimized' && this.#isReturning) {
+      this.#surface = windowState;
+      return this.#change(session, (later) => this.#insist(later));
     }
     const place = { x: left, y: top, width, height };
     // On its way to or from the task bar a window has a place outside every screen.
