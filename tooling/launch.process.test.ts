@@ -51,16 +51,14 @@ function lives(pid: number): boolean {
 async function startProbe(program: string, args: string[], env: NodeJS.ProcessEnv = {}) {
   started = spawn(program, args, { cwd: root, stdio: 'ignore', env: { ...process.env, ...env } });
   const pids = path.join(root, 'pids');
-  await expect
-    .poll(() => existsSync(pids) && readFileSync(pids, 'utf8'), { timeout: 20_000 })
-    .toMatch(/ \d+$/);
+  await expect.poll(() => existsSync(pids) && readFileSync(pids, 'utf8')).toMatch(/ \d+$/);
   const [command, helper] = readFileSync(pids, 'utf8').split(' ').map(Number) as [number, number];
   expect([lives(command), lives(helper)]).toEqual([true, true]);
   return { launcher: started.pid!, command, helper };
 }
 
 async function expectNobodyLeft(pids: readonly number[]): Promise<void> {
-  await expect.poll(() => pids.filter(lives), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => pids.filter(lives)).toEqual([]);
 }
 
 test.each(['launcher', 'command'] as const)('nothing outlives a killed %s', async (victim) => {

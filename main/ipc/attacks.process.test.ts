@@ -162,7 +162,7 @@ test('every channel goes through the bridge to its handler and back', async () =
   for (const [, name, value] of NEWS) page.push(name, value);
   for (const [, name] of NEWS) page.push(name, { broken: true });
   const expected = Object.fromEntries(NEWS.map(([, name, value]) => [name, value]));
-  await expect.poll(() => inPage('return heard'), { timeout: 15_000 }).toEqual(expected);
+  await expect.poll(() => inPage('return heard')).toEqual(expected);
   expect(mounted).toBe(1);
 
   const { MEETING_CAPTURE_CHANNELS: _apart, ...own } = tables;

@@ -77,13 +77,15 @@ test('a prepared update replaces the bundle, the old version yields meanwhile, a
   await handOver(options, ['1.1.0', archive, preparing.preparedDirectory], 'await handoff.installing();');
   await eventually(() => existsSync(opened)).toBe(true);
   expect([installed(), existsSync(path.join(applications, 'Ostrel.app/adopted'))]).toEqual(['1.1.0', true]);
-  expect(['1.0.0', '0.9.0'].map((version) => inspectInstallHandoff({ ...options, version }).yield)).toEqual([
-    true,
-    false,
-  ]);
+  // Whoever inspects waits 10 s for the helper's answer, which starts Node.js here and may take longer.
+  const inspect = (version: string) => inspectInstallHandoff({ ...options, version });
+  await eventually(() => inspect('1.0.0').yield).toBe(true);
+  expect(inspect('0.9.0').yield).toBe(false);
 
-  await inspectInstallHandoff({ ...options, version: '1.1.0' }).complete();
-  expect(inSession('phase')).toBe('complete');
+  await eventually(async () => {
+    await inspect('1.1.0').complete();
+    return inSession('phase');
+  }).toBe('complete');
   await eventually(() => readdirSync(applications)).toEqual(['Ostrel.app']);
 });
 

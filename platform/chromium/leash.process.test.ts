@@ -33,7 +33,7 @@ test('no browser outlives the process that started it, and the next one clears u
     expect(processesOf(mark).length).toBeGreaterThan(3);
     expect(folders()).toHaveLength(1);
     host.kill('SIGKILL');
-    await expect.poll(() => processesOf(mark), { timeout: 15_000 }).toEqual([]);
+    await expect.poll(() => processesOf(mark)).toEqual([]);
     await new WorkFolder(tmpdir()).sweep();
     expect(folders()).toEqual([]);
   } finally {

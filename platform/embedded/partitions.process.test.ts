@@ -123,7 +123,8 @@ test('a download stands still while it is held, and the page goes on working', a
   const large = downloads[0]!;
   const onDisk = () =>
     readdirSync(downloadFolder).map((name) => statSync(path.join(downloadFolder, name)).size);
-  await expect.poll(async () => String(onDisk()) === String(await wait(700).then(onDisk)), SOON).toBe(true);
+  await expect.poll(() => onDisk()[0], SOON).toBeGreaterThan(0);
+  await expect.poll(async () => onDisk()[0] === (await wait(700).then(onDisk))[0], SOON).toBe(true);
   expect(onDisk()[0]).toBeLessThan(100_000_000);
 
   await view.evaluate('quote.click()');

@@ -45,6 +45,9 @@ test.skipIf(!display)(
     const pictures = watchPictures(window);
     view.show(window, BOUNDS);
 
+    // At rest the last picture is a PNG, and no more follow.
+    await expect.poll(() => pictures().at(-1)?.startsWith('iVBOR'), SOON).toBe(true);
+    // Only now has the window manager surely put the window in its place.
     const own = await driver.locateOnScreen('textbox', 'Own field');
     const inWindow = await driver.locate('textbox', 'Own field');
     const click = async (element: string) => {
@@ -55,8 +58,6 @@ test.skipIf(!display)(
     const field = (name: string) => `document.forms[0].elements.${name}`;
     const valueOf = (name: string) => expect.poll(() => view.evaluate(`${field(name)}.value`), SOON);
 
-    // At rest the last picture is a PNG, and no more follow.
-    await expect.poll(() => pictures().at(-1)?.startsWith('iVBOR'), SOON).toBe(true);
     await desk.click(own);
     await desk.press('ctrl+a', 'ctrl+c');
     await expect.poll(() => driver.evaluate('heard.includes("copy") && heard.at(-1)'), SOON).toBe('keyup');

@@ -26,14 +26,14 @@ const ask = () =>
     cancelButton: 0,
   });
 
-/** The box that opens next, once it shows its buttons. */
+/** The box that opens next, once its default button has the focus. */
 async function nextBox() {
   const known = new Set(windows.all());
   const answer = ask();
-  await expect.poll(() => development.run({ command: 'questions' }), { timeout: 20_000 }).toHaveLength(1);
+  await expect.poll(() => development.run({ command: 'questions' })).toHaveLength(1);
   const window = windows.all().find((one) => !known.has(one))!;
   const driver = driveWindow(window);
-  await driver.find('button', 'Copy link');
+  await expect.poll(() => driver.evaluate('document.activeElement.textContent')).toBe('Copy link');
   return { answer, window, driver };
 }
 

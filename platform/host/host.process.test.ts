@@ -28,7 +28,7 @@ function start(folder: string, ...args: string[]) {
   return {
     child,
     ended: new Promise<number | null>((resolve) => child.on('exit', (code) => resolve(code))),
-    says: (line: string) => expect.poll(() => text.split('\n'), { timeout: 10_000 }).toContain(line),
+    says: (line: string) => expect.poll(() => text.split('\n')).toContain(line),
   };
 }
 
@@ -61,9 +61,9 @@ test('relaunching starts a fresh instance once the old one is gone', async () =>
   const first = start(root, '--relaunch');
   await first.says('holds');
   await first.ended;
-  const { pid } = (await askInstance(root, { command: 'life' })) as { pid: number };
+  const { pid } = (await askInstance(root, { command: 'life' }, 20_000)) as { pid: number };
   expect(pid).not.toBe(first.child.pid);
   await askInstance(root, { command: 'quit' });
   const answers = () => askInstance(root, { command: 'life' }, 0).then(Boolean, () => false);
-  await expect.poll(answers, { timeout: 10_000 }).toBe(false);
+  await expect.poll(answers).toBe(false);
 });

@@ -41,7 +41,7 @@ async function inPage(expression: string): Promise<unknown> {
 
 test('links to the runtime come back from a link, a script and a redirect; the web stays in the browser', async () => {
   await browser.open(`${site}/away`);
-  await expect.poll(() => inPage('document.links.length'), { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => inPage('document.links.length')).toBe(1);
   await inPage('document.links[0].click()');
   await expect.poll(() => links).toEqual(['ostrel://app/open']);
   await inPage('location.href = "ostrel://auth/script"');

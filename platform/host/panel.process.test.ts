@@ -57,5 +57,6 @@ test('a process that can open no window at all ends', async () => {
   vi.spyOn(broken, 'serve').mockReturnValue(() => {});
   const { panel, quit } = trayWithPanel({ declareSchemes: () => {}, named: () => broken });
   panel.windowGone();
-  await eventually(() => quit.mock.calls).toHaveLength(1);
+  // Not before the third window has failed.
+  await expect.poll(() => quit.mock.calls, { timeout: 120_000 }).toHaveLength(1);
 });

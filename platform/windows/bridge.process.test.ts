@@ -5,8 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Sender, SessionDecisions } from '../ports.ts';
 import { openTestView } from '../testing/window.ts';
 
-/** On a machine that does much else, too. */
-const eventually = (read: () => unknown) => expect.poll(read, { timeout: 15_000 });
+const eventually = (read: () => unknown) => expect.poll(read);
 const ADDRESS = 'ostrel-app://renderer/index.html';
 const here = openTestView({
   '/index.html': '<title>Page</title><h1>Hello</h1><script>window.early = typeof api;</script>',
@@ -142,15 +141,14 @@ test('the page opens no connection, window or download and does not leave its or
       return results;
     `);
     expect(outcome).toEqual([true, true, true, true]);
+    const expected = ['window https://example.com/', `page http://${site}/away`];
+    await eventually(() => refused).toEqual(expected);
+    // One after the other: a navigation takes the place of one that has not been decided yet.
     for (const address of ['mailto:a@example.com', 'https://example.com/']) {
       await page.evaluate(`location.href = '${address}'`, { userGesture: true });
+      expected.push(`page ${address}`);
+      await eventually(() => refused).toEqual(expected);
     }
-    await eventually(() => refused).toEqual([
-      'window https://example.com/',
-      `page http://${site}/away`,
-      'page mailto:a@example.com',
-      'page https://example.com/',
-    ]);
     expect(await inPage('return document.title')).toBe('Page');
     expect(page.address).toBe(ADDRESS);
     expect(connections).toBe(0);

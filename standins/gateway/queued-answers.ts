@@ -76,13 +76,16 @@ export class QueuedAnswers {
       if (queued.times === 0) this.#queue.splice(this.#queue.indexOf(queued), 1);
       if (queued.refuse)
         throw providerRefusal(queued.refuse.status, queued.refuse.message, queued.refuse.headers);
-      return this.#play(queued, signal);
+      // A test may release as soon as it sees the request, or the step in front of a hold.
+      return this.#play(queued, signal, this.#released.promise);
     };
   }
 
-  async *#play({ steps, reason, usage }: z.output<typeof queuedAnswer>, signal: AbortSignal): Answer {
-    // Taken before the step in front of a hold is sent: a test may release as soon as it has seen that one.
-    let released = this.#released.promise;
+  async *#play(
+    { steps, reason, usage }: z.output<typeof queuedAnswer>,
+    signal: AbortSignal,
+    released: Promise<void>,
+  ): Answer {
     for (const step of steps) {
       if ('text' in step) yield { kind: 'text', text: step.text };
       else if ('reasoning' in step) yield { kind: 'reasoning', text: step.reasoning };

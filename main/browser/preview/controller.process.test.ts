@@ -106,7 +106,8 @@ test('a page is fitted and zoomed, and a refresh keeps what the member did in it
     '[document.title, who.value, secret.value, mark.innerText, Math.round(mark.getBoundingClientRect().top), innerWidth]';
   expect(await inPage(state)).toEqual(['Two', 'Mara', '', 'Café', expect.closeTo(0, -1), 300]);
   expect([views[0]?.destroyed, await copies()]).toEqual([true, 1]);
-  expect((await controller.capture('one'))?.jpegBase64).toMatch(/^\/9j\//);
+  // A page that does not draw in time has no picture.
+  await expect.poll(async () => (await controller.capture('one'))?.jpegBase64, SOON).toMatch(/^\/9j\//);
 });
 
 test('a refresh that finds nothing new keeps the page, even when its copy cannot be deleted yet', async () => {

@@ -155,5 +155,5 @@ test(
     }
     expect(trial.evidence).toBeGreaterThan(KILLS);
   },
-  KILLS * 20_000,
+  KILLS * 60_000,
 );

@@ -9,6 +9,9 @@ import { recordingSink } from './testing/sink.ts';
 
 const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 30_000, interval: 20 });
 
+/** Empty for a moment after the file has been made. */
+const hasProcesses = (file: string) => existsSync(file) && readFileSync(file, 'utf8') !== '';
+
 async function expectNoProcessLeft(file: string): Promise<void> {
   const pids = JSON.parse(readFileSync(file, 'utf8')) as number[];
   expect(pids).toHaveLength(2);
@@ -159,7 +162,7 @@ describe.each(PLAN_CLI_IDS)('%s', (cli) => {
   test('stops a silent agent, leaves no process, and can go on with its conversation', async () => {
     const agent = await startAgent(cli);
     const turn = agent.turn('/agent stall');
-    await until(() => existsSync(agent.at('account/processes.json')));
+    await until(() => hasProcesses(agent.at('account/processes.json')));
     turn.stop();
     const { status, failureCode, vendorSessionId } = await turn.result;
     expect([status, failureCode]).toEqual(['cancelled', null]);
@@ -172,7 +175,7 @@ test('codex: an agent that ignores the interrupt and the request to end is kille
   const scheduler = new ManualScheduler();
   const agent = await startAgent('codex', scheduler);
   const turn = agent.turn('/agent freeze');
-  await until(() => existsSync(agent.at('account/processes.json')) && turn.seen('checkpoint').length);
+  await until(() => hasProcesses(agent.at('account/processes.json')) && turn.seen('checkpoint').length);
   turn.stop();
   await scheduler.expire(10_000);
   expect((await turn.result).status).toBe('cancelled');

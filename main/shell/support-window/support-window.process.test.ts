@@ -13,7 +13,7 @@ import { DesktopStartupCoordinator } from '../startup/phases.ts';
 import { RuntimeDiagnosticsConsole } from './console.ts';
 import { createRuntimeDiagnosticsSnapshot } from './snapshot.ts';
 
-const eventually = (read: () => unknown) => expect.poll(read, { timeout: 15_000 });
+const eventually = (read: () => unknown) => expect.poll(read);
 const folder = mkdtempSync(path.join(tmpdir(), 'support-window-'));
 const bridgeScriptPath = path.join(folder, 'bridge.js');
 writeFileSync(
