@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { TaskRecurrence } from '../../../main/contracts/automations/recurrence.ts';
 import { useReading } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { CheckBox } from '../../parts/choices.tsx';
@@ -30,6 +31,7 @@ export function Review({ automation, onClose }: ReviewProps) {
   const [runMissed, setRunMissed] = useState(false);
   const [working, setWorking] = useState<'approved' | 'declined' | null>(null);
   const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
   const name = approval?.setUpByName;
   const wasMissed = approval?.state !== 'approved' && nextRunAt !== null && new Date(nextRunAt) <= now;
   const reach = review?.checkConnectors && checkReach(review.checkConnectors, t);
@@ -48,7 +50,7 @@ export function Review({ automation, onClose }: ReviewProps) {
       });
       setWorking(null);
       setRefusal(reason);
-      if (reason !== null) return;
+      if (reason !== null || !isShown()) return;
       onClose();
       focusView();
     },

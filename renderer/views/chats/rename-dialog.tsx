@@ -1,7 +1,8 @@
 import { useState } from 'react';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Dialog, DialogActions, Refusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, Refusal, useRefusal } from '../../parts/dialog.tsx';
 import { TextField } from '../../parts/field.tsx';
 import css from './chats.module.css';
 
@@ -18,14 +19,15 @@ export function RenameDialog({ title, name, maxLength, onRename, onClose }: Rena
   const { t } = useTexts();
   const [typed, setTyped] = useState(name);
   const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
   const wanted = typed.trim();
   const save = async () => {
     setWorking(true);
     const failure = await onRename(wanted);
     setWorking(false);
-    if (failure === null) onClose();
-    else setRefusal(failure);
+    setRefusal(failure);
+    if (failure === null && isShown()) onClose();
   };
   return (
     <Dialog title={title} width={420} short onClose={onClose}>

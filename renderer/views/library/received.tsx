@@ -37,7 +37,7 @@ export function ReceivedShares({ type, className = css.received, onOpen }: Recei
   const isShown = useIsShown();
   // An answered offer takes its buttons with it.
   useEffect(catchFocus, [waiting.length]);
-  if (waiting.length === 0) return null;
+  if (waiting.length === 0 && !choosing) return null;
   const answer = async (share: Share, kind: 'accept_share' | 'ignore_share') => {
     if (working !== null) return;
     setWorking(share.id);
@@ -110,6 +110,7 @@ function KnownTemplate({ share, onDone, onClose }: KnownTemplateProps) {
   const [decision, setDecision] = useState<(typeof DECISIONS)[number]>('keep_both');
   const [working, setWorking] = useState(false);
   const [fault, setFault] = useRefusal();
+  const isShown = useIsShown();
   const target = matches.find(({ branchId }) => branchId === targetId);
   const send = async () => {
     if (!share.family) return;
@@ -128,7 +129,7 @@ function KnownTemplate({ share, onDone, onClose }: KnownTemplateProps) {
     });
     setWorking(false);
     setFault(refusal);
-    if (refusal !== null) return;
+    if (refusal !== null || !isShown()) return;
     onClose();
     if (value) onDone(value);
   };

@@ -1,8 +1,9 @@
 import { useState, type FormEvent } from 'react';
 import { MAX_MEETING_TITLE_LENGTH } from '../../../main/contracts/meetings/methods.ts';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
 import { TextField } from '../../parts/field.tsx';
 
 interface TitleDialogProps {
@@ -19,15 +20,16 @@ export function TitleDialog({ heading, action, initial, note, onSubmit, onClose 
   const { t } = useTexts();
   const [title, setTitle] = useState(initial.slice(0, MAX_MEETING_TITLE_LENGTH));
   const [working, setWorking] = useState(false);
-  const [fault, setFault] = useState<string | null>(null);
+  const [fault, setFault] = useRefusal();
+  const isShown = useIsShown();
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (working) return;
     setWorking(true);
     const refusal = await onSubmit(title.trim());
     setWorking(false);
-    if (refusal === null) onClose();
-    else setFault(refusal);
+    setFault(refusal);
+    if (refusal === null && isShown()) onClose();
   };
   return (
     <Dialog title={heading} width={420} short onClose={onClose}>

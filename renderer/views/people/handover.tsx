@@ -3,6 +3,7 @@ import type { ProjectRole } from '../../../main/contracts/product-api/projects/v
 import type { ProjectMember, ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading } from '../../data/context.tsx';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
@@ -42,6 +43,7 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
   const [single, setSingle] = useState<Readonly<Record<string, string>>>({});
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
   const isMe = member.id === userId;
   const isLastManager =
     member.role === 'manager' && !members.some(({ id, role: own }) => id !== member.id && own === 'manager');
@@ -67,7 +69,7 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
     setWorking(false);
     setRefusal(reason);
     if (reason !== null) return;
-    onClose();
+    if (isShown()) onClose();
     onDone?.();
   };
   return (

@@ -2,6 +2,7 @@ import { Radio, RadioGroup, RadioProvider } from '@ariakit/react/radio';
 import { useState } from 'react';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useReading } from '../../data/context.tsx';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
@@ -28,6 +29,7 @@ export function ArchiveProject({ project, onDone, onClose }: ArchiveProjectProps
   const [choice, choose] = useState<Choice>('move');
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
   const templates = value?.templates ?? [];
   const confirm = async () => {
     if (!value || working) return;
@@ -37,7 +39,7 @@ export function ArchiveProject({ project, onDone, onClose }: ArchiveProjectProps
     setWorking(false);
     setRefusal(reason);
     if (reason === null) {
-      onClose();
+      if (isShown()) onClose();
       onDone();
     }
     // There may be a template by now that nobody was asked about.
@@ -46,7 +48,8 @@ export function ArchiveProject({ project, onDone, onClose }: ArchiveProjectProps
   return (
     <Dialog title={t('projects.archive.question', { name })} width={520} onClose={onClose}>
       <DialogText>
-        {t('projects.archive.tasks', { count: counts.openTasks })} {t('projects.archive.automations')}
+        {counts.openTasks > 0 && t('projects.archive.tasks', { count: counts.openTasks })}{' '}
+        {t('projects.archive.automations')}
       </DialogText>
       {!value ? (
         fault ? (

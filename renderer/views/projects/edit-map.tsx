@@ -3,6 +3,7 @@ import { BUILD_LIST_MAX, type BuildOverview } from '../../../main/contracts/boar
 import { useReading, useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { settle } from '../../data/outcome.ts';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { CheckBox } from '../../parts/choices.tsx';
@@ -35,6 +36,7 @@ export function EditMap({ map, onClose }: EditMapProps) {
   const families = [...new Set([...map.savedFamilyIds, ...added])].filter((id) => choices.get(id) !== false);
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
   const titles = new Map(map.workflows.map(({ familyId, title }) => [familyId, title]));
   for (const { lineageRootId, title, entityIcon } of library.value?.items ?? []) {
     // Only a workflow with stages has a place on the map.
@@ -49,8 +51,8 @@ export function EditMap({ map, onClose }: EditMapProps) {
     );
     await readings.reloadAll('projects.build');
     setWorking(false);
-    if (outcome.ok || outcome.fault === 'saved') onClose();
-    else setRefusal(projectFaultText(t, outcome.fault));
+    if (!outcome.ok && outcome.fault !== 'saved') setRefusal(projectFaultText(t, outcome.fault));
+    else if (isShown()) onClose();
   };
   return (
     <Dialog title={t('projects.map.choose')} width={480} onClose={onClose}>

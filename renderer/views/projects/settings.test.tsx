@@ -1,5 +1,7 @@
+import type { ReactNode } from 'react';
 import { expect, test } from 'vitest';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
+import { NavigationProvider, useNavigation } from '../../app/route.tsx';
 import { after, click, control, showPage, type, value } from '../../testing/page.tsx';
 import ProjectSettings from './settings.tsx';
 
@@ -36,4 +38,36 @@ test('saving keeps what is typed meanwhile, and takes over what a colleague wrot
   await type('Name', 'Winter sale');
   await after(saving.resolve);
   expect([text('Name'), text('What the project is for')]).toEqual(['Winter sale', 'Theirs']);
+});
+
+const CurrentView = () => <output>{useNavigation().route.view}</output>;
+
+test.each([
+  ['leads from its settings to the others', true, 'projects'],
+  ['leads nobody away who is elsewhere by then', false, 'home'],
+])('a project that was archived %s', async (_case, stays, expected) => {
+  const others = [{ ...PROJECT, id: 'p2' }];
+  let projects = [{ ...PROJECT, counts: { openTasks: 0 } }, ...others];
+  const archiving = Promise.withResolvers<void>();
+  const page = (view: ReactNode) => (
+    <NavigationProvider>
+      {view}
+      <CurrentView />
+    </NavigationProvider>
+  );
+  const { show } = await showPage(page(<ProjectSettings />), {
+    'projects.list': () => value(projects),
+    'projects.archivePreview': () => value({ templates: [] }),
+    'preferences.load': () => value({ currentProject: PROJECT.id }),
+    async 'projects.execute'() {
+      await archiving.promise;
+      projects = others;
+      return value(null);
+    },
+  });
+  await click('Archive');
+  await click('Archive the project');
+  if (!stays) await show(page(null));
+  await after(archiving.resolve);
+  expect(document.querySelector('output')?.textContent).toBe(expected);
 });

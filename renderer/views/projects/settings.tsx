@@ -7,6 +7,7 @@ import { useDraft } from '../../app/drafts.tsx';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline } from '../../data/context.tsx';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Switch } from '../../parts/choices.tsx';
@@ -27,7 +28,13 @@ import css from './settings.module.css';
 /** What the current project is called and is for, and the ways out of it. */
 export default function ProjectSettings() {
   const { t } = useTexts();
+  const { go } = useNavigation();
   const { project, loading, reload } = useCurrentProject();
+  const isShown = useIsShown();
+  // The settings that would stand here next belong to another project.
+  const leave = () => {
+    if (isShown()) go({ view: 'projects' });
+  };
   return (
     <ViewFrame
       title={t('projects.settings.title')}
@@ -39,7 +46,7 @@ export default function ProjectSettings() {
           <Description project={project} />
           <Memory project={project} />
           <FolderSetting project={project} />
-          <WaysOut project={project} />
+          <WaysOut project={project} onGone={leave} />
         </div>
       ) : project ? (
         <div key={project.id} className={css.page}>
@@ -187,18 +194,21 @@ function Memory({ project }: { readonly project: ProjectView }) {
   );
 }
 
-function WaysOut({ project }: { readonly project: ProjectView }) {
+interface WaysOutProps {
+  readonly project: ProjectView;
+  readonly onGone: () => void;
+}
+
+function WaysOut({ project, onGone }: WaysOutProps) {
   const { t } = useTexts();
   const { userId } = useAccount();
-  const { go } = useNavigation();
   const toast = useToast();
   const [dialog, setDialog] = useState<'leave' | 'archive' | null>(null);
   const me = project.members.find(({ id }) => id === userId);
   const close = () => setDialog(null);
-  // The settings that would stand here next belong to another project.
   const goOn = (text: 'projects.left' | 'projects.archived') => () => {
     toast({ tone: 'success', text: t(text, { name: project.name }) });
-    go({ view: 'projects' });
+    onGone();
   };
   return (
     <>

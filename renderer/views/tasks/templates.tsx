@@ -1,6 +1,7 @@
 import { SquareCheck } from 'lucide-react';
 import { useState } from 'react';
 import { useReading } from '../../data/context.tsx';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
@@ -59,6 +60,7 @@ export function LoadTemplate({ task, steps, onClose }: LoadTemplateProps) {
   const { value: templates, fault, reload } = useReading('tasks.templates', {});
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [refusal, setRefusal] = useRefusal();
+  const isShown = useIsShown();
   const chosen = templates?.find(({ branchId }) => branchId === chosenId) ?? templates?.[0];
   const load = async () => {
     if (!chosen) return;
@@ -66,8 +68,8 @@ export function LoadTemplate({ task, steps, onClose }: LoadTemplateProps) {
     const target = { taskId: task.id, expectedRevision: task.revision };
     const reason = await steps.run({ kind: 'apply_template', ...target, branchId, revision, contentHash });
     setRefusal(reason);
-    if (reason === null) onClose();
-    else reload();
+    if (reason !== null) reload();
+    else if (isShown()) onClose();
   };
   return (
     <Dialog title={t('tasks.loadTemplate')} width={480} short onClose={onClose}>

@@ -1,0 +1,87 @@
+import type { ReactNode } from 'react';
+import { expect, test, vi } from 'vitest';
+import { after, click, showPage, value } from '../testing/page.tsx';
+import { Review } from './automations/review.tsx';
+import { RenameDialog } from './chats/rename-dialog.tsx';
+import { TitleDialog } from './meetings/title-dialog.tsx';
+import { HandOver } from './people/handover.tsx';
+import { ArchiveProject } from './projects/archive.tsx';
+import { EditMap } from './projects/edit-map.tsx';
+import { LoadTemplate } from './tasks/templates.tsx';
+
+interface Answering {
+  readonly onClose: () => void;
+  /** The answer to what the dialog was asked to do. */
+  readonly answer: () => Promise<null>;
+}
+
+const PROJECT = { id: 'p1', kind: 'shared', name: 'Autumn', members: [], counts: { openTasks: 0 } } as never;
+const LEAVING = { member: { id: 'jo', name: 'Jo' }, role: null } as never;
+const MAP = { projectId: 'p1', savedFamilyIds: [], workflows: [] } as never;
+const AUTOMATION = {
+  id: 'a1',
+  title: 'Stock check',
+  schedule: { kind: 'after_meeting' },
+  nextRunAt: null,
+  approval: { state: 'pending', fingerprint: '' },
+} as never;
+
+test.each<[name: string, action: string, dialog: (props: Answering) => ReactNode]>([
+  [
+    'handing over',
+    'Remove Jo',
+    ({ onClose }) => <HandOver project={PROJECT} leaving={LEAVING} onClose={onClose} />,
+  ],
+  [
+    'archiving a project',
+    'Archive the project',
+    ({ onClose }) => <ArchiveProject project={PROJECT} onDone={() => undefined} onClose={onClose} />,
+  ],
+  [
+    'approving an automation',
+    'Approve',
+    ({ onClose }) => <Review automation={AUTOMATION} onClose={onClose} />,
+  ],
+  ['editing the map', 'Save', ({ onClose }) => <EditMap map={MAP} onClose={onClose} />],
+  [
+    'loading a template',
+    'Load a template',
+    ({ answer, onClose }) => (
+      <LoadTemplate task={{} as never} steps={{ run: answer } as never} onClose={onClose} />
+    ),
+  ],
+  [
+    'renaming a chat',
+    'Save',
+    ({ answer, onClose }) => (
+      <RenameDialog title="" name="Lot" maxLength={9} onRename={answer} onClose={onClose} />
+    ),
+  ],
+  [
+    'naming a meeting',
+    'Record',
+    ({ answer, onClose }) => (
+      <TitleDialog heading="" action="Record" initial="" onSubmit={answer} onClose={onClose} />
+    ),
+  ],
+])('the dialog for %s closes when that is done, and no other one', async (_name, action, dialog) => {
+  for (const hasLeft of [false, true]) {
+    const late = Promise.withResolvers<null>();
+    const answer = () => late.promise;
+    const onClose = vi.fn();
+    const { show } = await showPage(dialog({ answer, onClose }), {
+      'projects.handoverPreview': () => value({ tasks: [], automations: [] }),
+      'projects.archivePreview': () => value({ templates: [] }),
+      'automations.review': () => value({}),
+      'tasks.templates': () => value([{ branchId: 't1', title: 'Letter' }]),
+      'projects.execute': () => late.promise.then(value),
+      'projects.buildList.set': () => late.promise.then(value),
+      'automations.decide': () => late.promise.then(value),
+    });
+    await click(action);
+    if (hasLeft) await show(null);
+    await after(() => late.resolve(null));
+    expect(onClose).toHaveBeenCalledTimes(hasLeft ? 0 : 1);
+    await show(null);
+  }
+});

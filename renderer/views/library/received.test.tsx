@@ -1,0 +1,36 @@
+import { expect, test, vi } from 'vitest';
+import { after, click, showPage, value } from '../../testing/page.tsx';
+import { ReceivedShares } from './received.tsx';
+
+const OFFER = {
+  id: 's1',
+  status: 'pending',
+  title: 'Letter',
+  sender: { id: 'jo', name: 'Jo', initials: 'J' },
+  family: { matches: [{ branchId: 'b1' }] },
+};
+
+test.each([
+  ['opens', 1],
+  ['opens for nobody who has closed the question', 0],
+])('a template of which the member has a version %s, once it is accepted', async (_case, opened) => {
+  let items = [OFFER];
+  const accepted = Promise.withResolvers<void>();
+  const onOpen = vi.fn();
+  await showPage(<ReceivedShares type={null} onOpen={onOpen} />, {
+    'library.sharesPage': () => value({ items, nextCursor: null }),
+    async 'library.execute'() {
+      await accepted.promise;
+      return value({ id: 'b2', componentType: 'workflow_template' });
+    },
+  });
+  await click('Accept');
+  const acceptVersion = [...document.querySelectorAll('button')].findLast(
+    ({ textContent }) => textContent === 'Accept',
+  );
+  await after(() => acceptVersion?.click());
+  if (opened === 0) await click('Cancel');
+  items = [];
+  await after(accepted.resolve);
+  expect(onOpen).toHaveBeenCalledTimes(opened);
+});
