@@ -1,6 +1,7 @@
 import { Folder } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
+import { useProjects } from '../../../app/current-project.ts';
 import { useNavigation } from '../../../app/route.tsx';
 import { useCell } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
@@ -11,19 +12,15 @@ import type { ReadyPrompt } from '../state/prompts.ts';
 import { Composer } from './composer.tsx';
 
 const PRIVATE = 'private';
-const CHOSEN = 'chosen';
 
 /** Begins a chat with its first message, on Home and among the chats. */
 export default function NewChatComposer({ autoFocus = false }: { readonly autoFocus?: boolean }) {
   const { t } = useTexts();
-  const { newChat, workspaces } = useChats();
+  const { newChat } = useChats();
   const openChat = useOpenChat();
   const input = useRef<HTMLTextAreaElement>(null);
   const [creating, setCreating] = useState(false);
   const [failure, setFailure] = useState<IpcErrorCode | null>(null);
-  const workspaceId = useCell(newChat.workspace);
-  const workspace = useCell(workspaces.state).find(({ id }) => id === workspaceId);
-  const place = useCell(newChat.project)?.name ?? workspace?.displayName;
   useEffect(() => void newChat.record.load(), [newChat]);
   // Also when "New chat" is chosen while the box is there already.
   const { route } = useNavigation();
@@ -49,19 +46,38 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
       resolveWorkspace={() => newChat.resolveWorkspace()}
       onSend={(prompt) => void begin(prompt)}
     >
-      {place !== undefined && (
-        <Select<string>
-          label={t('chats.composer.folder')}
-          look="quiet"
-          icon={<Folder size={14} strokeWidth={1.75} aria-hidden="true" />}
-          value={CHOSEN}
-          options={[
-            { value: CHOSEN, label: place },
-            { value: PRIVATE, label: t('chats.composer.privateFolder') },
-          ]}
-          onChange={(value) => value === PRIVATE && newChat.placeIn(null)}
-        />
-      )}
+      <PlaceChoice onChange={() => setFailure(null)} />
     </Composer>
+  );
+}
+
+/** Where the chat will lie: the project in the navigation says nothing about it. */
+function PlaceChoice({ onChange }: { readonly onChange: () => void }) {
+  const { t } = useTexts();
+  const { newChat, workspaces } = useChats();
+  const { value: projects = [] } = useProjects();
+  const workspaceId = useCell(newChat.workspace);
+  const workspace = useCell(workspaces.state).find(({ id }) => id === workspaceId);
+  const project = useCell(newChat.project);
+  const shared = projects.filter(({ kind }) => kind === 'shared');
+  const places = new Map([[PRIVATE, t('chats.composer.privateFolder')]]);
+  for (const { id, name } of shared) places.set(id, name);
+  // What was chosen elsewhere may not be in the list.
+  if (project) places.set(project.id, project.name);
+  if (workspace) places.set(workspace.id, workspace.displayName);
+  const choose = (value: string) => {
+    const chosen = shared.find(({ id }) => id === value);
+    newChat.placeIn(null, chosen);
+    onChange();
+  };
+  return (
+    <Select<string>
+      label={t('chats.composer.folder')}
+      look="quiet"
+      icon={<Folder size={14} strokeWidth={1.75} aria-hidden="true" />}
+      value={project?.id ?? workspace?.id ?? PRIVATE}
+      options={[...places].map(([value, label]) => ({ value, label }))}
+      onChange={choose}
+    />
   );
 }
