@@ -45,7 +45,7 @@ export function AuthForm({
   const sentence = refusal ?? fault;
   return (
     <form className={css.form} aria-labelledby={titleId} onSubmit={(event) => void send(event)}>
-      <div className={css.head}>
+      <div className={css.head} aria-live="polite">
         <h1 id={titleId} className={css.title}>
           {title}
         </h1>

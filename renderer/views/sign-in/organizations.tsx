@@ -23,6 +23,9 @@ export function ChooseOrganization({
   /** The organization or invitation that is being opened. */
   const [opening, setOpening] = useState<string | null>(null);
   const { organizations, pendingInvitations = [] } = state;
+  const openingName =
+    organizations.find(({ id }) => id === opening)?.name ??
+    pendingInvitations.find(({ id }) => id === opening)?.organizationName;
   if (creating) return <CreateOrganization onBack={() => setCreating(false)} />;
   const open = async (id: string, carryOut: () => Promise<string | null>) => {
     if (opening !== null) return;
@@ -39,7 +42,11 @@ export function ChooseOrganization({
     });
   return (
     <AuthForm
-      title={t('signIn.organizationsTitle')}
+      title={
+        openingName === undefined
+          ? t('signIn.organizationsTitle')
+          : t('shell.openingOrganization', { name: openingName })
+      }
       text={t(organizations.length > 0 ? 'signIn.organizationsText' : 'signIn.noOrganization')}
       fault={fault}
       backLabel={t('signIn.otherAccount')}
