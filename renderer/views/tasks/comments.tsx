@@ -209,7 +209,8 @@ export function CommentField({ task }: { readonly task: Task }) {
     event.preventDefault();
     send();
   };
-  if (!may(task, 'comment')) return null;
+  // Whoever may no longer comment can still see and copy what they were writing.
+  if (!may(task, 'comment') && empty) return null;
   const unsent = outgoing.filter(({ fault }) => fault !== null);
   const hasFiles = files.length > 0 || unsent.some((comment) => comment.files.length > 0);
   const isHeld = (offline && !empty) || unsent.length > 0;
