@@ -140,6 +140,7 @@ export const tasks: Translation<typeof source> = {
   sending: 'Wird gesendet',
   fromChat: 'aus dem Chat „{chat}“, {time}',
   needsCloud: 'Dafür braucht es eine Verbindung',
+  projectRefuses: 'In „{project}“ können Sie keine Aufgaben mehr anlegen. Wählen Sie ein anderes Projekt.',
   faults: {
     offline: 'Sie sind offline. Versuchen Sie es erneut, wenn Sie verbunden sind.',
     conflict: 'Jemand anderes hat diese Aufgabe gerade geändert. Sehen Sie nach und versuchen Sie es erneut.',

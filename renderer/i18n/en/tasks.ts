@@ -131,6 +131,7 @@ export const tasks = {
   sending: 'Sending',
   fromChat: 'from the chat “{chat}”, {time}',
   needsCloud: 'This needs a connection',
+  projectRefuses: 'You can no longer add tasks to “{project}”. Choose another project.',
   faults: {
     offline: 'You are offline. Try again when you are connected.',
     conflict: 'Somebody else has just changed this task. Look at it and try again.',

@@ -134,6 +134,7 @@ export const tasks: Translation<typeof source> = {
   sending: 'Enviando',
   fromChat: 'del chat «{chat}», {time}',
   needsCloud: 'Para esto hace falta conexión',
+  projectRefuses: 'Ya no puedes añadir tareas a «{project}». Elige otro proyecto.',
   faults: {
     offline: 'No tienes conexión. Inténtalo de nuevo cuando la tengas.',
     conflict: 'Otra persona acaba de cambiar esta tarea. Mírala e inténtalo de nuevo.',

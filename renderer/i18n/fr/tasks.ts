@@ -140,6 +140,7 @@ export const tasks: Translation<typeof source> = {
   sending: 'Envoi en cours',
   fromChat: 'de la discussion « {chat} », {time}',
   needsCloud: 'Il faut une connexion pour cela',
+  projectRefuses: 'Vous ne pouvez plus ajouter de tâches à « {project} ». Choisissez un autre projet.',
   faults: {
     offline: 'Vous êtes hors ligne. Réessayez quand vous serez connecté.',
     conflict: 'Quelqu’un vient de modifier cette tâche. Regardez-la, puis réessayez.',

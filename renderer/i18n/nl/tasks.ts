@@ -140,6 +140,7 @@ export const tasks: Translation<typeof source> = {
   sending: 'Wordt verstuurd',
   fromChat: 'uit de chat ‘{chat}’, {time}',
   needsCloud: 'Hiervoor is verbinding nodig',
+  projectRefuses: 'Je kunt geen taken meer toevoegen aan ‘{project}’. Kies een ander project.',
   faults: {
     offline: 'Je bent offline. Probeer het opnieuw als je verbinding hebt.',
     conflict: 'Iemand anders heeft deze taak net veranderd. Bekijk haar en probeer het opnieuw.',

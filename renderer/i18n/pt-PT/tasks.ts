@@ -140,6 +140,7 @@ export const tasks: Translation<typeof source> = {
   sending: 'A enviar',
   fromChat: 'da conversa «{chat}», {time}',
   needsCloud: 'Isto precisa de ligação',
+  projectRefuses: 'Já não pode acrescentar tarefas a «{project}». Escolha outro projeto.',
   faults: {
     offline: 'Está sem ligação. Tente de novo quando a tiver.',
     conflict: 'Outra pessoa acabou de alterar esta tarefa. Veja-a e tente de novo.',

@@ -113,7 +113,11 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
           {part === 'automations' && <AutomationList project={project} />}
         </div>
       ) : fault ? (
-        <Failure title={t('projects.loadFailed')} text={projectFaultText(t, fault)} onRetry={reload} />
+        <Failure
+          title={t('projects.loadFailed')}
+          text={projectFaultText(t, fault)}
+          {...(fault !== 'not_found' && { onRetry: reload })}
+        />
       ) : (
         <SkeletonRows count={8} />
       )}

@@ -35,3 +35,18 @@ test('a refusal takes nothing back of what was typed while the task was on its w
   await after(refused.resolve);
   expect(control<HTMLTextAreaElement>('Description').value).toBe('The large ones');
 });
+
+test('a project that was put away meanwhile is named', async () => {
+  let projects = [{ id: 'p1', name: 'Flue works', kind: 'shared', role: 'editor' }];
+  await showPage(<NewTask projectId="p1" onCreated={() => undefined} onClose={() => undefined} />, {
+    ...ANSWERS,
+    'projects.list': () => value(projects),
+    'tasks.execute'() {
+      projects = [];
+      return refusal('forbidden');
+    },
+  });
+  await type('Title', 'Order the pipe');
+  await click('Create task');
+  expect(document.body.textContent).toContain('no longer add tasks to “Flue works”');
+});

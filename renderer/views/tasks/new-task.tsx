@@ -116,7 +116,12 @@ function BlankTask({
     const outcome = await settle(desktop.product['tasks.execute']({ command }, id));
     setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') {
-      setRefusal(faultText(t, outcome.fault));
+      const isShut = outcome.fault === 'forbidden' || outcome.fault === 'not_found';
+      setRefusal(
+        isShut && project
+          ? t('tasks.projectRefuses', { project: project.name })
+          : faultText(t, outcome.fault),
+      );
       if (isRefusal(outcome.fault)) change({ id: crypto.randomUUID() });
       return;
     }
