@@ -83,7 +83,7 @@ export function SettingsDialog({
           <TabPanel key={id} tabId={id} className={css.page} focusable={false} unmountOnHide>
             <div className={css.head}>
               <h2>{t(label)}</h2>
-              <IconButton label={t('common.close')} onClick={onClose}>
+              <IconButton data-dialog-dismiss label={t('common.close')} onClick={onClose}>
                 <X size={16} strokeWidth={1.75} aria-hidden="true" />
               </IconButton>
             </div>
