@@ -1,5 +1,5 @@
 import process from 'node:process';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { DEVELOPMENT_PORTS } from '../standins/backend/main.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -14,7 +14,11 @@ let ida: Desktop;
 beforeAll(async () => {
   process.env['LANGUAGE'] = 'de';
   process.env['LC_ALL'] = 'de_DE.UTF-8';
-  // Mails lead to web pages, and the desktop knows those of the local backend by this pair alone.
+  // Mails lead to web pages, and the desktop knows those of the local backend by this pair of ports alone. Another
+  // run on this computer may have them at the moment.
+  const web = `http://127.0.0.1:${DEVELOPMENT_PORTS.web}`;
+  const areFree = () => fetch(web).then(() => false, Boolean);
+  await vi.waitUntil(areFree, { timeout: 120_000, interval: 500 });
   ida = await Desktop.create(undefined, { ports: DEVELOPMENT_PORTS });
   await ida.start();
 });

@@ -36,8 +36,11 @@ import { Database } from './store/database.ts';
 import { RowStore } from './store/rows.ts';
 import { Settings } from './store/settings.ts';
 
-/** The pair that the desktop knows: it finds the web pages by the address of the backend. */
-export const DEVELOPMENT_PORTS = { backend: 47_110, web: 47_111 } as const;
+/**
+ * The pair that the desktop knows: it finds the web pages by the address of the backend. From 32768 on, Linux gives ports
+ * to any connection, and keeps each taken for a minute after it.
+ */
+export const DEVELOPMENT_PORTS = { backend: 27_110, web: 27_111 } as const;
 
 export interface BackendOptions {
   /** Where the database and the members' password lie; without it all is kept in memory. */
