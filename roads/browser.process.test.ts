@@ -143,6 +143,7 @@ describe.skipIf(display === null)("the agent's browser", () => {
     const visit = async (address: string) => {
       await mara.page.click('button', 'New tab');
       await mara.page.find('heading', 'No page is open');
+      await expect.poll(() => mara.page.evaluate('document.activeElement.ariaLabel'), SOON).toBe('Address');
       await mara.page.type(address);
       await mara.page.press('Enter');
     };

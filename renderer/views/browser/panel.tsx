@@ -43,6 +43,12 @@ function Browser({ state }: { readonly state: BrowserState }) {
   const [showsDownloads, setShowsDownloads] = useState(false);
   const pageId = useId();
   const downloadsButton = useRef<HTMLButtonElement>(null);
+  const address = useRef<HTMLInputElement>(null);
+  const openNewTab = () => {
+    choose(null);
+    // Where an empty tab is in front already, only the button's click has taken the focus from the field.
+    if (!tab) address.current?.focus();
+  };
   const closeDownloads = (event: KeyboardEvent) => {
     const isOwn = event.currentTarget.contains(event.target as Node);
     if (event.key !== 'Escape' || event.defaultPrevented || !isOwn || !showsDownloads) return;
@@ -56,9 +62,17 @@ function Browser({ state }: { readonly state: BrowserState }) {
   );
   return (
     <div className={css.browser} onKeyDown={closeDownloads}>
-      <TabStrip state={state} front={tab} pageId={pageId} commands={commands} onChoose={choose} />
+      <TabStrip
+        state={state}
+        front={tab}
+        pageId={pageId}
+        commands={commands}
+        onChoose={choose}
+        onNew={openNewTab}
+      />
       <Toolbar
         tab={tab}
+        address={address}
         commands={commands}
         waitingDownloads={downloads.filter(({ status }) => status === 'awaiting_approval').length}
         showsDownloads={showsDownloads}

@@ -16,7 +16,8 @@ interface TabStripProps {
   readonly front: BrowserTab | undefined;
   readonly pageId: string;
   readonly commands: BrowserCommands;
-  readonly onChoose: (tabId: string | null) => void;
+  readonly onChoose: (tabId: string) => void;
+  readonly onNew: () => void;
 }
 
 export function TabStrip({
@@ -25,6 +26,7 @@ export function TabStrip({
   pageId,
   commands,
   onChoose,
+  onNew,
 }: TabStripProps) {
   const { t } = useTexts();
   const elementId = (tabId: string) => `${pageId}-${tabId}`;
@@ -85,7 +87,7 @@ export function TabStrip({
           })}
         </div>
       )}
-      <IconButton small label={t('browser.newTab')} onClick={() => onChoose(null)}>
+      <IconButton small label={t('browser.newTab')} onClick={onNew}>
         <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
       </IconButton>
       <SidePanelControls />

@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, Download, Eraser, Globe, Lock, RotateCw } from 'lucide-react';
-import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent, type Ref } from 'react';
+import { useEffect, useState, type FormEvent, type KeyboardEvent, type Ref, type RefObject } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
 import { Attention } from '../../parts/marks.tsx';
@@ -12,6 +12,7 @@ import type { BrowserCommands } from './use-commands.ts';
 
 interface ToolbarProps {
   readonly tab: BrowserTab | undefined;
+  readonly address: RefObject<HTMLInputElement | null>;
   readonly commands: BrowserCommands;
   readonly waitingDownloads: number;
   readonly showsDownloads: boolean;
@@ -27,6 +28,7 @@ const STEPS = [
 
 export function Toolbar({
   tab,
+  address,
   commands,
   waitingDownloads,
   showsDownloads,
@@ -47,7 +49,7 @@ export function Toolbar({
           <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
         </IconButton>
       ))}
-      <AddressField tab={tab} commands={commands} />
+      <AddressField tab={tab} field={address} commands={commands} />
       <IconButton
         ref={downloadsButton}
         small
@@ -72,7 +74,11 @@ export function Toolbar({
   );
 }
 
-function AddressField({ tab, commands }: Pick<ToolbarProps, 'tab' | 'commands'>) {
+interface AddressFieldProps extends Pick<ToolbarProps, 'tab' | 'commands'> {
+  readonly field: ToolbarProps['address'];
+}
+
+function AddressField({ tab, field, commands }: AddressFieldProps) {
   const { t } = useTexts();
   // What the member types outlasts the page's own navigations, and a failure.
   const [draft, setDraft] = useState<{ readonly tabId: string | undefined; readonly text: string } | null>(
@@ -80,13 +86,12 @@ function AddressField({ tab, commands }: Pick<ToolbarProps, 'tab' | 'commands'>)
   );
   const typed = draft && draft.tabId === tab?.id ? draft.text : null;
   const Icon = typed === null && tab?.url.startsWith('https:') && !tab.fault ? Lock : Globe;
-  const field = useRef<HTMLInputElement>(null);
   const isNewTab = tab === undefined;
   useEffect(() => {
     // The last tab may also close while the member writes in the chat.
     const isInPanel = field.current?.closest('aside')?.contains(document.activeElement);
     if (isNewTab && (isInPanel || document.activeElement === document.body)) field.current?.focus();
-  }, [isNewTab]);
+  }, [field, isNewTab]);
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     const url = typedAddress(typed ?? tab?.url ?? '');
