@@ -50,7 +50,7 @@ test('wrong template arguments are answered with their path', async () => {
     { steps: ['Oh.'] },
   );
   await chat.ask('Save one more.');
-  expect(JSON.stringify((await desktop.control.modelRequests()).at(-1))).toContain('/definition/priority');
+  expect(await desktop.lastToolResult()).toContain('/definition/priority');
 });
 
 test('the web is searched and read, and the advisor and the decider are asked', async () => {

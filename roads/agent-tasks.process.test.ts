@@ -80,7 +80,7 @@ test(
     expect(await privateFile('notes.txt')).toContain('250 g bags');
 
     await reaches('Write the letter: October', { status: 'needs_review' });
-    expect(await replies('Collect the news: October')).toHaveLength(1);
+    await expect.poll(() => replies('Collect the news: October'), PATIENCE).toHaveLength(1);
     expect(JSON.stringify((await promptsAsked('Turn the news'))[0]?.entries)).toMatch(
       /Subject: The autumn blend.*Collect the news/,
     );

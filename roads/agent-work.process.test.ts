@@ -32,9 +32,8 @@ test('a task that is asked for ends with a card that opens it, and stands in Tas
   await page.click('button', 'Call Jonas');
   await page.find('textbox', 'Title');
   expect(await page.outline()).toMatch(/textbox "Title"[^]*Call Jonas/);
-  expect(
-    await page.evaluate(`[...document.querySelectorAll('[data-row]')].map((row) => row.innerText).join()`),
-  ).toContain('Call Jonas');
+  const rows = `[...document.querySelectorAll('[data-row]')].map((row) => row.innerText).join()`;
+  await expect.poll(() => page.evaluate(rows)).toContain('Call Jonas');
   await backToChat();
   expect(await chat.ask('start task Call Jonas')).toContain('Task started');
 });

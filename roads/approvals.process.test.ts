@@ -22,15 +22,13 @@ const waitingCards = async () => (await mara.page.findAll('region', 'Waiting for
 /** Returns the agent's answer after the member's word. */
 async function decide(button: string): Promise<string> {
   await mara.page.click('button', button);
-  await expect.poll(waitingCards, { timeout: 10_000 }).toBe(0);
+  await expect.poll(waitingCards).toBe(0);
   return chat.answer();
 }
 
 async function reloadPage(): Promise<void> {
   await mara.page.evaluate('globalThis.beforeReload = true; setTimeout(() => location.reload())');
-  await expect
-    .poll(() => mara.page.evaluate('globalThis.beforeReload ?? false'), { timeout: 10_000 })
-    .toBe(false);
+  await expect.poll(() => mara.page.evaluate('globalThis.beforeReload ?? false')).toBe(false);
   await mara.page.find('navigation', 'Navigation');
 }
 
@@ -88,7 +86,7 @@ describe.each(ACTIONS)('$name', (action) => {
   test('waits beside its explanation, and does not happen when it is refused', async () => {
     await chat.openNew();
     await askFor();
-    await expect.poll(() => chat.card(), { timeout: 10_000 }).toMatch(/In plain words: Practice text/);
+    await expect.poll(() => chat.card()).toMatch(/In plain words: Practice text/);
     expect(await decide('Refuse')).toMatch(/\brefused\b/);
     expect(await action.happened()).toBe(false);
   });
@@ -131,7 +129,7 @@ test('a command that is longer than its box says so, with every operand in it', 
   await mara.control.answer({ steps: [{ call: 'bash', input: { command } }] });
   await chat.say('Go on');
   await expect
-    .poll(() => chat.card(), { timeout: 10_000 })
+    .poll(() => chat.card())
     .toMatch(/Read it to its end[^]*rm -rf Bearer␣important-folder token= v/);
   await decide('Refuse');
 });

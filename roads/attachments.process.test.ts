@@ -50,6 +50,7 @@ test('files go with a comment and come back bit for bit', async () => {
   const { place, content } = await file('Forwarder.zip', 20 * MiB);
   await choose(place, (await file('unwanted.txt', 10)).place);
   await mara.page.click('button', 'Remove unwanted.txt');
+  await taken('Forwarder.zip');
   await mara.page.click('textbox', 'Write a comment');
   await mara.page.type('Their papers.');
   await mara.page.press('Enter');

@@ -139,9 +139,12 @@ test(
     await mara.page.type('* * * * *');
     await shows(mara, /at least 15 minutes/);
     await mara.page.press('Control+a');
-    await mara.page.type(`${new Date(Date.now() + 70_000).getMinutes()} * * * 0-6`);
+    await mara.page.type('0 5 * * 0-6');
     await shows(mara, /Next runs/);
     await expectAccessible(mara.page);
+    await mara.page.press('Control+a');
+    const runAt = new Date(Date.now() + 70_000).setSeconds(0, 0);
+    await mara.page.type(`${new Date(runAt).getMinutes()} * * * 0-6`);
     await mara.page.press('Enter');
     await shows(mara, /Custom: /);
 
@@ -151,8 +154,8 @@ test(
     await tomas.page.click('button', `Look at it: ${TITLE}`);
     await shows(tomas, /Custom: [^]*sum up its prices[^]*The check can read\s+Notes/);
     await expectAccessible(tomas.page);
-    // On a slow machine its time has passed by now.
-    if ((await tomas.page.findAll('checkbox')).length > 0) await tomas.page.click('checkbox');
+    // On a slow machine its time has passed by now, or would pass before the click.
+    if (runAt - Date.now() < 15_000) await tomas.page.click('checkbox');
     await tomas.page.click('button', 'Approve');
 
     const backend = await BackendClient.signedIn(mara.backend, 'tomas');
@@ -178,6 +181,8 @@ test(
     const row = `[...document.querySelectorAll('tbody tr')].find((row) => row.innerText.includes('Weekly stock check'))`;
     const rowText = () => page.evaluate(`${row}?.innerText ?? 'gone'`);
     const choose = async (item: string) => {
+      // A dialog that closes takes the focus to the control that has opened it.
+      await expect.poll(() => page.findAll('dialog'), PATIENCE).toEqual([]);
       await page.evaluate(`${row}.querySelector('[aria-haspopup]').focus()`);
       await page.press('Enter');
       await page.click('menuitem', item);
@@ -197,7 +202,6 @@ test(
     await page.click('option', /^Each member/);
     await page.click('button', 'Save');
     await expect.poll(rowText, PATIENCE).toMatch(/Each member[^]*Waits for the approval of Tomás/);
-    await expect.poll(() => page.findAll('dialog'), PATIENCE).toEqual([]);
     await choose('Switch off');
     await expect.poll(rowText, PATIENCE).toMatch(/Off/);
     await choose('Delete');

@@ -2,8 +2,9 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ignoreMissing } from '../main/support/missing-file.ts';
 import { ChatScreen } from './testing/chat.ts';
-import { Desktop } from './testing/desktop.ts';
+import { Desktop, filesBelow } from './testing/desktop.ts';
 
 // What happens on the disk when a chat gets files. Each test goes on where the last one ended.
 
@@ -43,8 +44,7 @@ async function attach(...paths: string[]): Promise<void> {
 /** The names of the files that the runtime keeps in one of its private folders. */
 async function kept(name: string): Promise<string[]> {
   const root = path.join(tomas.dataFolder, 'private', name);
-  const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(() => []);
-  return entries.filter((entry) => entry.isFile()).map((entry) => entry.name);
+  return ((await filesBelow(root).catch(ignoreMissing)) ?? []).map((place) => path.basename(place));
 }
 
 async function lastEntries() {
@@ -75,7 +75,7 @@ test('sent files become the chat’s own, and the page learns names but no place
   await chat.ask('Here they are');
 
   expect(await lastEntries()).toContainEqual({ kind: 'file', mime: 'image/png', base64: PIXEL });
-  expect(await kept('chat-inputs')).toEqual([]);
+  await expect.poll(() => kept('chat-inputs')).toEqual([]);
   await writeFile(offer, 'Changed since');
   expect(await agentReads('offer.txt')).toContain('Forty bags at 6.20');
 

@@ -73,8 +73,13 @@ test('a message on Home begins a chat, whose answer streams in as harmless text'
 });
 
 test('an answer is copied with its formatting', async () => {
+  // The button says so for a moment only, which is over before a busy machine looks.
+  const copied = page.evaluate(`new Promise((done) => {
+    const look = () => document.querySelector('[aria-label="Copied"]') && done('said');
+    new MutationObserver(look).observe(document.body, { subtree: true, attributeFilter: ['aria-label'] });
+  })`);
   await lastButton('Copy');
-  await page.find('button', 'Copied');
+  expect(await copied).toBe('said');
   await page.evaluate(
     "addEventListener('paste', ({ clipboardData }) => (globalThis.pasted = clipboardData.getData('text/html')))",
   );
@@ -246,7 +251,8 @@ test('a compacted chat goes on from its summary, and an export holds the message
 test('a chat in a folder of the member’s own works there, and is unread until they look', async () => {
   await chooseInDialog(path.dirname(await file('Roastery/plan.txt', 'week 42')));
   await page.click('button', 'Work in a folder');
-  await page.find('combobox', 'Folder');
+  const place = `document.querySelector('[aria-label=Folder]')?.textContent`;
+  await expect.poll(() => page.evaluate(place), PATIENT).toBe('Roastery');
   await mara.control.answer(
     { for: 'title', steps: ['Roast plan'] },
     { steps: [{ hold: true }, { call: 'read', input: { filePath: 'plan.txt' } }] },
@@ -254,6 +260,8 @@ test('a chat in a folder of the member’s own works there, and is unread until 
   );
   await chat.say('What is planned?');
   await page.find('button', 'Roast plan Agent working');
+  // The title may come before the agent has asked its model anything.
+  await expect.poll(lastModelRequest, PATIENT).toContain('What is planned?');
   await page.click('button', 'Huila lot');
   await mara.control.release();
   await page.find('button', 'Roast plan Unread');

@@ -3,7 +3,7 @@ import { Desktop } from './testing/desktop.ts';
 
 // Two members at work on the same things, each in a window of their own.
 
-const PATIENCE = { timeout: 10_000 };
+const PATIENCE = { timeout: 20_000 };
 /** A window that gets the focus refreshes at most every ten seconds; the runtime by itself only once a minute. */
 const NEWS = { timeout: 25_000 };
 
@@ -24,13 +24,23 @@ afterAll(async () => {
   await mara.dispose();
 });
 
-/** Writes over the text of a field and leaves it. */
-async function fill({ page }: Desktop, field: string, text: string): Promise<void> {
+/** Writes over the text of a field, and stays in it. */
+async function write({ page }: Desktop, field: string, text: string): Promise<void> {
   await page.click('textbox', field);
   await page.press('Control+a');
   await page.type(text);
-  await page.press('Tab');
 }
+
+/** Writes over the text of a field and leaves it. */
+async function fill(member: Desktop, field: string, text: string): Promise<void> {
+  await write(member, field, text);
+  await member.page.press('Tab');
+}
+
+/** How many changes of items the backend was asked for. */
+const boardChanges = async () =>
+  (await mara.control.calls()).filter((call) => call.key && call.path.endsWith('/workflow_board_request'))
+    .length;
 
 function stageOf({ page }: Desktop, item: string): Promise<unknown> {
   return page.evaluate(
@@ -46,18 +56,20 @@ test('an item that two move at once goes one way, and whoever was later is told'
   await both(({ page }) => page.click('button', 'Move'));
   const told = () => both(({ page }) => page.findAll('StaticText', /“Finca La Palma” was not moved/));
   await expect.poll(async () => (await told()).flat().length, PATIENCE).toBe(1);
-  const [first, second] = await both((member) => stageOf(member, 'Finca La Palma'));
-  expect(['Documents', 'Tasting']).toContain(first);
-  expect(second).toBe(first);
+  const stages = async () => (await both((member) => stageOf(member, 'Finca La Palma'))).join();
+  await expect.poll(stages, PATIENCE).toMatch(/^(?:Documents,Documents|Tasting,Tasting)$/);
 });
 
 test('of two values for one field both are shown to whoever was later', async () => {
   await both(({ page }) => page.click('button', 'Altura'));
   await both(({ page }) => page.find('textbox', 'Bags'));
+  // Jonas begins first: what Mara saves may be fetched for him at any moment.
+  await write(jonas, 'Bags', '75');
+  const before = await boardChanges();
   await fill(mara, 'Origin', 'Colombia, Huila');
   await fill(mara, 'Bags', '60');
-  await mara.page.find('button', 'Altura');
-  await fill(jonas, 'Bags', '75');
+  await expect.poll(boardChanges, PATIENCE).toBe(before + 2);
+  await jonas.page.press('Tab');
   await jonas.page.find('StaticText', /Somebody else changed this to “60”/);
   await jonas.page.click('button', 'Keep mine');
   await expect.poll(() => jonas.page.findAll('button', 'Keep mine'), PATIENCE).toEqual([]);

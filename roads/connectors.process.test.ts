@@ -90,7 +90,7 @@ test('an expired sign-in opens the closed window, is asked for once, and the cal
     ],
   });
   await chat.say('write it down');
-  await vi.waitFor(async () => expect(await desktop.control.modelRequests()).not.toEqual([]), PATIENCE);
+  await expect.poll(() => desktop.lastChatRequest(), PATIENCE).toBeDefined();
   await page.askToClose();
   await vi.waitFor(async () => expect(await desktop.showsWindow()).toBe(false), PATIENCE);
   await desktop.control.release();
@@ -124,6 +124,7 @@ test('the member’s choice for a tool holds in the chat', async () => {
   await page.find('radiogroup', 'Create');
   await page.evaluate(`document.querySelector('[aria-label="Create"] [aria-checked="true"]').focus()`);
   await page.press('ArrowRight');
+  await expect.poll(() => page.evaluate('document.activeElement.ariaChecked')).toBe('false');
   await page.press('Enter');
   const saved = `ostrelDesktop.product['integrations.list']({ refresh: false })
     .then(({ value }) => value.value.find(({ name }) => name === 'Notes').id)

@@ -69,7 +69,7 @@ describe.skipIf(display === null)('on a screen', () => {
     await page.find('menuitem', 'Paste');
     await desk.press('Down', 'Return');
     await eventually(typed).toBe('ab');
-    expect(await page.findAll('menu')).toEqual([]);
+    await eventually(() => page.findAll('menu')).toEqual([]);
     expect(await desk.titles()).toEqual(['Ostrel']);
   });
 

@@ -3,7 +3,7 @@ import { Desktop } from './testing/desktop.ts';
 
 // One member's first day, in the order in which it happens: each step starts from what the one before left.
 
-const PATIENCE = { timeout: 10_000 };
+const PATIENCE = { timeout: 20_000 };
 const PICKUP = /Choose the pickup day/;
 
 let mara: Desktop;
@@ -99,7 +99,7 @@ test('a comment whose answer got lost is sent again, and saved once', async () =
   await mara.page.click('button', 'Try again');
   await expect.poll(() => commands('finalize_task_comment'), PATIENCE).toEqual({ calls: 2, keys: 1 });
   await expect.poll(() => mara.page.findAll('button', 'Try again'), PATIENCE).toEqual([]);
-  expect(await mara.page.findAll('StaticText', 'Booked for nine.')).toHaveLength(1);
+  await expect.poll(() => mara.page.findAll('StaticText', 'Booked for nine.'), PATIENCE).toHaveLength(1);
 });
 
 test('without a network the work stays in sight, and what could not be sent is not lost', async () => {

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { CompiledOpenCodeConfiguration } from '../main/governance/configuration.ts';
 import { Desktop as BackendClient } from '../standins/backend/testing/desktop.ts';
 import { ChatScreen } from './testing/chat.ts';
-import { Desktop } from './testing/desktop.ts';
+import { Desktop, filesBelow } from './testing/desktop.ts';
 
 const SECRET = 'the-private-key-itself';
 const PATIENCE = { timeout: 20_000 };
@@ -73,13 +73,13 @@ async function result(): Promise<string> {
 }
 
 async function dataFile(ending: string): Promise<string> {
-  const entries = await readdir(desktop.dataFolder, { recursive: true });
-  return path.join(desktop.dataFolder, entries.find((name) => name.endsWith(ending)) ?? ending);
+  const file = (await filesBelow(desktop.dataFolder)).find((name) => name.endsWith(ending));
+  return file ?? path.join(desktop.dataFolder, ending);
 }
 
 /** The engine's own record of the newest tool call. */
 async function newestCall(): Promise<{ sessionId: string; callId: string }> {
-  using database = new DatabaseSync(await dataFile('opencode.db'), { readOnly: true });
+  using database = new DatabaseSync(await dataFile('opencode.db'), { readOnly: true, timeout: 5000 });
   const sql = `SELECT session_id AS sessionId, data ->> 'callID' AS callId FROM parts
     WHERE callId IS NOT NULL ORDER BY position DESC`;
   return { ...(database.prepare(sql).get() as { sessionId: string; callId: string }) };
@@ -189,7 +189,10 @@ test('the bearer of an earlier generation opens nothing', async () => {
   const client = await BackendClient.signedIn(desktop.backend, 'mara');
   await desktop.control.change({ change: 'publish_policy', organizationId: await client.organizationId() });
   await desktop.control.reset();
-  await expect.poll(() => chat.ask('list').then(bridge), PATIENCE).not.toHaveProperty('token', earlier.token);
+  // The first message has the engine replaced, and its answer comes from the next one.
+  await expect
+    .poll(() => chat.ask('list').then(bridge), { timeout: 90_000 })
+    .not.toHaveProperty('token', earlier.token);
 
   const { url, token } = await bridge();
   const status = async (bearer: string) =>

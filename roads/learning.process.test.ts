@@ -139,6 +139,7 @@ test('a chat inside a view knows what the view shows, and an item has its own', 
   await page.click('button', 'Altura');
   await page.click('button', 'Chat about it');
   await page.click('button', 'Refer to something here');
+  await page.find('menuitem', 'the people of this item');
   expect(await page.findAll('menuitem', 'the comments on this task')).toEqual([]);
   await page.click('menuitem', 'the people of this item');
   await eventually(() => page.evaluate('document.activeElement.value')).toBe('the people of this item ');

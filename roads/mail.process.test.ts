@@ -203,7 +203,7 @@ describe.each([
     await shows('Tools');
     await keys.use('Move to Trash');
     await isGone('option', /Spoons/);
-    expect(await mara.page.evaluate('document.activeElement.role')).toBe('option');
+    await expect.poll(() => mara.page.evaluate('document.activeElement.role'), POLL).toBe('option');
     await keys.use(/^Trash/);
     await open('Spoons');
     await keys.choose('Move to', 'Inbox');

@@ -159,10 +159,11 @@ test('the card records an event, which becomes a summary chat and starts an auto
   const files = await readdir(mara.homeFolder, { recursive: true });
   expect(files.filter((file) => file.endsWith('summary.md'))).toEqual([expect.stringContaining(TITLE)]);
   const backend = await BackendClient.signedIn(mara.backend, 'mara');
-  const tasks = await backend.rows('tasks', { select: 'title,description' });
-  expect(tasks.filter((task) => JSON.stringify(task).includes(TITLE))).toMatchObject([
-    { title: 'Weekly stock check' },
-  ]);
+  const started = async () =>
+    (await backend.rows('tasks', { select: 'title,description' })).filter((task) =>
+      JSON.stringify(task).includes(TITLE),
+    );
+  await expect.poll(started, PATIENCE).toMatchObject([{ title: 'Weekly stock check' }]);
 });
 
 test('an agent finds the meeting under its new title', SLOW, async () => {

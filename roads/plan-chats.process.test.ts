@@ -361,7 +361,7 @@ describe.for(CASES)('$name', ({ play, told, shown, onPlans }) => {
     const scene = await newChat(agent.modelId);
     const chat = (await play({ ...scene, ...agent })) ?? scene.chat;
     const outcome = async () => ({ told: chat.told(), shown: await chat.shown().catch(() => null) });
-    await expect.poll(outcome, { timeout: 10_000 }).toEqual({ told, shown, ...(agent.isPlan && onPlans) });
+    await expect.poll(outcome, PATIENCE).toEqual({ told, shown, ...(agent.isPlan && onPlans) });
   });
 });
 

@@ -44,7 +44,8 @@ const written = (name: string) =>
 
 async function press(plan: string, label: string): Promise<void> {
   const button = `[...(${rowOf(plan)}?.querySelectorAll('button') ?? [])].find((one) => one.innerText === '${label}')`;
-  await until(`(${button}?.focus(), document.activeElement === ${button})`);
+  // It is off until the runtime has answered the step before.
+  await until(`((one) => (one?.focus(), document.activeElement === one && !one.ariaDisabled))(${button})`);
   await desktop.page.press('Enter');
 }
 

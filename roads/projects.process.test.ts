@@ -81,7 +81,9 @@ test('the next chat starts with what the agent saved, but not with what the memb
   await page.find('button', 'Forgotten');
   await chat.ask('remember that a bag holds sixty kilos');
 
-  await beginChat();
+  await chat.openNew();
+  await page.click('combobox', 'Folder');
+  await page.click('option', 'Harvest');
   await chat.ask('hello');
   expect(await lastSystemPrompt()).toContain('- [feedback] a-bag-holds-sixty: a bag holds sixty kilos');
   expect(await lastSystemPrompt()).not.toContain('Mombasa');
@@ -89,12 +91,13 @@ test('the next chat starts with what the agent saved, but not with what the memb
 
 test('Files shows the agent’s file, by keyboard and by search', async () => {
   const { page } = tomas;
+  const focused = () => page.evaluate('document.activeElement.textContent');
   await page.click('button', 'Files');
   await page.click('button', 'offers');
-  await page.find('button', 'kenya.md');
+  await expect.poll(focused).toBe('kenya.md');
   await page.press('Backspace');
   await page.find('button', 'AGENTS.md');
-  await expect.poll(() => page.evaluate('document.activeElement.textContent')).toBe('offers');
+  await expect.poll(focused).toBe('offers');
   await page.click('searchbox', 'Search this folder');
   await page.type('KÉN');
   await page.find('button', /^kenya.md offers/);

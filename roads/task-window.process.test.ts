@@ -66,7 +66,10 @@ test('a task without a title is named, started, answered from Pending and reset'
   await mara.page.click('button', /^Pending/);
   await clickInRow('Choose the roast', 'Answer');
   expect(await chat.card()).toContain('Which roast?');
-  expect(await chat.prompts()).toEqual(['ask me Which roast? Light, Dark then write roast.txt: chosen']);
+  // The card is there before the messages have been read.
+  await expect
+    .poll(() => chat.prompts(), patience)
+    .toEqual(['ask me Which roast? Light, Dark then write roast.txt: chosen']);
   await mara.page.click('radio', /Dark/);
   await mara.page.click('button', 'Answer');
   await chat.answer();

@@ -3,7 +3,6 @@ import { Desktop } from './testing/desktop.ts';
 
 // What becomes of a member's work when replies, the network or the runtime fail under it.
 
-const PATIENCE = { timeout: 10_000 };
 const TASK = /Book the train/;
 
 let mara: Desktop;
@@ -30,19 +29,19 @@ test('an outage shows at once, and what was typed during it survives a crash', a
   await page.click('button', 'New task');
   await page.click('textbox', 'Title');
   await page.type('Pack the samples');
-  await expect.poll(() => mara.filesWith('Pack the samples'), PATIENCE).not.toEqual([]);
+  await expect.poll(() => mara.filesWith('Pack the samples')).not.toEqual([]);
 
   await mara.kill();
   await control.reset();
   await mara.start();
   await page.click('button', 'Tasks');
   await page.click('button', TASK);
-  await expect.poll(() => valueOf('Write a comment'), PATIENCE).toBe('Half a thought');
+  await expect.poll(() => valueOf('Write a comment')).toBe('Half a thought');
   await page.click('button', 'Try again');
   await page.find('heading', /^Comments\s*1$/);
   await page.click('button', 'Close');
   await page.click('button', 'New task');
-  await expect.poll(() => valueOf('Title'), PATIENCE).toBe('Pack the samples');
+  await expect.poll(() => valueOf('Title')).toBe('Pack the samples');
   await page.click('button', 'Cancel');
 });
 
@@ -61,18 +60,18 @@ test('a field that had the focus and the form of a template survive a crash', as
   await page.click('button', TASK);
   await page.click('textbox', 'Description');
   await page.type('A seat by the window');
-  await expect.poll(() => mara.filesWith('A seat by the window'), PATIENCE).not.toEqual([]);
+  await expect.poll(() => mara.filesWith('A seat by the window')).not.toEqual([]);
 
   await mara.kill();
   await mara.start();
   await page.click('button', 'Tasks');
   await page.click('button', TASK);
   await page.click('button', 'Save');
-  await expect.poll(() => page.findAll('button', 'Discard'), PATIENCE).toEqual([]);
+  await expect.poll(() => page.findAll('button', 'Discard')).toEqual([]);
   expect(await valueOf('Description')).toBe('A seat by the window');
   await page.click('button', 'Close');
   await openForm();
-  await expect.poll(() => valueOf('Customer'), PATIENCE).toBe('Brightwater');
+  await expect.poll(() => valueOf('Customer')).toBe('Brightwater');
   await page.click('button', 'Cancel');
 });
 
@@ -83,19 +82,20 @@ test('a change of a project that is tried again keeps its command id', async () 
   await page.type(' 2');
   await control.reset();
   await mara.loseNetwork();
-  const before = (await control.calls()).length;
   await page.click('button', 'Save');
   await page.find('alert');
-  const keys = async (from: number) => (await control.calls()).slice(from).flatMap(({ key }) => key ?? []);
-  const [first] = await keys(before);
-  expect(first).toBeDefined();
+  const keys = async () =>
+    (await control.calls())
+      .filter((call) => call.path.endsWith('/update_project_command'))
+      .map(({ key }) => key);
+  const [first = expect.unreachable()] = await keys();
 
   await control.reset();
   await page.click('button', 'Refresh');
   await page.find('StaticText', 'Everything is up to date.');
   await page.click('button', 'Save');
-  await expect.poll(() => page.findAll('alert'), PATIENCE).toEqual([]);
-  expect((await keys(0)).at(-1)).toBe(first);
+  await expect.poll(() => page.findAll('alert')).toEqual([]);
+  expect(new Set(await keys())).toEqual(new Set([first]));
 });
 
 test('an action that waits for the sign-in says so, and can be cancelled', async () => {
@@ -105,13 +105,18 @@ test('an action that waits for the sign-in says so, and can be cancelled', async
   // Opening a view refreshes; if that met the expired token first, the window would be offline before the click.
   let seen = -1;
   const isQuiet = async () => seen === (seen = (await control.calls()).length);
-  await expect.poll(isQuiet, { ...PATIENCE, interval: 700 }).toBe(true);
+  await expect.poll(isQuiet, { interval: 700 }).toBe(true);
   await control.fail({ path: '/auth/v1/token*', times: 1_000, action: { kind: 'close', when: 'before' } });
   await control.change({ change: 'shift_clock', milliseconds: 7_200_000 });
   await page.click('button', 'Create task');
+  await page.find('button', 'Cancel waiting');
+  // A read of the window's own may begin to wait for the sign-in a moment later, and show the button again.
+  await page.evaluate(`new MutationObserver(() => {
+    globalThis.hasStopped ||= !document.body.innerText.includes('Cancel waiting');
+  }).observe(document.body, { childList: true, subtree: true })`);
   await page.click('button', 'Cancel waiting');
   // Well before the wait would have timed out.
   await page.find('StaticText', /^You are offline/);
   expect(await valueOf('Title')).toBe('Pack the samples');
-  expect(await page.findAll('button', 'Cancel waiting')).toEqual([]);
+  await expect.poll(() => page.evaluate('globalThis.hasStopped')).toBe(true);
 });

@@ -52,7 +52,7 @@ test('until then no message is sent, and none is lost', async () => {
 async function goOnWith(allowanceUsd: string | null): Promise<void> {
   await setAllowance(allowanceUsd);
   await mara.page.click('button', 'Check again');
-  await expect.poll(notes, { timeout: 10_000 }).toBe(0);
+  await expect.poll(notes).toBe(0);
   await mara.page.click('button', 'Continue');
 }
 

@@ -96,6 +96,14 @@ afterAll(async () => {
   await mara?.dispose();
 });
 
+async function openOrder(): Promise<void> {
+  // A long list renders only the rows in sight, and what is due today stands above this one.
+  await mara.page.setSize(1280, 1400);
+  await mara.page.click('button', 'Tasks');
+  await mara.page.click('button', /Order it$/);
+  await mara.page.setSize(1280, 800);
+}
+
 describe('Monday', DAY, () => {
   test('a chat makes a workflow and starts it', async () => {
     await chat.openNew();
@@ -155,6 +163,8 @@ describe('Tuesday', DAY, () => {
     await hers.fill('Subject', 'The new grinder');
     await hers.fill('Mail text', 'Can you set it up on Friday?');
     await hers.use('Send mail');
+    // His page fetches the mail when it opens, and then not for two minutes.
+    await expect.poll(() => mara.page.findAll('dialog', 'New mail'), PATIENCE).toEqual([]);
 
     await jonas.page.click('button', 'Email');
     await jonas.page.click('option', /The new grinder/);
@@ -211,8 +221,7 @@ describe('Thursday', DAY, () => {
     await jonas.page.find('StaticText', /^Offline\./);
     await jonas.page.click('button', 'Email');
     await jonas.page.find('option', /The new grinder/);
-    await mara.page.click('button', 'Tasks');
-    await mara.page.click('button', /Order it$/);
+    await openOrder();
     await mara.page.click('textbox', 'Write a comment');
     await mara.page.type('Ask for the burrs too');
     await expect.poll(() => mara.filesWith('Ask for the burrs too'), PATIENCE).not.toEqual([]);
@@ -221,8 +230,7 @@ describe('Thursday', DAY, () => {
     await end(mara, 'kill');
     await mara.control.reset();
     await mara.start();
-    await mara.page.click('button', 'Tasks');
-    await mara.page.click('button', /Order it$/);
+    await openOrder();
     await mara.page.click('textbox', 'Write a comment');
     await expect
       .poll(() => mara.page.evaluate('document.activeElement.value'), PATIENCE)
@@ -230,7 +238,9 @@ describe('Thursday', DAY, () => {
     await mara.page.click('button', /^Chats/);
     await mara.page.click('button', /^Write the report/);
     await expect.poll(() => privateFile('offline.txt'), PATIENCE).toContain('Sent later');
-    expect(await chat.prompts()).toEqual(['Write the report', 'write offline.txt: Sent later']);
+    await expect
+      .poll(() => chat.prompts(), PATIENCE)
+      .toEqual(['Write the report', 'write offline.txt: Sent later']);
   });
 });
 
@@ -283,7 +293,7 @@ describe('Friday', DAY, () => {
     // The switch has cut off the answer that the queued message builds on.
     await mara.page.click('button', /^Freight/);
     await mara.page.find('StaticText', 'The queue is paused.');
-    expect(await chat.prompts()).toEqual(['Add up the freight']);
+    await expect.poll(() => chat.prompts(), PATIENCE).toEqual(['Add up the freight']);
   });
 
   test('a quit with everything at work stops all of it in time', async () => {

@@ -20,7 +20,7 @@ interface Point {
   readonly y: number;
 }
 
-const PATIENCE_MS = 40_000;
+const PATIENCE_MS = 80_000;
 /** A page that goes while it is being read answers no more; the next one is asked anew. */
 const LOOK_MS = 5_000;
 const COMMAND_MS = 30_000;
@@ -41,8 +41,15 @@ const KEYS: Readonly<Record<string, readonly [code: number, text?: string]>> = {
   Delete: [46],
 };
 const MODIFIERS: Readonly<Record<string, number>> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
-const NOTICE_PATIENCE_MS = 10_000;
+const OBSTACLE_PATIENCE_MS = 10_000;
+const FOCUS_PATIENCE_MS = 5_000;
 const MAX_CLICK_ATTEMPTS = 8;
+const TAKES_TEXT = `(() => {
+  let focused = document.activeElement;
+  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+  const isText = focused?.matches('textarea, iframe, input:not([type=button], [type=checkbox], [type=radio])');
+  return Boolean(isText || focused?.isContentEditable);
+})()`;
 /** Swallows the next click if the node is no longer under it. Returns a function that ends the guard and says so. */
 const GUARD_CLICK = `function () {
   const element = this.nodeType === Node.ELEMENT_NODE ? this : this.parentElement;
@@ -132,10 +139,12 @@ export class PageDriver {
   /** Waits until the page shows it. */
   async find(role: string, name?: string | RegExp): Promise<Found> {
     const deadline = performance.now() + PATIENCE_MS;
-    for (;;) {
+    for (let lookMs = LOOK_MS; ;) {
       const look = this.findAll(role, name).catch(() => []);
-      const [first] = await Promise.race([look, wait(LOOK_MS, [])]);
-      if (first !== undefined) return first;
+      const found = await Promise.race([look, wait(lookMs, null)]);
+      if (found?.[0]) return found[0];
+      // It may also be a page that is slow to answer.
+      if (found === null) lookMs *= 2;
       if (performance.now() > deadline) {
         const outline = await this.outline().catch(() => 'nothing that could be read');
         throw new Error(
@@ -178,7 +187,10 @@ export class PageDriver {
       const aim = await this.#aimAt(backendNodeId).catch((error: unknown) => {
         if (attempt === MAX_CLICK_ATTEMPTS) throw error;
       });
-      if (!aim) continue;
+      if (!aim) {
+        await wait(100);
+        continue;
+      }
       const point = { x: aim.x, y: aim.y, button: 'left', clickCount: 1 } as const;
       await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseMoved', button: 'none' });
       await this.send('Input.dispatchMouseEvent', { ...point, type: 'mousePressed' });
@@ -191,7 +203,7 @@ export class PageDriver {
   async #aimAt(backendNodeId: number): Promise<Point & { readonly guard: string }> {
     const { x, y } = await this.#place(backendNodeId);
     const { object } = await this.send('DOM.resolveNode', { backendNodeId });
-    await this.#outwaitNotice(object.objectId!, { x, y });
+    await this.#outwaitObstacle(object.objectId!, { x, y });
     const { result } = await this.send('Runtime.callFunctionOn', {
       objectId: object.objectId!,
       functionDeclaration: GUARD_CLICK,
@@ -200,19 +212,26 @@ export class PageDriver {
     return { x, y, guard: result.objectId! };
   }
 
-  /** A notice that lies over the target leaves by itself, unless the pointer rests on it. */
-  async #outwaitNotice(objectId: string, { x, y }: Point): Promise<void> {
+  /**
+   * A control is off while an earlier step is still under way. A notice that lies over it leaves by itself, unless the
+   * pointer rests on it.
+   */
+  async #outwaitObstacle(objectId: string, { x, y }: Point): Promise<void> {
     const functionDeclaration = `function () {
-      return document.elementFromPoint(${x}, ${y})?.closest('[role=region][aria-live]')?.contains(this) === false;
+      if (this.matches?.('[aria-disabled=true], :disabled')) return 'off';
+      const notice = document.elementFromPoint(${x}, ${y})?.closest('[role=region][aria-live]');
+      return notice?.contains(this) === false ? 'covered' : null;
     }`;
     for (
-      const deadline = performance.now() + NOTICE_PATIENCE_MS;
+      const deadline = performance.now() + OBSTACLE_PATIENCE_MS;
       performance.now() < deadline;
       await wait(100)
     ) {
       const { result } = await this.send('Runtime.callFunctionOn', { objectId, functionDeclaration });
-      if (result.value !== true) return;
-      await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 0, y: 0 });
+      if (result.value === null) return;
+      if (result.value === 'covered') {
+        await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 0, y: 0 });
+      }
     }
   }
 
@@ -243,8 +262,13 @@ export class PageDriver {
     }
   }
 
-  /** Types into whatever has the focus. */
+  /**
+   * Types into the field that has the focus, which a dialog gives to its first one a moment after it shows. While no
+   * field has it, the browser puts the text where the caret was last.
+   */
   async type(text: string): Promise<void> {
+    const deadline = performance.now() + FOCUS_PATIENCE_MS;
+    while (!(await this.evaluate(TAKES_TEXT)) && performance.now() < deadline) await wait(50);
     await this.send('Input.insertText', { text });
   }
 

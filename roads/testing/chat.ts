@@ -2,6 +2,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { PageDriver } from '../../platform/testing/driver.ts';
 
 const PATIENCE_MS = 60_000;
+/** Enter sends nothing while the models are not known yet, or while a file is being added. */
+const CAN_SEND = `document.activeElement.closest('[aria-label="Composer"]')
+  ?.querySelector('[aria-label="Send"], [aria-label="Add to the queue"]')?.matches(':not([aria-disabled])')`;
 const ANSWERS = `[...document.querySelectorAll('article[aria-label="Ostrel"]')]`;
 
 /** The chat screens, as a member uses them. */
@@ -19,10 +22,11 @@ export class ChatScreen {
     await this.#page.find('combobox', 'Model');
   }
 
-  /** Types a message and presses Enter, without waiting for anything. */
+  /** Types a message and presses Enter, without waiting for what comes of it. */
   async say(text: string): Promise<void> {
     await this.#page.click('textbox', 'Message');
     await this.#page.type(text);
+    await this.#until(CAN_SEND);
     await this.#page.press('Enter');
   }
 
@@ -77,7 +81,12 @@ export class ChatScreen {
   async #finishedAnswer(condition: string): Promise<string> {
     const atWork = `document.querySelector('article[aria-busy="true"], [aria-label="Composer"] [aria-label="Stop"]')`;
     const read = `(answer) => answer && ${condition} && !${atWork} && answer.innerText`;
-    return String(await this.#until(`(${read})(${ANSWERS}.at(-1))`));
+    // A chat turns idle a moment before the page is told how the answer ended.
+    for (let before = ''; ; await wait(50)) {
+      const text = String(await this.#until(`(${read})(${ANSWERS}.at(-1))`));
+      if (text === before) return text;
+      before = text;
+    }
   }
 
   /** Returns the condition's first truthy value. */

@@ -7,6 +7,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { BACKGROUND_ARGUMENT } from '../../main/shell/lifecycle/single-instance.ts';
+import { ignoreMissing } from '../../main/support/missing-file.ts';
 import { removeSealedTree } from '../../main/support/remove-tree.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
 import { driveInstance, driveOutsidePage, type PageDriver } from '../../platform/testing/driver.ts';
@@ -124,7 +125,9 @@ export class Desktop {
   }
 
   async signInWithPassword(person: string): Promise<void> {
-    await this.page.find('button', 'Sign in');
+    await this.page.click('textbox', 'Email');
+    // Whoever signed out last is still there.
+    await this.page.press('Control+a');
     await this.page.type(this.#emailOf(person));
     await this.page.press('Tab');
     await this.page.type(this.backend.password ?? '');
@@ -270,12 +273,21 @@ export class Desktop {
   }
 }
 
+/** All files below a folder. The runtime that uses it may remove some of its folders meanwhile. */
+export async function filesBelow(folder: string): Promise<string[]> {
+  const files: string[] = [];
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const place = path.join(folder, entry.name);
+    if (entry.isFile()) files.push(place);
+    else if (entry.isDirectory()) files.push(...((await filesBelow(place).catch(ignoreMissing)) ?? []));
+  }
+  return files;
+}
+
 /** The files below a folder that hold one of the texts, in whatever encoding of it a search would find. */
 export async function filesWith(folder: string, texts: readonly string[]): Promise<readonly string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const found: string[] = [];
-  for (const entry of entries.filter((candidate) => candidate.isFile())) {
-    const file = path.join(entry.parentPath, entry.name);
+  for (const file of await filesBelow(folder)) {
     const content = await readFile(file).catch(() => Buffer.alloc(0));
     if (texts.some((text) => content.includes(text) || content.includes(Buffer.from(text, 'utf16le')))) {
       found.push(path.relative(folder, file));

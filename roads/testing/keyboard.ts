@@ -1,6 +1,10 @@
+import { vi } from 'vitest';
 import type { PageDriver } from '../../platform/testing/driver.ts';
 
+const PATIENCE = { timeout: 20_000, interval: 20 };
 const MAX_TABS = 120;
+/** A dialog or a list that goes gives the focus back with one of the next frames, and would take it from Tab. */
+const FOCUS_SETTLED = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))';
 /** 0 once it has the focus, -1 while it lies before the focus. */
 const DIRECTION = `function () {
   const focused = document.activeElement;
@@ -18,6 +22,7 @@ export class Keyboard {
   async tabTo(role: string, name: string | RegExp): Promise<void> {
     const page = this.#page;
     const { backendNodeId } = await page.find(role, name);
+    await page.evaluate(FOCUS_SETTLED);
     const { object } = await page.send('DOM.resolveNode', { backendNodeId });
     for (let tabs = 0; tabs < MAX_TABS; tabs += 1) {
       const call = { objectId: object.objectId!, functionDeclaration: DIRECTION };
@@ -30,6 +35,8 @@ export class Keyboard {
 
   async use(name: string | RegExp, role = 'button'): Promise<void> {
     await this.tabTo(role, name);
+    // A control is off while an earlier step is still under way.
+    await vi.waitUntil(() => this.#page.evaluate("document.activeElement.ariaDisabled !== 'true'"), PATIENCE);
     await this.#page.press(role === 'checkbox' ? ' ' : 'Enter');
   }
 
@@ -37,7 +44,7 @@ export class Keyboard {
   async turn(chosen: string, arrow: 'ArrowLeft' | 'ArrowRight'): Promise<void> {
     await this.tabTo('radio', chosen);
     await this.#page.press(arrow);
-    await this.#page.evaluate('new Promise(requestAnimationFrame)');
+    await vi.waitUntil(() => this.#page.evaluate("document.activeElement.ariaChecked === 'false'"), PATIENCE);
     await this.#page.press(' ');
   }
 
@@ -54,6 +61,9 @@ export class Keyboard {
     await this.#page.find(role === 'button' ? 'menu' : 'listbox', role === 'button' ? opener : undefined);
     const active =
       "document.querySelector('[role=menu] > [data-active-item], [role=listbox] > [data-active-item]')?.innerText";
+    // It takes the focus a moment after it shows. Where nothing was chosen before, no entry is active yet.
+    const hasFocus = "document.activeElement.closest('[role=menu], [role=listbox]') !== null";
+    await vi.waitUntil(() => this.#page.evaluate(hasFocus), PATIENCE);
     for (let steps = 0; (await this.#page.evaluate(active)) !== entry; steps += 1) {
       if (steps === MAX_TABS) throw new Error(`The arrow keys do not reach ${entry}.`);
       await this.#page.press('ArrowDown');
