@@ -3,7 +3,8 @@ import type { ReactElement } from 'react';
 import css from './hint.module.css';
 
 interface HintProps {
-  readonly text: string;
+  /** False while there is nothing to say. */
+  readonly text: string | false;
   readonly placement?: NonNullable<TooltipStoreProps['placement']>;
   readonly children: ReactElement;
 }
@@ -13,9 +14,11 @@ export function Hint({ text, placement = 'bottom', children }: HintProps) {
   return (
     <TooltipProvider timeout={500} placement={placement}>
       <TooltipAnchor render={children} />
-      <Tooltip gutter={6} className={css.hint} unmountOnHide aria-hidden="true">
-        {text}
-      </Tooltip>
+      {text !== false && (
+        <Tooltip gutter={6} className={css.hint} unmountOnHide aria-hidden="true">
+          {text}
+        </Tooltip>
+      )}
     </TooltipProvider>
   );
 }

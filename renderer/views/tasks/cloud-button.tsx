@@ -7,10 +7,11 @@ import { Hint } from '../../parts/hint.tsx';
 /** For what only the cloud can do: without a connection it is off and says why. */
 export function CloudButton(props: ComponentProps<typeof Button>) {
   const { t } = useTexts();
-  if (!useIsOffline()) return <Button {...props} />;
+  const offline = useIsOffline();
+  // One tree for both states: another element would not have the focus.
   return (
-    <Hint text={t('tasks.needsCloud')}>
-      <Button {...props} off aria-description={t('tasks.needsCloud')} />
+    <Hint text={offline && t('tasks.needsCloud')}>
+      <Button {...props} {...(offline && { off: true, 'aria-description': t('tasks.needsCloud') })} />
     </Hint>
   );
 }
