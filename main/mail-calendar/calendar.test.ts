@@ -54,6 +54,24 @@ describe.for([
     return { ...desk, add, named };
   }
 
+  test('an answer to an invitation that is gone says so, and the event goes with the next reading', async () => {
+    const { ask, control, named, world, idle, address } = await calendar();
+    await control.calendar(provider, ELIF, [
+      { title: 'Visit', start: at(9), end: at(10), guests: [address] },
+    ]);
+    const [visit] = await named('Visit');
+    // The provider deletes it, and the copy does not learn of that.
+    world.answered = async (tool) => {
+      if (tool.endsWith('delete_event')) throw new Error('The answer was lost.');
+    };
+    await expect(ask('deleteEvent', { eventId: visit!.id })).rejects.toThrow('lost');
+    const answer = ask('respond', { eventId: visit!.id, response: 'accepted' });
+    await expect(answer).rejects.toMatchObject({ code: 'not_found' });
+    await named('Visit');
+    await idle();
+    expect(await named('Visit')).toEqual([]);
+  });
+
   test.for([
     {
       start: at(9),

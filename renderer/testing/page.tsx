@@ -34,7 +34,10 @@ export async function showPage(part: ReactNode, answers: Answers) {
     return [name, reply];
   });
   const product = { ...Object.fromEntries(methods), 'auth.loadState': async () => value(MEMBER) };
-  const desktop = { product, onRuntimeChanged: () => () => undefined } as unknown as DesktopApi;
+  const mail = {
+    invoke: async (method: string, input: never) => value(await answers[`mail.${method}`]?.(input)),
+  };
+  const desktop = { product, mail, onRuntimeChanged: () => () => undefined } as unknown as DesktopApi;
   const page = document.createElement('div');
   document.body.append(page);
   const root = createRoot(page);

@@ -24,6 +24,15 @@ export function accepted(result: PlainRecord): PlainRecord {
   throw new MailCalendarError('provider_failed', message);
 }
 
+/** Providers have no common code for an item that was deleted or moved elsewhere, only such words. */
+export function saysNotFound(error: unknown): boolean {
+  return (
+    error instanceof MailCalendarError &&
+    error.code === 'provider_failed' &&
+    /not ?found|does not exist/i.test(error.message)
+  );
+}
+
 export function toolPayload({ structuredContent, content }: PlainRecord): unknown {
   if (isPlainRecord(structuredContent))
     return 'data' in structuredContent ? structuredContent['data'] : structuredContent;

@@ -3,7 +3,7 @@ import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
 import type { MailThreadSummary } from '../../contracts/mail/mail-records.ts';
 import type { MailThreadAction } from '../../contracts/mail/mail-requests.ts';
 import { hasTool, type MailCalendarConnection } from '../connectors/connection.ts';
-import { toolPayload } from '../connectors/results.ts';
+import { saysNotFound, toolPayload } from '../connectors/results.ts';
 import { GMAIL_ARCHIVE_FOLDER, OUTLOOK_STARRED_FOLDER, SCHEDULED_FOLDER } from '../providers/messages.ts';
 import { at, recordsOf } from '../providers/values.ts';
 import { type ServiceContext, unlessEmpty } from './context.ts';
@@ -12,7 +12,6 @@ import type { MailLists } from './mail-lists.ts';
 const GMAIL_BATCH_SIZE = 1000;
 /** The labels that say where a Gmail conversation lies. Left on, "TRASH" would still have it deleted. */
 const GMAIL_PLACES = ['INBOX', 'TRASH', 'SPAM'];
-const UNKNOWN_MESSAGE = /not ?found|does not exist/i;
 
 interface ThreadActionRequest {
   readonly accountId: string;
@@ -141,12 +140,7 @@ async function outlookAction(
         () => action.kind !== 'labels',
         (error: unknown) => {
           // Moved elsewhere, for example in the member's other mail program.
-          if (!(
-            error instanceof MailCalendarError &&
-            error.code === 'provider_failed' &&
-            UNKNOWN_MESSAGE.test(error.message)
-          ))
-            throw error;
+          if (!saysNotFound(error)) throw error;
           return unknown.push(error) < ids.length;
         },
       );

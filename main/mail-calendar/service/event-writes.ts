@@ -2,13 +2,16 @@ import type { CalendarEvent, CalendarEventDraft, CalendarResponse } from '../../
 import { MailCalendarError } from '../../contracts/mail/failures.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import type { MailCalendarConnection } from '../connectors/connection.ts';
-import { toolPayload } from '../connectors/results.ts';
+import { saysNotFound, toolPayload } from '../connectors/results.ts';
 import { type ProviderEvent, singleEvent } from '../providers/events.ts';
 import type { StoredCalendar } from '../store/calendars.ts';
 import { isGoogle, normalize } from './calendar-fetch.ts';
 import { calendarGone, type CalendarSync } from './calendars.ts';
 import { normalAddress, type ServiceContext } from './context.ts';
 import { googleCreation, googleUpdate, outlookCreation, outlookUpdate } from './event-arguments.ts';
+
+const eventGone = (options?: ErrorOptions) =>
+  new MailCalendarError('not_found', 'This event is gone.', options);
 
 interface Target {
   readonly connection: MailCalendarConnection;
@@ -50,7 +53,7 @@ export class EventWriter {
   async deleteEvent(eventId: string): Promise<void> {
     const { providerId, event } = this.#stored(eventId);
     const target = await this.#targetOf(event.calendarId);
-    await this.#write(target, 'delete_event', {
+    await this.#writeExisting(target, 'delete_event', {
       event_id: providerId,
       send_updates: isGoogle(target.connection) ? 'all' : undefined,
     });
@@ -61,7 +64,7 @@ export class EventWriter {
   async respond(eventId: string, response: CalendarResponse): Promise<void> {
     const { providerId, event } = this.#stored(eventId);
     const target = await this.#targetOf(event.calendarId);
-    await this.#write(target, 'respond_to_event', { event_id: providerId, response });
+    await this.#writeExisting(target, 'respond_to_event', { event_id: providerId, response });
     const own = this.#context.address(target.connection);
     const attendees = event.attendees.map((guest) =>
       normalAddress(guest.address) === own ? { ...guest, response } : guest,
@@ -71,7 +74,7 @@ export class EventWriter {
 
   #stored(eventId: string): ProviderEvent {
     const stored = this.#context.store.calendars.event(eventId);
-    if (!stored) throw new MailCalendarError('not_found', 'This event is gone.');
+    if (!stored) throw eventGone();
     return stored;
   }
 
@@ -86,6 +89,19 @@ export class EventWriter {
       calendar_id: calendar.providerId || undefined,
       ...input,
     });
+  }
+
+  /** For tools that are told of nothing but the event, so that only the event can be what was not found. */
+  async #writeExisting(target: Target, operation: string, input: PlainRecord): Promise<void> {
+    try {
+      await this.#write(target, operation, input);
+    } catch (error) {
+      if (!saysNotFound(error)) throw error;
+      // Its organizer may have deleted it since the last sync, so the calendar is to be read again.
+      this.#context.store.calendars.expireWindows(target.calendar.id);
+      this.#sync.changed(target.calendar, []);
+      throw eventGone({ cause: error });
+    }
   }
 
   #storeWritten(target: Target, result: PlainRecord, before?: CalendarEvent): CalendarEvent {

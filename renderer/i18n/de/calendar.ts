@@ -17,6 +17,7 @@ export const calendar: Translation<typeof source> = {
   new: 'Neuer Termin',
   edit: 'Termin bearbeiten',
   delete: 'Termin löschen',
+  gone: '„{title}“ ist nicht mehr im Kalender.',
   deleteTitle: '„{title}“ löschen?',
   deleteText: 'Das lässt sich nicht rückgängig machen, und die Gäste werden eventuell benachrichtigt.',
   wholeSeries: 'Das gilt für die ganze Serie.',

@@ -14,6 +14,7 @@ export const calendar = {
   new: 'New event',
   edit: 'Edit event',
   delete: 'Delete event',
+  gone: '“{title}” is no longer in the calendar.',
   deleteTitle: 'Delete “{title}”?',
   deleteText: 'It cannot be brought back, and its guests may be told.',
   wholeSeries: 'This applies to the whole series.',

@@ -17,6 +17,7 @@ export const calendar: Translation<typeof source> = {
   new: 'Nuevo evento',
   edit: 'Editar evento',
   delete: 'Eliminar evento',
+  gone: '«{title}» ya no está en el calendario.',
   deleteTitle: '¿Eliminar «{title}»?',
   deleteText: 'No se podrá recuperar y puede que se avise a los invitados.',
   wholeSeries: 'Esto afecta a toda la serie.',

@@ -17,6 +17,7 @@ export const calendar: Translation<typeof source> = {
   new: 'Nouvel événement',
   edit: 'Modifier l’événement',
   delete: 'Supprimer l’événement',
+  gone: '« {title} » n’est plus dans le calendrier.',
   deleteTitle: 'Supprimer « {title} » ?',
   deleteText: 'Cette action est définitive et les invités pourront en être informés.',
   wholeSeries: 'Cela concerne toute la série.',

@@ -17,6 +17,7 @@ export const calendar: Translation<typeof source> = {
   new: 'Nieuwe afspraak',
   edit: 'Afspraak bewerken',
   delete: 'Afspraak verwijderen',
+  gone: '‘{title}’ staat niet meer in de agenda.',
   deleteTitle: '‘{title}’ verwijderen?',
   deleteText: 'Dit kan niet ongedaan worden gemaakt en de gasten krijgen mogelijk bericht.',
   wholeSeries: 'Dit geldt voor de hele reeks.',

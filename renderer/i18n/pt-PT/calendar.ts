@@ -17,6 +17,7 @@ export const calendar: Translation<typeof source> = {
   new: 'Novo evento',
   edit: 'Editar evento',
   delete: 'Eliminar evento',
+  gone: '«{title}» já não está no calendário.',
   deleteTitle: 'Eliminar «{title}»?',
   deleteText: 'Não poderá ser recuperado e os convidados podem ser avisados.',
   wholeSeries: 'Aplica-se a toda a série.',

@@ -264,6 +264,10 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
             setOpened(null);
             setDeleting(open);
           }}
+          onGone={() => {
+            setOpened(null);
+            focusGrid();
+          }}
           onClose={() => setOpened((current) => (current === opened ? null : current))}
         />
       )}

@@ -16,9 +16,11 @@ import {
 import { useState, type ReactNode } from 'react';
 import type { CalendarEvent, CalendarSummary } from '../../../main/contracts/mail/calendar.ts';
 import { recurrenceFrequency } from '../../../main/contracts/mail/recurrence.ts';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
+import { useToast } from '../../parts/toasts.tsx';
 import { AddressMark } from '../mail-calendar/address-field.tsx';
 import { nameOf } from '../mail-calendar/addresses.ts';
 import { failureText, useCall } from '../mail-calendar/calls.ts';
@@ -42,14 +44,18 @@ interface EventPopoverProps {
   readonly now: Date;
   readonly onEdit: () => void;
   readonly onDelete: () => void;
+  /** The organizer has deleted the event, and it is about to leave the page. */
+  readonly onGone: () => void;
   readonly onClose: () => void;
 }
 
 export function EventPopover(props: EventPopoverProps) {
-  const { event, calendar, recordings, anchor, now, onEdit, onDelete, onClose } = props;
+  const { event, calendar, recordings, anchor, now, onEdit, onDelete, onGone, onClose } = props;
   const texts = useTexts();
   const { t } = texts;
   const call = useCall();
+  const toast = useToast();
+  const isShown = useIsShown();
   const store = usePopoverStore({
     open: true,
     setOpen: (open) => open || onClose(),
@@ -61,7 +67,10 @@ export function EventPopover(props: EventPopoverProps) {
     setAnswering(response);
     const outcome = await call('respond', { eventId: event.id, response });
     setAnswering(null);
-    setFault(outcome.ok ? null : failureText(outcome, t));
+    if (!outcome.ok && outcome.fault === 'not_found') {
+      toast({ tone: 'warning', text: t('calendar.gone', { title: titleOf(event, texts) }) });
+      if (isShown()) onGone();
+    } else setFault(outcome.ok ? null : failureText(outcome, t));
   };
   const { videoUrl, recurrence, location, description, attendees, myResponse } = event;
   const minutes = Math.ceil((Date.parse(event.startsAt) - now.getTime()) / 60_000);
