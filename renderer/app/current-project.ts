@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import type { ProjectView } from '../../main/contracts/product-api/projects/views.ts';
 import { useReading } from '../data/context.tsx';
+import { useKept } from '../data/kept.tsx';
 import { useTexts } from '../i18n/context.tsx';
 import { usePreferences } from './preferences.ts';
 
@@ -45,6 +46,9 @@ export function useCurrentProject(): CurrentProject {
     choose: (value) => prefer({ key: 'currentProject', value }),
   };
 }
+
+/** The projects that the member left or archived here, which tells them so itself. */
+export const useOwnDepartures = () => useKept('own-departures', () => new Set<string>());
 
 /** Makes the project of an open item the current one, so that the lists beside it hold what is open. */
 export function useOpenedProject(projectId: string | undefined): void {

@@ -24,6 +24,7 @@ import { PlanNotices } from '../views/plans/notices.tsx';
 import { ConnectorPrompts } from '../views/settings/connectors/prompts.tsx';
 import { useAccountAccess } from './account.tsx';
 import { Boundary } from './boundary.tsx';
+import { useGoneProjects } from './gone-projects.ts';
 import { Navigation } from './navigation.tsx';
 import { useNavigationWidth } from './navigation-width.ts';
 import { ReportsContext } from './reports.tsx';
@@ -64,7 +65,8 @@ export function Shell() {
   );
   const waiting = useWaitingCount();
   const automations = useOwnAutomations();
-  const waitingInChats = useCell(useChats().waits.state).length;
+  const chats = useChats();
+  const waitingInChats = useCell(chats.waits.state).length;
   const [achievementsOpen, showAchievements] = useState(false);
   /** What the member is told while the organization's data is going. */
   const [leaving, setLeaving] = useState<string | null>(null);
@@ -76,6 +78,7 @@ export function Shell() {
   useAutoRefresh();
   useUpdateNotice();
   useOutboxNotices();
+  useGoneProjects(chats);
 
   const openNavigation = () => {
     navigationOpener.current = document.activeElement;

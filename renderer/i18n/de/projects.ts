@@ -16,6 +16,8 @@ export const projects: Translation<typeof source> = {
   emptyText: 'Ein Projekt erscheint hier, sobald Sie jemand hinzufügt.',
   left: 'Sie haben „{name}“ verlassen.',
   archived: '„{name}“ ist archiviert.',
+  gone: '„{name}“ wurde archiviert, oder Sie gehören nicht mehr dazu.',
+  typedMoved: 'Ihr Text steht jetzt in einem neuen Chat.',
   listFailed: 'Die Projekte konnten nicht geladen werden',
   loadFailed: 'Das Projekt konnte nicht geladen werden',
   parts: 'Was vom Projekt zu sehen ist',

@@ -13,6 +13,8 @@ export const projects = {
   emptyText: 'A project appears here as soon as somebody adds you.',
   left: 'You have left “{name}”.',
   archived: '“{name}” is archived.',
+  gone: '“{name}” was archived, or you are no longer in it.',
+  typedMoved: 'Your text is now in a new chat.',
   listFailed: 'The projects could not be loaded',
   loadFailed: 'The project could not be loaded',
   parts: 'What to show of the project',

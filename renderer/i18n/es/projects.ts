@@ -16,6 +16,8 @@ export const projects: Translation<typeof source> = {
   emptyText: 'Un proyecto aparece aquí en cuanto alguien te añade.',
   left: 'Has salido de «{name}».',
   archived: '«{name}» está archivado.',
+  gone: '«{name}» se ha archivado o ya no formas parte de él.',
+  typedMoved: 'Tu texto está ahora en un chat nuevo.',
   listFailed: 'No se pudieron cargar los proyectos',
   loadFailed: 'No se pudo cargar el proyecto',
   parts: 'Qué mostrar del proyecto',

@@ -16,6 +16,8 @@ export const projects: Translation<typeof source> = {
   emptyText: 'Un projet apparaît ici dès que quelqu’un vous ajoute.',
   left: 'Vous avez quitté « {name} ».',
   archived: '« {name} » est archivé.',
+  gone: '« {name} » a été archivé, ou vous n’en faites plus partie.',
+  typedMoved: 'Votre texte se trouve maintenant dans une nouvelle discussion.',
   listFailed: 'Les projets n’ont pas pu être chargés',
   loadFailed: 'Le projet n’a pas pu être chargé',
   parts: 'Ce qui est affiché du projet',

@@ -16,6 +16,8 @@ export const projects: Translation<typeof source> = {
   emptyText: 'Een project verschijnt hier zodra iemand je toevoegt.',
   left: 'Je hebt ‘{name}’ verlaten.',
   archived: '‘{name}’ is gearchiveerd.',
+  gone: '‘{name}’ is gearchiveerd, of je hoort er niet meer bij.',
+  typedMoved: 'Je tekst staat nu in een nieuwe chat.',
   listFailed: 'De projecten konden niet worden geladen',
   loadFailed: 'Het project kon niet worden geladen',
   parts: 'Wat er van het project te zien is',

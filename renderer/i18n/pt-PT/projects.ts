@@ -16,6 +16,8 @@ export const projects: Translation<typeof source> = {
   emptyText: 'Um projeto aparece aqui assim que alguém o adicionar.',
   left: 'Saiu de «{name}».',
   archived: '«{name}» está arquivado.',
+  gone: '«{name}» foi arquivado ou já não faz parte dele.',
+  typedMoved: 'O seu texto está agora numa nova conversa.',
   listFailed: 'Não foi possível carregar os projetos',
   loadFailed: 'Não foi possível carregar o projeto',
   parts: 'O que mostrar do projeto',

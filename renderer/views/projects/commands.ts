@@ -1,5 +1,6 @@
 import { useCallback } from 'react';
 import type { ProjectCommand } from '../../../main/contracts/product-api/projects/commands.ts';
+import { useOwnDepartures } from '../../app/current-project.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
@@ -14,11 +15,15 @@ export function useProjectCommand() {
   const { desktop, readings } = useRuntime();
   const { t } = useTexts();
   const intent = useIntent();
+  const departures = useOwnDepartures();
   return useCallback(
     async (command: Command): Promise<string | null> => {
+      // Before the answer, since the local copy may lose the project first.
+      if (command.kind === 'archive' || command.kind === 'leave') departures.add(command.projectId);
       const outcome = await intent.carryOut(command, (id) =>
         settle(desktop.product['projects.execute']({ command }, id)),
       );
+      if (!outcome.ok && outcome.fault !== 'saved') departures.delete(command.projectId);
       if (outcome.ok && outcome.value) {
         readings.put('projects.load', { projectId: command.projectId }, outcome.value);
       }
@@ -28,7 +33,7 @@ export function useProjectCommand() {
       ]);
       return outcome.ok || outcome.fault === 'saved' ? null : projectFaultText(t, outcome.fault);
     },
-    [desktop, readings, intent, t],
+    [desktop, readings, intent, departures, t],
   );
 }
 

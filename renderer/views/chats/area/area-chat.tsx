@@ -96,6 +96,12 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
     void newChat.record.load();
     return () => heights.set('line');
   }, [newChat, heights]);
+  const projectId = project?.id;
+  useEffect(() => {
+    if (projectId === undefined) return;
+    const boxes = chats.boxesByProject.get(projectId) ?? new Set();
+    chats.boxesByProject.set(projectId, boxes.add(newChat.record));
+  }, [chats, projectId, newChat]);
   const { label, text } = viewNote(view, resources);
   const sessionId = session?.id;
   useEffect(

@@ -13,6 +13,7 @@ import { Conversation } from './conversation.ts';
 import { ChatDirectory, isBusy } from './directory.ts';
 import { NewChat } from './new-chat.ts';
 import { Outbox } from './outbox.ts';
+import type { ChatRecord } from './prompts.ts';
 import { Relay, resultOf, type ChatDesktop } from './relay.ts';
 import { SavedRecord } from './saved-record.ts';
 import { Waits } from './waits.ts';
@@ -42,6 +43,8 @@ export class ChatClient {
   readonly cues = new ListenerSet<SoundCategory>();
   /** The names of the files that drafts hold by their handles. A handle without one is from before this page. */
   readonly fileNames = new RecentMap<string>(MAX_FILE_NAMES);
+  /** The message boxes in the views of each project, for the chats that have not begun yet. */
+  readonly boxesByProject = new Map<string, Set<ChatRecord>>();
   readonly #cloud: Cloud;
   readonly #conversations = new Map<HarnessSessionId, Conversation>();
   readonly #outboxes = new Map<HarnessSessionId, Outbox>();

@@ -7,7 +7,14 @@ import type { HarnessSession } from '../../../../main/contracts/harness/sessions
 import { Cell } from '../../../data/cell.ts';
 import type { ChatDirectory } from './directory.ts';
 import type { Outbox } from './outbox.ts';
-import { cleared, createChatRecord, isBlank, type ChatRecord, type ReadyPrompt } from './prompts.ts';
+import {
+  cleared,
+  createChatRecord,
+  isBlank,
+  withPromptRestored,
+  type ChatRecord,
+  type ReadyPrompt,
+} from './prompts.ts';
 import type { Relay, Result } from './relay.ts';
 
 /** The draft of a chat that does not exist yet is saved under this id. */
@@ -98,6 +105,16 @@ export class NewChat {
     this.workspace.set(null);
     this.project.set(null);
     return created;
+  }
+
+  /** Moves here what was typed in a message box that the member can no longer reach. False if there was nothing. */
+  takeOver(record: ChatRecord): boolean {
+    // References name files of the folder that the other chat was to work in.
+    const draft = { ...record.get().draft, workspaceReferenceIds: [] };
+    if (isBlank(draft)) return false;
+    this.record.change((entry) => ({ ...entry, draft: withPromptRestored(entry.draft, draft) }));
+    record.change((entry) => ({ ...entry, draft: cleared(draft) }));
+    return true;
   }
 
   /** Deletes the chats that were created and never got a message or a draft. */
