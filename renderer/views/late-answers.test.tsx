@@ -3,10 +3,12 @@ import { expect, test, vi } from 'vitest';
 import { after, click, showPage, value } from '../testing/page.tsx';
 import { Review } from './automations/review.tsx';
 import { RenameDialog } from './chats/rename-dialog.tsx';
+import { LinkFolderDialog } from './folders/link-dialog.tsx';
 import { TitleDialog } from './meetings/title-dialog.tsx';
 import { HandOver } from './people/handover.tsx';
 import { ArchiveProject } from './projects/archive.tsx';
 import { EditMap } from './projects/edit-map.tsx';
+import DependencyDialog from './tasks/agent/dependency-dialog.tsx';
 import { LoadTemplate } from './tasks/templates.tsx';
 
 interface Answering {
@@ -25,6 +27,9 @@ const AUTOMATION = {
   nextRunAt: null,
   approval: { state: 'pending', fingerprint: '' },
 } as never;
+const FOLDER = { label: 'Autumn files', sharedId: 'f1' };
+const FOUND = { status: 'ok', reason: null, workspaces: [{ id: 'f1', workspaceHandleId: null }] };
+const NEEDS = { hash: '', rows: [], pending: false };
 
 test.each<[name: string, action: string, dialog: (props: Answering) => ReactNode]>([
   [
@@ -48,6 +53,18 @@ test.each<[name: string, action: string, dialog: (props: Answering) => ReactNode
     'Load a template',
     ({ answer, onClose }) => (
       <LoadTemplate task={{} as never} steps={{ run: answer } as never} onClose={onClose} />
+    ),
+  ],
+  [
+    'setting up what a task needs',
+    'Set up',
+    ({ onClose }) => <DependencyDialog target={{ kind: 'workflow', id: 'w1' }} onClose={onClose} />,
+  ],
+  [
+    'linking a folder',
+    'Use this folder',
+    ({ onClose }) => (
+      <LinkFolderDialog folder={FOLDER} isCopied={false} onLinked={() => undefined} onClose={onClose} />
     ),
   ],
   [
@@ -77,6 +94,12 @@ test.each<[name: string, action: string, dialog: (props: Answering) => ReactNode
       'projects.execute': () => late.promise.then(value),
       'projects.buildList.set': () => late.promise.then(value),
       'automations.decide': () => late.promise.then(value),
+      'dependencies.execute': ({ action }: { action: string }) =>
+        action === 'install'
+          ? late.promise.then(() => value({ ...NEEDS, ready: true }))
+          : value({ ...NEEDS, ready: false }),
+      'sharedWorkspaces.execute': ({ kind }: { kind: string }) =>
+        kind === 'search' ? value(FOUND) : late.promise.then(() => value(FOUND)),
     });
     await click(action);
     if (hasLeft) await show(null);

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { SharedWorkspaceEntry } from '../../../main/contracts/workspaces/shared-workspace-results.ts';
+import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal } from '../../parts/dialog.tsx';
@@ -27,6 +28,7 @@ export function LinkFolderDialog({ folder, isCopied, onLinked, onClose }: LinkFo
   const { send, working, refusal } = useFolderCommand();
   const [found, setFound] = useState<SharedWorkspaceEntry>();
   const [hasChosen, setHasChosen] = useState(false);
+  const isShown = useIsShown();
   const { label: name, sharedId } = folder;
 
   const search = async (chooseFolder: boolean) => {
@@ -42,6 +44,7 @@ export function LinkFolderDialog({ folder, isCopied, onLinked, onClose }: LinkFo
       : ({ kind: 'add', workspaceId: sharedId } as const);
     if (!(await send(command))) return setFound(undefined);
     toast({ tone: 'success', text: t('folders.linking.done', { name }) });
+    if (!isShown()) return;
     onClose();
     onLinked();
   };

@@ -7,6 +7,7 @@ import type {
 } from '../../../../main/contracts/work-items/received-dependencies.ts';
 import { useRuntime } from '../../../data/context.tsx';
 import { settle } from '../../../data/outcome.ts';
+import { useIsShown } from '../../../data/shown.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal } from '../../../parts/dialog.tsx';
@@ -40,6 +41,10 @@ export default function DependencyDialog({
   const folder = useFolderCommand();
   const showFiles = useShowFiles();
   const summary = useRef<HTMLDivElement>(null);
+  const isShown = useIsShown();
+  const close = () => {
+    if (isShown()) onClose();
+  };
 
   const send = async (request: Request) => {
     if (working) return;
@@ -51,7 +56,7 @@ export default function DependencyDialog({
     ]);
     setWorking(null);
     if (!outcome.ok) {
-      if (outcome.fault === 'saved') return onClose();
+      if (outcome.fault === 'saved') return close();
       return setRefusal(
         request.action === 'locate' ? t('taskAgent.repair.notLocated') : faultText(t, outcome.fault),
       );
@@ -66,7 +71,7 @@ export default function DependencyDialog({
   };
   const finish = () => {
     readings.refresh();
-    onClose();
+    close();
     onReady?.();
   };
   const offer =
