@@ -31,7 +31,7 @@ export function reminderView(
   { remindToTellGuests, ...state }: ReminderState,
   { locale, text }: Wording,
 ): MeetingReminderView {
-  const clock = new Intl.DateTimeFormat(locale, { hour: 'numeric', minute: '2-digit' });
+  const clock = new Intl.DateTimeFormat(locale, { timeStyle: 'short' });
   return {
     ...state,
     reminderId: key,
