@@ -4,7 +4,7 @@ import type { Readable } from 'node:stream';
 
 interface Display {
   readonly name: string;
-  /** The process that puts windows away and brings them back. */
+  /** The process of the window manager. */
   readonly managerId: number;
   stop(): void;
 }

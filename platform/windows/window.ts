@@ -33,7 +33,7 @@ type SurfaceState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 /** The browser learns late what became of its window. Until then it reports earlier states and may ignore a new one. */
 const SETTLE_MS = 500;
-/** A slow screen may put a window away only after it was called back. Later than this, the member has done it. */
+/** A slow window manager may minimise a window only after it was shown again. Later than this, it was the member. */
 const RETURN_MS = 10_000;
 
 /**

@@ -51,7 +51,7 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
   );
 }
 
-/** Where the chat will lie: the project in the navigation says nothing about it. */
+/** The project or folder that the chat begins in. The project chosen in the navigation does not decide it. */
 function PlaceChoice({ onChange }: { readonly onChange: () => void }) {
   const { t } = useTexts();
   const { newChat, workspaces } = useChats();
