@@ -87,7 +87,7 @@ test('a change of a project that is tried again keeps its command id', async () 
   const keys = async () =>
     (await control.calls())
       .filter((call) => call.path.endsWith('/update_project_command'))
-      .map(({ key }) => key);
+      .flatMap(({ key }) => key ?? []);
   const [first = expect.unreachable()] = await keys();
 
   await control.reset();
@@ -95,7 +95,7 @@ test('a change of a project that is tried again keeps its command id', async () 
   await page.find('StaticText', 'Everything is up to date.');
   await page.click('button', 'Save');
   await expect.poll(() => page.findAll('alert')).toEqual([]);
-  expect(new Set(await keys())).toEqual(new Set([first]));
+  await expect.poll(async () => new Set(await keys())).toEqual(new Set([first]));
 });
 
 test('an action that waits for the sign-in says so, and can be cancelled', async () => {

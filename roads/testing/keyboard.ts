@@ -3,7 +3,7 @@ import type { PageDriver } from '../../platform/testing/driver.ts';
 
 const PATIENCE = { timeout: 20_000, interval: 20 };
 const MAX_TABS = 120;
-/** A dialog or a list that goes gives the focus back with one of the next frames, and would take it from Tab. */
+/** A closing dialog or list returns the focus a frame or two later, which would undo a Tab. */
 const FOCUS_SETTLED = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))';
 /** 0 once it has the focus, -1 while it lies before the focus. */
 const DIRECTION = `function () {
