@@ -24,7 +24,7 @@ beforeAll(async () => {
   await mara.start();
   await mara.signInWithPassword('mara');
   await mara.chooseOrganization();
-}, 120_000);
+});
 afterAll(() => mara.dispose());
 
 const task = async (title: string) =>

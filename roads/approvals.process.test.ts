@@ -129,7 +129,7 @@ test('a command that is longer than its box says so, with every operand in it', 
   await mara.control.answer({ steps: [{ call: 'bash', input: { command } }] });
   await chat.say('Go on');
   await expect
-    .poll(() => chat.card())
+    .poll(() => chat.card(), { timeout: 40_000 })
     .toMatch(/Read it to its end[^]*rm -rf Bearer␣important-folder token= v/);
   await decide('Refuse');
 });

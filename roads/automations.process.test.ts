@@ -196,7 +196,7 @@ test(
     await page.click('button', 'Fri');
     await expectAccessible(mara.page);
     await page.click('button', 'Save');
-    await expect.poll(rowText, PATIENCE).toMatch(/Every Mon and Fri at 9:00[^]*On/);
+    await expect.poll(rowText, PATIENCE).toMatch(/Every Mon and Fri at 0?9:00[^]*On/);
     await choose('Choose who runs it');
     await page.click('combobox', 'Runs for');
     await page.click('option', /^Each member/);

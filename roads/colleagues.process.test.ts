@@ -76,7 +76,7 @@ test('of two values for one field both are shown to whoever was later', async ()
   await both(({ page }) => page.click('button', 'Close'));
 });
 
-test('a task that one works on changes in front of the other', { timeout: 120_000 }, async () => {
+test('a task that one works on changes in front of the other', async () => {
   await both(({ page }) => page.click('button', 'Tasks'));
   await both(({ page }) => page.click('button', /Pay the import duty/));
   // Jonas begins to write; what Mara writes meanwhile must not be lost to him.

@@ -15,7 +15,7 @@ let chat: ChatScreen;
 beforeAll(async () => {
   desktop = await Desktop.signedIn('tomas');
   chat = new ChatScreen(desktop.page);
-}, 120_000);
+});
 afterAll(() => desktop?.dispose());
 beforeEach(() => desktop.control.reset());
 
@@ -115,7 +115,7 @@ test('a write whose reply is lost is not sent again, and its failure says that i
   });
   expect(await chat.ask('add note Sugar')).toContain('It is not certain whether it took effect.');
   expect((await chat.ask('find notes Sugar')).match(/^Sugar$/gm)).toHaveLength(1);
-}, 120_000);
+});
 
 test('the member’s choice for a tool holds in the chat', async () => {
   const { page } = desktop;

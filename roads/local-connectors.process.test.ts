@@ -20,7 +20,7 @@ beforeAll(async () => {
   ({ page } = desktop);
   ({ password } = desktop.backend.services);
   chat = new ChatScreen(page);
-}, 120_000);
+});
 afterAll(() => desktop?.dispose());
 
 async function fill(label: string, text: string): Promise<void> {
@@ -136,7 +136,7 @@ test('an agent task starts with the saved login', async () => {
   await page.find('button', 'Without Warehouse');
   await page.click('button', 'Start the agent');
   await page.find('StaticText', /There are 30 of oat milk in stock/);
-}, 120_000);
+});
 
 test('no login stands in clear or outlasts the sign-out', async () => {
   expect(existsSync(credentialFile())).toBe(true);

@@ -35,7 +35,7 @@ beforeAll(async () => {
   const member = { email: memberOf('tomas').email, password: backend.password ?? '' };
   tomas = await startWindowless({ folder, environment: runtimeSettings(backend), ...member });
   await tomas.ask('system.refreshProductData', {});
-}, 120_000);
+});
 afterAll(async () => {
   await tomas?.stop();
   await backend.close();

@@ -87,7 +87,7 @@ test('server-everything is connected, listed and called, noticed when it dies, a
   expect(registry.has('all_echo')).toBe(true);
   await registry.close();
   expect(registry.status()).toEqual({});
-}, 60_000);
+});
 
 test('remote servers that want a sign-in, redirect or page for ever', async () => {
   let page = 0;
@@ -123,4 +123,4 @@ test('a script’s driver starts with its first call, obeys the system’s acces
   expect(start).toHaveBeenCalledOnce();
   await computer.close();
   await expect(echo()).rejects.toThrow('The script has ended.');
-}, 60_000);
+});

@@ -38,7 +38,7 @@ const text = (value: string, more = {}) => ({ content: [{ type: 'text', text: va
 let runner: ScriptRunner;
 beforeAll(async () => {
   runner = new ScriptRunner({ executablePath: process.execPath, workerPath: await builtRunnerPath() });
-}, 120_000);
+});
 
 function check(script: string, run: Partial<CheckRun> = {}) {
   const settings = {

@@ -67,7 +67,7 @@ test('lists and calls the tools of server-everything, and saves its picture and 
     expect.stringContaining('Resource 1'),
     expect.stringContaining('Resource 2'),
   ]);
-}, 60_000);
+});
 
 test('passes the conformance scenario "tools_call"', async () => {
   const cwd = await scratchFolder();
@@ -86,4 +86,4 @@ test('passes the conformance scenario "tools_call"', async () => {
   });
   expect(String(stdout) + String(stderr)).toContain('Passed: 1/1, 0 failed');
   expect(code).toBe(0);
-}, 60_000);
+});
