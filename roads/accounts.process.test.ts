@@ -1,6 +1,6 @@
 import process from 'node:process';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { DEVELOPMENT_PORTS } from '../standins/backend/main.ts';
+import { TEST_PORTS } from '../standins/backend/main.ts';
 import { Desktop } from './testing/desktop.ts';
 
 // Somebody new, in the order in which it happens. Their computer speaks German.
@@ -8,20 +8,20 @@ import { Desktop } from './testing/desktop.ts';
 const EMAIL = 'ida@harbor.example';
 const PASSWORD = 'Hafen-1234';
 const NEW_PASSWORD = 'Leuchtturm-5678';
+const MAX_RUN_MS = 400_000;
 
 let ida: Desktop;
 
 beforeAll(async () => {
   process.env['LANGUAGE'] = 'de';
   process.env['LC_ALL'] = 'de_DE.UTF-8';
-  // Mails lead to web pages, and the desktop knows those of the local backend by this pair of ports alone. Another
-  // run on this computer may have them at the moment.
-  const web = `http://127.0.0.1:${DEVELOPMENT_PORTS.web}`;
+  // Mails lead to web pages, which the desktop knows by fixed ports. Another run on this computer may hold them now.
+  const web = `http://127.0.0.1:${TEST_PORTS.web}`;
   const areFree = () => fetch(web).then(() => false, Boolean);
-  await vi.waitUntil(areFree, { timeout: 120_000, interval: 500 });
-  ida = await Desktop.create(undefined, { ports: DEVELOPMENT_PORTS });
+  await vi.waitUntil(areFree, { timeout: MAX_RUN_MS, interval: 500 });
+  ida = await Desktop.create(undefined, { ports: TEST_PORTS });
   await ida.start();
-});
+}, 2 * MAX_RUN_MS);
 afterAll(() => ida.dispose());
 
 /** The link in the newest mail of this kind. */

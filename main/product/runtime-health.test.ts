@@ -52,7 +52,7 @@ test('the health of the runtime follows the sign-in and the local data, in a for
 
 test.each([
   ['http://localhost:27110/rest?x=1', 'http://127.0.0.1:27111'],
-  ['http://localhost:27112', null],
+  ['http://localhost:27114', null],
   ['not an address', null],
   [undefined, null],
 ])('the web application of %s is %s', (backend, origin) => {

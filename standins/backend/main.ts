@@ -41,6 +41,8 @@ import { Settings } from './store/settings.ts';
  * to any connection, and keeps each taken for a minute after it.
  */
 export const DEVELOPMENT_PORTS = { backend: 27_110, web: 27_111 } as const;
+/** For a test that follows links into the web application, while a developer's own backend may be running. */
+export const TEST_PORTS = { backend: 27_112, web: 27_113 } as const;
 
 export interface BackendOptions {
   /** Where the database and the members' password lie; without it all is kept in memory. */
