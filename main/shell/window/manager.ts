@@ -51,7 +51,7 @@ interface PrimaryWindowManagerOptions {
   readonly rendererRoot: string;
   readonly favicons: FaviconCacheOptions;
   readonly diagnostics: WindowDiagnostics;
-  readonly previewService?: WindowPreviewService;
+  readonly previewService: WindowPreviewService;
   readonly allowDisplayCaptureWithoutGesture?: () => boolean;
   readonly onWindowCreated?: (window: AppWindow) => void;
   readonly onWindowHidden?: () => void;
@@ -126,7 +126,7 @@ export class PrimaryWindowManager {
     }
     await this.#saves;
     await this.#previousDetached;
-    await this.#options.previewService?.detach();
+    await this.#options.previewService.detach();
     this.#disposing = false;
   }
 
@@ -135,7 +135,7 @@ export class PrimaryWindowManager {
     const placement = await this.#loadPlacement();
     const window = this.#build(placement);
     try {
-      await this.#options.previewService?.attach(window);
+      await this.#options.previewService.attach(window);
       if (placement?.maximized) window.maximize();
       await window.page.load(this.#options.target.url);
       return window;
@@ -252,7 +252,7 @@ export class PrimaryWindowManager {
       if (this.#window === window) this.#window = null;
       for (const remove of removals) remove();
       // The next window waits for this, whether it went well or not.
-      this.#previousDetached = (previewService?.detach() ?? Promise.resolve()).catch(() => undefined);
+      this.#previousDetached = previewService.detach().catch(() => undefined);
     });
   }
 
