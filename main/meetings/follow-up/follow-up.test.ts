@@ -132,7 +132,8 @@ test('a summary that keeps failing leaves one chat and runs each check once, als
   });
   const { state, start, store, id } = followUps();
   state.isRefused = true;
-  expect(await start().followUp({ id })).toBe(false);
+  const refused = start();
+  expect(await Promise.all([refused.followUp({ id }), refused.followUp({ id })])).toEqual([false, false]);
   await start().retryPending();
   expect([[...state.chats.values()], store.get(id)?.status]).toEqual([[0], 'transcribed']);
   expect(state.codes).toContain('meeting-summary-start-failed quota');

@@ -45,17 +45,21 @@ export interface FollowUpOptions {
 /** Gives each transcribed meeting its summary chat and its automations, once, and catches up on what failed. */
 export class MeetingFollowUp {
   readonly #options: FollowUpOptions;
-  readonly #running = new Set<string>();
+  readonly #running = new Map<string, Promise<boolean>>();
 
   constructor(options: FollowUpOptions) {
     this.#options = options;
   }
 
-  /** True when the summary has started. Never rejects. */
-  async followUp({ id }: Pick<MeetingRecord, 'id'>): Promise<boolean> {
+  /** True when the summary has started. Never rejects. Whoever asks while it is under way gets the same answer. */
+  followUp({ id }: Pick<MeetingRecord, 'id'>): Promise<boolean> {
+    const running = this.#running.get(id) ?? this.#followUp(id).finally(() => this.#running.delete(id));
+    this.#running.set(id, running);
+    return running;
+  }
+
+  async #followUp(id: string): Promise<boolean> {
     const { summaries, localData, diagnostics } = this.#options;
-    if (this.#running.has(id)) return true;
-    this.#running.add(id);
     let chatId: string | null = null;
     try {
       const scope = localData.access?.scope;
@@ -70,8 +74,6 @@ export class MeetingFollowUp {
       await this.#admit(scope, { ...meeting, summarySessionId: chatId });
     } catch {
       diagnostics.record('meeting-automation-admission-failed');
-    } finally {
-      this.#running.delete(id);
     }
     return chatId !== null;
   }
