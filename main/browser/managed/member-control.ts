@@ -112,7 +112,7 @@ export class BrowserMemberControl {
     task.denied = false;
   }
 
-  /** An agent that had control gets it back afterwards; in every other case the task is left idle. */
+  /** Leaves control where it was: a member who has taken over keeps it until the hand-back. */
   async #byHand(
     owner: string,
     operation: (driver: BrowserDriver, signal: AbortSignal) => Promise<unknown>,
@@ -129,7 +129,8 @@ export class BrowserMemberControl {
       service.publish(owner);
       await task.enqueue(() => operation(driver, signal));
     } finally {
-      if (task.mode === 'human' && !signal.aborted) task.handBack(modeBefore === 'agent' ? 'agent' : 'idle');
+      if (task.mode === 'human' && modeBefore !== 'human' && !signal.aborted)
+        task.handBack(modeBefore === 'agent' ? 'agent' : 'idle');
       service.publish(owner);
     }
   }

@@ -131,6 +131,17 @@ test('taking over discards the result under way and holds the next call until th
   expect(mode()).toBe('agent');
 });
 
+test('a member who has taken over can navigate, and the agent waits on until the hand-back', async () => {
+  const { call, member, mode } = await driving();
+  await member.control('chat', 'take');
+  const held = call();
+  await new Promise(setImmediate);
+  await member.human('chat', BACK);
+  expect(mode()).toBe('human');
+  await member.control('chat', 'continue');
+  expect(await held).toEqual({ done: true });
+});
+
 type World = ReturnType<typeof world>;
 
 test.each<[string, number, (now: World) => unknown]>([
