@@ -79,8 +79,12 @@ test('an edit of a skill is published, or shown with what is wrong with it', asy
 
 test('a skill comes from this computer, unless the member thinks better of it', async () => {
   const { application, skills } = await fixture();
+  const award = vi.fn();
+  const captured = vi.spyOn(application.achievementService, 'captureAward').mockReturnValue(award);
   const imported = await application.importLibrarySkill();
   expect((imported as { value: LibraryBranchView }).value.id).toBe(branchId);
   skills.importSkill.mockResolvedValueOnce(null);
   expect(await application.importLibrarySkill()).toMatchObject({ message: 'Skill import was cancelled.' });
+  expect(captured.mock.lastCall?.slice(0, 2)).toEqual([SCOPE, ['skill_builder']]);
+  expect(award.mock.calls).toEqual([[branchId]]);
 });
