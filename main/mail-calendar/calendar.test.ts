@@ -4,6 +4,7 @@ import { Connections } from '../../standins/connectors/connections.ts';
 import { GOOGLE_CALENDAR } from '../../standins/connectors/hosted/google-calendar.ts';
 import { OUTLOOK_CALENDAR } from '../../standins/connectors/hosted/outlook-calendar.ts';
 import type { CalendarEvent } from '../contracts/mail/calendar.ts';
+import { EVENT_OUTCOME_UNKNOWN } from '../contracts/mail/failures.ts';
 import { recurrenceFrequency } from '../contracts/mail/recurrence.ts';
 import { CalendarSync } from './service/calendars.ts';
 import { mailDesk } from './testing/desk.ts';
@@ -70,6 +71,22 @@ describe.for([
     await named('Visit');
     await idle();
     expect(await named('Visit')).toEqual([]);
+  });
+
+  test('an event whose answer is lost may be there: the member is told to look, and finds it', async () => {
+    const { ask, named, world, idle } = await calendar();
+    const { id: calendarId } = (await ask('calendars')).find(({ primary }) => primary)!;
+    await named('Cupping');
+    world.answered = async (tool) => {
+      if (tool.endsWith('create_event')) throw new Error('The answer was lost.');
+    };
+    const times = { startsAt: at(9), endsAt: at(10), allDay: false, recurrence: 'none' };
+    const texts = { title: 'Cupping', location: null, description: null };
+    const draft = { calendarId, ...times, ...texts, attendees: [ELIF], addVideoLink: false };
+    await expect(ask('createEvent', draft)).rejects.toThrow(EVENT_OUTCOME_UNKNOWN);
+    await named('Cupping');
+    await idle();
+    expect(await named('Cupping')).toHaveLength(1);
   });
 
   test.for([

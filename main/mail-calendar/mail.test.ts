@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { Connections } from '../../standins/connectors/connections.ts';
 import { SEND_OUTCOME_UNKNOWN } from '../contracts/mail/failures.ts';
 import type { MailFolderRole, MailListPage } from '../contracts/mail/mail-records.ts';
 import { MailLists } from './service/mail-lists.ts';
@@ -240,6 +241,49 @@ test('what arrives of a mailbox after the member has taken it away is not kept',
   expect(await ask('availability', { scope: 'mail' })).toEqual({ kind: 'ready' });
   await control.fail({ path: '*', times: 1_000, action: { kind: 'close', when: 'before' } });
   await expect(list('inbox')).rejects.toThrow(/./);
+});
+
+test('a connector that is connected again under another address sends and shows nothing of the former one', async () => {
+  const {
+    ask,
+    draft,
+    list,
+    now,
+    world,
+    scheduler,
+    idle,
+    notices,
+    control,
+    organizationId,
+    address,
+    arrived,
+  } = await mailbox(PROVIDERS[0]);
+  await control.mailbox('gmail', address, [{ subject: 'Of the former', text: 'Hello' }]);
+  await ask('refresh', { scope: 'mail' });
+  await ask('send', draft({ sendAt: new Date(now() + 60 * MINUTE).toISOString() }));
+  const connect = Reflect.get(Connections.prototype, 'connect');
+  const spy = vi.spyOn(Connections.prototype, 'connect').mockImplementation(function (
+    this: Connections,
+    member,
+    connector,
+  ) {
+    return connect.call(this, member, connector, 'priya@northfold.example');
+  });
+  onTestFinished(() => spy.mockRestore());
+  await control.change({
+    change: 'connect_connector',
+    organizationId,
+    email: address,
+    connector: 'google-gmail',
+  });
+  await expect
+    .poll(async () => (await ask('mailAccounts'))[0]?.address, { timeout: 20_000 })
+    .toBe('priya@northfold.example');
+  expect((await list('inbox')).map(({ subject }) => subject)).not.toContain('Of the former');
+  world.aheadMs = 61 * MINUTE;
+  await scheduler.expire(15 * MINUTE);
+  await idle();
+  expect([await arrived('Cups'), notices]).toEqual([[], [{ subject: 'Cups', reason: 'not_connected' }]]);
 });
 
 test('the Outlook search cannot leave its clause', async () => {

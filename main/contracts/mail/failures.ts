@@ -14,6 +14,10 @@ type MailCalendarErrorCode =
 /** What a send fails with when its answer was lost. */
 export const SEND_OUTCOME_UNKNOWN = 'The message may have been sent. Look in Sent before you send it again.';
 
+/** What the creation of an event fails with when its answer was lost. */
+export const EVENT_OUTCOME_UNKNOWN =
+  'The event may have been created. Look in the calendar before you save it again.';
+
 /** The failure of everything that concerns mail and calendars. Its message is written for the member. */
 export class MailCalendarError extends Error {
   override readonly name = 'MailCalendarError';

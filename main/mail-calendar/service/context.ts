@@ -101,9 +101,11 @@ export class ServiceContext {
       if (!this.#lastListing || error instanceof MailCalendarError) throw error;
     }
     this.signal.throwIfAborted();
-    return this.#lastListing
+    const connections = this.#lastListing
       .flatMap((listed) => classifyConnector(listed) ?? [])
       .filter(({ kind }) => KINDS[kind].scope === scope);
+    for (const connection of connections) this.#forgetFormerLogin(scope, connection);
+    return connections;
   }
 
   async connection(scope: AccountScope, accountId: string): Promise<MailCalendarConnection> {
@@ -174,6 +176,26 @@ export class ServiceContext {
     const isRemoved =
       removals !== this.#removals && !accounts.some(({ id }) => id === connection.connectorId);
     return isRemoved ? notConnected() : answer;
+  }
+
+  /** Connected again under another address, a connector keeps its id. Nothing of the former one may stand for it. */
+  #forgetFormerLogin(scope: AccountScope, { connectorId, accountLabel }: MailCalendarConnection): void {
+    const { accounts, outbox } = this.store;
+    const stored = accounts.accounts(scope);
+    const former = stored.find(({ id }) => id === connectorId)?.address;
+    const address = normalAddress(accountLabel ?? '');
+    if (!former || !isMailAddress(address) || address === former) return;
+    accounts.retainAccounts(
+      scope,
+      stored.map(({ id }) => id).filter((id) => id !== connectorId),
+    );
+    this.#removals += 1;
+    for (const { id, draft } of scope === 'mail' ? outbox.pendingOutbox(connectorId) : []) {
+      // It would go out in the name of the new address.
+      if (outbox.transitionOutbox(id, 'scheduled', 'failed', this.now(), 'not_connected'))
+        this.options.onOutboxFailure({ subject: draft.subject, reason: 'not_connected' });
+    }
+    this.emit(scope, connectorId);
   }
 
   #accountOf(connection: MailCalendarConnection): StoredAccount {

@@ -1,5 +1,6 @@
 import type { CalendarEvent, CalendarEventDraft, CalendarResponse } from '../../contracts/mail/calendar.ts';
-import { MailCalendarError } from '../../contracts/mail/failures.ts';
+import { EVENT_OUTCOME_UNKNOWN, MailCalendarError } from '../../contracts/mail/failures.ts';
+import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import type { MailCalendarConnection } from '../connectors/connection.ts';
 import { saysNotFound, toolPayload } from '../connectors/results.ts';
@@ -8,6 +9,7 @@ import type { StoredCalendar } from '../store/calendars.ts';
 import { isGoogle, normalize } from './calendar-fetch.ts';
 import { calendarGone, type CalendarSync } from './calendars.ts';
 import { normalAddress, type ServiceContext } from './context.ts';
+import { deliveryFailure } from './delivery-failure.ts';
 import { googleCreation, googleUpdate, outlookCreation, outlookUpdate } from './event-arguments.ts';
 
 const eventGone = (options?: ErrorOptions) =>
@@ -31,7 +33,15 @@ export class EventWriter {
   async createEvent(draft: CalendarEventDraft): Promise<CalendarEvent> {
     const target = await this.#targetOf(draft.calendarId);
     const input = (isGoogle(target.connection) ? googleCreation : outlookCreation)(draft);
-    return this.#storeWritten(target, await this.#write(target, 'create_event', input));
+    let wasSubmitted = false;
+    let answer: PlainRecord | undefined;
+    try {
+      answer = await this.#write(target, 'create_event', input, () => (wasSubmitted = true));
+      return this.#storeWritten(target, answer);
+    } catch (error) {
+      if (answer || deliveryFailure(error, wasSubmitted) === 'interrupted') this.#mayBeCreated(target, error);
+      throw error;
+    }
   }
 
   async updateEvent(eventId: string, draft: CalendarEventDraft): Promise<CalendarEvent> {
@@ -72,6 +82,18 @@ export class EventWriter {
     this.#store(target, { providerId, event: { ...event, attendees, myResponse: response } });
   }
 
+  /** Saved again, there would be two, and the guests would be invited twice. */
+  #mayBeCreated({ calendar }: Target, cause: unknown): never {
+    const context = this.#context;
+    context.report(cause);
+    const refresh = () => {
+      context.store.calendars.expireWindows(calendar.id);
+      this.#sync.changed(calendar, []);
+    };
+    void context.background(Promise.try(refresh));
+    throw new ProductBoundaryError('failed_precondition', EVENT_OUTCOME_UNKNOWN, false);
+  }
+
   #stored(eventId: string): ProviderEvent {
     const stored = this.#context.store.calendars.event(eventId);
     if (!stored) throw eventGone();
@@ -84,11 +106,14 @@ export class EventWriter {
     return { calendar, connection: await this.#context.connection('calendar', calendar.accountId) };
   }
 
-  #write({ connection, calendar }: Target, operation: string, input: PlainRecord): Promise<PlainRecord> {
-    return this.#context.call(connection, 'write', `${connection.kind}_${operation}`, {
-      calendar_id: calendar.providerId || undefined,
-      ...input,
-    });
+  #write(
+    { connection, calendar }: Target,
+    operation: string,
+    input: PlainRecord,
+    onSubmit?: () => void,
+  ): Promise<PlainRecord> {
+    const request = { calendar_id: calendar.providerId || undefined, ...input };
+    return this.#context.call(connection, 'write', `${connection.kind}_${operation}`, request, onSubmit);
   }
 
   /** For tools that are told of nothing but the event, so that only the event can be what was not found. */

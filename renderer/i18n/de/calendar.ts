@@ -18,6 +18,8 @@ export const calendar: Translation<typeof source> = {
   edit: 'Termin bearbeiten',
   delete: 'Termin löschen',
   gone: '„{title}“ ist nicht mehr im Kalender.',
+  mayBeCreated:
+    'Der Termin wurde vielleicht angelegt. Sehen Sie im Kalender nach, bevor Sie ihn erneut speichern.',
   deleteTitle: '„{title}“ löschen?',
   deleteText: 'Das lässt sich nicht rückgängig machen, und die Gäste werden eventuell benachrichtigt.',
   wholeSeries: 'Das gilt für die ganze Serie.',

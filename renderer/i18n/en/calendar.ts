@@ -15,6 +15,7 @@ export const calendar = {
   edit: 'Edit event',
   delete: 'Delete event',
   gone: '“{title}” is no longer in the calendar.',
+  mayBeCreated: 'The event may have been created. Look in the calendar before you save it again.',
   deleteTitle: 'Delete “{title}”?',
   deleteText: 'It cannot be brought back, and its guests may be told.',
   wholeSeries: 'This applies to the whole series.',

@@ -18,6 +18,7 @@ export const calendar: Translation<typeof source> = {
   edit: 'Editar evento',
   delete: 'Eliminar evento',
   gone: '«{title}» ya no está en el calendario.',
+  mayBeCreated: 'Puede que el evento se haya creado. Mira en el calendario antes de volver a guardarlo.',
   deleteTitle: '¿Eliminar «{title}»?',
   deleteText: 'No se podrá recuperar y puede que se avise a los invitados.',
   wholeSeries: 'Esto afecta a toda la serie.',

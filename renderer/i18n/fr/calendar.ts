@@ -18,6 +18,8 @@ export const calendar: Translation<typeof source> = {
   edit: 'Modifier l’événement',
   delete: 'Supprimer l’événement',
   gone: '« {title} » n’est plus dans le calendrier.',
+  mayBeCreated:
+    'L’événement a peut-être été créé. Vérifiez dans le calendrier avant de l’enregistrer à nouveau.',
   deleteTitle: 'Supprimer « {title} » ?',
   deleteText: 'Cette action est définitive et les invités pourront en être informés.',
   wholeSeries: 'Cela concerne toute la série.',

@@ -18,6 +18,7 @@ export const calendar: Translation<typeof source> = {
   edit: 'Afspraak bewerken',
   delete: 'Afspraak verwijderen',
   gone: '‘{title}’ staat niet meer in de agenda.',
+  mayBeCreated: 'De afspraak is misschien al gemaakt. Kijk in de agenda voordat je hem opnieuw opslaat.',
   deleteTitle: '‘{title}’ verwijderen?',
   deleteText: 'Dit kan niet ongedaan worden gemaakt en de gasten krijgen mogelijk bericht.',
   wholeSeries: 'Dit geldt voor de hele reeks.',

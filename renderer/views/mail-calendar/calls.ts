@@ -1,6 +1,6 @@
 // What the Email and Calendar pages share: calls of the service, and readings that follow its changes.
 import { useCallback, useEffect, useEffectEvent, useState } from 'react';
-import { SEND_OUTCOME_UNKNOWN } from '../../../main/contracts/mail/failures.ts';
+import { EVENT_OUTCOME_UNKNOWN, SEND_OUTCOME_UNKNOWN } from '../../../main/contracts/mail/failures.ts';
 import type { MailCalendarMethods } from '../../../main/contracts/mail/methods.ts';
 import type { MailCalendarChange } from '../../../main/contracts/mail/notices.ts';
 import { RecentMap } from '../../../main/contracts/values/recent-map.ts';
@@ -39,6 +39,7 @@ const FAULT_TEXTS: Partial<Readonly<Record<CallFailure['fault'], PlainTextKey>>>
 
 export function failureText({ fault, message }: CallFailure, t: Translate): string {
   if (message === SEND_OUTCOME_UNKNOWN) return t('mail.outbox.interrupted');
+  if (message === EVENT_OUTCOME_UNKNOWN) return t('calendar.mayBeCreated');
   const key = FAULT_TEXTS[fault];
   if (key) return t(key);
   return message ? t('mail.faults.refused', { reason: message }) : t('mail.faults.unknown');
