@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { parseJson } from '../../contracts/values/json.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import { timestamp } from '../../support/clock.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { LinkFreeFolder } from './folder.ts';
@@ -9,6 +10,8 @@ import { digestDays, digestFiles, DREAM_LOCK_FILE, markdownFiles, sectionPath, s
 
 const DREAM_STATE_FILE = 'dream-state.json';
 const MAX_RECORD_BYTES = 4096;
+/** A time further ahead was written by a clock that was wrong, and would stop the memory of the whole team until then. */
+const MAX_LEAD_MS = DAY_MS;
 
 export const EMPTY_MEMORY_FINGERPRINT = sha256('');
 
@@ -18,8 +21,9 @@ const DreamStateSchema = z.object({
 });
 type DreamState = z.infer<typeof DreamStateSchema>;
 
-export async function readDreamState(memory: LinkFreeFolder): Promise<DreamState | null> {
-  return DreamStateSchema.safeParse(await readRecord(memory, DREAM_STATE_FILE)).data ?? null;
+export async function readDreamState(memory: LinkFreeFolder, now: number): Promise<DreamState | null> {
+  const state = DreamStateSchema.safeParse(await readRecord(memory, DREAM_STATE_FILE)).data;
+  return state && Date.parse(state.lastDreamAt) <= now + MAX_LEAD_MS ? state : null;
 }
 
 export function writeDreamState(memory: LinkFreeFolder, state: DreamState): Promise<void> {
@@ -63,7 +67,8 @@ export async function claimDreamLock(
   lifetimeMs: number,
 ): Promise<boolean> {
   const { runId: holder, expiresAt } = fieldsOf(await readRecord(memory, DREAM_LOCK_FILE));
-  if (holder !== runId && typeof expiresAt === 'string' && Date.parse(expiresAt) > now) return false;
+  const heldMs = typeof expiresAt === 'string' ? Date.parse(expiresAt) - now : 0;
+  if (holder !== runId && heldMs > 0 && heldMs <= MAX_LEAD_MS) return false;
   await memory.write(
     DREAM_LOCK_FILE,
     JSON.stringify({ runId, expiresAt: timestamp(() => now + lifetimeMs) }),

@@ -115,6 +115,14 @@ test.each([
   expect('dream.lock' in files()).toBe(outcome === 'locked');
 });
 
+test('records of a device whose clock was ahead stop nobody’s memory', async () => {
+  const { dream, write } = dreamer(['bags']);
+  const later = '2026-07-01T10:00:00.000Z';
+  write('dream-state.json', JSON.stringify({ lastDreamAt: later, fingerprint: 'theirs' }));
+  write('dream.lock', JSON.stringify({ runId: 'theirs', expiresAt: later }));
+  expect(await dream()).toMatchObject({ outcome: 'completed' });
+});
+
 test('a failed run changes nothing and keeps no lock', async () => {
   const { dream, files } = dreamer(['bags'], { 'facts/bags.md': 'DELETE' }, 'failed');
   expect(await dream()).toMatchObject({ outcome: 'failed', archived: 0 });

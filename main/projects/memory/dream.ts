@@ -45,7 +45,7 @@ interface Run {
 export async function dreamProject(pass: MemoryPass, project: MemoryProject): Promise<DreamResult> {
   const { clock, signal } = pass;
   const memory = projectMemoryDirectory(project.workspace, project.id);
-  const state = await readDreamState(memory);
+  const state = await readDreamState(memory, clock.now());
   const lastDream = state && Date.parse(state.lastDreamAt);
   const sinceDay = lastDream === null ? null : pass.localDate(lastDream);
   if (!(await hasDreamInput(memory, sinceDay))) {
