@@ -32,11 +32,13 @@ export class Reverts {
       throw new EngineRefusal('NotFoundError', 'The part does not exist.');
     const target = snapshotOf(message);
     const current = target && (await this.snapshot(chat));
+    // The way back leads to before the first revert, so edits made since then could not be brought back.
+    const keepEditsSince = this.#revertStates(chat);
     // Saved before any file changes, so that a crash cannot take away the way back.
     const reverted = this.#sessions.update(chat.id, (session) => {
       session.revert = { messageID, partID, snapshot: session.revert?.snapshot ?? current };
     });
-    if (target && current) await this.#restore(chat, { target, current });
+    if (target && current) await this.#restore(chat, { target, current, keepEditsSince });
     return reverted;
   }
 
@@ -45,8 +47,15 @@ export class Reverts {
     const target = revert?.snapshot;
     const current = target && (await this.snapshot(chat));
     if (target && current)
-      await this.#restore(chat, { target, current, keepEditsSince: snapshotOf(chat.find(revert.messageID)) });
+      await this.#restore(chat, { target, current, keepEditsSince: this.#revertStates(chat) });
     return this.#sessions.update(chat.id, (session) => delete session.revert);
+  }
+
+  /** The files before and after the revert that stands. A file that equals neither was edited since. */
+  #revertStates(chat: Chat): string[] {
+    const { revert } = this.#sessions.get(chat.id);
+    const reverted = revert && snapshotOf(chat.find(revert.messageID));
+    return reverted && revert.snapshot ? [reverted, revert.snapshot] : [];
   }
 
   async #restore({ directory }: Chat, range: RestoreRange): Promise<void> {

@@ -99,6 +99,12 @@ export async function verifyCopy(place: string, recorded: CopyFacts, complaints:
   return found.fileIdentity;
 }
 
+/** True for a plain file, whatever its bytes. A hard link is none: writing to it would change the original. */
+export async function isSeparateFile(place: string, original: Snapshot): Promise<boolean> {
+  const candidate = await snapshotOf(place).catch(ignoreMissing);
+  return candidate ? candidate.fileIdentity !== original.fileIdentity : false;
+}
+
 /** True for a file of its own with the same bytes. A hard link is none: writing to it would change the original. */
 export async function matchesSnapshot(place: string, original: Snapshot, check: Check): Promise<boolean> {
   const candidate = await snapshotOf(place).catch(ignoreMissing);

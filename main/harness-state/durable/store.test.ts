@@ -70,6 +70,18 @@ test('a tool gets a copy of its own, made again when it was changed or linked to
   await expect(materialize('b')).rejects.toThrow('Attachment session unavailable');
 });
 
+test('what the member wrote with another application is there when the file is opened again', async () => {
+  const { device, store, handle, copy } = await sent();
+  const opened = await store.materializeExternalCopy(handle);
+  await writeFile(opened, 'as I corrected it');
+  expect(await device.registry().resolveExternalAttachmentPath(handle)).toBe(opened);
+  expect(await readFile(opened, 'utf8')).toBe('as I corrected it');
+  await rm(opened);
+  await link(copy, opened);
+  await writeFile(await store.materializeExternalCopy(handle), 'scribbled');
+  expect(await readFile(copy, 'utf8')).toBe('as it was sent');
+});
+
 test('a change of organization while a file is copied leaves nothing behind', async () => {
   const { device, resources, store, handle, files } = await chosen();
   let checks = 0;

@@ -16,6 +16,7 @@ import {
   copyBundle,
   copySnapshot,
   flushFolder,
+  isSeparateFile,
   matchesSnapshot,
   pendingPath,
   PREVIEW_COMPLAINTS,
@@ -145,7 +146,10 @@ export class DurableChatAttachmentStore {
     });
   }
 
-  /** A fresh copy under the member's own name for it, which another application may change. */
+  /**
+   * A copy under the member's own name for it, which another application may change. Once made it stays: what the
+   * member has written into it is kept nowhere else.
+   */
   materializeExternalCopy({ organizationId, attachmentHandleId }: Handle): Promise<string> {
     return this.#writes.run(async () => {
       const access = this.#guard(organizationId);
@@ -154,7 +158,7 @@ export class DurableChatAttachmentStore {
       await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
       if ((await realpath(folder)) !== folder) throw new Error('Unsafe external attachment directory');
       const copy = path.join(folder, externalFilename(attachment.displayName));
-      await replaceWithCopy(attachment, copy, access.check);
+      if (!(await isSeparateFile(copy, attachment))) await replaceWithCopy(attachment, copy, access.check);
       return copy;
     });
   }

@@ -70,19 +70,23 @@ test.for([
   },
 );
 
-test('after two rewinds a restore brings back the folder from before the first', async () => {
+test('after two rewinds a restore brings back the folder from before the first, but for edits since', async () => {
   let taken = 0;
-  const restored: string[] = [];
+  const restored: unknown[] = [];
   const plan = await threeAnswers('claude-code', {
     snapshots: {
       track: async () => `state ${++taken}`,
-      restore: async (_, { target }) => void restored.push(target),
+      restore: async (_, { target, keepEditsSince }) => void restored.push([target, keepEditsSince]),
     },
   });
   await plan.transport.revert(CHAT, 'three');
   await plan.transport.revert(CHAT, 'one');
   await plan.transport.unrevert(CHAT);
-  expect(restored).toEqual(['state 3', 'state 1', 'state 4']);
+  expect(restored).toEqual([
+    ['state 3', []],
+    ['state 1', ['state 3', 'state 4']],
+    ['state 4', ['state 1', 'state 4']],
+  ]);
   expect(await plan.transport.revertedMessageId(CHAT)).toBeNull();
 });
 

@@ -27,7 +27,11 @@ export async function revert(context: PlanContext, sessionId: string, messageId:
     revertedMessageId: messageId,
     revertSnapshot: stored.revertSnapshot ?? current,
   }));
-  if (turn.snapshot && current) await restoreFolder(context, sessionId, { target: turn.snapshot, current });
+  if (turn.snapshot && current) {
+    // The way back leads to before the first rewind, so edits made since then could not be brought back.
+    const range = { target: turn.snapshot, current, keepEditsSince: rewindStates(record) };
+    await restoreFolder(context, sessionId, range);
+  }
 }
 
 export async function unrevert(context: PlanContext, sessionId: string): Promise<void> {
@@ -35,14 +39,19 @@ export async function unrevert(context: PlanContext, sessionId: string): Promise
   const target = record?.revertSnapshot;
   const current = target && (await context.snapshot(sessionId));
   if (target && current) {
-    const rewound = record.turns.find(({ messageId }) => messageId === record.revertedMessageId);
-    await restoreFolder(context, sessionId, { target, current, keepEditsSince: rewound?.snapshot });
+    await restoreFolder(context, sessionId, { target, current, keepEditsSince: rewindStates(record) });
   }
   await context.records.update(sessionId, (stored) => ({
     ...stored,
     revertedMessageId: null,
     revertSnapshot: null,
   }));
+}
+
+/** The folder before and after the rewind that stands. A file that equals neither was edited since. */
+function rewindStates({ revertSnapshot, revertedMessageId, turns }: PlanSessionRecord): string[] {
+  const rewound = turns.find(({ messageId }) => messageId === revertedMessageId)?.snapshot;
+  return rewound && revertSnapshot ? [rewound, revertSnapshot] : [];
 }
 
 function restoreFolder({ options }: PlanContext, sessionId: string, range: RestoreRange) {

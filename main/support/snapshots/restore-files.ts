@@ -29,14 +29,13 @@ export interface RestoreRange {
   readonly target: string;
   /** A snapshot of the work tree as it is now. */
   readonly current: string;
-  /** Files that were written since this snapshot are left as they are. */
-  readonly keepEditsSince?: string | null | undefined;
+  /** Files that equal none of these snapshots were edited since, and are left as they are. */
+  readonly keepEditsSince?: readonly string[] | undefined;
 }
 
 export async function restoreFiles(repository: SnapshotRepository, range: RestoreRange) {
-  const { target, current, keepEditsSince } = range;
-  const edits = keepEditsSince ? await listChanges(repository, current, keepEditsSince) : [];
-  const edited = new Set(edits.filter(({ targetMode }) => targetMode !== ABSENT).map(({ name }) => name));
+  const { target, current, keepEditsSince = [] } = range;
+  const edited = await listEdits(repository, current, keepEditsSince);
   const changes = (await listChanges(repository, target, current)).filter(
     ({ name }) => !withParents(name).some((place) => edited.has(place)),
   );
@@ -49,6 +48,18 @@ export async function restoreFiles(repository: SnapshotRepository, range: Restor
     repository,
     changes.filter((change) => !isIgnoreFile(change) && !ignored.has(change.name)),
   );
+}
+
+async function listEdits(repository: SnapshotRepository, current: string, since: readonly string[]) {
+  let edited: Set<string> | undefined;
+  for (const snapshot of since) {
+    const changes = await listChanges(repository, current, snapshot);
+    const written = new Set(
+      changes.filter(({ targetMode }) => targetMode !== ABSENT).map(({ name }) => name),
+    );
+    edited = edited?.intersection(written) ?? written;
+  }
+  return edited ?? new Set<string>();
 }
 
 async function listChanges({ run, workTree }: SnapshotRepository, target: string, current: string) {

@@ -93,7 +93,7 @@ test.for([
   // The member's own repository is among these files.
   expect(filesIn(folder)).toEqual({ ...original, ...(kept as object | undefined) });
   expect(filesIn(path.join(base, 'home'))).toEqual(home);
-  await snapshots.restore(folder, { target: current, current: await track(), keepEditsSince: target });
+  await snapshots.restore(folder, { target: current, current: await track(), keepEditsSince: [target] });
   expect(filesIn(folder)).toEqual(changed);
 });
 
@@ -106,8 +106,23 @@ test('undoing a restore keeps what was edited in between', async () => {
   await snapshots.restore(folder, { target: rewound, current: left });
   sh('rmdir d; echo member | tee both d new');
   const edited = filesIn(folder);
-  await snapshots.restore(folder, { target: left, current: await track(), keepEditsSince: rewound });
+  await snapshots.restore(folder, { target: left, current: await track(), keepEditsSince: [rewound] });
   expect(filesIn(folder)).toEqual({ ...edited, a: '- agent\n' });
+});
+
+test('going back once more keeps what was edited since the first time, and only that', async () => {
+  const { folder, sh, snapshots, track } = setUp();
+  sh('git init -q; echo 1 | tee agent member stuck');
+  const first = await track();
+  sh('echo 2 | tee agent member stuck');
+  const second = await track();
+  sh('echo 3 | tee agent member stuck');
+  const left = await track();
+  await snapshots.restore(folder, { target: second, current: left });
+  // "stuck" is as if the restore had not reached it.
+  sh('echo edited > member; echo 3 > stuck');
+  await snapshots.restore(folder, { target: first, current: await track(), keepEditsSince: [second, left] });
+  expect(filesIn(folder)).toMatchObject({ agent: '- 1\n', member: '- edited\n', stuck: '- 1\n' });
 });
 
 test("leaves inner repositories alone, with or without a commit, and runs none of the member's hooks", async () => {
