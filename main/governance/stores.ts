@@ -1,5 +1,6 @@
 // What the harness must not forget across launches: "Always allow" grants and unanswered questions.
 import { z } from 'zod';
+import { openCodeMcpToolName } from '../contracts/agents/engine-names.ts';
 import {
   PersistentApprovalGrantsSchema,
   type PersistentApprovalGrant,
@@ -19,6 +20,7 @@ import {
 } from '../local-data/device-records.ts';
 import { timestamp } from '../support/clock.ts';
 import { sha256 } from '../support/digest.ts';
+import { possibleServerNames } from './catalogue/connector-names.ts';
 
 const GRANTS_KEY = 'persistent-grants';
 const QUESTIONS_NAMESPACE = 'harness-pending-questions';
@@ -58,9 +60,13 @@ function pinnedAccess(localData: DeviceData, organizationId: string, noun: strin
   };
 }
 
+/** Grants that this version cannot read count as none, so that agents ask again. */
+const savedGrants = (access: DeviceAccess): readonly PersistentApprovalGrant[] =>
+  grants.find(access, GRANTS_KEY) ?? [];
+
 export function createPersistentApprovalStore(localData: DeviceData, organizationId: string) {
   const access = pinnedAccess(localData, organizationId, 'permission');
-  const list = (): readonly PersistentApprovalGrant[] => grants.get(access(), GRANTS_KEY) ?? [];
+  const list = () => savedGrants(access());
   return {
     list,
     save(grant: PersistentApprovalGrant): void {
@@ -70,6 +76,29 @@ export function createPersistentApprovalStore(localData: DeviceData, organizatio
       if (isNew) grants.set(access(), GRANTS_KEY, all, timestamp());
     },
     clear: (): void => grants.delete(access(), GRANTS_KEY),
+  };
+}
+
+/** What the member's "Always allow" covers of one connector, as the settings show it and take it back. */
+export function connectorGrants(
+  access: DeviceAccess,
+  connector: { readonly id: string; readonly displayName: string },
+) {
+  const permissionsOf = (toolName: string) =>
+    possibleServerNames(connector).flatMap((server) =>
+      [true, false].map((stored) => `tool:${openCodeMcpToolName(server, toolName, stored)}`),
+    );
+  return {
+    covered(): (toolName: string) => boolean {
+      const saved = new Set(savedGrants(access).map((grant) => grant.kind === 'tool' && grant.tool));
+      return (toolName) => permissionsOf(toolName).some((permission) => saved.has(permission));
+    },
+    withdraw(toolNames: readonly string[]): void {
+      const withdrawn = new Set(toolNames.flatMap(permissionsOf));
+      const saved = savedGrants(access);
+      const kept = saved.filter((grant) => grant.kind !== 'tool' || !withdrawn.has(grant.tool));
+      if (kept.length < saved.length) grants.set(access, GRANTS_KEY, [...kept], timestamp());
+    },
   };
 }
 

@@ -18,10 +18,16 @@ export function connectorNames<Connector extends { readonly id: string; readonly
 ): (Connector & { readonly serverName: string })[] {
   const byStem = Map.groupBy(connectors, ({ displayName }) => stemOf(displayName));
   return connectors.map((connector) => {
-    const stem = stemOf(connector.displayName);
+    const [stem, unique] = possibleServerNames(connector);
     const isFree = byStem.get(stem)?.length === 1 && !RESERVED_NAMES.has(stem);
-    return { ...connector, serverName: isFree ? stem : `${stem}--${sha256(connector.id).slice(0, 8)}` };
+    return { ...connector, serverName: isFree ? stem : unique };
   });
+}
+
+/** Which of the two the engine uses depends on the other connectors. */
+export function possibleServerNames(connector: { readonly id: string; readonly displayName: string }) {
+  const stem = stemOf(connector.displayName);
+  return [stem, `${stem}--${sha256(connector.id).slice(0, 8)}`] as const;
 }
 
 function stemOf(displayName: string): string {

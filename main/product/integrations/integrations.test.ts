@@ -12,6 +12,7 @@ import { ConnectorGateway } from '../../connectors/gateway.ts';
 import { memberConnectorAccess } from '../../connectors/member-access.ts';
 import { DesktopGatewayCapabilityClient } from '../../generations/gateway.ts';
 import { ManagedDesktopHarnessCatalog } from '../../governance/catalogue.ts';
+import { createPersistentApprovalStore } from '../../governance/stores.ts';
 import { signedInDesktop } from '../testing/desktop.ts';
 import type { IntegrationPorts } from './ports.ts';
 
@@ -182,4 +183,27 @@ test('a tool that the member blocks is closed to checks; a save from an older re
   expect(access.preference(scope, NOTES, CREATE)).toBe('block');
   expect(await save(1, 'default')).toMatchObject({ value: { revision: 2 } });
   expect(access.preference(scope, NOTES, CREATE)).toBe('default');
+});
+
+test('an "Always allow" given on a card shows in the settings, and ends when the member chooses "Ask" there', async () => {
+  const { application, ports, organizationId } = await start();
+  const approvals = createPersistentApprovalStore(ports.localData, organizationId);
+  const ask = (expectedRevision: number) =>
+    application.saveConnectorTools({
+      integrationId: NOTES,
+      expectedRevision,
+      changes: [{ name: CREATE, action: 'ask' }],
+    });
+  const shown = async () => {
+    const { value }: any = await application.loadConnectorTools(NOTES);
+    return value.tools.find(({ name }: { name: string }) => name === CREATE).action;
+  };
+  await ask(0);
+  expect(await shown()).toBe('ask');
+  const other = { kind: 'tool', tool: 'tool:notes_delete' } as const;
+  approvals.save(other);
+  approvals.save({ kind: 'tool', tool: 'tool:notes_create' });
+  expect(await shown()).toBe('allow');
+  await ask(1);
+  expect([await shown(), approvals.list()]).toEqual(['ask', [other]]);
 });

@@ -14,6 +14,7 @@ import type { ProductResult } from '../../contracts/product/result.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import type { IntegrationCatalogEntry } from '../../governance/catalogue.ts';
+import { connectorGrants } from '../../governance/stores.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import {
   currentEntry,
@@ -39,19 +40,21 @@ export class ConnectorToolDefaults {
 
   loadConnectorTools(integrationId: string): Promise<ProductResult<ConnectorToolsView>> {
     return this.#context.run(async () => {
-      const { tools, access } = await this.#read(integrationId);
-      return viewOf(integrationId, tools, readConnectorPreferences(access, integrationId));
+      const { tools, access, grants } = await this.#read(integrationId);
+      return viewOf(integrationId, tools, readConnectorPreferences(access, integrationId), grants.covered());
     });
   }
 
+  /** What the member says here also ends an "Always allow" that they gave on a card before. */
   saveConnectorTools(command: SaveConnectorToolsCommand): Promise<ProductResult<ConnectorToolsView>> {
     return this.#context.run(async () => {
-      const { integrationId } = command;
-      const { tools, access } = await this.#read(integrationId);
+      const { integrationId, changes } = command;
+      const { tools, access, grants } = await this.#read(integrationId);
       // No wait from here on, so two saves never interleave.
       const saved = withChanges(readConnectorPreferences(access, integrationId), tools, command);
+      grants.withdraw(changes.map(({ name }) => name));
       writeConnectorPreferences(access, integrationId, saved, this.#context.now());
-      return viewOf(integrationId, tools, saved);
+      return viewOf(integrationId, tools, saved, grants.covered());
     });
   }
 
@@ -64,7 +67,8 @@ export class ConnectorToolDefaults {
     if (hasDuplicates(tools.map(({ name }) => openCodeMcpToolName('connector', name)))) {
       throw new ProductBoundaryError('unavailable', 'The connector has ambiguous tool names.');
     }
-    return { tools, access: deviceAccess(this.#context, scope) };
+    const access = deviceAccess(this.#context, scope);
+    return { tools, access, grants: connectorGrants(access, { id: entry.id, displayName: entry.name }) };
   }
 }
 
@@ -125,13 +129,15 @@ function viewOf(
   integrationId: string,
   tools: readonly Tool[],
   stored: ConnectorPreferences,
+  isAlwaysAllowed: (toolName: string) => boolean,
 ): ConnectorToolsView {
   const choices = new Map(stored.tools.map(({ name, action }) => [name, action]));
   return {
     integrationId,
     revision: stored.revision,
     tools: tools.map((tool) => {
-      const action = choices.get(tool.name) ?? 'default';
+      const choice = choices.get(tool.name) ?? 'default';
+      const action = choice !== 'block' && isAlwaysAllowed(tool.name) ? 'allow' : choice;
       return { ...tool, action: action === 'allow' && tool.defaultAction === 'ask' ? 'default' : action };
     }),
   };
