@@ -69,6 +69,7 @@ export async function startMeetingsRuntime(options: MeetingsRuntimeOptions): Pro
     transcriber: createVoiceControllerMeetingTranscriber({ controller: options.voiceController, scheduler }),
     showRecording: () => reminders.showRecording(),
     onQuiet: (quiet, stopsAtMs) => reminders.setQuiet(quiet, stopsAtMs),
+    onBrokenOff: () => options.onNotice({ kind: 'failed', code: 'broken_off' }),
   });
   const reminders = createMeetingReminders({
     ...options,

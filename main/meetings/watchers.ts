@@ -6,7 +6,7 @@ import { createMeetingSleepGuard, type SleepGuardOptions } from './recording/sle
 export { createPackagedMicrophoneUsers, type MicrophoneUsers } from './recording/microphone-users.ts';
 
 interface WatcherOptions
-  extends Pick<SleepGuardOptions, 'power' | 'diagnostics'>, Pick<CallWatcherOptions, 'scheduler'> {
+  extends Pick<SleepGuardOptions, 'power' | 'now' | 'diagnostics'>, Pick<CallWatcherOptions, 'scheduler'> {
   readonly service: SleepGuardOptions['recording'] & CallWatcherOptions['recording'];
   /** Only a packaged build has the monitor. */
   readonly microphoneUsers?: MicrophoneUsers | undefined;

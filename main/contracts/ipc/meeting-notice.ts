@@ -10,11 +10,11 @@ const readUnavailable = strictRecord('notice', {
 });
 const readFailed = strictRecord('notice', {
   kind: (): 'failed' => 'failed',
-  code: choice('code', RECORDING_ERROR_CODES),
+  code: choice('code', [...RECORDING_ERROR_CODES, 'broken_off']),
 });
 export type MeetingNotice = ReturnType<typeof readUnavailable> | ReturnType<typeof readFailed>;
 
-/** Why a recording did not start that the member had asked for outside the window. */
+/** Why a recording did not start that the member had asked for outside the window, or that one has stopped by itself. */
 export function parseMeetingNotice(value: unknown): MeetingNotice {
   return isPlainRecord(value) && value.kind === 'unavailable' ? readUnavailable(value) : readFailed(value);
 }

@@ -40,6 +40,7 @@ const CardTextsSchema = z.record(
     'close',
     'starting',
     'startFailed',
+    'joinFailed',
     'microphoneDenied',
     'microphoneDeniedWindows',
     'screenRecordingDenied',

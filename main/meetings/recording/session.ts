@@ -74,6 +74,11 @@ export class MeetingRecordingSession {
     return this.#sourcesThatAre('waiting');
   }
 
+  /** The page is about to open a source, for the first time or again. */
+  get isOpening(): boolean {
+    return this.waiting.length > 0 || this.#sourcesThatAre('interrupted').length > 0;
+  }
+
   get failure(): Error | null {
     return this.#tracks.you.sink.failure ?? this.#tracks.meeting.sink.failure;
   }
@@ -177,6 +182,14 @@ export class MeetingRecordingSession {
 
   restore(source: MeetingSource, offsetSamples: number): boolean {
     return this.#move(source, 'interrupted', 'recording', offsetSamples);
+  }
+
+  /** The source is gone for good. False when that leaves nothing to record. */
+  lose(source: MeetingSource): boolean {
+    this.#tracks[source].status = 'missing';
+    this.#tracks[source].level = 0;
+    this.#options.onChange();
+    return this.#sourcesThatAre('missing').length < MEETING_SOURCES.length;
   }
 
   async flushed(): Promise<void> {

@@ -14,6 +14,7 @@ function recording() {
   const power = new Map<PowerEvent, () => void>();
   let monitor: MicrophoneHandlers | undefined;
   let state: RecordingState = { kind: 'idle' };
+  let now = 0;
   const become = (kind: RecordingState['kind']) => {
     state = { kind, meetingId: 'm1' } as RecordingState;
     watchers.update(state);
@@ -23,6 +24,7 @@ function recording() {
       currentState: () => state,
       pause: async () => become('paused'),
       resume: async () => become('recording'),
+      showRecording: () => void log.push('card'),
       callEnded: () => void log.push('ended'),
       callResumed: () => void log.push('resumed'),
     },
@@ -34,6 +36,7 @@ function recording() {
       watch: (handlers) => ((monitor = handlers), log.push('watch'), () => void log.push('unwatch')),
     },
     scheduler: timers,
+    now: () => now,
     diagnostics: { record: (_code, attributes) => attributes && void log.push(`${attributes['app']}`) },
   });
   become('recording');
@@ -45,6 +48,7 @@ function recording() {
     hold,
     kind: () => state.kind,
     announce: (event: PowerEvent) => power.get(event)?.(),
+    pass: (minutes: number) => (now += minutes * 60_000),
   };
 }
 
@@ -69,12 +73,17 @@ test('a call has ended when everybody who held the microphone has let go of it f
   expect(log).toEqual(['awake', 'watch', 'call.exe', 'browser', 'ended', 'resumed', 'may sleep', 'unwatch']);
 });
 
-test('waking resumes only what sleep has paused', () => {
-  const { become, kind, announce } = recording();
+test('waking resumes only what sleep has paused a moment ago', () => {
+  const { log, become, kind, announce, pass } = recording();
   announce('suspend');
   expect(kind()).toBe('paused');
+  pass(2);
   announce('resume');
   expect(kind()).toBe('recording');
+  announce('suspend');
+  pass(600);
+  announce('resume');
+  expect([kind(), log.at(-1)]).toEqual(['paused', 'card']);
   become('paused');
   announce('suspend');
   announce('resume');

@@ -52,6 +52,7 @@ function remindOf(...events: CalendarEvent[]) {
     log: [] as unknown[],
     record: async (): Promise<MeetingJoinResult> => (reminders.setRecording(RECORDING), { meetingId: 'm1' }),
     pause: async () => reminders.setRecording({ ...RECORDING, kind: 'paused' }),
+    join: async (id: string) => void world.log.push(`join ${id}`),
   };
   reminders = createMeetingReminders({
     desktop: {
@@ -69,7 +70,7 @@ function remindOf(...events: CalendarEvent[]) {
     text: () => TEXT,
     service: () => ({
       unavailableReason: () => null,
-      join: async (id) => void world.log.push(`join ${id}`),
+      join: (id) => world.join(id),
       joinAndRecord: () => world.record(),
       recordEvent: (id) => (world.log.push(`record ${id}`), world.record()),
       recordNow: (title) => (world.log.push(`record now ${title}`), world.record()),
@@ -153,6 +154,19 @@ test('a recording that does not start says why, and can be tried again', async (
     { kind: 'unavailable', reason: 'screen_recording_denied' },
     'meeting-reminder-join_and_record-failed',
   ]);
+});
+
+test('a meeting that does not open can be joined again', async () => {
+  const world = remindOf(event('lease', inMinutes(9)));
+  const { join } = world;
+  world.join = () => Promise.reject(new Error('No browser.'));
+  await shown().toContain('lease');
+  await card().click('button', 'Join');
+  await shown().toContain(TEXT.joinFailed);
+  world.join = join;
+  await card().click('button', 'Join');
+  await eventually(() => world.log).toEqual(['meeting-reminder-join-failed', 'join lease']);
+  await shown().not.toContain(TEXT.joinFailed);
 });
 
 test('reminders take turns, and a sign-out drops the waiting and the snoozed ones', async () => {

@@ -124,11 +124,14 @@ export class MeetingReminderCard {
     if (view?.recording && view.reminderId === reminderId) return this.#actOnRecording(action);
     const [reminder] = this.#queue;
     if (!reminder || reminder.key !== reminderId) return;
-    const { snooze, join, diagnostics } = this.#options;
+    const { snooze, join, text, diagnostics } = this.#options;
     if (action === 'join_and_record' || action === 'record') return this.#record(reminder, action);
     if (action === 'join') {
-      await join(reminder).catch(() => diagnostics.record('meeting-reminder-join-failed'));
-      reminder.joined = true;
+      reminder.joined = await join(reminder).then(
+        () => true,
+        () => (diagnostics.record('meeting-reminder-join-failed'), false),
+      );
+      reminder.notice = reminder.joined ? '' : text().joinFailed;
     }
     if (action === 'snooze' || action === 'dismiss') this.#remove(reminder.key);
     if (action === 'snooze') snooze(reminder);

@@ -43,6 +43,8 @@ export interface MeetingsServiceOptions {
   readonly startSummary: (meeting: MeetingRecord) => Promise<boolean>;
   readonly showRecording: () => void;
   readonly onQuiet: (quiet: boolean, stopsAtMs: number | null) => void;
+  /** The recording had to stop in the middle of the meeting. */
+  readonly onBrokenOff: () => void;
   readonly onPermissionNeeded: (reason: MeetingPermission) => void;
   readonly openSink?: (
     audioRoot: string,

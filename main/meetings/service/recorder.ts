@@ -67,7 +67,7 @@ export class MeetingRecorder {
   }
 
   get isStartPending(): boolean {
-    return this.#starting !== null || (this.#session?.waiting.length ?? 0) > 0;
+    return this.#starting !== null || this.#session?.isOpening === true;
   }
 
   /** Only while `meetingId` is null. `link` is opened first, with the recorder already taken. */
@@ -100,7 +100,7 @@ export class MeetingRecorder {
     const before = finishedBatches(session.samples(chunk.source));
     if (!session.accept(chunk)) return;
     if (finishedBatches(session.samples(chunk.source)) > before) this.#events.onBatchRecorded(session);
-    if (session.failure) this.#stopBecause('meeting-audio-write-failed');
+    if (session.failure) this.#breakOff('meeting-audio-write-failed');
   }
 
   acceptReport(report: MeetingCaptureReport): void {
@@ -117,7 +117,9 @@ export class MeetingRecorder {
       case 'stopped':
         return this.#settleStop?.();
       case 'ended':
-        return this.#stopBecause(`meeting-capture-source-ended-${report.source}`);
+        if (!session.lose(report.source))
+          return this.#breakOff(`meeting-capture-source-ended-${report.source}`);
+        break;
       case 'joined':
         if (!session.join(report.source, report.offsetSamples)) return;
         break;
@@ -139,7 +141,7 @@ export class MeetingRecorder {
   /** The page was reloaded or has crashed, so no report of a stop will come. */
   captureLost(): void {
     if (!this.#session) return;
-    this.#stopBecause('meeting-capture-lost');
+    this.#breakOff('meeting-capture-lost');
     this.#settleStop?.();
   }
 
@@ -197,7 +199,11 @@ export class MeetingRecorder {
       scheduler,
       onChange: () => this.#events.onStateChange(),
       onChunksLost: (source) => diagnostics.record(`meeting-capture-chunks-lost-${source}`),
-      onAutoStop: (reason) => this.#stopBecause(`meeting-recording-auto-stop-${reason}`),
+      onAutoStop: (reason) => {
+        const code = `meeting-recording-auto-stop-${reason}`;
+        if (reason === 'max_duration') this.#breakOff(code);
+        else this.#stopBecause(code);
+      },
       onQuiet(quiet, stopsAtMs) {
         diagnostics.record(quiet ? 'meeting-quiet-asked' : 'meeting-quiet-ended');
         onQuiet(quiet, stopsAtMs);
@@ -240,6 +246,12 @@ export class MeetingRecorder {
       outcome.reason === 'microphone_denied' ? 'microphone_denied' : 'screen_recording_denied';
     onPermissionNeeded(unavailable);
     return { unavailable };
+  }
+
+  /** The meeting may go on, and nobody was asked whether it is over. */
+  #breakOff(code: string): void {
+    if (!this.#settleStop) this.#options.onBrokenOff();
+    this.#stopBecause(code);
   }
 
   #stopBecause(code: string): void {

@@ -159,6 +159,23 @@ test('late, interrupted and lost audio is filled with silence, so both sources k
   expect(seen.codes).toContain('meeting-capture-chunks-lost-meeting');
 });
 
+test('an unplugged headset ends the recording only when nothing else is left to record', async () => {
+  const { service, seen, begin } = await meetingsHarness();
+  const meetingId = await begin();
+  const unplug = (source: 'you' | 'meeting') => {
+    service.acceptReport({ kind: 'interrupted', meetingId, source });
+    // The page opens the computer's audio again without a click.
+    expect(service.captureStartPending()).toBe(true);
+    service.acceptReport({ kind: 'ended', meetingId, source });
+  };
+  unplug('you');
+  expect(service.currentState()).toMatchObject({ kind: 'recording', missing: ['you'] });
+  expect([service.captureStartPending(), seen.brokenOff]).toEqual([false, 0]);
+  unplug('meeting');
+  await service.stop();
+  expect([service.currentState().kind, seen.brokenOff]).toEqual(['idle', 1]);
+});
+
 test('a failed write ends the recording, and what reached the disk is transcribed', async () => {
   let failure: Error | null = null;
   const { service, seen, begin, speak, settled, words } = await meetingsHarness({
@@ -175,6 +192,7 @@ test('a failed write ends the recording, and what reached the disk is transcribe
   await settled();
   expect([service.currentState().kind, words(id)]).toEqual(['idle', ['you-0']]);
   expect(seen.codes).toEqual(['meeting-audio-write-failed']);
+  expect(seen.brokenOff).toBe(1);
 });
 
 test('a member neither sees nor changes a colleague’s meetings', async () => {

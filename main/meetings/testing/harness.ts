@@ -32,6 +32,7 @@ export async function meetingsHarness(
     batches: [] as string[],
     permissions: [] as string[],
     opened: [] as string[],
+    brokenOff: 0,
     followedUp: [] as string[],
   };
   const world = {
@@ -88,6 +89,7 @@ export async function meetingsHarness(
     startSummary: async () => false,
     showRecording: () => undefined,
     onQuiet: () => undefined,
+    onBrokenOff: () => void (seen.brokenOff += 1),
     onPermissionNeeded: (reason) => seen.permissions.push(reason),
     diagnostics: { record: (code) => seen.codes.push(code) },
     quitSignal: quit.signal,

@@ -58,6 +58,7 @@ export const de: NativeTexts = {
       close: 'Schließen',
       starting: 'Die Aufnahme wird gestartet …',
       startFailed: 'Die Aufnahme konnte nicht starten. Versuchen Sie es noch einmal.',
+      joinFailed: 'Die Besprechung konnte nicht geöffnet werden. Versuchen Sie es noch einmal.',
       microphoneDenied: 'Erlauben Sie Ostrel das Mikrofon in den Systemeinstellungen.',
       microphoneDeniedWindows: 'Erlauben Sie Ostrel das Mikrofon in den Windows-Einstellungen.',
       screenRecordingDenied: 'Erlauben Sie Ostrel die Bildschirmaufnahme in den Systemeinstellungen.',

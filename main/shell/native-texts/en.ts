@@ -86,6 +86,7 @@ export const en: NativeTexts = {
       close: 'Close',
       starting: 'Starting the recording…',
       startFailed: 'The recording could not start. Try again.',
+      joinFailed: 'The meeting could not be opened. Try again.',
       microphoneDenied: 'Allow the microphone for Ostrel in System Settings.',
       microphoneDeniedWindows: 'Allow the microphone for Ostrel in Windows Settings.',
       screenRecordingDenied: 'Allow screen recording for Ostrel in System Settings.',

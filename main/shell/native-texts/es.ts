@@ -57,6 +57,7 @@ export const es: NativeTexts = {
       close: 'Cerrar',
       starting: 'Iniciando la grabación…',
       startFailed: 'No se pudo iniciar la grabación. Inténtalo de nuevo.',
+      joinFailed: 'No se pudo abrir la reunión. Inténtalo de nuevo.',
       microphoneDenied: 'Permite que Ostrel use el micrófono en Ajustes del Sistema.',
       microphoneDeniedWindows: 'Permite que Ostrel use el micrófono en la Configuración de Windows.',
       screenRecordingDenied: 'Permite que Ostrel grabe la pantalla en Ajustes del Sistema.',

@@ -58,6 +58,7 @@ export const fr: NativeTexts = {
       close: 'Fermer',
       starting: 'Démarrage de l’enregistrement…',
       startFailed: 'L’enregistrement n’a pas pu démarrer. Réessayez.',
+      joinFailed: 'La réunion n’a pas pu être ouverte. Réessayez.',
       microphoneDenied: 'Autorisez le microphone pour Ostrel dans Réglages Système.',
       microphoneDeniedWindows: 'Autorisez le microphone pour Ostrel dans les Paramètres Windows.',
       screenRecordingDenied: 'Autorisez l’enregistrement de l’écran pour Ostrel dans Réglages Système.',

@@ -57,6 +57,7 @@ export const nl: NativeTexts = {
       close: 'Sluiten',
       starting: 'De opname wordt gestart…',
       startFailed: 'De opname kon niet starten. Probeer het opnieuw.',
+      joinFailed: 'De vergadering kon niet worden geopend. Probeer het opnieuw.',
       microphoneDenied: 'Sta de microfoon voor Ostrel toe in Systeeminstellingen.',
       microphoneDeniedWindows: 'Sta de microfoon voor Ostrel toe in de Windows-instellingen.',
       screenRecordingDenied: 'Sta schermopname voor Ostrel toe in Systeeminstellingen.',

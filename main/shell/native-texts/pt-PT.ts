@@ -57,6 +57,7 @@ export const ptPT: NativeTexts = {
       close: 'Fechar',
       starting: 'A iniciar a gravação…',
       startFailed: 'Não foi possível iniciar a gravação. Tente de novo.',
+      joinFailed: 'Não foi possível abrir a reunião. Tente de novo.',
       microphoneDenied: 'Permita o microfone ao Ostrel nas Definições do Sistema.',
       microphoneDeniedWindows: 'Permita o microfone ao Ostrel nas Definições do Windows.',
       screenRecordingDenied: 'Permita a gravação do ecrã ao Ostrel nas Definições do Sistema.',

@@ -68,6 +68,8 @@ export const meetings: Translation<typeof source> = {
     no_video_link: 'Dieser Termin hat keinen Videolink. Nehmen Sie ihn unter Besprechungen auf.',
     capture_failed: 'Die Aufnahme hat nicht begonnen. Prüfen Sie, ob ein Mikrofon angeschlossen ist.',
     event_not_found: 'Diesen Termin gibt es nicht mehr, oder er liegt mehr als einen Tag entfernt.',
+    broken_off:
+      'Die Aufnahme wurde von selbst beendet; das bisher Aufgenommene bleibt erhalten. Starten Sie eine neue, falls die Besprechung weitergeht.',
   },
   settings: {
     text: 'Besprechungen werden auf diesem Computer aufgenommen und transkribiert. Der Ton wird gelöscht, sobald das Transkript gespeichert ist.',

@@ -63,6 +63,8 @@ export const meetings = {
     no_video_link: 'This event has no video link. Record it from Meetings.',
     capture_failed: 'The recording did not start. Check that a microphone is connected.',
     event_not_found: 'This event is gone, or more than a day away.',
+    broken_off:
+      'The recording has stopped by itself, and what was recorded is kept. If the meeting goes on, start a new one.',
   },
   settings: {
     text: 'Meetings are recorded and transcribed on this computer. The audio is deleted once the transcript is saved.',

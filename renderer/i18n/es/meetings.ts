@@ -66,6 +66,8 @@ export const meetings: Translation<typeof source> = {
     no_video_link: 'Este evento no tiene enlace de vídeo. Grábalo desde Reuniones.',
     capture_failed: 'La grabación no ha empezado. Comprueba que haya un micrófono conectado.',
     event_not_found: 'Este evento ya no existe o está a más de un día.',
+    broken_off:
+      'La grabación se ha detenido sola y lo grabado se conserva. Si la reunión continúa, inicia otra.',
   },
   settings: {
     text: 'Las reuniones se graban y transcriben en este ordenador. El audio se borra al guardar la transcripción.',

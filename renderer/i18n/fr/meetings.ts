@@ -67,6 +67,8 @@ export const meetings: Translation<typeof source> = {
     no_video_link: 'Cet événement n’a pas de lien vidéo. Enregistrez-le depuis Réunions.',
     capture_failed: 'L’enregistrement n’a pas démarré. Vérifiez qu’un microphone est branché.',
     event_not_found: 'Cet événement n’existe plus ou est à plus d’un jour.',
+    broken_off:
+      'L’enregistrement s’est arrêté de lui-même ; ce qui a été enregistré est conservé. Si la réunion continue, lancez-en un nouveau.',
   },
   settings: {
     text: 'Les réunions sont enregistrées et transcrites sur cet ordinateur. L’audio est supprimé une fois la transcription conservée.',

@@ -67,6 +67,8 @@ export const meetings: Translation<typeof source> = {
     no_video_link: 'Deze afspraak heeft geen videolink. Neem hem op via Vergaderingen.',
     capture_failed: 'De opname is niet gestart. Controleer of er een microfoon is aangesloten.',
     event_not_found: 'Deze afspraak bestaat niet meer of ligt meer dan een dag van nu.',
+    broken_off:
+      'De opname is vanzelf gestopt; wat is opgenomen, blijft bewaard. Start een nieuwe als de vergadering doorgaat.',
   },
   settings: {
     text: 'Vergaderingen worden op deze computer opgenomen en uitgeschreven. Het geluid wordt gewist zodra het transcript is bewaard.',

@@ -66,6 +66,8 @@ export const meetings: Translation<typeof source> = {
     no_video_link: 'Este evento não tem ligação de vídeo. Grave-o em Reuniões.',
     capture_failed: 'A gravação não começou. Verifique se há um microfone ligado.',
     event_not_found: 'Este evento já não existe ou está a mais de um dia.',
+    broken_off:
+      'A gravação parou sozinha e o que foi gravado fica guardado. Se a reunião continuar, inicie uma nova.',
   },
   settings: {
     text: 'As reuniões são gravadas e transcritas neste computador. O áudio é apagado assim que a transcrição é guardada.',
