@@ -39,8 +39,9 @@ test.skipIf(!display)(
       allowRequest: () => true,
       connect: async () => [{ host: '127.0.0.1', port: site.port }],
     });
-    let escapes = 0;
+    let [escapes, edits] = [0, 0];
     const view = partition.createView({ navigate: () => true, escape: () => ++escapes > 0 });
+    view.on('edited', () => void (edits += 1));
     await view.load('http://shop.test/order');
     const pictures = watchPictures(window);
     view.show(window, BOUNDS);
@@ -64,9 +65,11 @@ test.skipIf(!display)(
 
     await click(field('name'));
     await expect.poll(() => view.evaluate('document.activeElement.name'), SOON).toBe('name');
+    expect(edits).toBe(0);
     await driver.evaluate('heard = []');
     await desk.press('Z', 'o', 'x', 'BackSpace', 'dead_diaeresis', 'e', 'space', 'ctrl+v');
     await valueOf('name').toBe('Zoë from the window');
+    expect(edits).toBeGreaterThan(0);
     await desk.press('ctrl+a', 'ctrl+c');
     await expect
       .poll(async () => pictures().length === (await wait(1_200).then(pictures)).length, SOON)

@@ -21,6 +21,7 @@ interface PresentedView {
   readonly setScale: (scale: number) => void;
   readonly captureStill: () => Promise<string>;
   readonly escape: () => boolean;
+  readonly edited: () => void;
   /** The window's page has gone, and the surface with it. */
   readonly lost: () => void;
 }
@@ -133,6 +134,7 @@ export class Presentation {
       case 'drawn':
         return this.#stream?.drawn();
       case 'picked':
+        this.#view.edited();
         return this.#setPicked?.(message.value);
       case 'dialog-closed':
         this.#gestureAt = performance.now();
@@ -154,6 +156,7 @@ export class Presentation {
     }
     const isMotion = input.kind === 'wheel' || (input.kind === 'mouse' && input.type === 'mouseMoved');
     if (!isMotion) this.#gestureAt = performance.now();
+    if ('text' in input && input.text !== '') this.#view.edited();
     const session = this.#session;
     if (session === null) return;
     // Keys, text and clicks take different ways into the page, and would overtake each other.

@@ -50,6 +50,7 @@ export class EmbeddedView implements PageView {
     changed: new ListenerSet(),
     'navigation-started': new ListenerSet(),
     'load-stopped': new ListenerSet(),
+    edited: new ListenerSet(),
     'frame-loaded': new ListenerSet(),
     unresponsive: new ListenerSet(),
     responsive: new ListenerSet(),
@@ -178,6 +179,7 @@ export class EmbeddedView implements PageView {
       },
       captureStill: () => this.#viewport.captureStill(),
       escape: () => this.rules.escape?.() ?? false,
+      edited: () => this.#listeners.edited.notify(undefined),
       lost: () => this.hide(),
     });
     this.#presentation.place(bounds, bottomRadius);

@@ -112,6 +112,8 @@ export interface ViewEvents {
   /** The main frame sets out for another document. */
   'navigation-started': undefined;
   'load-stopped': undefined;
+  /** The member typed or picked something in the page. */
+  edited: undefined;
   /** A frame with a process of its own has loaded, such as the PDF viewer. */
   'frame-loaded': { readonly address: string };
   unresponsive: undefined;

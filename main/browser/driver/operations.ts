@@ -123,18 +123,21 @@ export class TabOperations {
       case 'click':
         return this.#followUp(run, operation, () => actions.click(operation.ref));
       case 'select':
+        tab.edited = true;
         return this.#followUp(run, operation, () => actions.select(operation));
       case 'press':
         return this.#followUp(run, operation, () => actions.press(operation.key));
       case 'download':
         return this.#download(run, operation);
       case 'fill':
+        tab.edited = true;
         await actions.fill(operation);
         break;
       case 'scroll':
         await actions.scroll(operation.direction);
         break;
       case 'upload':
+        tab.edited = true;
         await actions.upload(operation.ref, await this.#stageUpload(run, operation));
     }
     return this.#overview(tab.owner);

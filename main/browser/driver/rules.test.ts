@@ -1,8 +1,11 @@
+import { EventEmitter } from 'node:events';
 import { expect, test } from 'vitest';
+import type { PageView } from '../../../platform/ports.ts';
 import { isBrowserUrl } from '../managed/addresses.ts';
 import { browserOperationFailure } from '../managed/failures.ts';
-import { tabsToSleep } from './sleep.ts';
+import { SleepingTabs, tabsToSleep } from './sleep.ts';
 import { browserSnapshot, type AccessibilityNode } from './snapshot.ts';
+import { LoadedTabs } from './tabs.ts';
 
 test('the address guard refuses this computer and what is no web site, and passes the intranet', () => {
   const refused = [
@@ -45,4 +48,29 @@ test('the least recently used idle tabs sleep, but never the one shown last', ()
     ['a', 'b'],
     ['b', 'c'],
   ]);
+});
+
+test('a tab in which somebody has typed sleeps only once its page was left', () => {
+  const views: EventEmitter[] = [];
+  const none = () => undefined;
+  const tabs = new LoadedTabs({
+    createSiteView() {
+      const view = Object.assign(new EventEmitter(), { address: '', title: '', close: none });
+      views.push(view);
+      return view as unknown as PageView;
+    },
+    takeDownload: () => false,
+    lost: none,
+    removed: none,
+    changed: none,
+  });
+  const sleeping = new SleepingTabs({ tabs, isIdle: () => true, lastShown: () => null, changed: none });
+  const [first, second] = Array.from({ length: 5 }, () => tabs.create('chat').id);
+  const asleep = () => sleeping.all().map(({ id }) => id);
+  views[0]!.emit('edited');
+  sleeping.rest();
+  expect(asleep()).toEqual([second]);
+  views[0]!.emit('navigation-started');
+  sleeping.rest();
+  expect(asleep()).toContain(first);
 });

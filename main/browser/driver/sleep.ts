@@ -54,7 +54,8 @@ export class SleepingTabs {
 
   rest(): void {
     const { tabs, isIdle, lastShown } = this.#options;
-    for (const tab of tabsToSleep(tabs.all().filter(isIdle), lastShown())) this.#sleep(tab);
+    const idle = tabs.all().filter((tab) => !tab.edited && isIdle(tab));
+    for (const tab of tabsToSleep(idle, lastShown())) this.#sleep(tab);
     const resting = this.all().filter(({ waking }) => waking === null);
     const oldest = resting.toSorted((left, right) => left.used - right.used).slice(0, -SLEEPING_TABS);
     for (const sleeper of oldest) this.discard(sleeper);

@@ -45,6 +45,8 @@ export class BrowserTab implements TabIdentity {
   /** Clean-ups of staged uploads: the page may read such a file for as long as it lives. */
   readonly uploads: (() => void)[] = [];
   used: number;
+  /** The page holds what somebody has entered, which would be lost with it. */
+  edited = false;
   /** `site` ties the member's answer to the origin and realm that asked. */
   signIn: { readonly site: string; readonly request: NonNullable<TabEntry['signIn']> } | null = null;
   answer: (Credentials & { readonly site: string }) | null = null;

@@ -75,8 +75,10 @@ export class LoadedTabs {
     view.on('navigation-started', () => {
       tab.refs.clear();
       tab.signIn = null;
+      tab.edited = false;
       changed(owner);
     });
+    view.on('edited', () => void (tab.edited = true));
     view.on('renderer-gone', () => tab.refs.clear());
     view.on('destroyed', ({ browserEnded }) => {
       if (browserEnded) this.#options.lost(tab);
