@@ -4,6 +4,7 @@ import type { LibraryUsageEvent } from '../contracts/agents/library-usage.ts';
 import { CapabilityRequestSchema } from '../governance/bridge.ts';
 import { CapabilityContextSchema } from '../governance/records.ts';
 import { sha256 } from '../support/digest.ts';
+import { subagentCompletionPromptId } from '../support/subagent-prompt-id.ts';
 import { uuid } from '../support/testing/uuid.ts';
 import {
   DesktopChatCapabilities,
@@ -254,6 +255,16 @@ test('subagent work is taken only from a top-level chat, for its own children, i
   );
   expect(await capabilities.retrySettingsPrivate(scope, 'ses_helper')).toBe(true);
   expect(await capabilities.retrySettingsPrivate(scope, 'ses_child')).toBe(false);
+});
+
+test('a result whose answer the member stopped is not handed over again', async () => {
+  const { ask, bind } = await chatWorld();
+  const report = (phase: string) =>
+    ask('subagent.work', { work: { jobId: 'job', childSessionId: 'ses_child', phase } });
+  await ask('subagent.register', { child: child() });
+  for (const phase of ['pending', 'delivering']) await report(phase);
+  await bind(CHAT, { cancelledMessageId: subagentCompletionPromptId('job') });
+  await expect(report('pending')).rejects.toMatchObject({ code: 'task_execution_inactive' });
 });
 
 function checkpoint(finished: boolean, cursor = 0) {

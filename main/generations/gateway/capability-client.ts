@@ -84,15 +84,20 @@ export class DesktopGatewayCapabilityClient {
       // The status tells an outage from a refusal.
       throw new DesktopGatewayCapabilityError('capability_rejected', { cause: { status: response.status } });
     }
+    const clockError = clockErrorSeconds(response);
     const reply = CapabilityReplySchema.safeParse(await readReply(response)).data;
-    if (
-      reply?.audience !== `ostrel:gateway:${kind}` ||
-      reply.expiresAtSeconds <= Math.floor(Date.now() / 1000)
-    ) {
+    const expiresAtSeconds = (reply?.expiresAtSeconds ?? 0) + clockError;
+    if (reply?.audience !== `ostrel:gateway:${kind}` || expiresAtSeconds <= Math.floor(Date.now() / 1000)) {
       throw new DesktopGatewayCapabilityError('gateway_response_invalid');
     }
-    return { expiresAtSeconds: reply.expiresAtSeconds, token: reply.token };
+    return { expiresAtSeconds, token: reply.token };
   }
+}
+
+/** By how many whole minutes this computer's clock is ahead. On a wrong one a new capability can look expired. */
+function clockErrorSeconds({ headers }: Response): number {
+  const sentAt = Date.parse(headers.get('date') ?? '');
+  return Number.isNaN(sentAt) ? 0 : Math.trunc((Date.now() - sentAt) / 60_000) * 60;
 }
 
 async function readReply(response: Response): Promise<unknown> {

@@ -62,6 +62,13 @@ test('a capability is taken as issued', async () => {
   });
 });
 
+test('on a computer whose clock is an hour ahead, a new capability has not expired', async () => {
+  const realTime = Date.now() - 3_600_000;
+  const fresh = { ...issued, expiresAtSeconds: Math.floor(realTime / 1000) + 900 };
+  const { llm } = await issue(json(fresh, 200, { date: new Date(realTime).toUTCString() }));
+  expect(llm.expiresAtSeconds - Date.now() / 1000).toBeGreaterThan(800);
+});
+
 test.each<[string, Answer, string]>([
   [
     'is for the other gateway',

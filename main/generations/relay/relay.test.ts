@@ -202,6 +202,25 @@ test('the 33rd request at once is turned away', async () => {
   expect(await first.ask('context')).toHaveProperty('skillNames');
 });
 
+test('approvals that wait for the member keep no other chat from working', async () => {
+  const { first, provide } = await runningWorld();
+  const decision = Promise.withResolvers<unknown>();
+  let waiting = 0;
+  provide({
+    approval() {
+      waiting += 1;
+      return decision.promise;
+    },
+  });
+  const approvals = Array.from({ length: 100 }, (_, call) =>
+    first.ask('approval.wait', { callId: `call_${call}`, tool: 'bash' }),
+  );
+  await expect.poll(() => waiting).toBe(100);
+  expect((await first.model()).status).toBe(200);
+  decision.resolve({ allowed: true });
+  await Promise.all(approvals);
+});
+
 test('a request that is too large loses its oldest image, and later ones for that model do so unasked', async () => {
   const { first, gateway } = await runningWorld(json({}, 413), json({}));
   const image = (name: string) => ({

@@ -17,7 +17,15 @@ import { CapabilityDiagnosticStore } from './receipts.ts';
 import { allowsMethod, LOCAL_PATHS, type RelayRoute } from './routes.ts';
 
 const MAX_ACTIVE_REQUESTS = 32;
-const MAX_CONNECTIONS = 64;
+/** Room for every approval that the harness keeps open at once, beside the active requests. */
+const MAX_CONNECTIONS = 640;
+/** These can wait for the member. However many do, other chats go on working. */
+const WAITING_ACTIONS: readonly (string | undefined)[] = [
+  'approval.wait',
+  'approval.observe',
+  'browser.execute',
+  'connector.authenticate',
+];
 const MAX_HEADER_BYTES = 16_384;
 /** Longer than clients keep an idle connection, so that none sends a request into one that is just closing. */
 const KEEP_ALIVE_MS = 120_000;
@@ -31,7 +39,7 @@ export class GatewayRequestRelay {
   /** A route without a bearer does not exist. */
   readonly #bearers: Readonly<Record<'llm' | 'discovery', string> & Partial<Record<RelayRoute, string>>>;
   #server: LoopbackServer | undefined;
-  #activeRequests = 0;
+  readonly #calls = new Set<RelayCall>();
   #closed: Promise<void> | undefined;
 
   constructor(options: RelayOptions) {
@@ -47,6 +55,10 @@ export class GatewayRequestRelay {
       ...(options.searchRequest && { websearch: createSecret() }),
       template: createSecret(),
     };
+  }
+
+  get #activeRequests(): number {
+    return [...this.#calls].filter(({ action }) => !WAITING_ACTIONS.includes(action)).length;
   }
 
   /** Starts to listen. The caller closes the relay, also when this fails. */
@@ -117,7 +129,7 @@ export class GatewayRequestRelay {
   }
 
   async #admit(call: RelayCall): Promise<void> {
-    this.#activeRequests += 1;
+    this.#calls.add(call);
     const capability = call.route === 'discovery' ? new CapabilityExchange(call, this.#receipts) : undefined;
     if (call.route === 'llm') correlate(call);
     call.record('request.admitted', 'info', { activeRequests: this.#activeRequests });
@@ -137,7 +149,7 @@ export class GatewayRequestRelay {
         else answerFailure(call, error);
       }
     } finally {
-      this.#activeRequests -= 1;
+      this.#calls.delete(call);
       recordEnd(call, failed);
       call.end();
     }

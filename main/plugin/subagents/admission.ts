@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { PDF_READER_AGENT } from '../../contracts/agents/engine-names.ts';
 import type { EngineAgent, EngineSession } from '../../contracts/engine/parts.ts';
 import type { ToolContext, ToolResult } from '../../contracts/engine/tool.ts';
+import { BoundedMap } from '../../contracts/values/recent-map.ts';
 import { trimmedText } from '../../contracts/values/trimmed-text.ts';
 import { sha256 } from '../../support/digest.ts';
 import { anySignal } from '../../support/wait.ts';
@@ -11,7 +12,8 @@ import { isPromptFor, subagentPrompt } from './messages.ts';
 import type { SubagentRecovery, SubagentServices } from './recovery.ts';
 import { isActive, isWorkRejected } from './sessions.ts';
 
-const MAX_ADMISSIONS = 1024;
+/** So many calls are recognised when they are delivered again, which happens soon or never. */
+const MAX_REMEMBERED_CALLS = 1024;
 
 const RUNNING_NOTE =
   'The subagent is working in the background, and you will be notified automatically when it finishes. ' +
@@ -36,10 +38,10 @@ type SubagentInput = z.output<typeof SubagentInputSchema>;
 export class SubagentAdmission {
   readonly #services: SubagentServices;
   readonly #recovery: SubagentRecovery;
-  readonly #admitted = new Map<
+  readonly #admitted = new BoundedMap<
     string,
     { readonly signature: string; readonly result: Promise<ToolResult> }
-  >();
+  >(MAX_REMEMBERED_CALLS);
 
   constructor(services: SubagentServices, recovery: SubagentRecovery) {
     this.#services = services;
@@ -58,11 +60,6 @@ export class SubagentAdmission {
       throw new Error('Subagent call arguments changed during redelivery.');
     }
     if (earlier) return earlier.result;
-    if (this.#admitted.size >= MAX_ADMISSIONS) {
-      throw new Error(
-        'Subagent admission capacity reached. Start a new runtime before submitting more work.',
-      );
-    }
     const result = this.#prepare(jobId, input, call, signal).then((job) => this.#start(job, call));
     this.#admitted.set(jobId, { signature, result });
     return result;

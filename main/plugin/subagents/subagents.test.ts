@@ -134,6 +134,13 @@ test.each(['build', 'secret', 'nobody'])('the agent "%s" cannot be started', asy
   await expect((await world()).start().delegate({ agent })).rejects.toThrow(`Unavailable subagent: ${agent}`);
 });
 
+test('a runtime that stays open for weeks still starts helpers', async () => {
+  const { delegate } = (await world()).start();
+  const calls = Array.from({ length: 1024 }, (_, call) => delegate({ agent: 'nobody' }, `call ${call}`));
+  await Promise.allSettled(calls);
+  expect(await delegate()).toMatchObject({ output: expect.stringContaining('is done') });
+});
+
 test('results reach the parent one at a time', async () => {
   const { start, hold, prompts, desktop, settled } = await world();
   const parent = hold('parent');
@@ -170,6 +177,22 @@ test.each(['while the parent answers', 'before the desktop is told'])(
     expect([answers('child1'), answers('parent'), desktop.phases.at(-1)]).toEqual([1, 1, 'delivered']);
   },
 );
+
+test('a restart does not begin an answer again that the member stopped', async () => {
+  const { start, hold, release, prompts, answers, desktop, settled } = await world();
+  const parent = hold('parent');
+  const { hooks, delegate } = start();
+  await delegate({ background: true });
+  await until(() => expect(prompts('parent')).toHaveLength(1));
+  parent.reject(new Error('stopped'));
+  await until(() => expect(answers('parent')).toBe(1));
+  desktop.refuse = () => new CapabilityFailure('task_execution_inactive');
+  await hooks.dispose?.();
+  release('parent');
+  start();
+  await settled();
+  expect(answers('parent')).toBe(1);
+});
 
 test('a job that the model was told had failed never runs, and the desktop stops waiting for it', async () => {
   const { start, prompts, desktop, settled } = await world();

@@ -6,6 +6,7 @@ import {
 } from '../../../contracts/harness/bindings.ts';
 import { publicText } from '../../../contracts/safety/public-text.ts';
 import type { CapabilityRequestOf } from '../../../governance/bridge.ts';
+import { subagentCompletionPromptId } from '../../../support/subagent-prompt-id.ts';
 import type { ChatCall } from '../call.ts';
 import { activeAccess, boundChat, isLiveChat } from '../chats.ts';
 
@@ -75,8 +76,12 @@ export async function recordSubagentWork(call: ChatCall, work: SubagentWork): Pr
     // A job that was admitted may outlive its chat.
     const fits = child ? child.isSubagent && isChildOf(child, parent) : work.phase !== 'pending';
     if (!fits) throw new CapabilityFailure('gateway_authorization_invalid');
-    if (parent.taskId === null) subagentJournal.record(access, sessionId, work);
-    return parent.taskId;
+    if (parent.taskId !== null) return parent.taskId;
+    // A restart hands unanswered results over again, but not one whose answer the member has stopped.
+    const isStopped = parent.cancelledMessageId === subagentCompletionPromptId(work.jobId);
+    subagentJournal.record(access, sessionId, isStopped ? { ...work, phase: 'delivered' } : work);
+    if (isStopped) throw new CapabilityFailure('task_execution_inactive');
+    return null;
   });
   if (taskId !== null) await call.ports.subagentWork(taskId, sessionId, work);
   return { recorded: true };
