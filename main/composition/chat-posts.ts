@@ -63,15 +63,18 @@ export function createChatPosts(needs: PostNeeds) {
   };
 }
 
-/** The chat goes on with the model of its last answer. */
+/** The chat goes on with the model of its last answer, as long as the member may use it. */
 function postInto({ catalog, relay }: PostNeeds): ChatPost {
   return async (scope, { sessionId }, message) => {
-    const [messages, { effectiveConfiguration }] = await Promise.all([
+    const [messages, { effectiveConfiguration, models, planModels }] = await Promise.all([
       recentMessages(relay(), sessionId),
       catalog.loadResolvedCatalog(scope, deadlineSignal(CATALOG_TIMEOUT_MS)),
     ]);
+    const lastModelId = messages.findLast(
+      ({ role, modelId }) => role === 'assistant' && modelId !== null,
+    )?.modelId;
     const selectedModelId =
-      messages.findLast(({ role, modelId }) => role === 'assistant' && modelId !== null)?.modelId ??
+      [...models, ...planModels].find(({ id }) => id === lastModelId)?.id ??
       effectiveConfiguration.selectedModelId ??
       effectiveConfiguration.modelDefaults.defaultModelId;
     if (!selectedModelId) throw new CapabilityFailure('chat_message_target_unavailable');

@@ -46,6 +46,20 @@ test('agent work launches once, and only when it is neither suggested nor schedu
   expect([first.data.execution_started, again.data.execution_started]).toEqual([true, false]);
 });
 
+test('agent work launches also when the first answer to its creation is lost', async () => {
+  const { network } = world.desktop;
+  const online = network.fetch;
+  network.fetch = async (url, init) => {
+    const reply = await online(url, init);
+    if (!url.toString().includes('create_agent_task')) return reply;
+    network.fetch = online;
+    throw new TypeError('fetch failed');
+  };
+  const { data } = await chat.call('tasks.create', { definition: AGENT_WORK });
+  expect(data.execution_started).toBe(true);
+  expect(launched).toContain(data.task.task_id);
+});
+
 test('tasks go to, and are found in, the project of the chat or the one that is named', async () => {
   const inProject = await world.agent.chat(SUPPLIERS);
   const project_id = world.agent.projectId(SUPPLIERS);

@@ -23,7 +23,7 @@ const unavailable = new CloudSupabaseError('unavailable', 'No answer.');
 test('a write whose outcome is unknown is sent once more, exactly as before', async () => {
   const { tools, transport } = answering(unavailable, written({ replayed: true }));
   expect(await tools.createTask(ORGANIZATION, creation)).toMatchObject({
-    replayed: true,
+    replayed: false,
     value: { id: uuid(1) },
   });
   expect(transport.calls[1]).toEqual(transport.calls[0]);

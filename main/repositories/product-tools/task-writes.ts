@@ -25,7 +25,7 @@ export interface ProductCommandResult {
   readonly value: TaskRecord;
   readonly revision: number;
   readonly auditEventId: string;
-  /** True when this is the saved answer to an earlier write of the same key. */
+  /** True when this is the saved answer to an earlier call of the same key. */
   readonly replayed: boolean;
   /** Who got a finished run to review. */
   readonly reviewSubmission?: z.infer<typeof ReviewerSchema>;
@@ -75,6 +75,8 @@ async function taskMutationRpc(
     reply = await transport.rpc(procedure, sent, signal).catch((again: unknown) => {
       throw unconfirmed(again);
     });
+    // What the backend replays here is this call's own write: its caller gets the answer for the first time.
+    return { ...mapMutationResult(reply), replayed: false };
   }
   return mapMutationResult(reply);
 }
