@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { cutWhole, truncateUtf8, utf8Size } from '../contracts/values/text.ts';
 import { isDeviceName, MAX_NAME_BYTES, withoutUnsafeCharacters } from './file-names.ts';
@@ -14,12 +14,7 @@ export function downloadsFolderFiles(folder: string, showInFolder: (file: string
       const { name: stem, ext } = path.parse(safeAttachmentName(name));
       for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
         const file = path.join(folder, attempt === 1 ? stem + ext : `${stem} (${attempt})${ext}`);
-        try {
-          await writeFile(file, bytes, { flag: 'wx', mode: 0o644 });
-          return file;
-        } catch (error) {
-          if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-        }
+        if (await isWrittenAnew(file, bytes)) return file;
       }
       throw new Error('Could not find a free file name in Downloads.');
     },
@@ -31,6 +26,22 @@ export function downloadsFolderFiles(folder: string, showInFolder: (file: string
       await showInFolder(place);
     },
   };
+}
+
+/** False when the name is taken. */
+async function isWrittenAnew(file: string, bytes: Uint8Array): Promise<boolean> {
+  const handle = await open(file, 'wx', 0o644).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EEXIST') throw error;
+  });
+  if (!handle) return false;
+  try {
+    await handle.writeFile(bytes).finally(() => handle.close());
+    return true;
+  } catch (error) {
+    // The part that a full disk had room for would pass for the attachment.
+    await rm(file, { force: true }).catch(() => undefined);
+    throw error;
+  }
 }
 
 /** A long name loses the end of its stem and keeps its type. */

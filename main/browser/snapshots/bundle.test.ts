@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
@@ -232,6 +233,15 @@ test.each([
       ({ code }: { code: string }) => code,
     ),
   ).toBe(expected);
+});
+
+test('a disk that was full at the first preview does not cost the later ones', async () => {
+  const folder = testFolder({ full: '' });
+  const storage = new BrowserPreviewStorage(path.join(folder, 'full/previews'));
+  await expect(storage.directory()).rejects.toThrow();
+  rmSync(path.join(folder, 'full'));
+  expect(readdirSync(await storage.directory())).toEqual(['owner.json']);
+  await storage.dispose();
 });
 
 test('only the marked folders of ended processes are reaped', async () => {

@@ -28,7 +28,8 @@ export class BrowserPreviewStorage {
   }
 
   async directory(): Promise<string> {
-    if (!this.#closed) await (this.#prepared ??= this.#prepare());
+    if (!this.#closed)
+      await (this.#prepared ??= this.#prepare().catch((error: unknown) => this.#retry(error)));
     if (this.#closed) throw new Error('Preview storage ended');
     return this.#folder;
   }
@@ -39,6 +40,13 @@ export class BrowserPreviewStorage {
     await this.#prepared.catch(() => undefined);
     await checkRoot(this.#root);
     await removeTree(this.#folder);
+  }
+
+  /** The disk may have been full: the next page tries again. */
+  async #retry(error: unknown): Promise<never> {
+    await removeTree(this.#folder).catch(() => undefined);
+    this.#prepared = undefined;
+    throw error;
   }
 
   async #prepare(): Promise<void> {

@@ -132,3 +132,13 @@ test('"@" finds the nearest names first, and a mention never leads out of its wo
   await symlink(device.path('secret.txt'), device.path('work/plan.md'));
   await expect(resolve(0)).rejects.toMatchObject({ code: 'invalid_reference' });
 });
+
+test('"@" finds a name with accents, however the file system writes them', async () => {
+  const device = new TestDevice();
+  const files = new DeviceStateHarnessWorkspaceFileSearch(device.catalogue, device);
+  const workspaceHandleId = await device.workspace('work');
+  const names = ['Übersicht.md'.normalize('NFD'), 'Übersicht alt.md'.normalize('NFC')];
+  for (const name of names) device.write(`work/${name}`);
+  const found = await files.search(inAcme({ workspaceHandleId, query: 'über', limit: 50 }));
+  expect(found.map(({ displayName }) => displayName).toSorted()).toEqual(names.toSorted());
+});

@@ -9,6 +9,7 @@ import {
   type SearchHarnessWorkspaceReferencesRequest,
 } from '../../contracts/harness/references.ts';
 import { MAX_MEDIA_SOURCE_BYTES, mediaMimeForFile } from '../../contracts/media/types.ts';
+import { foldCase } from '../../contracts/values/text.ts';
 import { firstVersionCodec, OrganizationRecords, type DeviceData } from '../../local-data/device-records.ts';
 import { compareKeys } from '../../support/canonical-json.ts';
 import { timestamp } from '../../support/clock.ts';
@@ -67,9 +68,9 @@ export class DeviceStateHarnessWorkspaceFileSearch {
   ): Promise<readonly HarnessWorkspaceReference[]> {
     const access = activeAccess(this.#localData, HarnessWorkspaceFileSearchError, request.organizationId);
     const { organizationId } = access.scope;
-    const query = request.query.toLocaleLowerCase();
+    const query = searched(request.query);
     const matches = (await listFiles(await this.#catalogue.resolve(request)))
-      .map((location) => ({ location, score: location.toLocaleLowerCase().indexOf(query) }))
+      .map((location) => ({ location, score: searched(location).indexOf(query) }))
       .filter(({ score }) => score !== -1)
       .toSorted(
         (left, right) =>
@@ -120,6 +121,11 @@ export class DeviceStateHarnessWorkspaceFileSearch {
       byteSize: facts.size,
     };
   }
+}
+
+/** A name that came from a Mac has its accents as characters of their own; nobody types them that way. */
+function searched(text: string): string {
+  return foldCase(text.normalize('NFC'));
 }
 
 /** Breadth first, so that a huge workspace still offers what lies near its top. Links are never followed. */

@@ -49,6 +49,12 @@ test('a silent engine is restarted once in two minutes, unless the member asks',
   expect(await restartsAfter(120_000, 'focus')).toBe(3);
 });
 
+test('a recovery that the member asks for is not lost in one that began by itself', async () => {
+  const { recovery, steps } = recoveryOn({ executionPhase: 'unavailable' }, { answersAfter: '' });
+  await Promise.all([recovery.request('focus'), recovery.request('manual'), recovery.request('manual')]);
+  expect(steps).toEqual(['already-connected', 'reconcile', 'runtime-reconciled', 'announced']);
+});
+
 test('after a reported failure the next success is announced, and after dispose nothing runs', async () => {
   const { recovery, steps } = recoveryOn({}, { answersAfter: '' });
   recovery.reportConnectionFailure();

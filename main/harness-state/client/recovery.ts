@@ -31,7 +31,7 @@ export class DesktopHarnessRecoveryController {
   readonly #options: RecoveryOptions;
   readonly #lifetime = new AbortController();
   readonly #recovered = new ListenerSet<void>();
-  #running: Promise<void> | null = null;
+  #running: { readonly isManual: boolean; readonly done: Promise<void> } | null = null;
   /** The window may show a failure, so the next success is announced whatever it finds. */
   #hasFailed = false;
   #lastRestartAt = -Infinity;
@@ -42,10 +42,14 @@ export class DesktopHarnessRecoveryController {
 
   async request(trigger: Trigger): Promise<void> {
     this.#lifetime.signal.throwIfAborted();
-    this.#running ??= this.#run(trigger).finally(() => {
-      this.#running = null;
+    const running = this.#running;
+    const isManual = trigger === 'manual';
+    if (running && (running.isManual || !isManual)) return running.done;
+    const done = this.#runAfter(running?.done, trigger).finally(() => {
+      if (this.#running?.isManual === isManual) this.#running = null;
     });
-    return this.#running;
+    this.#running = { isManual, done };
+    return done;
   }
 
   subscribeRecovered(listener: () => void): () => void {
@@ -60,6 +64,13 @@ export class DesktopHarnessRecoveryController {
   dispose(): void {
     this.#lifetime.abort(new Error('Harness recovery controller is closed'));
     this.#recovered.clear();
+  }
+
+  /** A click also focuses the window, and the recovery which that begins does less than the member asks for. */
+  async #runAfter(earlier: Promise<void> | undefined, trigger: Trigger): Promise<void> {
+    await earlier?.catch(() => undefined);
+    this.#lifetime.signal.throwIfAborted();
+    await this.#run(trigger);
   }
 
   async #run(trigger: Trigger): Promise<void> {
