@@ -18,10 +18,14 @@ beforeAll(async () => {
   // Mails lead to web pages, which the desktop knows by fixed ports. Another run on this computer may hold them now.
   const web = `http://127.0.0.1:${TEST_PORTS.web}`;
   const areFree = () => fetch(web).then(() => false, Boolean);
-  await vi.waitUntil(areFree, { timeout: MAX_RUN_MS, interval: 500 });
-  ida = await Desktop.create(undefined, { ports: TEST_PORTS });
+  const create = async () => {
+    await vi.waitUntil(areFree, { timeout: MAX_RUN_MS, interval: 500 });
+    return Desktop.create(undefined, { ports: TEST_PORTS });
+  };
+  // Two runs may find them free at the same moment.
+  ida = await create().catch(create);
   await ida.start();
-}, 2 * MAX_RUN_MS);
+}, 3 * MAX_RUN_MS);
 afterAll(() => ida.dispose());
 
 /** The link in the newest mail of this kind. */
