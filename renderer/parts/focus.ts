@@ -20,10 +20,12 @@ export function focusView(): void {
 
 /** For an answer that took its time: whoever works elsewhere by then keeps the focus. */
 export function focusIfLost(find: () => HTMLElement | null | undefined): void {
-  // After the control that had it has gone.
-  requestAnimationFrame(() => {
+  // The control that has it may go only some frames later.
+  const attempt = (frame: number) => {
     if (document.activeElement === document.body) focusSoon(find);
-  });
+    else if (frame < MAX_FRAMES) requestAnimationFrame(() => attempt(frame + 1));
+  };
+  requestAnimationFrame(() => attempt(1));
 }
 
 /** Focuses something that is still being rendered, such as a row that has just been scrolled to. The last call wins. */
