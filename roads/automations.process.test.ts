@@ -127,8 +127,7 @@ test(
     await tomas.page.find('button', 'Harvest');
     await tomas.page.click('button', 'Files');
     await tomas.page.click('button', 'Link folder');
-    await tomas.chooseInDialog(folder);
-    await tomas.page.click('button', 'Choose folder…');
+    await tomas.page.click('button', 'Use this folder');
     await shows(tomas, /plan\.txt/);
 
     await mara.page.evaluate(`document.querySelector('[role=group][aria-label="${TITLE}"] button').click()`);

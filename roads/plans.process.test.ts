@@ -78,7 +78,7 @@ test('a new member sets up a plan in the welcome, past a broken download and a w
   await press('Claude', 'Download');
   await shows('Claude', 'The download broke off');
   await press('Claude', 'Download');
-  await expect.poll(() => feed.requests.length, patience).toBe(2);
+  await until(`${rowOf('Claude')}.querySelector('[role=progressbar]')?.ariaValueNow > 0`);
   await press('Claude', 'Pause');
   await press('Claude', 'Resume');
   await shows('Claude', 'Installed');
