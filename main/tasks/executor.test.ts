@@ -172,26 +172,32 @@ describe('a launch', () => {
     expect([await stateOf(id), chat]).toEqual(['error/failed', undefined]);
   });
 
-  test('leaves a task whose folder is elsewhere alone until a folder changes, and tells a member why', async () => {
-    let checks = 0;
-    let isHere = false;
-    let foldersChanged = () => {};
-    const { id } = await launched({
-      projectFolderHere: async () => (checks += 1) > 0 && isHere,
-      subscribeFolderChanges: (listener) => {
-        foldersChanged = listener;
-        return () => {};
-      },
-    });
-    await office.pass();
-    expect([checks, computer.journal.read(id)]).toEqual([1, null]);
-    const manual = computer.executor.launch(id, (await office.task(id)).revision);
-    await expect(manual).rejects.toMatchObject({ issue: 'workspace_unavailable' });
-    isHere = true;
-    foldersChanged();
-    await office.settle();
-    expect(await stateOf(id)).toBe('in_progress/running');
-  });
+  test.each([
+    ['a folder changes', async (foldersChanged: () => void) => foldersChanged()],
+    ['a drive may have come back unnoticed', () => office.pass(300_000)],
+  ])(
+    'leaves a task whose folder is missing alone until %s, and tells a member why',
+    async (_when, change) => {
+      let checks = 0;
+      let isHere = false;
+      let foldersChanged = () => {};
+      const { id } = await launched({
+        projectFolderHere: async () => (checks += 1) > 0 && isHere,
+        subscribeFolderChanges: (listener) => {
+          foldersChanged = listener;
+          return () => {};
+        },
+      });
+      await office.pass();
+      expect([checks, computer.journal.read(id)]).toEqual([1, null]);
+      const manual = computer.executor.launch(id, (await office.task(id)).revision);
+      await expect(manual).rejects.toMatchObject({ issue: 'workspace_unavailable' });
+      isHere = true;
+      await change(foldersChanged);
+      await office.settle();
+      expect(await stateOf(id)).toBe('in_progress/running');
+    },
+  );
 
   test('backs off from a setup that needs the member, with a notice each time', async () => {
     const notices: TaskLaunchNotice[] = [];

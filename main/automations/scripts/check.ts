@@ -5,6 +5,7 @@ import {
   type AutomationCheckDefinition,
   type AutomationCheckOutput,
 } from '../../contracts/automations/check.ts';
+import { redactCredentialLikeContent } from '../../contracts/safety/credentials.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
@@ -64,6 +65,17 @@ const withoutNul = <Value>(value: Value): Value =>
     JSON.stringify(value, (_key, part) => (typeof part === 'string' ? part.replaceAll('\0', '') : part)),
   );
 
+/** The items become part of a task's instructions. No agent is sent a key, and many a link in a mail holds one. */
+function withoutKeys({ items, ...output }: AutomationCheckOutput): AutomationCheckOutput {
+  return {
+    ...output,
+    items: items.map(({ data, ...item }) => ({
+      ...item,
+      ...(data !== undefined && { data: redactCredentialLikeContent(data) }),
+    })),
+  };
+}
+
 /** Rejects only when it is cancelled: a failed check is a result, and the cloud counts it. */
 export async function runAutomationCheck(
   runner: Pick<ScriptRunner, 'run'>,
@@ -98,7 +110,7 @@ export async function runAutomationCheck(
   const output = checkOutput(result);
   return typeof output === 'string'
     ? failed({ kind: 'InvalidToolOutput', message: output })
-    : { ok: true, ...withoutNul(output), toolCalls };
+    : { ok: true, ...withoutKeys(withoutNul(output)), toolCalls };
 }
 
 export function automationCheckInput(

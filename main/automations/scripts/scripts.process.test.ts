@@ -141,6 +141,15 @@ test('a check loses the characters that the cloud cannot keep', async () => {
   expect(await check(script)).toMatchObject({ items: [{ data: { subject: 'Blank sender' } }] });
 });
 
+test('a check starts no task with a key in its instructions, and its cursor stays as it is', async () => {
+  const token = `eyJ${'a1'.repeat(9)}.${'b2'.repeat(9)}.${'c3'.repeat(9)}`;
+  const item = `{ key: 'a', at: '2026-01-01', data: { links: ['https://example.com/?t=${token}'] } }`;
+  expect(await check(`return { items: [${item}], cursor: '${token}' }`)).toMatchObject({
+    items: [{ data: { links: ['https://example.com/?t=[credential redacted]'] } }],
+    cursor: token,
+  });
+});
+
 test('a check that fails with a long text is recorded with its beginning', async () => {
   const callTool = async () => text('x'.repeat(9000), { isError: true });
   expect(await check('await tools.search({})', { callTool })).toMatchObject({

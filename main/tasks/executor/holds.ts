@@ -6,13 +6,15 @@ import { backoffDelay } from '../../support/wait.ts';
 const MAX_HOLDS = 200;
 const FIRST_WAIT_MS = 15_000;
 const MAX_WAIT_MS = 240_000;
+/** Nothing tells of a drive that is connected again, so a missing folder is looked for anew after this long. */
+const FOLDER_WAIT_MS = 300_000;
 
 /** Keeps automatic launches from repeating, in every pass, a failure that only the member can mend. */
 export class LaunchHolds {
   readonly #now: Clock;
   readonly #timed = new RecentMap<{ revision: number; failures: number; until: number }>(MAX_HOLDS);
-  /** By task, the project whose folder is missing here. */
-  readonly #folders = new RecentMap<string | null>(MAX_HOLDS);
+  /** By task, the project whose folder is missing here, and since when. */
+  readonly #folders = new RecentMap<{ projectId: string | null; since: number }>(MAX_HOLDS);
   #folderEvents = 0;
 
   constructor(now: Clock) {
@@ -35,7 +37,10 @@ export class LaunchHolds {
 
   isBackingOff(taskId: string, revision: number): boolean {
     const hold = this.#timed.get(taskId);
-    return hold?.revision === revision && this.#now() < hold.until;
+    if (hold?.revision !== revision) return false;
+    const remaining = hold.until - this.#now();
+    // More is left only after the clock was set back.
+    return remaining > 0 && remaining <= MAX_WAIT_MS;
   }
 
   /** Infinite when no hold is still to end. */
@@ -46,11 +51,13 @@ export class LaunchHolds {
 
   /** A check during which a folder changed may be stale already, and holds nothing. */
   holdForFolder({ id, projectId }: TaskRecord, folderEventsAtCheck: number): void {
-    if (folderEventsAtCheck === this.#folderEvents) this.#folders.touch(id, projectId ?? null);
+    if (folderEventsAtCheck !== this.#folderEvents) return;
+    this.#folders.touch(id, { projectId: projectId ?? null, since: this.#now() });
   }
 
   isHeldForFolder({ id, projectId }: TaskRecord): boolean {
-    return this.#folders.get(id) === (projectId ?? null);
+    const hold = this.#folders.get(id);
+    return hold?.projectId === (projectId ?? null) && Math.abs(this.#now() - hold.since) < FOLDER_WAIT_MS;
   }
 
   /** Returns whether a task was waiting for that. */

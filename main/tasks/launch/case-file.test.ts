@@ -46,7 +46,7 @@ test("another organization's board is refused, not taken for a gap", () => {
   expect(() => choicesOf({}, 'other')).toThrow('Workflow access is unavailable.');
 });
 
-test('the case file lists handoffs newest first, and marks those that no longer hold', () => {
+test('the case file lists handoffs newest first without keys, and marks those that no longer hold', () => {
   const stages = ['Ask', 'Check', 'Pay'];
   const finished = (number: number, stage: string, more = {}) =>
     taskRow(number, {
@@ -58,7 +58,7 @@ test('the case file lists handoffs newest first, and marks those that no longer 
     });
   const own = finished(9, 'Check');
   const tasks = [
-    finished(1, 'Ask'),
+    finished(1, 'Ask', { result_text: `The key is sk-${'a1B2'.repeat(10)}.` }),
     finished(2, 'Check'),
     finished(3, 'Pay'),
     finished(4, 'Pay', { superseded_by_task_id: uuid(3) }),
@@ -87,4 +87,5 @@ test('the case file lists handoffs newest first, and marks those that no longer 
     ['Task 2', undefined],
     ['Task 1', undefined],
   ]);
+  expect(caseFile?.finishedTasks.at(-1)?.handoff.summary).toBe('The key is [credential redacted].');
 });

@@ -3,6 +3,7 @@ import {
   WorkflowEntityDefinitionSchema,
   type WorkflowEntityValue,
 } from '../../contracts/boards/definition.ts';
+import { redactCredentialLikeContent } from '../../contracts/safety/credentials.ts';
 import { fieldsOf, itemsOf } from '../../contracts/values/records.ts';
 import type { FinishedTask, TaskCaseFile } from '../../contracts/work-items/case-file.ts';
 import { taskHandoff } from '../../contracts/work-items/handoff.ts';
@@ -44,11 +45,12 @@ export function taskCaseFile(access: MirroredWorkflowAccess, task: TaskRecord): 
     const board = readBoard(access, workflowId);
     const states = itemsOf(board?.definition.value['states']).map(fieldsOf);
     const stage = states.find(({ id }) => id === rerunFromStateId)?.['name'];
-    return {
+    // No prompt with a key in it is sent, and what others wrote must not keep the task from starting.
+    return redactCredentialLikeContent({
       ...itemFields(board),
       finishedTasks: finishedTasks(access, task, workflowId, board),
       ...(rerunFromStateId && { rerun: { fromStage: typeof stage === 'string' ? stage : null } }),
-    };
+    });
   });
 }
 
