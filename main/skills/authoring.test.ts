@@ -53,6 +53,8 @@ test('an edit is published, renames the skill, or comes back with its findings',
   const mara = await northfold.signIn('mara', {
     'edited/SKILL.md': skillDocument('edited'),
     'edited/logo.png': '\0',
+    'edited/.DS_Store': '',
+    'edited/.git/config': 'url = https://example.com',
   });
   mara.choose(mara.disk.at('edited'));
   await mara.service.importSkill(mara.scope, undefined, 'import-edited');

@@ -67,6 +67,7 @@ test.each([
   ['stored, without folder entries', 'zip -qr0D demo.zip demo'],
   ['best compression, with a comment', 'echo hello | zip -qr9z demo.zip demo'],
   ['with data descriptors', 'zip -qr -fd demo.zip demo'],
+  ['packed as the Finder does', 'mkdir __MACOSX && cp -r demo __MACOSX && zip -qr demo.zip *'],
 ])('an archive of zip is read: %s', async (_how, command) => {
   const disk = await folderOf(Object.entries(FILES));
   await run('sh', ['-c', command], { cwd: disk.root });

@@ -9,8 +9,15 @@ const UNSAFE_CHARACTERS = /[<>:"/\\|?*\p{Cc}\p{Bidi_Control}]/gu;
 /** Some systems give these names to devices, whatever extension follows. */
 const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\..*)?$/i;
 
+/** Systems leave these in any folder that somebody looks at. */
+const SYSTEM_FILES: ReadonlySet<string> = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini']);
+
 export function isDeviceName(name: string): boolean {
   return DEVICE_NAME.test(name);
+}
+
+export function isSystemFile(name: string): boolean {
+  return SYSTEM_FILES.has(name);
 }
 
 /** Some systems also drop the dots and spaces at the end of a name. */

@@ -1,8 +1,8 @@
 import { PROJECT_MEMORY_ROOT } from '../../contracts/agents/memory-facts.ts';
+import { isSystemFile } from '../../support/file-names.ts';
 import { UNFINISHED_ENDING } from '../atomic-write.ts';
 import { isWorkspaceMarkerName } from '../markers/marker.ts';
 
-const SYSTEM_FILES = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini']);
 /** Agents' scratch files and the memory's lock concern this computer only. */
 const LOCAL_PATH = /^\.ostrel\/(?:temp|(?:.+\/)?dream\.lock)$/;
 const MAX_NUMBERED_NAMES = 99;
@@ -30,7 +30,7 @@ export function isSkipped(folder: string, name: string): boolean {
     name.endsWith(UNFINISHED_ENDING) ||
     name.startsWith('~$') ||
     name.startsWith('.~lock.') ||
-    SYSTEM_FILES.has(name) ||
+    isSystemFile(name) ||
     (folder.startsWith('.ostrel') && LOCAL_PATH.test(joinPath(folder, name)))
   );
 }

@@ -1,4 +1,6 @@
 // Packages as authoring meets them: under its limits, and with a problem thrown instead of returned.
+import path from 'node:path';
+import { isSystemFile } from '../../support/file-names.ts';
 import { isCanonicalPath } from '../../support/link-free-path.ts';
 import { parseSkillDocument } from '../package/document.ts';
 import { NATIVE_SKILL_PACKAGE_LIMITS as LIMITS } from '../package/limits.ts';
@@ -9,9 +11,11 @@ import {
   type SkillPackageSource,
   type ValidatedSkillPackage,
 } from '../package/model.ts';
-import { readSkillPackageDirectory, type PathAuthorizer } from '../package/read-folder.ts';
+import { isValidSkillPackageName } from '../package/paths.ts';
+import { readSkillPackageDirectory } from '../package/read-folder.ts';
+import { readSkillPackageZip } from '../package/read-zip.ts';
 import { validateSkillPackage } from '../package/validate.ts';
-import { fail } from './error.ts';
+import { BAD_ARCHIVE_NAME, fail } from './error.ts';
 
 export function validPackage(source: SkillPackageSource): ValidatedSkillPackage {
   const validation = validateSkillPackage(source, LIMITS);
@@ -22,15 +26,29 @@ export function validPackage(source: SkillPackageSource): ValidatedSkillPackage 
   });
 }
 
+/** The history of a cloned skill would be published too, with the address that it came from. */
+const isForeign = (name: string) => name === '.git' || isSystemFile(name);
+
 /** Reads the folder once; what is published later is exactly this snapshot. */
 export async function prepareDirectory(
   directory: string,
   signal: AbortSignal | undefined,
-  authorize?: PathAuthorizer,
+  authorize?: (place: string) => void,
 ): Promise<ValidatedSkillPackage> {
   if (!isCanonicalPath(directory))
     fail('input_invalid', 'Native skill selection must be a canonical absolute path.');
-  return validPackage(await readSkillPackageDirectory(directory, LIMITS, signal, authorize));
+  return validPackage(await readSkillPackageDirectory(directory, LIMITS, signal, { authorize, isForeign }));
+}
+
+export async function prepareArchive(
+  archive: string,
+  signal: AbortSignal | undefined,
+): Promise<ValidatedSkillPackage> {
+  const { name } = path.parse(archive);
+  if (!isValidSkillPackageName(name)) fail('input_invalid', BAD_ARCHIVE_NAME);
+  const { entries } = await readSkillPackageZip(archive, name, LIMITS, signal);
+  const own = entries.filter((entry) => !entry.path.split('/').some(isForeign));
+  return validPackage({ packageName: name, entries: own });
 }
 
 /** The package takes the name in its SKILL.md, so that editing the name renames the skill. */

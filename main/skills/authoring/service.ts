@@ -1,10 +1,8 @@
-import path from 'node:path';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { LocalSkillDiscovery } from '../../contracts/product-api/library/skill-discovery.ts';
 import { NATIVE_SKILL_PACKAGE_LIMITS as LIMITS } from '../package/limits.ts';
 import { SKILL_DOCUMENT, sourceOfFiles, type ValidatedSkillPackage } from '../package/model.ts';
 import { isPortablePackagePath, isValidSkillPackageName } from '../package/paths.ts';
-import { readSkillPackageZip } from '../package/read-zip.ts';
 import { validateSkillPackage } from '../package/validate.ts';
 import type { NativeDesktopSkillPackageChooser, SkillSelection } from './chooser.ts';
 import type { LocalSkillDiscoveryService } from './discovery.ts';
@@ -14,8 +12,8 @@ import {
   type SkillVersion,
 } from './editable.ts';
 import { editorView, type EditorView } from './editor-view.ts';
-import { BAD_ARCHIVE_NAME, DesktopSkillPackageServiceError, fail } from './error.ts';
-import { editedSource, prepareDirectory, validPackage } from './packages.ts';
+import { DesktopSkillPackageServiceError, fail } from './error.ts';
+import { editedSource, prepareArchive, prepareDirectory, validPackage } from './packages.ts';
 import type { PublishedSkill, SkillPublisher } from './publisher.ts';
 
 const BAD_FILE_REQUEST = 'Editable skill file request is invalid.';
@@ -116,15 +114,6 @@ export class NativeSkillPackageService {
       return { published: false, ...editorView(source, error.diagnostics) };
     }
   }
-}
-
-async function prepareArchive(
-  archive: string,
-  signal: AbortSignal | undefined,
-): Promise<ValidatedSkillPackage> {
-  const { name } = path.parse(archive);
-  if (!isValidSkillPackageName(name)) fail('input_invalid', BAD_ARCHIVE_NAME);
-  return validPackage(await readSkillPackageZip(archive, name, LIMITS, signal));
 }
 
 function assertIdentity({ packageHash }: ValidatedSkillPackage, expected: string): void {

@@ -12,15 +12,19 @@ const FOLDER_IDENTITY = ['dev', 'ino', 'mtimeNs', 'ctimeNs'] as const;
 const FOLDER_CHANGED = 'Package directory changed while it was being imported.';
 const FILE_CHANGED = 'Package file changed while it was being imported.';
 
-/** Is asked before each path is used, and refuses by throwing. */
-export type PathAuthorizer = (place: string) => void;
+interface ReadOptions {
+  /** Is asked before each path is used, and refuses by throwing. */
+  readonly authorize?: ((place: string) => void) | undefined;
+  /** Whether a file or folder of this name is no part of the package. */
+  readonly isForeign?: (name: string) => boolean;
+}
 
 /** Refuses a folder that changes meanwhile. Links and special files become entries, which validation then refuses. */
 export async function readSkillPackageDirectory(
   directory: string,
   limits: SkillPackageLimits,
   signal?: AbortSignal,
-  authorize?: PathAuthorizer,
+  { authorize, isForeign = () => false }: ReadOptions = {},
 ): Promise<SkillPackageSource> {
   signal?.throwIfAborted();
   requireCanonicalAbsolutePath(directory, 'Skill package directory');
@@ -51,6 +55,7 @@ export async function readSkillPackageDirectory(
     if (!before.isDirectory()) refuse('input_invalid', FOLDER_CHANGED);
     for (const name of (await io(readdir(folder))).toSorted(compareCodeUnits)) {
       signal?.throwIfAborted();
+      if (isForeign(name)) continue;
       const place = path.join(folder, name);
       const below = [...segments, name];
       authorize?.(place);

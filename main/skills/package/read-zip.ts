@@ -13,6 +13,8 @@ import {
 } from './paths.ts';
 import { assertExistingPathIsSymlinkFree, requireCanonicalAbsolutePath } from './safe-paths.ts';
 
+/** The Finder packs what it knows of the files into a second folder beside them. */
+const FINDER_FOLDER = '__MACOSX/';
 const UNIX_SYSTEM = 3;
 const DOS_DIRECTORY = 0x10;
 const UNIX_KINDS: ReadonlyMap<number, SkillEntryKind> = new Map([
@@ -122,12 +124,14 @@ function readDirectory(
   const entries: Entry[] = [];
   let at = end.directoryOffset;
   let totalBytes = 0;
-  while (entries.length < end.count) {
+  for (let left = end.count; left > 0; left -= 1) {
     assertWithin(archive, at + zip.CENTRAL_ENTRY.bytes);
     const record = zip.readCentralEntry(archive, at) ?? invalid('ZIP central-directory entry is malformed.');
     assertWithin(archive, record.end);
     assertSupported(record);
+    at = record.end;
     const name = decodeName(archive.subarray(record.nameStart, record.nameEnd), record.flags);
+    if (name.startsWith(FINDER_FOLDER)) continue;
     const kind = kindOf(record, name);
     const path = packagePath(name, kind, packageName);
     if (path !== '' && !isPortablePackagePath(path, limits)) {
@@ -140,7 +144,6 @@ function readDirectory(
     totalBytes += record.size;
     if (totalBytes > limits.maxTotalBytes) overLimit('ZIP exceeds the reviewed total-byte limit.');
     entries.push({ record, kind, path });
-    at = record.end;
   }
   if (at !== end.at) invalid('ZIP central directory contains unaccounted data.');
   return entries;
