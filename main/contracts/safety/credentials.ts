@@ -17,7 +17,8 @@ const KEY_LINE =
 const WEB_TOKEN = /(?<![\w-])(?=((?:[\w-]*?-)??)(eyJ[\w-]{8}))\1\2[\w-]*\.[\w-]{8,}\.[\w-]{12,}\b/g;
 
 const TOKENS: readonly RegExp[] = [
-  /\bBearer\s+[\w.~+/=-]{12,}/gi,
+  // "Bearer authentication" is what people write about, not a key.
+  /\bBearer\s+(?!(?:authentication|authorization)(?![\w~+/=-]|\.\w))[\w.~+/=-]{12,}/gi,
   /\bsk-[\w-]{16,}\b/g,
   /\b(?:gh[oprsu]|github_pat)[_-]\w{16,}\b/g,
   /\bsb_secret_[\w-]{16,}\b/g,

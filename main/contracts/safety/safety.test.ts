@@ -15,6 +15,8 @@ const end = '-----END RSA PRIVATE KEY-----';
 test.each([
   [`Authorization: bearer ${letters(12)}`, 'Authorization: #'],
   [`bearer ${letters(11)}`, undefined],
+  ['Add bearer authentication, or Bearer authorization.', undefined],
+  [`Bearer authentication${letters(3)}`, '#'],
   [`Bearer ${token}, then`, '#, then'],
   [`(${token})`, '(#)'],
   [`x-${token}-`, 'x-#-'],
