@@ -49,6 +49,8 @@ test('an agent reads a document and a presentation, and the references of skills
   expect(await chat.ask('read note.docx')).toContain('Walking on imported air');
   expect(await tomas.lastToolResult()).toContain(`<path>${inProject('note.docx')}</path>`);
   expect(await chat.ask('read deck.pptx')).toContain('Slide 1: Results');
+  const script = "script return (await readFile({ path: 'note.docx' })).text";
+  expect(await chat.ask(script)).toContain('Walking on imported air');
   const loaded = await agentCalls('load_capabilities', { ids: ['skill:document'] });
   const filePath = `${/Base directory: (.*?)\\n/.exec(loaded)?.[1]}/references/workflow.md`;
   expect(await agentCalls('read', { filePath })).toContain('## Formatting text');

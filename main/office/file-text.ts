@@ -1,8 +1,16 @@
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { Worker } from 'node:worker_threads';
 import { cutWhole, kilobytes } from '../contracts/values/text.ts';
 import { NoPlainFileError, readSteadyFile } from '../support/steady-file.ts';
-import { MAX_OFFICE_SOURCE_BYTES, OfficeTextError, officeTextKind } from './office-kinds.ts';
+import {
+  MAX_OFFICE_SOURCE_BYTES,
+  OfficeTextError,
+  officeTextKind,
+  type OfficeTextKind,
+} from './office-kinds.ts';
 
 const FILE_TEXT_MAX_LENGTH = 1_000_000;
 const MAX_TEXT_FILE_BYTES = 4_194_304;
@@ -12,6 +20,23 @@ const TEXT_FILE = /^\.(?:md|markdown|txt|text|csv|tsv|jsonl?|xml|html?|ya?ml|log
 type FileText =
   | { readonly kind: 'pdf' }
   | { readonly kind: 'text'; readonly text: string; readonly truncated: boolean };
+
+/** A large workbook takes seconds, so it is read in a thread. The engine's plugin is a single file and has none. */
+export async function extractOffice(bytes: Uint8Array, kind: OfficeTextKind): Promise<string> {
+  const entry = new URL(`office-text-thread${extname(import.meta.url)}`, import.meta.url);
+  if (!existsSync(entry)) return (await import('./office-text.ts')).extractOfficeText(bytes, kind);
+  const thread = new Worker(entry, { workerData: { bytes, kind } });
+  try {
+    const [text] = await once(thread, 'message');
+    return text as string;
+  } catch (cause) {
+    // Errors lose their class on the way between threads.
+    const { name, message } = cause as Error;
+    throw name === 'OfficeTextError' ? new OfficeTextError(message, { cause }) : cause;
+  } finally {
+    await thread.terminate();
+  }
+}
 
 /** A PDF is only recognised here; the media service converts it. Errors name the file by `label`. */
 export async function readFileText(path: string, label: string): Promise<FileText> {
@@ -35,9 +60,8 @@ async function readWholeText(path: string, extension: string, label: string): Pr
     );
   }
   const bytes = await readBounded(path, MAX_OFFICE_SOURCE_BYTES, label);
-  const { extractOfficeText } = await import('./office-text.ts');
   try {
-    return extractOfficeText(bytes, kind);
+    return await extractOffice(bytes, kind);
   } catch (cause) {
     throw cause instanceof OfficeTextError ? new Error(`${label}: ${cause.message}`, { cause }) : cause;
   }

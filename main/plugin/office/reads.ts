@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { Hooks, ToolCallInput } from '../../contracts/engine/plugin.ts';
 import { BoundedMap } from '../../contracts/values/recent-map.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
+import { extractOffice } from '../../office/file-text.ts';
 import {
   MAX_OFFICE_SOURCE_BYTES,
   OfficeTextError,
@@ -127,8 +128,7 @@ class ExtractedTexts {
     const known = this.#known.get(key);
     const entry = known && (await lstatIfPresent(known.file));
     if (known && entry?.isFile() && entry.size === known.bytes) return known;
-    const { extractOfficeText } = await import('../../office/office-text.ts');
-    const text = extractOfficeText(content, kind);
+    const text = await extractOffice(content, kind);
     this.#folder ??= await realpath(await mkdtemp(path.join(tmpdir(), 'ostrel-office-read-')));
     const file = path.join(this.#folder, `${key}.txt`);
     await replacePrivateFile(file, text);
