@@ -128,7 +128,7 @@ export class ConnectorCalls {
     if (connector.type === 'desktop') {
       const local = localCall(catalog, scope, connectorId, toolName);
       if (savesFiles(local)) throw new CapabilityFailure('connector_tool_disabled');
-      return localEngine.execute({ ...local, arguments: input, signal });
+      return localEngine.execute({ ...local, arguments: input, signal, isUnattended: true });
     }
     try {
       return await gateway.call(scope, { ...routeOf(connector), toolName, arguments: input, signal });

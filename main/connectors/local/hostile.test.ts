@@ -309,3 +309,30 @@ test('a password of two letters is not found in every answer', async () => {
   await computer.engine.saveCredentials(computer.scope, binding.server.id, { kind: 'token', token: 'ex' });
   expect(await computer.execute(binding, 'act')).toEqual({ content: [{ type: 'text', text: 'some text' }] });
 });
+
+test('a check does not send a refused login on until it is saved anew or half an hour has passed', async () => {
+  let now = 0;
+  const sent: string[] = [];
+  using server = await serve(({ headers }, response) => {
+    sent.push(headers.authorization!.replace('Bearer ', ''));
+    send(response, {}, sent.at(-1) === 'old' ? 401 : 200);
+  });
+  using computer = new Computer(practiceRoutes(server.port), { now: () => now });
+  const binding = api();
+  const type = (token: string) =>
+    computer.engine.saveCredentials(computer.scope, binding.server.id, { kind: 'token', token });
+  const run = async (times: number, isUnattended = true) => {
+    sent.length = 0;
+    for (let call = 0; call < times; call += 1)
+      await computer.execute(binding, 'write', {}, { isUnattended }).catch(() => undefined);
+    return sent.length;
+  };
+  await type('old');
+  expect(await run(5)).toBe(3);
+  // In a chat the member is asked after each.
+  expect(await run(2, false)).toBe(2);
+  now += 30 * 60_000;
+  expect(await run(5)).toBe(1);
+  await type('new');
+  expect(await run(5)).toBe(5);
+});

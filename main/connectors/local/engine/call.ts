@@ -34,6 +34,8 @@ export interface LocalConnectorCall extends ToolCall {
   readonly server: LocalConnectorServer;
   readonly managedConfigurationRevision: number;
   readonly projectId?: string | undefined;
+  /** Nobody will be asked for another login if this one is refused. */
+  readonly isUnattended?: boolean;
 }
 
 export function textResult(value: unknown): PlainRecord {

@@ -14,6 +14,7 @@ import { PreparedCall, type Deadline } from './attempt.ts';
 import type { LocalConnectorCall, LocalConnectorServer } from './call.ts';
 import { callLogin, sharedAuthentication, type CallLogin } from './login.ts';
 import { cancelled, type Outcome } from './outcomes.ts';
+import { RefusedLogins } from './refused-logins.ts';
 import { LocalConnectorSharedLogins } from './shared-logins.ts';
 import { releaseFailure, SHARED_LOGIN_NOT_SET, SHARED_LOGIN_REJECTED } from './shared-outcomes.ts';
 
@@ -38,9 +39,11 @@ function sharedVersion(
 export class LocalConnectorEngine {
   readonly #options: Required<LocalConnectorEngineOptions>;
   readonly #sharedLogins: LocalConnectorSharedLogins;
+  readonly #refusedLogins: RefusedLogins;
 
   constructor(options: LocalConnectorEngineOptions) {
     this.#options = { now: systemClock, deadline: deadlineSignal, ...options };
+    this.#refusedLogins = new RefusedLogins(this.#options.now);
     this.#sharedLogins = new LocalConnectorSharedLogins(async (scope, serverId, signal) => {
       const release = await options.sharedLogins.release(
         { organizationId: scope.organizationId, serverId },
@@ -56,10 +59,7 @@ export class LocalConnectorEngine {
   async execute(call: LocalConnectorCall): Promise<PlainRecord> {
     if (call.tool.output && !call.saveFile) throw new CapabilityFailure('connector_execution_failed');
     const startedAt = this.#options.now();
-    const version = sharedVersion(call.server, call.toolset);
-    const outcome = await (version === undefined
-      ? this.#executeOwn(call)
-      : this.#executeShared(call, version));
+    const outcome = await this.#execute(call);
     this.#report(call, outcome, startedAt);
     if ('result' in outcome) return outcome.result;
     throw outcome.error;
@@ -82,6 +82,7 @@ export class LocalConnectorEngine {
   ): Promise<void> {
     await this.#options.credentials.set(scope, serverId, credential);
     this.#forgetSession(scope, serverId);
+    this.#refusedLogins.forget(connectorKey(scope, serverId));
   }
 
   async forgetCredentials(scope: CredentialScope, serverId: string): Promise<void> {
@@ -114,6 +115,21 @@ export class LocalConnectorEngine {
 
   #forgetSession(scope: CredentialScope, serverId: string): void {
     this.#options.sessions.forget(connectorKey(scope, serverId));
+  }
+
+  async #execute(call: LocalConnectorCall): Promise<Outcome> {
+    const version = sharedVersion(call.server, call.toolset);
+    const login = connectorKey(call.scope, call.server.id) + (version ?? '');
+    if (call.isUnattended && !this.#refusedLogins.mayTry(login)) {
+      if (version !== undefined) return SHARED_LOGIN_REJECTED;
+      const error = new CapabilityFailure('reauthentication_required');
+      return { terminalStatus: 'rejected', reasonCode: 'credentials_rejected', status: null, error };
+    }
+    const outcome = await (version === undefined
+      ? this.#executeOwn(call)
+      : this.#executeShared(call, version));
+    this.#refusedLogins.record(login, outcome.status);
+    return outcome;
   }
 
   async #ownLogin(
