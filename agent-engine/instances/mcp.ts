@@ -6,24 +6,17 @@ import {
   StreamableHTTPError,
 } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
-import {
-  ErrorCode,
-  McpError,
-  ToolListChangedNotificationSchema,
-  type Tool,
-} from '@modelcontextprotocol/sdk/types.js';
+import { McpError, ToolListChangedNotificationSchema, type Tool } from '@modelcontextprotocol/sdk/types.js';
 import { EngineRefusal } from '../../main/contracts/engine/calls.ts';
 import { ENGINE_VERSION, type McpServerConfig, type McpStatuses } from '../../main/contracts/engine/parts.ts';
 import type { ToolHookResult } from '../../main/contracts/engine/plugin.ts';
-import { messageOf } from '../../main/contracts/values/errors.ts';
+import { mcpCallFailure } from '../../main/support/mcp-call-failure.ts';
 import { shareInFlight } from '../../main/support/serial-queue.ts';
 import { logFailure } from '../log.ts';
 import { childEnvironment } from '../tools/processes.ts';
 
 const CONNECT_TIMEOUT_MS = 10_000;
 const DEFAULT_CALL_TIMEOUT_MS = 60_000;
-const MAY_HAVE_RUN =
-  'It is not certain whether it took effect. Read the current state before you repeat the call.';
 const MAX_TOOL_PAGES = 100;
 
 /** One configured server and its connection. */
@@ -93,9 +86,7 @@ export class McpServer {
       const refused =
         error instanceof McpError || (error instanceof StreamableHTTPError && error.code !== 404);
       if (!refused && !turn.aborted) this.#lose(client);
-      throw turn.aborted || isAnswered(error)
-        ? error
-        : new Error(`${messageOf(error)}\n${MAY_HAVE_RUN}`, { cause: error });
+      throw turn.aborted ? error : mcpCallFailure(error);
     } finally {
       turn.removeEventListener('abort', abort);
     }
@@ -195,13 +186,4 @@ export class McpServers {
     await replaced?.close();
     if (config.enabled !== false) await server.connect();
   }
-}
-
-/** The server itself has turned the call down. After any other failure the tool may have run. */
-function isAnswered(error: unknown): boolean {
-  if (error instanceof McpError)
-    return ![ErrorCode.RequestTimeout, ErrorCode.ConnectionClosed].includes(error.code);
-  return (
-    error instanceof StreamableHTTPError && error.code !== undefined && error.code >= 400 && error.code < 500
-  );
 }

@@ -7,7 +7,9 @@ import {
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema, ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/types.js';
 import { z } from 'zod';
+import { mcpCallFailure } from '../../support/mcp-call-failure.ts';
 import {
+  McpSessionLostError,
   NativeMcpAuthenticationError,
   type McpTarget,
   type McpTool,
@@ -62,13 +64,19 @@ export const sdkNativeMcpConnector: NativeMcpConnector = async (
       }
     },
     callTool: (name, input, calling) =>
-      client.request({ method: 'tools/call', params: { name, arguments: input } }, ResultSchema, {
-        signal: calling,
-        timeout: target.timeout ?? CALL_TIMEOUT_MS,
-        resetTimeoutOnProgress: true,
-        // Without a listener the server is not asked to report progress.
-        onprogress: () => undefined,
-      }),
+      client
+        .request({ method: 'tools/call', params: { name, arguments: input } }, ResultSchema, {
+          signal: calling,
+          timeout: target.timeout ?? CALL_TIMEOUT_MS,
+          resetTimeoutOnProgress: true,
+          // Without a listener the server is not asked to report progress.
+          onprogress: () => undefined,
+        })
+        .catch((error: unknown) => {
+          const isLost = error instanceof StreamableHTTPError && error.code === 404;
+          if (isLost) throw new McpSessionLostError(error);
+          throw calling.aborted ? error : mcpCallFailure(error);
+        }),
     close: () => client.close(),
   };
 };

@@ -72,3 +72,12 @@ export class NativeMcpAuthenticationError extends Error {
     super('The MCP server needs authentication.', { cause });
   }
 }
+
+/** The server has forgotten the session, and so has not run what it was asked for. */
+export class McpSessionLostError extends Error {
+  override readonly name = 'McpSessionLostError';
+
+  constructor(cause: unknown) {
+    super('The MCP server has ended the session.', { cause });
+  }
+}

@@ -24,8 +24,8 @@ function registryOf(configurations: Record<string, unknown>) {
   return { registry, onChange };
 }
 
-/** A remote server whose `tools/list` is the test's. */
-async function remote(list: (response: ServerResponse) => object | void) {
+/** A remote server whose answers are the test's, but for the handshake. */
+async function remote(list: (response: ServerResponse, method: string) => object | void) {
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     const { id, method, params } = (request.method === 'POST' ? await json(request) : {}) as any;
     if (id === undefined) return void response.writeHead(request.method === 'POST' ? 202 : 405).end();
@@ -34,7 +34,7 @@ async function remote(list: (response: ServerResponse) => object | void) {
       capabilities: {},
       serverInfo: { name: 'x', version: '1' },
     };
-    const listed = list(response);
+    const listed = list(response, method);
     if (!listed) return;
     const result = method === 'initialize' ? info : listed;
     response
@@ -106,6 +106,27 @@ test('remote servers that want a sign-in, redirect or page for ever', async () =
     'connected',
   ]);
   expect(registry.tools()).toHaveLength(40);
+});
+
+test('a call goes on in a new session when the server has forgotten the old one', async () => {
+  let calls = 0;
+  const forgetful = await remote((response, method) => {
+    if (method !== 'tools/call') return { tools: [{ name: 'tool' }] };
+    return (calls += 1) === 1 ? void response.writeHead(404).end() : { content: [] };
+  });
+  const { registry } = registryOf({ forgetful });
+  await registry.ensureEnabled(NEVER);
+  expect(await registry.call('forgetful_tool', {}, NEVER)).toEqual({ content: [] });
+  expect([calls, registry.has('forgetful_tool')]).toEqual([2, true]);
+});
+
+test('after a lost answer the agent learns that the tool may have run', async () => {
+  const silent = await remote((response, method) =>
+    method === 'tools/call' ? void response.destroy() : { tools: [{ name: 'tool' }] },
+  );
+  const { registry } = registryOf({ silent });
+  await registry.ensureEnabled(NEVER);
+  await expect(registry.call('silent_tool', {}, NEVER)).rejects.toThrow('not certain whether it took effect');
 });
 
 test('a script’s driver starts with its first call, obeys the system’s access, and ends with the script', async () => {

@@ -3,6 +3,7 @@ import type { PlainRecord } from '../../contracts/values/records.ts';
 import { SharedRuns } from '../../support/shared-runs.ts';
 import {
   mcpConfig,
+  McpSessionLostError,
   NativeMcpAuthenticationError,
   type McpConfig,
   type McpConnection,
@@ -87,10 +88,22 @@ export class NativeMcpRegistry {
 
   async call(runtimeName: string, input: PlainRecord, signal: AbortSignal): Promise<PlainRecord> {
     const found = this.tools().find((offered) => offered.runtimeName === runtimeName);
-    const connection = found && this.#entries.get(found.server)?.connection;
-    if (!connection)
-      throw new Error(`Tool ${runtimeName} is not available. Load it with load_capabilities first.`);
-    return connection.callTool(found.tool.name, input, signal);
+    const entry = found && this.#entries.get(found.server);
+    const connection = entry?.connection;
+    if (!found || !connection) throw unavailable(runtimeName);
+    try {
+      return await connection.callTool(found.tool.name, input, signal);
+    } catch (error) {
+      if (!(error instanceof McpSessionLostError)) throw error;
+    }
+    // Servers end a session that was idle for long.
+    if (entry.connection === connection) {
+      Object.assign(entry, { status: 'failed', connection: null });
+      void connection.close().catch(() => undefined);
+    }
+    await this.connect(entry.name, signal);
+    if (!entry.connection) throw unavailable(runtimeName);
+    return entry.connection.callTool(found.tool.name, input, signal);
   }
 
   async close(): Promise<void> {
@@ -120,7 +133,7 @@ export class NativeMcpRegistry {
     } catch (error) {
       const needsAuth = error instanceof NativeMcpAuthenticationError;
       // An opening that everybody left may end after the next one has succeeded.
-      if (!entry.connection) entry.status = needsAuth ? 'needs_auth' : 'failed';
+      if (!entry.connection) Object.assign(entry, { status: needsAuth ? 'needs_auth' : 'failed', tools: [] });
       await connection?.close().catch(() => undefined);
       if (needsAuth) return;
       throw error;
@@ -149,6 +162,10 @@ export class NativeMcpRegistry {
     const env = { ...environment, ...config.environment };
     return { type: 'local', command, args, cwd: config.cwd ?? directory, env, timeout: config.timeout };
   }
+}
+
+function unavailable(runtimeName: string): Error {
+  return new Error(`Tool ${runtimeName} is not available. Load it with load_capabilities first.`);
 }
 
 async function disconnect(entry: Entry): Promise<void> {
