@@ -184,6 +184,25 @@ test('a waiting action ends after 30 seconds or when the member cancels; backgro
   await expect(background).rejects.toThrow();
 });
 
+test('work that is woken by the validation for an action does not count as the action', async () => {
+  const { auth, controller, recovery, time } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  auth.getUser.mockRejectedValue(outage());
+  controller.subscribe(({ validation }) => {
+    if (validation === 'unavailable') controller.waitForAccessToken().catch(() => undefined);
+  });
+  await controller.refresh();
+  const action = recovery.withInteractiveAuthRecovery(() => controller.waitForAccessToken());
+  const failed = expect(action).rejects.toThrow('timed out');
+  await time.advance(30_000);
+  await failed;
+  const recovering = vi.fn();
+  recovery.subscribeInteractiveAuthRecovery(recovering);
+  await time.advance(15_000);
+  expect(recovering).not.toHaveBeenCalled();
+  controller.shutdown();
+});
+
 test.each([
   ['is refused', () => Promise.reject(new CloudSupabaseError('unauthenticated', 'x', { status: 401 }))],
   ['belongs to somebody else', async () => ({ id: STRANGER, email: null })],
@@ -316,4 +335,6 @@ test('failed validations come ever later, and a longer wait of the server wins',
   const backoff = new ValidationBackoff(() => 1);
   backoff.failed(outage({ retryAfterMilliseconds: 45_000 }), 0);
   expect(backoff.remaining(0)).toBe(45_000);
+  const clockSetBack = -7_200_000;
+  expect(backoff.remaining(clockSetBack)).toBe(45_000);
 });

@@ -7,7 +7,7 @@ import { TestLocalData } from './testing/local-data.ts';
 import { webApplicationOrigin } from './web-origin.ts';
 
 function fixture() {
-  const { controller } = sessionFixture({ minutesLeft: 60 });
+  const { auth, controller, time } = sessionFixture({ minutesLeft: 60 });
   const localData = new TestLocalData();
   const health = new DesktopRuntimeHealthAdapter({
     appVersion: '1.0.0',
@@ -17,7 +17,7 @@ function fixture() {
     session: controller,
     startup: { snapshot: { phase: 'ready' } as never, subscribe: () => () => undefined },
   });
-  return { controller, health, localData };
+  return { auth, controller, health, localData, time };
 }
 
 test('the health of the runtime follows the sign-in and the local data, in a form that the window accepts', async () => {
@@ -48,6 +48,21 @@ test('the health of the runtime follows the sign-in and the local data, in a for
   localData.publish('refreshing');
   expect(listener).not.toHaveBeenCalled();
   expect(health.load()).toMatchObject({ cache: 'stale', policy: 'stale' });
+});
+
+test('the cloud stays offline until it has answered, however often it is asked', async () => {
+  const { auth, controller, health, time } = fixture();
+  const shown: string[] = [];
+  health.subscribe(({ cloud }) => shown.at(-1) === cloud || shown.push(cloud));
+  await controller.restore();
+  auth.getUser.mockRejectedValueOnce(new Error('no network')).mockRejectedValueOnce(new Error('no network'));
+  await controller.refresh();
+  for (const _ of ['fails', 'answers']) {
+    const asked = controller.refresh();
+    await time.advance(30_000);
+    await asked;
+  }
+  expect(shown).toEqual(['unknown', 'online', 'offline', 'online']);
 });
 
 test.each([

@@ -29,6 +29,7 @@ interface RuntimeHealthOptions {
 /** One record that tells the window how the runtime is: sign-in, start-up, cloud, local data, policy and agents. */
 export class DesktopRuntimeHealthAdapter {
   readonly #options: RuntimeHealthOptions;
+  #isOffline = false;
 
   constructor(options: RuntimeHealthOptions) {
     this.#options = options;
@@ -36,7 +37,9 @@ export class DesktopRuntimeHealthAdapter {
 
   load(): RuntimeHealth {
     const { appVersion, platform, engine, localData, session, startup } = this.#options;
-    const { phase, errorCode } = session.snapshot;
+    const { phase, errorCode, validation } = session.snapshot;
+    // An outage lasts until the cloud has answered, not until it is asked again.
+    if (validation !== 'refreshing') this.#isOffline = errorCode === 'cloud_unavailable';
     const { phase: startupPhase, reasonCode: startupReason } = startup.snapshot;
     const local = localData.snapshot;
     const harness = engine.snapshot.phase;
@@ -47,7 +50,7 @@ export class DesktopRuntimeHealthAdapter {
       platform: platform === 'darwin' || platform === 'win32' ? platform : 'unknown',
       startupPhase,
       ...(startupReason === undefined ? {} : { startupReason }),
-      cloud: errorCode === 'cloud_unavailable' ? 'offline' : phase === 'authenticated' ? 'online' : 'unknown',
+      cloud: this.#isOffline ? 'offline' : phase === 'authenticated' ? 'online' : 'unknown',
       cache: cacheHealth(local),
       cacheGenerationId: local.cacheGenerationId,
       ...(local.cacheChanges ? { cacheChanges: local.cacheChanges } : {}),

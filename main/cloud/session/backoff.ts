@@ -8,6 +8,7 @@ const LAST_CEILING_MS = 30_000;
 export class ValidationBackoff {
   readonly #random: () => number;
   #failures = 0;
+  #delay = 0;
   #notBefore = 0;
 
   constructor(random: () => number) {
@@ -22,11 +23,13 @@ export class ValidationBackoff {
     const jitter = Number.isFinite(random) ? Math.min(Math.max(random, 0), 1) : 0.5;
     const delay = Math.round(ceiling * (0.5 + 0.5 * jitter));
     const asked = error instanceof CloudSupabaseError ? (error.retryAfterMilliseconds ?? 0) : 0;
-    this.#notBefore = now + Math.max(delay, asked);
+    this.#delay = Math.max(delay, asked);
+    this.#notBefore = now + this.#delay;
   }
 
+  /** Never more than the whole delay, also when the clock was set back: a computer often gets its time with its network. */
   remaining(now: number): number {
-    return Math.max(0, this.#notBefore - now);
+    return Math.min(Math.max(0, this.#notBefore - now), this.#delay);
   }
 
   reset(): void {

@@ -122,7 +122,8 @@ export class SessionCore {
   }
 
   subscribe(listener: Listener<DesktopSessionSnapshot>): () => void {
-    return this.#listeners.add(listener);
+    // What a change sets off must not count as part of the member's action that happened to bring it about.
+    return this.#listeners.add(AsyncLocalStorage.bind(listener));
   }
 
   publish(phase: SessionPhase, details: Pick<DesktopSessionSnapshot, 'errorCode' | 'validation'> = {}): void {
