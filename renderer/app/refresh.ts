@@ -11,8 +11,8 @@ export function useAutoRefresh(): void {
   const { view, taskId, workflowId } = useNavigation().route;
   const account = useAccountAccess();
   const refresh = useEffectEvent(() => {
-    // Otherwise the runtime is refreshing or retrying already.
-    if (health?.cache === 'fresh') cloud.refreshThrottled();
+    // Otherwise the runtime is refreshing already, or retrying, which may take a minute to notice the cloud's return.
+    if (health?.cache === 'fresh' || cloud.unreachable.get()) cloud.refreshThrottled();
   });
   useEffect(() => refresh(), [view, taskId, workflowId]);
   const onReturn = useEffectEvent(() => {
@@ -25,6 +25,15 @@ export function useAutoRefresh(): void {
     window.addEventListener('focus', onFocus);
     return () => window.removeEventListener('focus', onFocus);
   }, []);
+  useEffect(() => {
+    const onNetwork = () => cloud.networkChanged();
+    window.addEventListener('online', onNetwork);
+    window.addEventListener('offline', onNetwork);
+    return () => {
+      window.removeEventListener('online', onNetwork);
+      window.removeEventListener('offline', onNetwork);
+    };
+  }, [cloud]);
 }
 
 export function useManualRefresh(): () => void {

@@ -37,6 +37,17 @@ test('a command that the member no longer waits for begins no refresh, which wou
   expect([cloud.unreachable.get(), refresh.mock.calls.length]).toEqual([true, 0]);
 });
 
+test('a lost network is checked at once, and not while the runtime waits for it anyway', async () => {
+  const { cloud, refresh } = link(failure('stale'));
+  await cloud.refresh();
+  cloud.networkChanged();
+  expect(refresh).toHaveBeenCalledTimes(2);
+  await cloud.refresh();
+  cloud.follow({ cloud: 'offline' });
+  cloud.networkChanged();
+  expect(refresh).toHaveBeenCalledTimes(2);
+});
+
 test('moving through the views refreshes now and then, asking for it always', async () => {
   const { cloud, clock, refresh } = link(OK);
   cloud.refreshThrottled();

@@ -49,6 +49,11 @@ export class CloudLink {
     return this.#refreshing;
   }
 
+  /** The system tells at once of a network that went or came back; only a refresh shows whether the cloud is there. */
+  networkChanged(): void {
+    if (!this.#offline) void this.refresh();
+  }
+
   refreshThrottled(): void {
     if (!this.#offline && this.#now() - this.#refreshedAt >= MIN_REFRESH_INTERVAL_MS) void this.refresh();
   }
