@@ -99,6 +99,9 @@ export class PrimaryWindowManager {
     if (this.#creation) return this.#creation;
     if (this.#window && !this.#window.destroyed) {
       this.focus();
+      // A page that crashed too often was left alone. Whoever opens the window wants it back.
+      const phase = this.recoverySnapshot?.phase;
+      if (phase === 'crashed' || phase === 'failed') void this.reloadInterface();
       return Promise.resolve(this.#window);
     }
     this.#creation = this.#create().finally(() => {

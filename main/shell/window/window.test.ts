@@ -111,22 +111,36 @@ test('a placement comes back when some of it lies on a screen, and no other file
   await expect(store.save({ ...placement, bounds: screen })).rejects.toThrow();
 });
 
-test('a window that could not be made ready is not left behind for the next opening', async () => {
-  const nothing = () => () => undefined;
-  const windows: { destroyed: boolean }[] = [];
+const nothing = () => () => undefined;
+
+function fakeWindow() {
+  const listeners = new Map<string, (event: unknown) => void>();
+  const page = {
+    on: (event: string, listener: (event: unknown) => void) => listeners.set(event, listener),
+    guard: nothing,
+    load: vi.fn(async () => undefined),
+  };
+  const window = {
+    destroyed: false,
+    destroy: () => void (window.destroyed = true),
+    show: nothing,
+    focus: nothing,
+    page,
+    listeners,
+    onClosed: nothing,
+    onFirstPicture: nothing,
+    onCloseRequested: nothing,
+  };
+  return window;
+}
+
+function setUpManager(attach = async (): Promise<void> => undefined) {
+  const windows: ReturnType<typeof fakeWindow>[] = [];
   const create = () => {
-    const window = {
-      destroyed: false,
-      destroy: () => (window.destroyed = true),
-      page: { on: nothing, guard: nothing, load: async () => undefined },
-      onClosed: nothing,
-      onFirstPicture: nothing,
-      onCloseRequested: nothing,
-    };
+    const window = fakeWindow();
     windows.push(window);
     return window;
   };
-  const attach = vi.fn(async () => undefined).mockRejectedValueOnce(new Error('No previews'));
   const manager = new PrimaryWindowManager({
     platform: {
       windows: { create },
@@ -139,9 +153,26 @@ test('a window that could not be made ready is not left behind for the next open
     rendererRoot: folder,
     favicons: {},
   } as never);
+  return { manager, windows };
+}
+
+test('a window that could not be made ready is not left behind for the next opening', async () => {
+  const attach = vi.fn(async () => undefined).mockRejectedValueOnce(new Error('No previews'));
+  const { manager, windows } = setUpManager(attach);
   await expect(manager.open()).rejects.toThrow('No previews');
   await manager.open();
   expect(windows.map(({ destroyed }) => destroyed)).toEqual([true, false]);
+});
+
+test('opening the window brings back a page that was left dead, and disturbs no other', async () => {
+  const { manager, windows } = setUpManager();
+  await manager.open();
+  await manager.open();
+  const [{ page, listeners } = expect.unreachable()] = windows;
+  listeners.get('renderer-gone')?.({ reason: 'clean-exit', exitCode: 0 });
+  expect(page.load).toHaveBeenCalledTimes(1);
+  await manager.open();
+  await expect.poll(() => page.load).toHaveBeenCalledTimes(2);
 });
 
 function setUpRecovery() {
