@@ -273,7 +273,8 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
       )}
       {editing && (
         <EventDialog
-          subject={editing}
+          // As it is now: saved as it was when the dialog opened, it would undo what others have changed since.
+          subject={('id' in editing && events.find(({ id }) => id === editing.id)) || editing}
           accounts={accounts}
           calendars={calendars}
           onSaved={(event) => {

@@ -72,7 +72,7 @@ export function EventPopover(props: EventPopoverProps) {
       if (isShown()) onGone();
     } else setFault(outcome.ok ? null : failureText(outcome, t));
   };
-  const { videoUrl, recurrence, location, description, attendees, myResponse } = event;
+  const { recurrence, location, description, attendees, myResponse } = event;
   const minutes = Math.ceil((Date.parse(event.startsAt) - now.getTime()) / 60_000);
   const frequency = recurrenceFrequency(recurrence);
   const tools = [
@@ -113,7 +113,9 @@ export function EventPopover(props: EventPopoverProps) {
           <span className={css.soon}>{t('home.startsIn', { count: minutes })}</span>
         )}
       </p>
-      {videoUrl && <Join event={event} videoUrl={videoUrl} now={now} onRecording={store.hide} />}
+      {calendar && (event.videoUrl || !event.allDay) && (
+        <Join event={event} now={now} onRecording={store.hide} />
+      )}
       {recordings.map((meeting) => (
         <div key={meeting.id} role="group" aria-label={t('calendar.recorded')} className={css.recording}>
           {recordings.length > 1 ? (
