@@ -38,8 +38,8 @@ async function openInbox(size: number) {
     return gmailSearchPage([mail], 'a', NOW).threads[0]!;
   });
   store.mail.putThreads('a', threads, NOW);
-  const threadIds = threads.slice(0, 50).map(({ summary }) => summary.id);
-  store.mail.replaceListing('a', QUERY, { threadIds, nextCursor: null, total: size, syncedAt: NOW });
+  const page = threads.slice(0, 50).map(({ summary }) => summary);
+  store.mail.replaceListing('a', QUERY, { threads: page, nextCursor: null, total: size, syncedAt: NOW });
   const service = new MailCalendarService({
     store,
     connectors: { list: async () => [GMAIL], call: refuse, readResource: refuse },

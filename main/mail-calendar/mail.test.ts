@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Connections } from '../../standins/connectors/connections.ts';
+import { Mailbox } from '../../standins/connectors/mail/mailbox.ts';
 import { SEND_OUTCOME_UNKNOWN } from '../contracts/mail/failures.ts';
 import type { MailFolderRole, MailListPage } from '../contracts/mail/mail-records.ts';
 import { MailLists } from './service/mail-lists.ts';
@@ -12,6 +13,7 @@ import { GATEWAY, mailDesk } from './testing/desk.ts';
 const MINUTE = 60_000;
 const ELIF = 'elif@northfold.example';
 const to = (...addresses: string[]) => addresses.map((address) => ({ name: null, address }));
+const OFFER = { subject: 'Offer', text: 'Ten bags?', thread: 'offer', from: { name: 'Elif', address: ELIF } };
 const PROVIDERS = [
   { person: 'mara', provider: 'gmail', sendTool: 'gmail_send_email', readTool: 'gmail_search_emails' },
   {
@@ -40,7 +42,11 @@ async function mailbox({ person, provider }: (typeof PROVIDERS)[number]) {
       })
     ).threads;
   /** A folder as it is once the refresh behind it has ended. */
-  const fresh = async (role: MailFolderRole) => (await list(role), await desk.idle(), list(role));
+  const fresh = async (role: MailFolderRole, more = {}) => (
+    await list(role, more),
+    await desk.idle(),
+    list(role, more)
+  );
   const draft = (more: object) => ({
     accountId,
     mode: 'new',
@@ -185,6 +191,53 @@ describe.for(PROVIDERS)('$provider', (setup) => {
     expect(shown.map((message) => message.from.address)).toEqual([ELIF, address]);
   });
 
+  test('an unread answer stays unread in the inbox, whatever the other folders list of its conversation', async () => {
+    const { ask, accountId, draft, receive, list, control, address, world } = await mailbox(setup);
+    const { messages } = await receive(OFFER);
+    await ask('send', draft({ mode: 'reply', sourceMessageId: messages[0]!.id, subject: 'Re: Offer' }));
+    await control.mailbox(setup.provider, address, [{ ...OFFER, text: 'Twelve!' }]);
+    for (let round = 0; round < 2; round += 1) {
+      world.aheadMs += 3 * MINUTE;
+      await ask('refresh', { scope: 'mail' });
+      const [sent] = await list('sent');
+      expect(sent).toMatchObject({ from: { address }, unread: false });
+      expect((await list('inbox')).find(({ id }) => id === sent!.id)).toMatchObject({
+        from: OFFER.from,
+        unread: true,
+        snippet: 'Twelve!',
+      });
+    }
+    if (setup.provider === 'outlook') return;
+    const action = { kind: 'mark_read', read: true };
+    await ask('applyThreadAction', { accountId, threadIds: [messages[0]!.threadId], action });
+    expect((await list('inbox')).find(({ id }) => id === messages[0]!.threadId)?.unread).toBe(false);
+  });
+
+  test('a conversation needs a reply until the member has written one, and again after the next mail', async () => {
+    const { ask, draft, receive, list, fresh, control, address } = await mailbox(setup);
+    const { messages } = await receive(OFFER);
+    const waits = async () =>
+      (await fresh('inbox', { filter: 'needs_reply' })).some(({ subject }) => subject === OFFER.subject);
+    expect(await waits()).toBe(true);
+    await ask('send', draft({ mode: 'reply', sourceMessageId: messages[0]!.id, subject: 'Re: Offer' }));
+    expect(await waits()).toBe(false);
+    expect((await list('inbox')).map(({ subject }) => subject)).toContain(OFFER.subject);
+    await control.mailbox(setup.provider, address, [OFFER]);
+    await ask('refresh', { scope: 'mail' });
+    expect(await waits()).toBe(true);
+  });
+
+  test('a conversation shows what the member has sent from another computer', async () => {
+    const { ask, accountId, draft, receive, address, elsewhere } = await mailbox(setup);
+    const { messages } = await receive(OFFER);
+    const other = await elsewhere();
+    await other.ask('readThread', { accountId, threadId: 'offer' });
+    await other.ask('send', draft({ mode: 'reply', sourceMessageId: messages[0]!.id, subject: 'Re: Offer' }));
+    await ask('refresh', { scope: 'mail' });
+    const shown = (await ask('readThread', { accountId, threadId: 'offer' })).messages;
+    expect(shown.map(({ from }) => from.address)).toEqual([ELIF, address]);
+  });
+
   test('a tool that is set to ask stops reading but not sending; a blocked one stops that too', async () => {
     const { ask, draft, list, world, arrived } = await mailbox(setup);
     world.preferences.set(setup.readTool, 'ask').set(setup.sendTool, 'ask');
@@ -284,6 +337,81 @@ test('a connector that is connected again under another address sends and shows 
   await scheduler.expire(15 * MINUTE);
   await idle();
   expect([await arrived('Cups'), notices]).toEqual([[], [{ subject: 'Cups', reason: 'not_connected' }]]);
+});
+
+test('an Outlook conversation that was filed at another computer opens, and shows each message once', async () => {
+  const { ask, accountId, receive, list, control, address, elsewhere } = await mailbox(PROVIDERS[1]);
+  await receive(OFFER);
+  await control.mailbox('outlook', address, [{ ...OFFER, text: 'Twelve!' }]);
+  await ask('refresh', { scope: 'mail' });
+  const other = await elsewhere();
+  await other.ask('applyThreadAction', { accountId, threadIds: ['offer'], action: { kind: 'archive' } });
+  const texts = async () =>
+    (await ask('readThread', { accountId, threadId: 'offer' })).messages.map(({ text }) => text);
+  expect(await texts()).toEqual([OFFER.text]);
+  await list('archive');
+  expect(await texts()).toEqual([OFFER.text, 'Twelve!']);
+});
+
+test('a Gmail invitation is one also when it is opened again', async () => {
+  const { ask, accountId, receive } = await mailbox(PROVIDERS[0]);
+  const files = [{ name: 'invite.ics', mimeType: 'text/calendar', base64: '' }];
+  const { summary } = await receive({ subject: 'Tasting', text: 'Hello', files });
+  await ask('refresh', { scope: 'mail' });
+  expect((await ask('readThread', { accountId, threadId: summary.id })).summary.invitation).toEqual(
+    summary.invitation,
+  );
+  expect(summary.invitation).not.toBeNull();
+});
+
+test('a scheduled answer stays in its Outlook conversation when that is filed meanwhile', async () => {
+  const { ask, accountId, draft, receive, now, world, scheduler, idle, arrived, control, address } =
+    await mailbox(PROVIDERS[1]);
+  const sourceMessageId = (await receive(OFFER)).messages[0]!.id;
+  const sendAt = new Date(now() + 60 * MINUTE).toISOString();
+  await ask('send', draft({ mode: 'reply', sourceMessageId, subject: 'Re: Offer', sendAt }));
+  await ask('applyThreadAction', { accountId, threadIds: ['offer'], action: { kind: 'archive' } });
+  world.aheadMs = 61 * MINUTE;
+  await scheduler.expire(15 * MINUTE);
+  await idle();
+  expect(await arrived('RE: Offer')).toMatchObject([{ html: expect.stringContaining(OFFER.text) }]);
+  const sent = (await control.mailbox('outlook', address)).find(({ places }) => places.includes('sent'));
+  expect(sent?.threadId).toBe('offer');
+});
+
+test('an answer goes out although its Outlook conversation was filed at another computer', async () => {
+  const { ask, accountId, draft, receive, elsewhere, arrived } = await mailbox(PROVIDERS[1]);
+  const sourceMessageId = (await receive(OFFER)).messages[0]!.id;
+  const other = await elsewhere();
+  await other.ask('applyThreadAction', { accountId, threadIds: ['offer'], action: { kind: 'archive' } });
+  await ask('send', draft({ mode: 'reply', sourceMessageId, subject: 'Re: Offer' }));
+  expect(await arrived('Re: Offer')).toMatchObject([{ html: expect.stringContaining(OFFER.text) }]);
+});
+
+test('a Gmail draft that was sent from another computer is no longer in its conversation', async () => {
+  const { ask, accountId, draft, receive, elsewhere } = await mailbox(PROVIDERS[0]);
+  const answer = {
+    mode: 'reply',
+    sourceMessageId: (await receive(OFFER)).messages[0]!.id,
+    subject: 'Re: Offer',
+  };
+  const other = await elsewhere();
+  await other.ask('readThread', { accountId, threadId: 'offer' });
+  await other.ask('saveDraft', draft({ ...answer, html: 'I think' }));
+  await ask('listThreads', { accountId, folderId: 'DRAFT', filter: 'all', search: null, cursor: null });
+  const shown = async () =>
+    (await ask('readThread', { accountId, threadId: 'offer' })).messages.map(
+      ({ text }) => text.split('\n')[0],
+    );
+  expect(await shown()).toEqual([OFFER.text, 'I think']);
+  const all = Reflect.get(Mailbox.prototype, 'messages');
+  const spy = vi.spyOn(Mailbox.prototype, 'messages').mockImplementation(function (this: Mailbox) {
+    return all.call(this).filter(({ places }) => !places.includes('drafts'));
+  });
+  onTestFinished(() => spy.mockRestore());
+  await other.ask('send', draft({ ...answer, html: 'I think so' }));
+  await ask('refresh', { scope: 'mail' });
+  expect(await shown()).toEqual([OFFER.text, 'I think so']);
 });
 
 test('the Outlook search cannot leave its clause', async () => {

@@ -2,10 +2,11 @@ import { MailCalendarError } from '../../contracts/mail/failures.ts';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
 import type { MailThreadSummary } from '../../contracts/mail/mail-records.ts';
 import type { MailThreadAction } from '../../contracts/mail/mail-requests.ts';
+import type { PlainRecord } from '../../contracts/values/records.ts';
 import { hasTool, type MailCalendarConnection } from '../connectors/connection.ts';
 import { saysNotFound, toolPayload } from '../connectors/results.ts';
 import { GMAIL_ARCHIVE_FOLDER, OUTLOOK_STARRED_FOLDER, SCHEDULED_FOLDER } from '../providers/messages.ts';
-import { at, recordsOf } from '../providers/values.ts';
+import { at, providerId, recordsOf } from '../providers/values.ts';
 import { type ServiceContext, unlessEmpty } from './context.ts';
 import type { MailLists } from './mail-lists.ts';
 
@@ -133,19 +134,35 @@ async function outlookAction(
                 : { trash: 'deleteditems', archive: 'archive' }[action.kind],
           },
         ];
+  const { mail, outbox } = context.store;
+  const accountId = connection.connectorId;
   for (const [threadId, ids] of threads) {
     const unknown: unknown[] = [];
     for (const id of ids) {
-      const isGone = await context.call(connection, 'write', tool, { message_id: id, ...change }).then(
-        () => action.kind !== 'labels',
-        (error: unknown) => {
-          // Moved elsewhere, for example in the member's other mail program.
-          if (!saysNotFound(error)) throw error;
-          return unknown.push(error) < ids.length;
-        },
-      );
-      if (isGone) context.store.mail.forgetMessages(connection.connectorId, threadId, [id]);
+      let newId: string | null = id;
+      try {
+        const answer = await context.call(connection, 'write', tool, { message_id: id, ...change });
+        if (action.kind !== 'labels') newId = movedId(answer);
+      } catch (error) {
+        // Moved elsewhere, for example in the member's other mail program.
+        if (!saysNotFound(error)) throw error;
+        if (unknown.push(error) < ids.length) newId = null;
+      }
+      if (newId === null) mail.forgetMessages(accountId, threadId, [id]);
+      else if (newId !== id) {
+        mail.renameMessage(accountId, threadId, id, newId);
+        outbox.renameSource(accountId, id, newId);
+      }
     }
     if (unknown.length === ids.length) throw unknown[0];
+  }
+}
+
+/** Null when the answer does not tell. */
+function movedId(answer: PlainRecord): string | null {
+  try {
+    return providerId(at(toolPayload(answer), 'id'));
+  } catch {
+    return null;
   }
 }

@@ -16,6 +16,8 @@ export interface Composition {
   readonly draft: MailDraft;
   /** The message that it answers or forwards, if the copy still holds that. */
   readonly source: MailMessageEntry | null;
+  /** The provider no longer has that one, so it can only be quoted. */
+  readonly isSourceGone?: boolean;
   /** Empty while it is unknown. */
   readonly ownAddress: string;
 }
@@ -56,9 +58,9 @@ export function draftCall(composition: Composition): ToolCall {
     : { tool: 'outlook_mail_create_draft', input: outlookMail(composition, recipients) };
 }
 
-function gmailMail({ draft, source }: Composition, { to, cc, bcc }: Recipients): PlainRecord {
+function gmailMail({ draft, source, isSourceGone }: Composition, { to, cc, bcc }: Recipients): PlainRecord {
   const htmlBody = composeHtml(draft, source?.message);
-  const answered = draft.mode === 'forward' ? null : source;
+  const answered = draft.mode === 'forward' || isSourceGone ? null : source;
   return {
     to,
     cc: unlessEmpty(cc),
@@ -90,8 +92,9 @@ function attachmentsOf({ attachmentPaths }: MailDraft) {
 }
 
 /** Outlook's own reply and forward keep the conversation together, but only fit a draft that they would equal. */
-function outlookNative({ connection, draft, source, ownAddress }: Composition): ToolCall | null {
-  if (!source || draft.attachmentPaths.length > 0 || draft.bcc.length > 0) return null;
+function outlookNative(composition: Composition): ToolCall | null {
+  const { connection, draft, source, isSourceGone, ownAddress } = composition;
+  if (!source || isSourceGone || draft.attachmentPaths.length > 0 || draft.bcc.length > 0) return null;
   const { id, subject, from, to, cc } = source.message;
   if (topicOf(subject) !== topicOf(draft.subject)) return null;
   const common = { message_id: id, comment: draft.html };

@@ -2,7 +2,7 @@ import { MailCalendarError } from '../../contracts/mail/failures.ts';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
 import type { MailThread, MailThreadSummary } from '../../contracts/mail/mail-records.ts';
 import { hasTool, type MailCalendarConnection } from '../connectors/connection.ts';
-import { toolResourceLinks } from '../connectors/results.ts';
+import { saysNotFound, toolResourceLinks } from '../connectors/results.ts';
 import { gmailThreadMessages } from '../providers/gmail.ts';
 import { attachmentsOf, type MailMessageEntry, summaryFromMessages } from '../providers/messages.ts';
 import { outlookMessage, outlookMessagePage } from '../providers/outlook-mail.ts';
@@ -41,7 +41,11 @@ export async function readThread(
     (answeredAt === null || stored.length > Number(answeredAt)) &&
     stored.length >= known.summary.messageCount &&
     knownIds.every((id) => stored.some(({ message }) => message.id === id));
-  if (isWhole) return threadOf(known.summary, stored);
+  if (isWhole) {
+    // Gmail's lists do not tell an invitation from other mail.
+    const { invitation } = summaryFromMessages(accountId, threadId, stored);
+    return threadOf({ ...known.summary, invitation }, stored);
+  }
 
   let fetched: readonly MailMessageEntry[];
   try {
@@ -60,6 +64,12 @@ export async function readThread(
   // Outlook is asked only for what the copy lacks.
   if (fetched.length === 0 && (connection.kind === 'gmail' || stored.length === 0)) {
     throw new MailCalendarError('not_found', 'This conversation is no longer available.');
+  }
+  if (connection.kind === 'gmail') {
+    // It was asked for the whole conversation: what is missing was deleted, or was a draft of what was sent.
+    const ids = new Set(fetched.map(({ message }) => message.id));
+    const former = [...knownIds, ...stored.map(({ message }) => message.id)].filter((id) => !ids.has(id));
+    mail.forgetMessages(accountId, threadId, former);
   }
   mail.putMessages(accountId, fetched, context.now());
   const all = mail.messages(accountId, threadId);
@@ -97,6 +107,7 @@ async function readOutlookThread(
   knownIds: readonly string[],
 ) {
   const accountId = connection.connectorId;
+  const { mail } = context.store;
   const findIn = async (folder: string) => {
     const input = {
       folder_id: folder,
@@ -119,19 +130,34 @@ async function readOutlookThread(
       : [];
     return outlookMessage(payload, attachmentsOf(links), context.now());
   };
+  /** Forgets those that were moved or deleted elsewhere, which must not keep the rest from being read. */
+  const readAll = async (ids: readonly string[]) => {
+    const attempts = await Promise.allSettled(ids.map(readMessage));
+    const isGone = (attempt?: PromiseSettledResult<unknown>) =>
+      attempt?.status === 'rejected' && saysNotFound(attempt.reason);
+    const gone = ids.filter((_, index) => isGone(attempts[index]));
+    if (gone.length > 0) mail.forgetMessages(accountId, threadId, gone);
+    return attempts.filter((attempt) => !isGone(attempt));
+  };
 
   const searches = await Promise.allSettled(
     (knownIds.length > 0 ? ['sentitems'] : ['inbox', 'sentitems']).map(findIn),
   );
   const ids = [...new Set([...knownIds, ...valuesOf(searches).flat()])].filter(
-    (id) => !context.store.mail.message(accountId, id),
+    (id) => !mail.message(accountId, id),
   );
-  const reads = await Promise.allSettled(ids.slice(0, OUTLOOK_READS_AT_ONCE).map(readMessage));
+  const reads = await readAll(ids.slice(0, OUTLOOK_READS_AT_ONCE));
   // When every attempt failed, the conversation is not gone: the first failure says why it cannot be read.
   const [first] = reads.length > 0 ? reads : searches;
   if (first?.status === 'rejected' && valuesOf<unknown>(reads.length > 0 ? reads : searches).length === 0)
     throw first.reason;
-  return valuesOf(reads).filter(({ message }) => message.threadId === threadId);
+  const found = valuesOf(reads).filter(({ message }) => message.threadId === threadId);
+  // The stored copy of a message that was filed elsewhere, where it got a new id, would show it twice.
+  const copies = mail
+    .messages(accountId, threadId)
+    .filter(({ internetMessageId: id }) => id !== null && found.some((one) => one.internetMessageId === id));
+  await readAll(copies.map(({ message }) => message.id));
+  return found;
 }
 
 function valuesOf<Value>(results: readonly PromiseSettledResult<Value>[]): Value[] {

@@ -1,7 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import { MailCalendarError } from '../../contracts/mail/failures.ts';
 import { MAIL_CALENDAR_LIMITS as LIMITS, parseCursor } from '../../contracts/mail/fields.ts';
-import type { MailAccount, MailFolder, MailListPage } from '../../contracts/mail/mail-records.ts';
+import type {
+  MailAccount,
+  MailFolder,
+  MailListPage,
+  MailThreadSummary,
+} from '../../contracts/mail/mail-records.ts';
 import type { MailListQuery } from '../../contracts/mail/mail-requests.ts';
 import { isReadable, type MailCalendarConnection } from '../connectors/connection.ts';
 import { gmailFolders, gmailSearchPage } from '../providers/gmail.ts';
@@ -15,6 +20,11 @@ import { outboxSummary } from './queued-mail.ts';
 
 const MAIL_STALE_MS = 120_000;
 const MAX_FRESH_VIEWS = 6;
+
+const sentView = ({ kind }: MailCalendarConnection): ListingKey => ({
+  folderId: kind === 'gmail' ? 'SENT' : 'sentitems',
+  filter: 'all',
+});
 
 /** Accounts, folders and their pages. First pages come from the copy, and are refreshed behind the member's back. */
 export class MailLists {
@@ -87,9 +97,14 @@ export class MailLists {
       connections.map(async (connection) => {
         await context.background(this.#learnAddress(connection));
         await this.#syncFolders(connection);
-        const views = context.store.mail.listingKeys(connection.connectorId, MAX_FRESH_VIEWS);
+        const sent = sentView(connection);
+        const views = context.store.mail
+          .listingKeys(connection.connectorId, MAX_FRESH_VIEWS)
+          .filter((view) => !isDeepStrictEqual(view, sent));
         const inbox = { folderId: connection.kind === 'gmail' ? 'INBOX' : 'inbox', filter: 'all' } as const;
         for (const view of views.length > 0 ? views : [inbox]) await this.#syncListing(connection, view);
+        // Only this folder tells of the answers that the member has sent from elsewhere.
+        await this.#syncListing(connection, sent);
       }),
     );
   }
@@ -138,10 +153,9 @@ export class MailLists {
       } while (edits !== this.#edits.get(accountId));
       const before = mail.listing(accountId, query);
       const syncedAt = context.now();
-      const threadIds = page.threads.map(({ summary }) => summary.id);
       mail.putThreads(accountId, page.threads, syncedAt);
       mail.replaceListing(accountId, query, {
-        threadIds,
+        threads: page.threads.map(({ summary }) => summary),
         nextCursor: page.nextPageToken,
         total: page.total,
         syncedAt,
@@ -158,9 +172,9 @@ export class MailLists {
       connection,
       isGmail ? gmailListArguments(query) : outlookListArguments(query),
     );
-    const own = query.filter === 'needs_reply' ? this.#context.address(connection) : '';
+    const isAnswered = query.filter === 'needs_reply' ? await this.#answeredBy(connection) : () => false;
     const threads = page.threads
-      .filter(({ summary }) => own === '' || normalAddress(summary.from.address) !== own)
+      .filter(({ summary }) => !isAnswered(summary))
       // Gmail's rows do not say what the filter has proven.
       .map((entry) =>
         query.filter === 'attachments'
@@ -173,6 +187,18 @@ export class MailLists {
       total: page.total,
       nextPageToken: canGoOn ? validated(parseCursor, page.nextPageToken) : null,
     };
+  }
+
+  /** A folder lists no answers: they lie in the one for sent mail. */
+  async #answeredBy(connection: MailCalendarConnection): Promise<(summary: MailThreadSummary) => boolean> {
+    const context = this.#context;
+    const own = context.address(connection);
+    const sent = sentView(connection);
+    await context.background(this.#syncListing(connection, sent));
+    const threads = context.store.mail.listing(connection.connectorId, sent)?.threads ?? [];
+    const answers = new Map(threads.map(({ id, receivedAt }) => [id, receivedAt]));
+    return ({ id, from, receivedAt }) =>
+      (own !== '' && normalAddress(from.address) === own) || (answers.get(id) ?? '') > receivedAt;
   }
 
   async #learnAddress(connection: MailCalendarConnection): Promise<void> {

@@ -5,7 +5,7 @@ import type { MailDraft } from '../../contracts/mail/mail-requests.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { timestamp } from '../../support/clock.ts';
 import { hasTool } from '../connectors/connection.ts';
-import { toolPayload } from '../connectors/results.ts';
+import { saysNotFound, toolPayload } from '../connectors/results.ts';
 import type { MailMessageEntry } from '../providers/messages.ts';
 import { at, providerId } from '../providers/values.ts';
 import type { OutboxItem } from '../store/outbox.ts';
@@ -147,8 +147,15 @@ export class MailSender {
     let wasSubmitted = false;
     try {
       const composition = await this.#compose(draft);
-      const { tool, input } = sendCall(composition);
-      await this.#context.call(composition.connection, 'write', tool, input, () => (wasSubmitted = true));
+      const submit = (composed: Composition) => {
+        const { tool, input } = sendCall(composed);
+        return this.#context.call(composed.connection, 'write', tool, input, () => (wasSubmitted = true));
+      };
+      await submit(composition).catch((error: unknown) => {
+        // What it answers was deleted, or filed at another computer, where Outlook gave it a new id. A forward needs it.
+        if (!composition.source || draft.mode === 'forward' || !saysNotFound(error)) throw error;
+        return submit({ ...composition, isSourceGone: true });
+      });
       return null;
     } catch (error) {
       return { error, outcome: deliveryFailure(error, wasSubmitted) };

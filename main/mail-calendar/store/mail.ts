@@ -21,16 +21,14 @@ const THE_VIEW = 'account_id = @accountId AND folder_id = @folderId AND filter =
 
 export type ListingKey = Pick<MailListQuery, 'folderId' | 'filter'>;
 
-interface ListingHead {
+/** The first page of one view of a folder. */
+interface CachedListing {
+  /** As its own messages tell of them: another folder holds other messages of the same thread. */
+  readonly threads: readonly MailThreadSummary[];
   readonly nextCursor: string | null;
   readonly total: number | null;
   /** Empty once the view has expired. */
   readonly syncedAt: string;
-}
-
-/** The first page of one view of a folder. */
-interface CachedListing extends ListingHead {
-  readonly threads: readonly MailThreadSummary[];
 }
 
 /** The copy of what was read from mailboxes. */
@@ -95,29 +93,35 @@ export class MailStore {
     );
   }
 
+  /** Changes the thread itself and its row in each view. */
   updateSummaries(
     accountId: string,
     ids: readonly string[],
     change: (summary: MailThreadSummary) => MailThreadSummary,
   ): void {
+    const tables = [
+      ['threads', 'id'],
+      ['listing_threads', 'thread_id'],
+    ] as const;
     this.#connection.transaction(() => {
-      for (const id of ids) {
-        const known = this.thread(accountId, id);
-        if (!known) continue;
-        const row = { accountId, id, json: JSON.stringify(change(known.summary)) };
-        this.#connection.run(
-          'UPDATE threads SET summary_json = @json WHERE account_id = @accountId AND id = @id',
-          row,
+      for (const [table, key] of tables) {
+        const rows = this.#connection.all(
+          `SELECT DISTINCT summary_json FROM ${table} WHERE account_id = @accountId AND ${key} ${inList('ids')}`,
+          { accountId, ids: JSON.stringify(ids) },
         );
+        const read = (row: SqliteRow) => [expectSqliteString(row, 'summary_json'), summaryOf(row)] as const;
+        for (const [before, summary] of readable(rows, read)) {
+          this.#connection.run(
+            `UPDATE ${table} SET summary_json = @after
+             WHERE account_id = @accountId AND ${key} = @id AND summary_json = @before`,
+            { accountId, id: summary.id, before, after: JSON.stringify(change(summary)) },
+          );
+        }
       }
     });
   }
 
-  replaceListing(
-    accountId: string,
-    { folderId, filter }: ListingKey,
-    page: ListingHead & { readonly threadIds: readonly string[] },
-  ): void {
+  replaceListing(accountId: string, { folderId, filter }: ListingKey, page: CachedListing): void {
     const view = { accountId, folderId, filter };
     const { nextCursor, total, syncedAt } = page;
     this.#connection.transaction(() => {
@@ -132,8 +136,9 @@ export class MailStore {
         },
       );
       this.#connection.run(
-        'INSERT OR IGNORE INTO listing_threads SELECT @accountId, @folderId, @filter, key, value FROM json_each(@ids)',
-        { ...view, ids: JSON.stringify(page.threadIds) },
+        `INSERT OR IGNORE INTO listing_threads
+         SELECT @accountId, @folderId, @filter, key, value ->> 'id', value FROM json_each(@threads)`,
+        { ...view, threads: JSON.stringify(page.threads) },
       );
     });
   }
@@ -144,8 +149,9 @@ export class MailStore {
     if (!head) return null;
     // CROSS JOIN fixes the order of the tables: the view has a page of rows, the account may have 50,000 threads.
     const rows = this.#connection.all(
-      `SELECT summary_json FROM listing_threads CROSS JOIN threads USING (account_id)
-       WHERE ${THE_VIEW} AND threads.id = thread_id ORDER BY received_at DESC, position`,
+      `SELECT json_set(listed.summary_json, '$.hasAttachments', json(threads.summary_json -> 'hasAttachments')) AS summary_json
+       FROM listing_threads AS listed CROSS JOIN threads USING (account_id)
+       WHERE ${THE_VIEW} AND threads.id = thread_id ORDER BY position`,
       view,
     );
     return {
@@ -211,7 +217,24 @@ export class MailStore {
     return readable(rows, messageOf)[0] ?? null;
   }
 
-  /** Outlook gives a moved message a new id. The old one would show it twice and fail every further action. */
+  /** Outlook gives a moved message a new id. */
+  renameMessage(accountId: string, threadId: string, from: string, to: string): void {
+    const names = { accountId, from, to };
+    this.#connection.transaction(() => {
+      this.#connection.run(
+        `UPDATE OR REPLACE messages SET id = @to, message_json = json_set(message_json, '$.id', @to)
+         WHERE account_id = @accountId AND id = @from`,
+        names,
+      );
+      this.#connection.run(
+        `UPDATE threads SET message_ids_json = replace(message_ids_json, json_quote(@from), json_quote(@to))
+         WHERE account_id = @accountId AND id = @threadId`,
+        { ...names, threadId },
+      );
+    });
+  }
+
+  /** Left in place, what is gone would be shown all the same, and fail every further action. */
   forgetMessages(accountId: string, threadId: string, messageIds: readonly string[]): void {
     const ids = JSON.stringify(messageIds);
     this.#connection.transaction(() => {

@@ -126,4 +126,13 @@ CREATE TABLE outbox (
 CREATE INDEX outbox_due ON outbox (state, send_at);
 `,
   },
+  {
+    version: 2,
+    name: 'mail_listed_summaries',
+    sql: `
+ALTER TABLE listing_threads ADD COLUMN summary_json TEXT CHECK (json_valid(summary_json));
+UPDATE listing_threads SET summary_json =
+  (SELECT summary_json FROM threads WHERE account_id = listing_threads.account_id AND id = thread_id);
+`,
+  },
 ];

@@ -70,6 +70,15 @@ export class OutboxStore {
     return this.#connection.run(sql, { id, from, to, now, failure }).changes === 1;
   }
 
+  /** The message that a mail answers has a new id. */
+  renameSource(accountId: string, from: string, to: string): void {
+    this.#connection.run(
+      `UPDATE outbox SET draft_json = json_set(draft_json, '$.sourceMessageId', @to)
+       WHERE account_id = @accountId AND draft_json ->> 'sourceMessageId' = @from`,
+      { accountId, from, to },
+    );
+  }
+
   /** Fails what an earlier run was sending, since nobody knows whether it went out. Returns those items. */
   interruptedOutbox(now: string): OutboxItem[] {
     return this.#connection.transaction(() =>

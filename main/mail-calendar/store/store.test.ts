@@ -41,7 +41,12 @@ function open() {
 
 const emails = (threadId: string, ...ids: string[]) => ids.map((id) => ({ id, threadId, date: NOW }));
 const threads = (...list: object[]) => gmailSearchPage(list, 'a', NOW).threads;
-const page = (...threadIds: string[]) => ({ threadIds, nextCursor: null, total: null, syncedAt: NOW });
+const page = (...ids: string[]) => ({
+  threads: threads(...ids.flatMap((id) => emails(id, id))).map(({ summary }) => summary),
+  nextCursor: null,
+  total: null,
+  syncedAt: NOW,
+});
 
 test('the file keeps its mail, opens for its own scope alone, and lies behind no link', async () => {
   const [root, elsewhere] = [testFolder(), testFolder()];

@@ -17,11 +17,18 @@ export async function mailDesk(person: 'mara' | 'jonas') {
     await member.close();
     await backend.close();
   });
+  /** The same member at another computer. */
+  const elsewhere = async () => {
+    const other = await mailMember(backend, testFolder(), person, new ManualScheduler());
+    onTestFinished(other.close);
+    await other.ask('refresh', { scope: 'mail' });
+    return other;
+  };
   const control = new BackendControl(backend.control!);
   const idle = async () => (await member.host.service()).idle();
   await idle();
   /** The arguments with which the tool was called so far. */
   const inputsOf = async (name: string) =>
     (await control.calls()).flatMap(({ tool }) => (tool?.name === name ? [tool.input] : []));
-  return { ...member, control, scheduler, idle, inputsOf, address: `${person}@northfold.example` };
+  return { ...member, control, scheduler, idle, inputsOf, elsewhere, address: `${person}@northfold.example` };
 }

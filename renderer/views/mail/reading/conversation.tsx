@@ -37,14 +37,16 @@ export function Conversation({ threadId, listed, takesFocus, onWrite, ...context
     failure,
     reload,
   } = useServiceReading('mail', 'readThread', { accountId: account.id, threadId });
-  const summary = thread?.summary ?? listed;
+  const summary = listed ?? thread?.summary;
+  const isInvitation = Boolean((thread?.summary ?? listed)?.invitation);
   const newest = thread?.messages.at(-1);
-  const isShown = thread !== undefined;
+  const newestId = newest?.id;
   const isQueued = folder?.role === 'scheduled';
   const isDraft = folder?.role === 'drafts';
 
   const markRead = useEffectEvent(() => {
-    if (!(listed ?? summary)?.unread || account.provider !== 'gmail') return;
+    // The list may not know yet of a message that has just come.
+    if (!(listed?.unread || thread?.summary.unread) || account.provider !== 'gmail') return;
     // Offline, it simply stays unread.
     void call('applyThreadAction', {
       accountId: account.id,
@@ -53,8 +55,13 @@ export function Conversation({ threadId, listed, takesFocus, onWrite, ...context
     });
   });
   useEffect(() => {
-    if (isShown) markRead();
-  }, [isShown]);
+    if (newestId === undefined) return;
+    if (document.hasFocus()) return markRead();
+    // Nobody has seen it yet.
+    const onFocus = () => markRead();
+    window.addEventListener('focus', onFocus, { once: true });
+    return () => window.removeEventListener('focus', onFocus);
+  }, [newestId]);
   useEffect(() => {
     if (takesFocus) heading.current?.focus();
   }, [takesFocus]);
@@ -79,14 +86,14 @@ export function Conversation({ threadId, listed, takesFocus, onWrite, ...context
         <h2 ref={heading} tabIndex={-1} dir="auto" className={css.subject}>
           {summary?.subject.trim() || t('mail.noSubject')}
         </h2>
-        {summary && (summary.labels.length > 0 || summary.invitation) && (
+        {summary && (summary.labels.length > 0 || isInvitation) && (
           <p className={css.labels}>
             {summary.labels.map((label) => (
               <Pill key={label} icon={Tag}>
                 {label}
               </Pill>
             ))}
-            {summary.invitation && (
+            {isInvitation && (
               <Button
                 small
                 onClick={() => {
