@@ -4,6 +4,7 @@ import { nameBasedUuid } from '../../main/support/digest.ts';
 import type { RowStore } from '../backend/store/rows.ts';
 import type { Member } from '../gateway/capabilities.ts';
 import type { Drives } from './drives/drives.ts';
+import { ToolRefusal } from './tool-refusal.ts';
 
 const ID_NAMESPACE = '7d1f3c52-6a0e-4b8f-9c41-2e5a8d90b713';
 
@@ -45,9 +46,6 @@ export interface HostedConnector {
   /** The contents of a resource; none for an unknown one. */
   readonly readResource?: (call: ConnectorCall, uri: string) => readonly PlainRecord[] | undefined;
 }
-
-/** Thrown in a tool, it becomes the tool's error result. */
-export class ToolRefusal extends Error {}
 
 export const connectorId = ({ key }: Pick<HostedConnector, 'key'>) => nameBasedUuid(ID_NAMESPACE, key);
 

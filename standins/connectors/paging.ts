@@ -1,4 +1,4 @@
-import { ToolRefusal } from './connector.ts';
+import { ToolRefusal } from './tool-refusal.ts';
 
 /** One page of a list, with an opaque token for the next. */
 export function pageOf<Item>(items: readonly Item[], size: number, token: string | undefined) {

@@ -3,8 +3,7 @@ import type { BrowserOperation } from '../../contracts/agents/browser.ts';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { anySignal, raceSignal } from '../../support/wait.ts';
-import type { RunContext } from './ports.ts';
-import type { ManagedBrowserService } from './service.ts';
+import type { BrowserAuthority, BrowserDriver, RunContext } from './ports.ts';
 import type { BrowserTask } from './task.ts';
 
 export interface BrowserRequest {
@@ -13,21 +12,26 @@ export interface BrowserRequest {
   readonly operation: BrowserOperation;
 }
 
+/** As much of the service as a call needs. */
+interface BrowserTasks {
+  readonly authority: BrowserAuthority;
+  readonly driver: BrowserDriver | null;
+  taskOf(owner: string): BrowserTask;
+  ensureDriver(): BrowserDriver;
+  checkRun(scope: LocalDataScope, sessionId: string, signal: AbortSignal): Promise<RunContext>;
+  publish(owner: string): void;
+}
+
 /** One operation of an agent, from the wait for control through the member's consent to the driver. */
 export class AgentCall {
-  readonly #service: ManagedBrowserService;
+  readonly #service: BrowserTasks;
   readonly #scope: LocalDataScope;
   readonly #request: BrowserRequest;
   readonly #owner: string;
   readonly #prompt: string;
   readonly #task: BrowserTask;
 
-  constructor(
-    service: ManagedBrowserService,
-    scope: LocalDataScope,
-    request: BrowserRequest,
-    run: RunContext,
-  ) {
+  constructor(service: BrowserTasks, scope: LocalDataScope, request: BrowserRequest, run: RunContext) {
     this.#service = service;
     this.#scope = scope;
     this.#request = request;

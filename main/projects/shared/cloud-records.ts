@@ -1,3 +1,4 @@
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { sameCloudFolderLocation, type CloudFolderLocation } from '../../contracts/links/cloud-folder.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import type {
@@ -7,19 +8,29 @@ import type {
 } from '../../repositories/collaboration.ts';
 import { cloudFolderLocation, isGoogleLocation } from '../drives/locations.ts';
 import type { WorkspaceMarker } from '../markers/marker.ts';
-import type { Member } from './member.ts';
-import { isLinked, MAX_LABEL_LENGTH, type LinkedEntry } from './state.ts';
+import type { SharedWorkspaceOptions } from './options.ts';
+import { isLinked, MAX_LABEL_LENGTH, type LinkedEntry, type SharedWorkspaceState } from './state.ts';
 
 const MAX_HINTS = 1000;
 
+interface Owner {
+  readonly options: SharedWorkspaceOptions;
+  readonly scope: LocalDataScope;
+  readonly deviceId: string;
+  readonly state: SharedWorkspaceState;
+  describe(handle: string): Promise<{ readonly displayName: string }>;
+  /** Fails when the account changes meanwhile. */
+  wait<Value>(work: Promise<Value>): Promise<Value>;
+}
+
 /** What the cloud keeps beside the markers: who has a folder, and where they found it. The lists are as last read. */
 export class CloudRecords {
-  readonly #member: Member;
+  readonly #member: Owner;
   #companies: readonly CompanyWorkspace[] = [];
   #hints: readonly WorkspaceDiscoveryHint[] = [];
   #locations: readonly WorkspaceCloudLocation[] | undefined;
 
-  constructor(member: Member) {
+  constructor(member: Owner) {
     this.#member = member;
   }
 

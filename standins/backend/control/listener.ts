@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { secretsMatch } from '../../../main/support/digest.ts';
-import type { CalendarEvent } from '../../connectors/calendar/events.ts';
-import type { Message } from '../../connectors/mail/mailbox.ts';
+import type { CalendarEvent } from '../../connectors/calendar/calendar-event.ts';
+import type { Message } from '../../connectors/mail/message.ts';
 import type { QueuedAnswer, QueuedAnswers, SeenModelRequest } from '../../gateway/queued-answers.ts';
 import { type Handler, bearerOf, emptyReply, jsonBody, jsonReply } from '../http/calls.ts';
 import { Refusal } from '../http/errors.ts';

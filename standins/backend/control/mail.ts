@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { CALENDAR_PROVIDERS, Calendars, guestsOf } from '../../connectors/calendar/events.ts';
+import { CALENDAR_PROVIDERS } from '../../connectors/calendar/calendar-event.ts';
+import { Calendars, guestsOf } from '../../connectors/calendar/events.ts';
 import { MAIL_PROVIDERS, Mailbox } from '../../connectors/mail/mailbox.ts';
 import { personAt } from '../../connectors/people.ts';
 import type { RowStore } from '../store/rows.ts';

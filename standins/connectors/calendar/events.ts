@@ -1,14 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import type { PlainRecord } from '../../../main/contracts/values/records.ts';
 import type { RowStore } from '../../backend/store/rows.ts';
-import { ToolRefusal } from '../connector.ts';
 import { Documents } from '../documents.ts';
 import { COLLEAGUES, isSamePerson, personAt, type Person } from '../people.ts';
+import { ToolRefusal } from '../tool-refusal.ts';
+import type { CalendarEvent, CalendarProvider, EventChanges, Response } from './calendar-event.ts';
 import { occurrenceStarts } from './recurrence.ts';
 import { sampleEvents } from './sample.ts';
-
-export const CALENDAR_PROVIDERS = ['google', 'microsoft'] as const;
-type CalendarProvider = (typeof CALENDAR_PROVIDERS)[number];
 
 /** Beside their own ("primary"), all sample members have these. */
 const SHARED_CALENDARS = [
@@ -16,35 +13,6 @@ const SHARED_CALENDARS = [
   { key: 'cafes', name: 'Cafés', color: '#3D7A2C' },
   { key: 'holidays', name: 'Public holidays', color: '#A85A14' },
 ] as const;
-
-export type Response = 'accepted' | 'declined' | 'tentative' | 'needs_action';
-
-export interface CalendarEvent {
-  readonly id: string;
-  readonly calendar: string;
-  /** Where the organizer made it. Guests see it at both providers. */
-  readonly provider?: CalendarProvider;
-  readonly organizer: Person;
-  readonly guests: readonly (Person & { readonly response: Response })[];
-  readonly title: string;
-  /** Of an all-day event: midnight UTC, and the end is exclusive. */
-  readonly start: number;
-  readonly end: number;
-  readonly allDay: boolean;
-  /** Plain text or HTML. */
-  readonly description: string;
-  readonly location: string;
-  readonly hasVideo: boolean;
-  readonly rule: string | null;
-  /** The series of which this is one occurrence. */
-  readonly seriesId?: string;
-  /** The starts of a series' occurrences that were changed or deleted. */
-  readonly exceptions?: readonly number[];
-  /** Laid over what the provider answers, to make a malformed event. */
-  readonly overrides?: PlainRecord;
-}
-
-export type EventChanges = { readonly [Key in keyof CalendarEvent]?: CalendarEvent[Key] | undefined };
 
 const NOT_FOUND = {
   google: 'Not Found (404 notFound)',

@@ -1,7 +1,6 @@
-import { localParts, wallInstant } from '../../../main/contracts/values/wall-time.ts';
-import type { CalendarEvent } from './events.ts';
+import { DAY_MS, localParts, wallInstant } from '../../../main/contracts/values/wall-time.ts';
+import type { CalendarEvent } from './calendar-event.ts';
 
-export const DAY_MS = 86_400_000;
 /** The sample organization works where this computer stands. */
 export const HOME_ZONE = Intl.DateTimeFormat().resolvedOptions().timeZone;
 

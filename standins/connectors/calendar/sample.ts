@@ -1,7 +1,7 @@
-import { localParts, wallInstant } from '../../../main/contracts/values/wall-time.ts';
+import { DAY_MS, localParts, wallInstant } from '../../../main/contracts/values/wall-time.ts';
 import { colleague, COLLEAGUES, CONTACTS, type Person } from '../people.ts';
-import type { EventChanges, Response } from './events.ts';
-import { DAY_MS, HOME_ZONE } from './recurrence.ts';
+import type { EventChanges, Response } from './calendar-event.ts';
+import { HOME_ZONE } from './recurrence.ts';
 
 const WEEKLY = 'RRULE:FREQ=WEEKLY';
 

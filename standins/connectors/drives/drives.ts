@@ -14,7 +14,7 @@ import { PRACTICE_DOWNLOAD_ORIGIN } from '../../../main/contracts/links/cloud-fo
 import { BoundedMap } from '../../../main/contracts/values/recent-map.ts';
 import { sha256 } from '../../../main/support/digest.ts';
 import type { Reply } from '../../backend/http/calls.ts';
-import { ToolRefusal } from '../connector.ts';
+import { ToolRefusal } from '../tool-refusal.ts';
 
 /** Named as the sync clients name them, so a member "syncs" the drives when they lie in their Library/CloudStorage. */
 export const DRIVE_ROOTS = {

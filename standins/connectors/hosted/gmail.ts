@@ -1,10 +1,12 @@
 import { z } from 'zod';
-import { jsonResult, tool, ToolRefusal, type ConnectorCall, type HostedConnector } from '../connector.ts';
+import { jsonResult, tool, type ConnectorCall, type HostedConnector } from '../connector.ts';
 import { attachmentLinks, attachmentsSchema, readAttachment, takeUploads } from '../mail/attachments.ts';
-import { Mailbox, type Label, type Message } from '../mail/mailbox.ts';
+import { Mailbox } from '../mail/mailbox.ts';
+import type { Label, Message } from '../mail/message.ts';
 import { gmailQuery, plainText } from '../mail/search.ts';
 import { pageOf } from '../paging.ts';
 import { personAt, type Person } from '../people.ts';
+import { ToolRefusal } from '../tool-refusal.ts';
 
 const PLACES = new Map([
   ['INBOX', 'inbox'],

@@ -1,11 +1,13 @@
 import { z } from 'zod';
-import { offsetAt } from '../../../main/contracts/values/wall-time.ts';
+import { DAY_MS, offsetAt } from '../../../main/contracts/values/wall-time.ts';
 import { utcTime } from '../../backend/clock.ts';
-import { Calendars, guestsOf, type CalendarEvent } from '../calendar/events.ts';
-import { DAY_MS, HOME_ZONE } from '../calendar/recurrence.ts';
-import { jsonResult, tool, ToolRefusal, type ConnectorCall, type HostedConnector } from '../connector.ts';
+import type { CalendarEvent } from '../calendar/calendar-event.ts';
+import { Calendars, guestsOf } from '../calendar/events.ts';
+import { HOME_ZONE } from '../calendar/recurrence.ts';
+import { jsonResult, tool, type ConnectorCall, type HostedConnector } from '../connector.ts';
 import { pageOf } from '../paging.ts';
 import { isSamePerson, type Person } from '../people.ts';
+import { ToolRefusal } from '../tool-refusal.ts';
 
 const id = z.string().min(1);
 const instant = z.iso.datetime({ offset: true });

@@ -1,10 +1,12 @@
 import { z } from 'zod';
-import { offsetAt } from '../../../main/contracts/values/wall-time.ts';
+import { DAY_MS, offsetAt } from '../../../main/contracts/values/wall-time.ts';
 import { utcTime } from '../../backend/clock.ts';
-import { Calendars, guestsOf, type CalendarEvent } from '../calendar/events.ts';
-import { DAY_MS, rulePart } from '../calendar/recurrence.ts';
-import { jsonResult, tool, ToolRefusal, type ConnectorCall, type HostedConnector } from '../connector.ts';
+import type { CalendarEvent } from '../calendar/calendar-event.ts';
+import { Calendars, guestsOf } from '../calendar/events.ts';
+import { rulePart } from '../calendar/recurrence.ts';
+import { jsonResult, tool, type ConnectorCall, type HostedConnector } from '../connector.ts';
 import { isSamePerson, outlookPerson, type Person } from '../people.ts';
+import { ToolRefusal } from '../tool-refusal.ts';
 
 /** Outlook answers in the mailbox's zone, under its Windows name. */
 const MAILBOX_ZONE = { windows: 'W. Europe Standard Time', iana: 'Europe/Berlin' };

@@ -1,11 +1,13 @@
 import { z } from 'zod';
 import { utcTime } from '../../backend/clock.ts';
-import { jsonResult, tool, ToolRefusal, type ConnectorCall, type HostedConnector } from '../connector.ts';
+import { jsonResult, tool, type ConnectorCall, type HostedConnector } from '../connector.ts';
 import { attachmentLinks, attachmentsSchema, readAttachment, takeUploads } from '../mail/attachments.ts';
-import { Mailbox, type Message } from '../mail/mailbox.ts';
+import { Mailbox } from '../mail/mailbox.ts';
+import type { Message } from '../mail/message.ts';
 import { outlookFilter, plainText } from '../mail/search.ts';
 import { pageOf } from '../paging.ts';
 import { isSamePerson, outlookPerson, personAt } from '../people.ts';
+import { ToolRefusal } from '../tool-refusal.ts';
 
 const FOLDERS = [
   { place: 'inbox', wellKnown: 'inbox', displayName: 'Inbox' },

@@ -3,8 +3,10 @@ import { connectorOutgoingFileReferenceSchema } from '../../../main/contracts/ag
 import { sha256 } from '../../../main/support/digest.ts';
 import { Clock } from '../../backend/clock.ts';
 import { takeOutgoingFile } from '../../backend/storage/connector-files.ts';
-import { ToolRefusal, type ConnectorCall, type ToolResult } from '../connector.ts';
-import type { Mailbox, MailFile, Message } from './mailbox.ts';
+import type { ConnectorCall, ToolResult } from '../connector.ts';
+import { ToolRefusal } from '../tool-refusal.ts';
+import type { Mailbox } from './mailbox.ts';
+import type { MailFile, Message } from './message.ts';
 
 const ATTACHMENT_URI = /^mail:\/\/messages\/([^/]+)\/attachments\/(\d+)$/;
 

@@ -1,5 +1,5 @@
 import { crc32, deflateSync } from 'node:zlib';
-import type { MailFile } from './mailbox.ts';
+import type { MailFile } from './message.ts';
 
 export function textFile(name: string, mimeType: string, ...lines: string[]): MailFile {
   return { name, mimeType, bytes: Buffer.from(`${lines.join('\r\n')}\r\n`) };

@@ -1,5 +1,5 @@
 import { colleague, COLLEAGUES, CONTACTS, isSamePerson, type Person } from '../people.ts';
-import type { Filing, Letter } from './mailbox.ts';
+import type { Filing, Letter } from './message.ts';
 import { cupPicture, pdfFile, textFile } from './sample-files.ts';
 
 const HOUR_MS = 3_600_000;

@@ -1,7 +1,7 @@
 import { includesFolded } from '../../../main/contracts/values/text.ts';
-import { ToolRefusal } from '../connector.ts';
 import { isSamePerson, type Person } from '../people.ts';
-import type { Message } from './mailbox.ts';
+import { ToolRefusal } from '../tool-refusal.ts';
+import type { Message } from './message.ts';
 
 type Condition = (message: Message) => boolean;
 

@@ -1,8 +1,9 @@
 // The promises of one run and the queue of their jobs, in the order of the language standard.
-import type { Interpreter } from '../run/interpreter.ts';
+import type { Node } from 'acorn';
 import { locate, passInterruption, rangeError, Throw, typeError } from '../values/failures.ts';
 import { Native, PromiseObj, type Reaction } from '../values/kinds.ts';
 import { Obj, type Value } from '../values/object.ts';
+import type { Builtins } from '../values/prototypes.ts';
 import { isFunction } from '../values/references.ts';
 
 const MAX_PENDING_PROMISES = 10_000;
@@ -28,15 +29,25 @@ interface Resolvers {
   readonly fail: (failure: unknown) => void;
 }
 
+/** What the scheduler uses of its run. */
+interface Context {
+  readonly builtins: Builtins;
+  readonly site: Node | undefined;
+  readonly remainingMs: number;
+  tick(): void;
+  checkClock(): void;
+  call(callee: Value, self: Value, args: readonly Value[]): Value;
+}
+
 export class Scheduler {
-  readonly #ctx: Interpreter;
+  readonly #ctx: Context;
   readonly #unhandled = new Set<PromiseObj>();
   #jobs: (() => void)[] = [];
   #wake: (() => void) | undefined;
   #created = 0;
   #pending = 0;
 
-  constructor(ctx: Interpreter) {
+  constructor(ctx: Context) {
     this.#ctx = ctx;
   }
 

@@ -1,7 +1,6 @@
 // Program values to JSON data and back: for tool calls, the program's result, and the JSON global.
 import type { JsonValue } from '../../../contracts/values/json.ts';
-import type { Interpreter } from '../run/interpreter.ts';
-import type { Task } from '../tasks/scheduler.ts';
+import type { Scheduler, Task } from '../tasks/scheduler.ts';
 import { invalidData, rangeError, typeError } from './failures.ts';
 import { Arr, Callable, ErrorObj, PromiseObj } from './kinds.ts';
 import { MAX_VALUE_DEPTH } from './limits.ts';
@@ -14,13 +13,23 @@ export type Converted = JsonValue | undefined;
 
 export const AWAIT_HINT = 'await it first - e.g. `const result = await tools.ns.tool(...)`.';
 
+/** What a conversion uses of its run. */
+interface Context {
+  readonly scheduler: Pick<Scheduler, 'markObserved'>;
+  tick(): void;
+  call(callee: Value, self: Value, args: readonly Value[]): Value;
+  array(items: Value[]): Arr;
+  object(): Obj;
+  record(fields: Readonly<Record<string, Value>>): Obj;
+}
+
 class Walk {
-  readonly #ctx: Interpreter;
+  readonly #ctx: Context;
   readonly #forHost: boolean;
   readonly #replacer: Callable | undefined;
   readonly #path = new Set<Obj>();
 
-  constructor(ctx: Interpreter, mode: 'boundary' | 'json', replacer?: Callable) {
+  constructor(ctx: Context, mode: 'boundary' | 'json', replacer?: Callable) {
     this.#ctx = ctx;
     this.#forHost = mode === 'boundary';
     this.#replacer = replacer;
@@ -92,11 +101,11 @@ class Walk {
 }
 
 /** Awaits the promises that it finds. */
-export const toBoundary = (ctx: Interpreter, value: Value): Task<Converted> =>
+export const toBoundary = (ctx: Context, value: Value): Task<Converted> =>
   new Walk(ctx, 'boundary').run(value);
 
 /** For a plain call, which cannot wait: it takes the outcome of a settled promise and refuses a pending one. */
-export function toBoundaryNow(ctx: Interpreter, value: Value, label: string): Converted {
+export function toBoundaryNow(ctx: Context, value: Value, label: string): Converted {
   const walk = toBoundary(ctx, value);
   for (let step = walk.next(); ;) {
     if (step.done) return step.value;
@@ -108,13 +117,13 @@ export function toBoundaryNow(ctx: Interpreter, value: Value, label: string): Co
   }
 }
 
-export function toJson(ctx: Interpreter, value: Value, replacer?: Callable): Converted {
+export function toJson(ctx: Context, value: Value, replacer?: Callable): Converted {
   const step = new Walk(ctx, 'json', replacer).run(value).next();
   if (!step.done) throw invalidData(`JSON.stringify received an un-awaited Promise; ${AWAIT_HINT}`);
   return step.value;
 }
 
-export function fromJson(ctx: Interpreter, data: Converted): Value {
+export function fromJson(ctx: Context, data: Converted): Value {
   if (typeof data !== 'object' || data === null) return data;
   if (Array.isArray(data)) return ctx.array(data.map((item: JsonValue) => fromJson(ctx, item)));
   const object = ctx.object();
