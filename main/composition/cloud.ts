@@ -43,7 +43,7 @@ interface CloudCompositionOptions {
   readonly platform: HostSystem;
   readonly desktopAuthCallbackUrl: string;
   readonly browserSignInPresentation: BrowserSignInPresentation;
-  readonly onStoredSessionScope?: (scope: StoredSessionScope | null) => void;
+  readonly onStoredSessionScope: (scope: StoredSessionScope | null) => void;
 }
 
 export interface CloudComposition {
@@ -206,5 +206,5 @@ function createSessionStore({
     platform === 'darwin'
       ? new FallbackAuthSessionStore(encrypted, file('session-file-storage.json'))
       : encrypted;
-  return reportStoredSessionScope(store, onStoredSessionScope ?? (() => undefined));
+  return reportStoredSessionScope(store, onStoredSessionScope);
 }

@@ -45,9 +45,9 @@ interface ResourceRegistryOptions {
   readonly workspaceCatalogue: DeviceStateHarnessWorkspaceCatalogue;
   readonly attachmentStore: DurableChatAttachmentStore;
   /** Awaited once a handle stands for a durable copy, so that whoever staged its bytes can drop them. */
-  readonly onInputPersisted?: (attachmentHandleId: string) => Promise<void>;
-  /** Snapshots a page with what it refers to. Without it only the page itself is kept. */
-  readonly createPreviewBundle?: CreatePreviewBundle;
+  readonly onInputPersisted: (attachmentHandleId: string) => Promise<void>;
+  /** Snapshots a page with what it refers to. */
+  readonly createPreviewBundle: CreatePreviewBundle;
   readonly capacity?: number;
 }
 
@@ -152,7 +152,7 @@ export class HarnessOpaqueResourceRegistry {
       .retain({ attachment: entry, organizationId, sessionId, assertCurrent, previewBundle })
       .finally(() => previewBundle?.close().catch(() => undefined));
     const copy = this.#handles.restore(organizationId, durable);
-    await this.#options.onInputPersisted?.(copy.attachmentHandleId);
+    await this.#options.onInputPersisted(copy.attachmentHandleId);
     return privateAttachment(copy);
   }
 
@@ -167,11 +167,10 @@ export class HarnessOpaqueResourceRegistry {
   }
 
   async #bundle(entry: AttachmentEntry, assertCurrent: AssertCurrent) {
-    const { createPreviewBundle } = this.#options;
     const isPage =
       ['text/html', 'application/xhtml+xml'].includes(entry.mimeType) ||
       /\.(?:html?|xhtml)$/i.test(entry.displayName);
-    if (!createPreviewBundle || !isPage || entry.origin === 'retained-attachment') return undefined;
-    return createPreviewBundle(await htmlPreviewSource(this.#sources, entry), assertCurrent);
+    if (!isPage || entry.origin === 'retained-attachment') return undefined;
+    return this.#options.createPreviewBundle(await htmlPreviewSource(this.#sources, entry), assertCurrent);
   }
 }

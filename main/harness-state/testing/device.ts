@@ -81,6 +81,8 @@ export class TestDevice {
       defaultWorkspaceRoot: this.path('default'),
       workspaceCatalogue: this.catalogue,
       attachmentStore: new DurableChatAttachmentStore(this.path('copies'), this, this.onUnreadable),
+      onInputPersisted: async () => undefined,
+      createPreviewBundle: () => Promise.reject(new Error('This device keeps no pages.')),
       ...options,
     });
   }

@@ -31,7 +31,7 @@ interface LibraryServiceOptions {
   readonly dependencies: ReceivedDependencyService;
   readonly importer: SkillImporter;
   readonly editor: SkillEditor;
-  readonly prepareSkillPublication?: PrepareSkillPublication | undefined;
+  readonly prepareSkillPublication: PrepareSkillPublication;
   /** A template's automations may go with it. */
   readonly onRecurrencesChanged: () => void;
 }

@@ -52,4 +52,4 @@ export interface SkillEditor {
 }
 
 /** Prepares what publishing a skill earns. The answer is to be called once it is published. */
-export type PrepareSkillPublication = (scope: LocalDataScope) => ((branchId: string) => void) | undefined;
+export type PrepareSkillPublication = (scope: LocalDataScope) => (branchId: string) => void;

@@ -23,7 +23,7 @@ interface SkillCommandOptions {
   readonly views: CloudLibraryViewMapper;
   readonly importer: SkillImporter;
   readonly editor: SkillEditor;
-  readonly prepareSkillPublication?: PrepareSkillPublication | undefined;
+  readonly prepareSkillPublication: PrepareSkillPublication;
 }
 
 interface OpenSkill {
@@ -79,11 +79,11 @@ export class SkillCommands {
     if (branch.revision !== expectedBranchRevision || branch.contentHash !== expectedBranchContentHash) {
       throw new ProductBoundaryError('conflict', 'This skill changed. Reload it before saving.');
     }
-    const award = this.#options.prepareSkillPublication?.(active.scope);
+    const award = this.#options.prepareSkillPublication(active.scope);
     const edit = { ...versionOf(branch, active), path, content: Buffer.from(content) };
     const edited = await editor.updateSkillFile(edit);
     if (!edited.published) return views.editableSkill(branch, active, branches, edited, true);
-    award?.(edited.branchId);
+    award(edited.branchId);
     const published = await this.#committed(edited.branchId, active);
     const files = await editor.loadSkillPackage(versionOf(published, active));
     const around = new Map([...branches, [published.id, published]]);
@@ -95,9 +95,9 @@ export class SkillCommands {
   ): Promise<LibraryBranchView> {
     const { context, views, prepareSkillPublication } = this.#options;
     const active = await context.active();
-    const award = prepareSkillPublication?.(active.scope);
+    const award = prepareSkillPublication(active.scope);
     const { branchId } = await publish(active, context.idempotencyKey());
-    award?.(branchId);
+    award(branchId);
     const branch = await this.#committed(branchId, active);
     const usages = await views.usage(active, branch.id);
     return views.branch(branch, active, { branches: new Map([[branch.id, branch]]), usages });

@@ -38,7 +38,7 @@ export function installRendererSessionGuards(
   session: WebSession,
   target: RendererTarget,
   diagnostics: WindowDiagnostics,
-  allowDisplayCaptureWithoutGesture: () => boolean = () => false,
+  allowDisplayCaptureWithoutGesture: () => boolean,
 ): () => void {
   const decide = (operation: 'check' | 'request', question: PermissionQuestion): boolean => {
     const facts = describe(question, target);

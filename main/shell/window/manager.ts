@@ -52,14 +52,14 @@ interface PrimaryWindowManagerOptions {
   readonly favicons: FaviconCacheOptions;
   readonly diagnostics: WindowDiagnostics;
   readonly previewService: WindowPreviewService;
-  readonly allowDisplayCaptureWithoutGesture?: () => boolean;
-  readonly onWindowCreated?: (window: AppWindow) => void;
-  readonly onWindowHidden?: () => void;
+  readonly allowDisplayCaptureWithoutGesture: () => boolean;
+  readonly onWindowCreated: (window: AppWindow) => void;
+  readonly onWindowHidden: () => void;
   /** A close hides the window instead of closing it. */
-  readonly closeToTray?: boolean;
-  readonly isQuitting?: () => boolean;
-  readonly windowState?: FileDesktopWindowStateStore;
-  readonly localePreference?: () => DesktopLocale | null;
+  readonly closeToTray: boolean;
+  readonly isQuitting: () => boolean;
+  readonly windowState: FileDesktopWindowStateStore;
+  readonly localePreference: () => DesktopLocale | null;
 }
 
 /** Owns the one product window: made on demand, hidden by a close, brought back after a crash. */
@@ -161,11 +161,11 @@ export class PrimaryWindowManager {
       ...(placement?.bounds ?? DEFAULT_CONTENT),
       page: createSecureRendererPreferences(session, bridgeScript, {
         devTools: !packaged,
-        localePreference: localePreference?.() ?? null,
+        localePreference: localePreference(),
       }),
     });
     this.#window = window;
-    this.#options.onWindowCreated?.(window);
+    this.#options.onWindowCreated(window);
     const recovery = this.#createRecovery(window);
     this.#recovery = recovery;
     const removals = [
@@ -189,8 +189,7 @@ export class PrimaryWindowManager {
     const { diagnostics, target, isQuitting } = this.#options;
     return new RendererRecoveryController({
       reload: () => window.page.load(target.url),
-      available: () =>
-        this.#window === window && !window.destroyed && !this.#disposing && isQuitting?.() !== true,
+      available: () => this.#window === window && !window.destroyed && !this.#disposing && !isQuitting(),
       record: (code) => diagnostics.record(code),
       now: monotonicClock,
       deadline: (expire) => systemScheduler.schedule(RELOAD_DEADLINE_MS, expire),
@@ -238,16 +237,16 @@ export class PrimaryWindowManager {
     recovery: RendererRecoveryController,
     removals: readonly (() => void)[],
   ): void {
-    const { closeToTray = true, isQuitting, onWindowHidden, previewService } = this.#options;
+    const { closeToTray, isQuitting, onWindowHidden, previewService } = this.#options;
     window.onFirstPicture(() => {
       if (!window.destroyed) window.show();
     });
     window.onCloseRequested((request) => {
       void this.#savePlacement(window);
-      if (this.#disposing || !closeToTray || isQuitting?.() === true) return;
+      if (this.#disposing || !closeToTray || isQuitting()) return;
       request.cancel();
       window.hide();
-      onWindowHidden?.();
+      onWindowHidden();
     });
     window.onClosed(() => {
       recovery.stop();
@@ -262,7 +261,7 @@ export class PrimaryWindowManager {
   async #loadPlacement(): Promise<DesktopWindowPlacement | null> {
     const { diagnostics, platform, windowState } = this.#options;
     try {
-      return (await windowState?.load(platform.screens.workAreas())) ?? null;
+      return await windowState.load(platform.screens.workAreas());
     } catch {
       diagnostics.record('window-state-load-failed');
       return null;
@@ -272,7 +271,7 @@ export class PrimaryWindowManager {
   /** Reads the placement now and writes it after the saves before it. */
   #savePlacement(window: AppWindow): Promise<void> {
     const { diagnostics, windowState } = this.#options;
-    if (windowState && !window.destroyed) {
+    if (!window.destroyed) {
       const placement = { bounds: window.restoredBounds(), maximized: window.maximized };
       this.#saves = this.#saves
         .then(() => windowState.save(placement))

@@ -75,7 +75,7 @@ test.each<[string, Partial<PermissionQuestion>, boolean, string?]>([
 ])('%s asks to be heard', async (_name, change, allowed, reason) => {
   const { session, state } = fakeSession();
   const record = vi.fn();
-  installRendererSessionGuards(session, resolveRendererTarget({ packaged: true }), { record });
+  installRendererSessionGuards(session, resolveRendererTarget({ packaged: true }), { record }, () => false);
   const address = 'ostrel-app://renderer/index.html';
   const question = {
     permission: 'media',
@@ -152,6 +152,10 @@ function setUpManager(attach = async (): Promise<void> => undefined) {
     previewService: { attach, detach: async () => undefined },
     rendererRoot: folder,
     favicons: {},
+    isQuitting: () => false,
+    windowState: { load: async () => null },
+    localePreference: () => null,
+    onWindowCreated: () => undefined,
   } as never);
   return { manager, windows };
 }
