@@ -5,6 +5,7 @@ import { useTexts } from '../i18n/context.tsx';
 import { Button } from './button.tsx';
 import { classes } from './classes.ts';
 import css from './dialog.module.css';
+import { FaultLine } from './fault-line.tsx';
 import { RecoveryStrip } from './recovery.tsx';
 import { useToast } from './toasts.tsx';
 
@@ -64,11 +65,7 @@ export function useRefusal() {
 
 /** Why something was not done; nothing without a reason. */
 export const Refusal = ({ text }: { readonly text: string | null }) =>
-  text !== null && (
-    <p role="alert" className={css.refusal}>
-      {text}
-    </p>
-  );
+  text !== null && <FaultLine>{text}</FaultLine>;
 
 /** One of them leaves the dialog. The mark says so, or a hidden button in English would be added for it. */
 export const DialogActions = ({ children }: { readonly children: ReactNode }) => (

@@ -22,4 +22,10 @@ export const common: Translation<typeof source> = {
   panelWidth: 'Breite der Seitenspalte',
   nextMonth: 'Nächster Monat',
   notKept: 'Ihre Eingabe geht bei einem Neustart von Ostrel verloren.',
+  faults: {
+    offline: 'Sie waren offline. Versuchen Sie es erneut, wenn Sie verbunden sind.',
+    auth_expired:
+      'Ihre Anmeldung ist abgelaufen. Melden Sie sich wieder an und versuchen Sie es noch einmal.',
+    unknown: 'Das hat nicht geklappt. Versuchen Sie es erneut.',
+  },
 };

@@ -82,13 +82,10 @@ export const projects: Translation<typeof source> = {
     delete: 'Löschen',
   },
   faults: {
-    offline: 'Sie sind offline. Versuchen Sie es erneut, wenn Sie verbunden sind.',
     conflict: 'Jemand anderes hat das Projekt gerade geändert. Sehen Sie nach und versuchen Sie es erneut.',
     forbidden: 'Das kann nur die Leitung des Projekts.',
     not_found: 'Dieses Projekt gibt es nicht mehr.',
-    auth_expired: 'Ihre Anmeldung ist abgelaufen. Melden Sie sich an und versuchen Sie es noch einmal.',
     failed_precondition:
       'Ein Projekt braucht mindestens eine Leitung. Übergeben Sie sie zuerst an jemand anderen.',
-    unknown: 'Das hat nicht geklappt. Versuchen Sie es erneut.',
   },
 };

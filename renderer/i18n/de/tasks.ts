@@ -142,13 +142,9 @@ export const tasks: Translation<typeof source> = {
   needsCloud: 'Dafür braucht es eine Verbindung',
   projectRefuses: 'In „{project}“ können Sie keine Aufgaben mehr anlegen. Wählen Sie ein anderes Projekt.',
   faults: {
-    offline: 'Sie sind offline. Versuchen Sie es erneut, wenn Sie verbunden sind.',
     conflict: 'Jemand anderes hat diese Aufgabe gerade geändert. Sehen Sie nach und versuchen Sie es erneut.',
     forbidden: 'Sie dürfen diese Aufgabe nicht ändern.',
     not_found: 'Diese Aufgabe gibt es nicht mehr.',
-    auth_expired:
-      'Ihre Anmeldung ist abgelaufen. Melden Sie sich wieder an und versuchen Sie es noch einmal.',
-    unknown: 'Das konnte nicht gespeichert werden. Versuchen Sie es erneut.',
   },
   status: 'Status',
   project: 'Projekt',

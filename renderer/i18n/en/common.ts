@@ -19,4 +19,9 @@ export const common = {
   panelWidth: 'Width of the panel',
   nextMonth: 'Next month',
   notKept: 'What you typed is lost if Ostrel restarts.',
+  faults: {
+    offline: 'You were offline. Try again when you are connected.',
+    auth_expired: 'Your sign-in has ended. Sign in again, then try once more.',
+    unknown: 'This did not work. Try again.',
+  },
 } as const;

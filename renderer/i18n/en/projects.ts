@@ -77,12 +77,9 @@ export const projects = {
     delete: 'Delete',
   },
   faults: {
-    offline: 'You are offline. Try again when you are connected.',
     conflict: 'Somebody else has just changed the project. Look at it and try again.',
     forbidden: 'Only the managers of this project can do this.',
     not_found: 'This project is no longer there.',
-    auth_expired: 'Your sign-in has ended. Sign in again, then try once more.',
     failed_precondition: 'A project needs at least one manager. Make somebody else a manager first.',
-    unknown: 'This did not work. Try again.',
   },
 } as const;

@@ -133,12 +133,9 @@ export const tasks = {
   needsCloud: 'This needs a connection',
   projectRefuses: 'You can no longer add tasks to “{project}”. Choose another project.',
   faults: {
-    offline: 'You are offline. Try again when you are connected.',
     conflict: 'Somebody else has just changed this task. Look at it and try again.',
     forbidden: 'You may not change this task.',
     not_found: 'This task is no longer there.',
-    auth_expired: 'Your sign-in has ended. Sign in again, then try once more.',
-    unknown: 'This could not be saved. Try again.',
   },
   status: 'Status',
   project: 'Project',

@@ -22,4 +22,9 @@ export const common: Translation<typeof source> = {
   panelWidth: 'Ancho del panel',
   nextMonth: 'Mes siguiente',
   notKept: 'Lo que has escrito se pierde si Ostrel se reinicia.',
+  faults: {
+    offline: 'No tenías conexión. Inténtalo de nuevo cuando la tengas.',
+    auth_expired: 'Tu sesión ha terminado. Inicia sesión e inténtalo otra vez.',
+    unknown: 'No ha funcionado. Inténtalo de nuevo.',
+  },
 };

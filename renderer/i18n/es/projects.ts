@@ -80,12 +80,9 @@ export const projects: Translation<typeof source> = {
     delete: 'Eliminar',
   },
   faults: {
-    offline: 'No tienes conexión. Inténtalo de nuevo cuando la tengas.',
     conflict: 'Otra persona acaba de cambiar el proyecto. Míralo e inténtalo de nuevo.',
     forbidden: 'Solo los responsables de este proyecto pueden hacerlo.',
     not_found: 'Este proyecto ya no existe.',
-    auth_expired: 'Tu sesión ha terminado. Inicia sesión e inténtalo otra vez.',
     failed_precondition: 'Un proyecto necesita al menos un responsable. Nombra antes a otra persona.',
-    unknown: 'No ha funcionado. Inténtalo de nuevo.',
   },
 };

@@ -136,12 +136,9 @@ export const tasks: Translation<typeof source> = {
   needsCloud: 'Para esto hace falta conexión',
   projectRefuses: 'Ya no puedes añadir tareas a «{project}». Elige otro proyecto.',
   faults: {
-    offline: 'No tienes conexión. Inténtalo de nuevo cuando la tengas.',
     conflict: 'Otra persona acaba de cambiar esta tarea. Mírala e inténtalo de nuevo.',
     forbidden: 'No puedes cambiar esta tarea.',
     not_found: 'Esta tarea ya no existe.',
-    auth_expired: 'Tu sesión ha terminado. Vuelve a entrar e inténtalo otra vez.',
-    unknown: 'No se pudo guardar. Inténtalo de nuevo.',
   },
   status: 'Estado',
   project: 'Proyecto',

@@ -22,4 +22,9 @@ export const common: Translation<typeof source> = {
   panelWidth: 'Largeur du panneau',
   nextMonth: 'Mois suivant',
   notKept: 'Votre saisie sera perdue si Ostrel redémarre.',
+  faults: {
+    offline: 'Vous étiez hors ligne. Réessayez une fois connecté.',
+    auth_expired: 'Votre session a pris fin. Reconnectez-vous, puis réessayez.',
+    unknown: 'Cela n’a pas fonctionné. Réessayez.',
+  },
 };

@@ -81,12 +81,9 @@ export const projects: Translation<typeof source> = {
     delete: 'Supprimer',
   },
   faults: {
-    offline: 'Vous êtes hors ligne. Réessayez une fois connecté.',
     conflict: 'Quelqu’un d’autre vient de modifier le projet. Regardez-le, puis réessayez.',
     forbidden: 'Seuls les responsables de ce projet peuvent faire cela.',
     not_found: 'Ce projet n’existe plus.',
-    auth_expired: 'Votre session a pris fin. Reconnectez-vous, puis réessayez.',
     failed_precondition: 'Un projet a besoin d’au moins un responsable. Nommez d’abord quelqu’un d’autre.',
-    unknown: 'Cela n’a pas fonctionné. Réessayez.',
   },
 };

@@ -142,12 +142,9 @@ export const tasks: Translation<typeof source> = {
   needsCloud: 'Il faut une connexion pour cela',
   projectRefuses: 'Vous ne pouvez plus ajouter de tâches à « {project} ». Choisissez un autre projet.',
   faults: {
-    offline: 'Vous êtes hors ligne. Réessayez quand vous serez connecté.',
     conflict: 'Quelqu’un vient de modifier cette tâche. Regardez-la, puis réessayez.',
     forbidden: 'Vous ne pouvez pas modifier cette tâche.',
     not_found: 'Cette tâche n’existe plus.',
-    auth_expired: 'Votre session a pris fin. Reconnectez-vous, puis réessayez.',
-    unknown: 'L’enregistrement a échoué. Réessayez.',
   },
   status: 'Statut',
   project: 'Projet',

@@ -22,4 +22,9 @@ export const common: Translation<typeof source> = {
   panelWidth: 'Breedte van het paneel',
   nextMonth: 'Volgende maand',
   notKept: 'Wat je hebt getypt gaat verloren als Ostrel herstart.',
+  faults: {
+    offline: 'Je was offline. Probeer het opnieuw als je verbinding hebt.',
+    auth_expired: 'Je sessie is verlopen. Log weer in en probeer het nog eens.',
+    unknown: 'Dit is niet gelukt. Probeer het opnieuw.',
+  },
 };

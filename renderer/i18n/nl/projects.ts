@@ -80,13 +80,10 @@ export const projects: Translation<typeof source> = {
     delete: 'Verwijderen',
   },
   faults: {
-    offline: 'Je bent offline. Probeer het opnieuw als je verbinding hebt.',
     conflict: 'Iemand anders heeft het project net gewijzigd. Bekijk het en probeer het opnieuw.',
     forbidden: 'Alleen de beheerders van dit project kunnen dit.',
     not_found: 'Dit project is er niet meer.',
-    auth_expired: 'Je bent uitgelogd. Log in en probeer het nog eens.',
     failed_precondition:
       'Een project heeft minstens één beheerder nodig. Maak eerst iemand anders beheerder.',
-    unknown: 'Dit is niet gelukt. Probeer het opnieuw.',
   },
 };

@@ -142,12 +142,9 @@ export const tasks: Translation<typeof source> = {
   needsCloud: 'Hiervoor is verbinding nodig',
   projectRefuses: 'Je kunt geen taken meer toevoegen aan ‘{project}’. Kies een ander project.',
   faults: {
-    offline: 'Je bent offline. Probeer het opnieuw als je verbinding hebt.',
     conflict: 'Iemand anders heeft deze taak net veranderd. Bekijk haar en probeer het opnieuw.',
     forbidden: 'Je mag deze taak niet veranderen.',
     not_found: 'Deze taak bestaat niet meer.',
-    auth_expired: 'Je sessie is verlopen. Log weer in en probeer het nog eens.',
-    unknown: 'Dit kon niet worden opgeslagen. Probeer het opnieuw.',
   },
   status: 'Status',
   project: 'Project',

@@ -22,4 +22,9 @@ export const common: Translation<typeof source> = {
   panelWidth: 'Largura do painel',
   nextMonth: 'Mês seguinte',
   notKept: 'O que escreveu perde-se se o Ostrel reiniciar.',
+  faults: {
+    offline: 'Estava sem ligação. Tente de novo quando a tiver.',
+    auth_expired: 'A sua sessão terminou. Inicie sessão e tente outra vez.',
+    unknown: 'Isto não funcionou. Tente de novo.',
+  },
 };

@@ -80,12 +80,9 @@ export const projects: Translation<typeof source> = {
     delete: 'Eliminar',
   },
   faults: {
-    offline: 'Está sem ligação. Tente de novo quando estiver ligado.',
     conflict: 'Outra pessoa acabou de alterar o projeto. Veja-o e tente de novo.',
     forbidden: 'Só os responsáveis deste projeto podem fazer isto.',
     not_found: 'Este projeto já não existe.',
-    auth_expired: 'A sua sessão terminou. Inicie sessão e tente outra vez.',
     failed_precondition: 'Um projeto precisa de pelo menos um responsável. Nomeie primeiro outra pessoa.',
-    unknown: 'Isto não funcionou. Tente de novo.',
   },
 };

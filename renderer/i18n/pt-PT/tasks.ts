@@ -142,12 +142,9 @@ export const tasks: Translation<typeof source> = {
   needsCloud: 'Isto precisa de ligação',
   projectRefuses: 'Já não pode acrescentar tarefas a «{project}». Escolha outro projeto.',
   faults: {
-    offline: 'Está sem ligação. Tente de novo quando a tiver.',
     conflict: 'Outra pessoa acabou de alterar esta tarefa. Veja-a e tente de novo.',
     forbidden: 'Não pode alterar esta tarefa.',
     not_found: 'Esta tarefa já não existe.',
-    auth_expired: 'A sua sessão terminou. Inicie sessão e tente outra vez.',
-    unknown: 'Não foi possível guardar. Tente de novo.',
   },
   status: 'Estado',
   project: 'Projeto',

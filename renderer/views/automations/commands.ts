@@ -6,7 +6,7 @@ import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
 import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
-import { projectFaultText } from '../projects/commands.ts';
+import { commonFaultText } from '../../rules/faults.ts';
 
 export type Automation = ValueOf<'projects.automations'>[number];
 type Save = ProductPayload<'tasks.saveRecurrence'>['command'];
@@ -55,5 +55,5 @@ export function settingsOf(automation: TaskRecurrence): Save {
 export function automationFaultText(t: Translate, fault: Fault | 'saved'): string {
   if (fault === 'conflict' || fault === 'forbidden' || fault === 'not_found')
     return t(`automations.faults.${fault}`);
-  return projectFaultText(t, fault === 'failed_precondition' ? 'unavailable' : fault);
+  return commonFaultText(t, fault);
 }

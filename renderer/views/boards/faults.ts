@@ -1,17 +1,10 @@
 import type { Fault } from '../../data/outcome.ts';
 import type { Translate } from '../../i18n/texts.ts';
+import { commonFaultText } from '../../rules/faults.ts';
 
-const TOLD_APART = [
-  'offline',
-  'conflict',
-  'forbidden',
-  'not_found',
-  'auth_expired',
-  'failed_precondition',
-  'invalid_argument',
-] as const;
+const OWN_FAULTS = ['conflict', 'forbidden', 'not_found', 'failed_precondition', 'invalid_argument'] as const;
 
 export function boardFaultText(t: Translate, fault: Fault | 'saved'): string {
-  const known = TOLD_APART.find((candidate) => candidate === fault);
-  return t(`boards.faults.${known ?? 'unknown'}`);
+  const own = OWN_FAULTS.find((candidate) => candidate === fault);
+  return own ? t(`boards.faults.${own}`) : commonFaultText(t, fault);
 }

@@ -6,6 +6,7 @@ import { useIntent } from '../../data/intent.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
+import { commonFaultText } from '../../rules/faults.ts';
 
 /** Those that need no folder of this computer. */
 type Command = Extract<ProjectCommand, { readonly kind: 'update' | 'set_member' | 'leave' | 'archive' }>;
@@ -37,16 +38,9 @@ export function useProjectCommand() {
   );
 }
 
-const TOLD_APART = [
-  'offline',
-  'conflict',
-  'forbidden',
-  'not_found',
-  'auth_expired',
-  'failed_precondition',
-] as const;
+const OWN_FAULTS = ['conflict', 'forbidden', 'not_found', 'failed_precondition'] as const;
 
 export function projectFaultText(t: Translate, fault: Fault | 'saved'): string {
-  const known = TOLD_APART.find((candidate) => candidate === fault);
-  return t(`projects.faults.${known ?? 'unknown'}`);
+  const own = OWN_FAULTS.find((candidate) => candidate === fault);
+  return own ? t(`projects.faults.${own}`) : commonFaultText(t, fault);
 }

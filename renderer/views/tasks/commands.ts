@@ -7,6 +7,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
 import { focusView } from '../../parts/focus.ts';
 import { useToast } from '../../parts/toasts.tsx';
+import { commonFaultText } from '../../rules/faults.ts';
 import { useShowFiles } from '../files/show.ts';
 import { useRepair } from './agent/context.tsx';
 import type { Task } from './task.ts';
@@ -136,9 +137,9 @@ function refusalText(t: Translate, { kind }: TaskStep, fault: Fault): string {
   return fault === 'unavailable' ? t('taskAgent.someNotStarted') : faultText(t, fault);
 }
 
-const TOLD_APART = ['offline', 'conflict', 'forbidden', 'not_found', 'auth_expired'] as const;
+const OWN_FAULTS = ['conflict', 'forbidden', 'not_found'] as const;
 
 export function faultText(t: Translate, fault: Fault): string {
-  const known = TOLD_APART.find((candidate) => candidate === fault);
-  return t(`tasks.faults.${known ?? 'unknown'}`);
+  const own = OWN_FAULTS.find((candidate) => candidate === fault);
+  return own ? t(`tasks.faults.${own}`) : commonFaultText(t, fault);
 }

@@ -34,7 +34,7 @@ export function MemoryFact({ session, id, card }: MemoryFactProps) {
       desktop.files.rejectMemoryFact({ ...chat, projectId, workflowId, name }),
     );
     if (outcome.ok) mark.setDraft(true);
-    return outcome.ok ? null : t('projects.faults.unknown');
+    return outcome.ok ? null : t('common.faults.unknown');
   };
   return (
     <Receipt
