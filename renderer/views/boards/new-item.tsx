@@ -18,6 +18,7 @@ import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
+import { hasEveryValue, valuesOf, VariableFields } from '../../parts/variable-fields.tsx';
 import { boardFaultText } from './faults.ts';
 import css from './fields.module.css';
 import { newItemText } from './names.ts';
@@ -134,14 +135,18 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
     ...(nameField && { [nameField.id]: draft.title.trim() }),
   };
   const missing = new Set(missingFields(fields, data).map((field) => field.id));
-  const missingVariables = variables.filter((variable) => !draft.variables[variable.id]?.trim());
 
   const start = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     if (working || offline) return;
     setSent(true);
     const form = event.currentTarget;
-    if (draft.title.trim() === '' || missing.size + missingVariables.length > 0 || firstFault(form)) {
+    if (
+      draft.title.trim() === '' ||
+      missing.size > 0 ||
+      !hasEveryValue(variables, draft.variables) ||
+      firstFault(form)
+    ) {
       requestAnimationFrame(() => firstFault(form)?.focus());
       return;
     }
@@ -155,7 +160,7 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
           expectedContentHash: contentHash,
           title: draft.title.trim(),
           data: Object.fromEntries(Object.entries(data).filter(([, value]) => value !== null)),
-          variables: draft.variables,
+          variables: valuesOf(variables, draft.variables),
           ...(projectId !== undefined && { projectId }),
         },
         draft.id,
@@ -205,19 +210,12 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
             />
           </div>
         ))}
-      {variables.map((variable) => (
-        <TextField
-          key={variable.id}
-          required
-          label={variable.label}
-          maxLength={32_768}
-          value={draft.variables[variable.id] ?? ''}
-          fault={sent && missingVariables.includes(variable) ? t('boards.needed') : null}
-          onChange={(event) =>
-            change({ variables: { ...draft.variables, [variable.id]: event.currentTarget.value } })
-          }
-        />
-      ))}
+      <VariableFields
+        variables={variables}
+        values={draft.variables}
+        sent={sent}
+        onChange={(typed) => change({ variables: typed })}
+      />
       {draftWarning}
       {refusal && <FaultLine>{refusal}</FaultLine>}
       <DialogActions>

@@ -3,7 +3,6 @@ import { z } from 'zod';
 import type { TemplateMaterializationResult } from '../../../main/contracts/product-api/templates/materialization.ts';
 import {
   templateVariables,
-  type TemplateVariable,
   type TemplateVariableValues,
 } from '../../../main/contracts/product-api/templates/variables.ts';
 import { useAccount } from '../../app/account.tsx';
@@ -19,9 +18,9 @@ import { classes } from '../../parts/classes.ts';
 import { DayPicker } from '../../parts/day-picker.tsx';
 import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
-import { TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
+import { hasEveryValue, valuesOf, VariableFields } from '../../parts/variable-fields.tsx';
 import { dayText } from '../../rules/days.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
@@ -188,11 +187,6 @@ const NOT_SAVED = { ok: false, fault: 'stale', retryable: true } as const;
 /** The title is null until the member changes the template's. */
 const TypedSchema = z.object({ title: z.string().nullable(), values: z.record(z.string(), z.string()) });
 
-/** Leaves out what was typed for a variable that is no longer there. */
-function valuesOf(variables: readonly TemplateVariable[], values: TemplateVariableValues) {
-  return Object.fromEntries(variables.map(({ id }) => [id, values[id] ?? '']));
-}
-
 interface OrderFormProps {
   readonly branchId: string;
   readonly title: string;
@@ -234,13 +228,12 @@ function OrderForm(props: OrderFormProps) {
   const isShown = useIsShown();
   const variables = templateVariables(title, ...texts);
   const untitled = sent && title.trim() === '';
-  const missing = variables.filter(({ id }) => !values[id]?.trim());
   const send = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     const form = event.currentTarget;
     if (working) return;
     setSent(true);
-    if (title.trim() === '' || missing.length > 0) {
+    if (title.trim() === '' || !hasEveryValue(variables, values)) {
       requestAnimationFrame(() => form.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus());
       return;
     }
@@ -279,19 +272,12 @@ function OrderForm(props: OrderFormProps) {
         />
         {untitled && <FaultLine>{t('boards.needed')}</FaultLine>}
       </div>
-      {variables.map((variable) => (
-        <TextField
-          key={variable.id}
-          required
-          label={variable.label}
-          maxLength={32_768}
-          value={values[variable.id] ?? ''}
-          fault={sent && missing.includes(variable) ? t('boards.needed') : null}
-          onChange={(event) =>
-            setDraft({ ...draft, values: { ...values, [variable.id]: event.currentTarget.value } })
-          }
-        />
-      ))}
+      <VariableFields
+        variables={variables}
+        values={values}
+        sent={sent}
+        onChange={(typed) => setDraft({ ...draft, values: typed })}
+      />
       <div className={css.pair}>
         {!isOwn && (
           <div className={css.field}>
