@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { isUuid } from '../contracts/values/identifiers.ts';
 import { isPlainRecord } from '../contracts/values/records.ts';
+import { isMissing } from '../support/missing-file.ts';
 import { decodeJwtPayload } from './http/credential.ts';
 import { isLoopbackHttp } from './http/origin.ts';
 
@@ -39,7 +40,7 @@ export function readEmbeddedDesktopPublicEnvironment(applicationFolder: string):
   try {
     return JSON.parse(readFileSync(path.join(applicationFolder, 'public-configuration.json'), 'utf8'));
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {};
+    if (isMissing(error)) return {};
     throw new DesktopBuildEnvironmentError();
   }
 }

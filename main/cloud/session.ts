@@ -4,6 +4,7 @@ import type {
   InvitationOnboardingResult,
 } from '../contracts/product-api/auth/invitation.ts';
 import type { AuthCommandResult, SignUpCommandResult } from '../contracts/product-api/auth/results.ts';
+import { anySignal } from '../support/wait.ts';
 import type { CloudAuthSession } from './auth/cloud-session.ts';
 import { succeeded } from './session/command-failure.ts';
 import { SessionCore, type DesktopSessionControllerOptions } from './session/core.ts';
@@ -137,7 +138,7 @@ export class DesktopSessionController {
     const { interactiveSignIn } = this.#core.options;
     if (!interactiveSignIn) throw new DesktopSessionControllerError('interactive_sign_in_unavailable');
     const left = this.#leaveBrowser();
-    const wait = AbortSignal.any(signal ? [left, signal] : [left]);
+    const wait = anySignal(left, signal);
     return this.#core.exclusive(async () =>
       this.#core.result(await signInInteractively(this.#core, interactiveSignIn, wait, signal)),
     );

@@ -1,6 +1,5 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import process from 'node:process';
 import { z } from 'zod';
 import { MediaPreparationError, type MediaFailureCode } from '../contracts/media/failures.ts';
 import {
@@ -20,6 +19,7 @@ import { runProcess } from '../support/child-process.ts';
 import { systemScheduler, type Scheduler } from '../support/deadline.ts';
 import { ensurePrivateFolder, PRIVATE_FILE_MODE } from '../support/private-file.ts';
 import { readSteadyFile } from '../support/steady-file.ts';
+import { bareEnvironment } from '../support/windows-root.ts';
 import { VoiceModelUnavailableError, type VoiceModelManager } from '../voice/model-manager.ts';
 import { LocalWhisperTranscriber } from '../voice/whisper.ts';
 import { transcribeAudioBatches, type AudioPageOptions, type TranscriptPage } from './audio-pages.ts';
@@ -189,9 +189,8 @@ export class MediaConverters {
   ): Promise<Buffer> {
     const { artifacts, executablePath } = this.#options;
     this.#workers ??= await loadMediaWorkers(artifacts, signal);
-    const { SystemRoot } = process.env;
     const { code, stopped, stdout } = await runProcess(executablePath, [this.#workers[worker], ...words], {
-      env: SystemRoot === undefined ? {} : { SystemRoot },
+      env: bareEnvironment(),
       // The stage's deadline comes with the signal.
       timeoutMs: Infinity,
       signal,

@@ -1,9 +1,9 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
-import process from 'node:process';
 import type { JsonValue } from '../contracts/values/json.ts';
 import { jsonSize } from '../contracts/values/text.ts';
+import { bareEnvironment } from '../support/windows-root.ts';
 import type {
   CallAnswer,
   DiagnosticKind,
@@ -142,12 +142,11 @@ export class ScriptRunner {
   #start(): ChildProcess {
     // Under the permission below, the child could not follow a link to itself.
     const workerPath = realpathSync(this.#options.workerPath);
-    const { SystemRoot } = process.env;
     const child = fork(workerPath, [], {
       execPath: this.#options.executablePath,
       // A second wall behind the interpreter: no other files, no programs, no add-ons.
       execArgv: ['--permission', '--allow-worker', `--allow-fs-read=${path.dirname(workerPath)}`],
-      env: SystemRoot === undefined ? {} : { SystemRoot },
+      env: bareEnvironment(),
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     });
     this.#children.add(child);

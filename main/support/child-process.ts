@@ -5,6 +5,7 @@ import process from 'node:process';
 import type { Readable } from 'node:stream';
 import { deadlineSignal } from './deadline.ts';
 import { raceSignal, settlesWithin } from './wait.ts';
+import { windowsSystemRoot } from './windows-root.ts';
 
 const DEFAULT_MAX_OUTPUT_BYTES = 64 * 1024;
 const DEFAULT_STOP_GRACE_MS = 5_000;
@@ -97,7 +98,7 @@ export class SupervisedProcess {
   async #terminateOnWindows(pid: number, force: boolean): Promise<void> {
     const hasExited = () => this.child.exitCode !== null || this.child.signalCode !== null;
     if (hasExited()) return;
-    const taskkill = path.join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+    const taskkill = path.join(windowsSystemRoot(), 'System32', 'taskkill.exe');
     const words = ['/PID', String(pid), '/T', ...(force ? ['/F'] : [])];
     const [status] = await once(spawn(taskkill, words, { stdio: 'ignore', windowsHide: true }), 'exit').catch(
       () => [null],

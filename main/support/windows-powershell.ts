@@ -1,13 +1,10 @@
 import path from 'node:path';
 import process from 'node:process';
 import { runProcess } from './child-process.ts';
+import { windowsSystemRoot } from './windows-root.ts';
 
 const MAX_OUTPUT_BYTES = 1024 * 1024;
 const SWITCHES = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-InputFormat', 'None'];
-
-export function windowsSystemRoot(): string {
-  return process.env['SystemRoot'] ?? 'C:\\Windows';
-}
 
 /** A string that no value can end: PowerShell takes the four typographic single quotes for quotes, too. */
 export function powershellString(value: string): string {

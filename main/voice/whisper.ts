@@ -3,6 +3,7 @@ import { availableParallelism } from 'node:os';
 import path from 'node:path';
 import { z } from 'zod';
 import { WAV_HEADER_BYTES } from '../contracts/media/wav.ts';
+import { parseJson } from '../contracts/values/json.ts';
 import { SupervisedProcess, type ProcessExit } from '../support/child-process.ts';
 import { ensurePrivateFolder, PRIVATE_FILE_MODE } from '../support/private-file.ts';
 import { raceSignal } from '../support/wait.ts';
@@ -174,12 +175,8 @@ async function readWhisperOutput(file: string): Promise<Transcription> {
   if (!entry.isFile() || entry.size > MAX_OUTPUT_BYTES) throw invalid('is not a bounded regular file');
   const bytes = await readFile(file);
   if (bytes.byteLength > MAX_OUTPUT_BYTES) throw invalid('exceeds its byte limit');
-  let json: unknown;
-  try {
-    json = JSON.parse(bytes.toString());
-  } catch {
-    throw invalid('is not valid JSON');
-  }
+  const json = parseJson(bytes.toString());
+  if (json === undefined) throw invalid('is not valid JSON');
   const { data } = WhisperOutputSchema.safeParse(json);
   if (!data) throw invalid('has an incompatible shape');
   const segments = data.transcription.map(({ text, offsets }) => ({

@@ -4,6 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
+import { ignoreMissing } from '../../main/support/missing-file.ts';
 import type {
   LoginItemPort,
   Menu,
@@ -128,7 +129,7 @@ export function createLoginItem(dataFolder: () => string): LoginItemPort {
       try {
         openAtLogin = JSON.parse(readFileSync(file(), 'utf8')) === true;
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+        ignoreMissing(error);
       }
       return { openAtLogin, status: openAtLogin ? 'enabled' : 'not-registered' };
     },

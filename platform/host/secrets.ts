@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto';
 import { constants, link, open, rm, writeFile } from 'node:fs/promises';
 import process from 'node:process';
+import { ignoreMissing } from '../../main/support/missing-file.ts';
 import type { SecretsPort } from '../ports.ts';
 
 const FORMAT = 1;
@@ -69,7 +70,7 @@ async function readOrMakeKey(file: string): Promise<Buffer> {
   try {
     return await readKey(file);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    ignoreMissing(error);
   }
   // A whole file under its final name in one step: two first starts at once agree on one key.
   const draft = `${file}.${randomBytes(8).toString('hex')}`;

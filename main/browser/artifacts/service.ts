@@ -14,6 +14,7 @@ import { MAX_ARTIFACT_PREVIEW_CHUNK_BYTES } from '../../contracts/ipc/limits.ts'
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { FOLDER_MIME_TYPE, type HarnessOpaqueResourceRegistry } from '../../harness-state/resources.ts';
 import { hasLaunchableName, isFinderAlias } from '../../support/launchable.ts';
+import { isMissing } from '../../support/missing-file.ts';
 import { SteadyFile } from '../../support/steady-file.ts';
 import { prepareArtifactContent } from './content.ts';
 import { replaceText, revisionOf } from './save-text.ts';
@@ -245,7 +246,7 @@ function unavailableOrMissing(error: unknown): never {
   if (error instanceof ArtifactPreviewServiceError) throw error;
   let link = error;
   for (let depth = 0; depth < MAX_CAUSES && link instanceof Error; depth += 1, link = link.cause) {
-    if ((link as NodeJS.ErrnoException).code === 'ENOENT') {
+    if (isMissing(link)) {
       throw new ArtifactPreviewServiceError('missing', { cause: error });
     }
   }

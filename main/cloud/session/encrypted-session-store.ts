@@ -1,6 +1,7 @@
 import { lstat, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { SecretsPort } from '../../../platform/ports.ts';
+import { isMissing } from '../../support/missing-file.ts';
 import type { PrivateRecordFile } from '../../support/private-record.ts';
 import { parseSecretJson } from '../../support/secret-json.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
@@ -98,7 +99,7 @@ export class SafeStorageAuthSessionStore implements AuthSessionStore {
       }
       return await readFile(this.#path);
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+      if (isMissing(error)) return null;
       throw error instanceof DesktopAuthSessionStoreError
         ? error
         : new DesktopAuthSessionStoreError('session_read_failed', error);

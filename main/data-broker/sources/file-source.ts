@@ -12,6 +12,7 @@ import {
   type ProjectionManifest,
 } from '../../local-data/projection.ts';
 import { sha256 } from '../../support/digest.ts';
+import { isMissing } from '../../support/missing-file.ts';
 import { readSteadyFile } from '../../support/steady-file.ts';
 import { resolveContainedPath } from '../../support/storage-path.ts';
 import { collectMatches, type MatchedLine } from '../search/matches.ts';
@@ -140,7 +141,6 @@ async function fromDisk<Value>(signal: AbortSignal | undefined, read: () => Prom
   } catch (cause) {
     throwIfCancelled(signal);
     if (cause instanceof AgentDataBrokerError) throw cause;
-    const isMissing = (cause as NodeJS.ErrnoException).code === 'ENOENT';
-    throw new AgentDataBrokerError(isMissing ? 'unavailable' : 'integrity_failed', { cause });
+    throw new AgentDataBrokerError(isMissing(cause) ? 'unavailable' : 'integrity_failed', { cause });
   }
 }

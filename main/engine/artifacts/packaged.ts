@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
+import { parseJson } from '../../contracts/values/json.ts';
 import { isInside } from '../../support/contained-path.ts';
 import { NoPlainFileError, readSteadyFile } from '../../support/steady-file.ts';
 import type { ArtifactPlatform } from '../resources.ts';
@@ -41,11 +42,9 @@ export async function readManifest(
     throw error;
   });
   if (bytes === null) throw new Refusal(`${name} manifest is not a bounded regular file`);
-  try {
-    return JSON.parse(bytes.toString());
-  } catch {
-    throw new Refusal(`${name} manifest is not valid JSON`);
-  }
+  const manifest = parseJson(bytes.toString());
+  if (manifest === undefined) throw new Refusal(`${name} manifest is not valid JSON`);
+  return manifest;
 }
 
 export async function locateExecutable(

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { chmod, lstat, readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
+import { parseJson } from '../../contracts/values/json.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { sha256 } from '../../support/digest.ts';
 import { PRIVATE_FOLDER_MODE, replacePrivateFile } from '../../support/private-file.ts';
 import { removeSealedTree } from '../../support/remove-tree.ts';
 import { entryAt, isSealed } from './entries.ts';
-import { OpenCodePrivateRuntimeError, refuseUnless } from './errors.ts';
+import { refuseUnless } from './errors.ts';
 import {
   DEPENDENCY_GUARD_ENTRIES,
   layDependencyInstallGuard,
@@ -55,13 +56,9 @@ export async function materializeOpenCodeConfiguration(
 
 function assertConfigurationText(json: string): void {
   refuseUnless(isWholeNumberWithin(Buffer.byteLength(json), 1, MAX_CONFIG_BYTES), 'config-size');
-  let value: unknown;
-  try {
-    value = JSON.parse(json);
-  } catch {
-    // Without the cause: the parser quotes the text, and that holds bearer tokens.
-    throw new OpenCodePrivateRuntimeError('config-json');
-  }
+  // The parser's own error would quote the text, and that holds bearer tokens.
+  const value = parseJson(json);
+  refuseUnless(value !== undefined, 'config-json');
   refuseUnless(isPlainRecord(value), 'config-not-object');
 }
 

@@ -1,3 +1,4 @@
+import { parseJson } from '../../contracts/values/json.ts';
 import { hasExactKeys, isPlainRecord } from '../../contracts/values/records.ts';
 import { basicAuthorization } from '../../support/bearer.ts';
 import { readBodyWithin } from '../../support/response-body.ts';
@@ -23,12 +24,8 @@ export async function probeSidecarHealth(
   }
   const body = response.body ? await readBodyWithin(response, MAX_HEALTH_BYTES) : new Uint8Array();
   if (body === null) throw new SidecarStartupError('OpenCode sidecar health response exceeded its limit');
-  let health: unknown;
-  try {
-    health = JSON.parse(new TextDecoder().decode(body));
-  } catch {
-    throw new SidecarStartupError('OpenCode sidecar returned invalid health JSON');
-  }
+  const health = parseJson(new TextDecoder().decode(body));
+  if (health === undefined) throw new SidecarStartupError('OpenCode sidecar returned invalid health JSON');
   if (isPlainRecord(health) && hasExactKeys(health, ['healthy', 'version'])) {
     const { healthy, version } = health;
     if (healthy === true && typeof version === 'string') return version;

@@ -8,6 +8,7 @@ import {
   LiveTaskFieldsSchema,
   liveTaskTemplateFieldIssue,
 } from '../../contracts/templates/live-task.ts';
+import { parseJson } from '../../contracts/values/json.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { ProductMcpApplicationError, refusal, type FailureDetails } from '../../product-tools/errors.ts';
 import type { ProductTaskCommand } from '../../product-tools/ports.ts';
@@ -127,11 +128,7 @@ function updateRefusal(error: CloudSupabaseError) {
 
 function parsedDetails<Value>({ details }: CloudSupabaseError, maxLength: number, schema: z.ZodType<Value>) {
   if (typeof details !== 'string' || details.length > maxLength) return undefined;
-  try {
-    return schema.parse(JSON.parse(details));
-  } catch {
-    return undefined;
-  }
+  return schema.safeParse(parseJson(details)).data;
 }
 
 export function taskCreateErrorDetails(error: CloudSupabaseError): FailureDetails {

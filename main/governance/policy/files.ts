@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs';
 import { readdir, readlink, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { isMissing } from '../../support/missing-file.ts';
 
 /** As many as the system itself follows. */
 const MAX_LINKS = 40;
@@ -21,11 +22,8 @@ export const nativeFiles: PolicyFileSystem = {
   entries: (target) => readdir(target),
 };
 
-const hasCode = (error: unknown, ...codes: string[]) =>
-  error instanceof Error && 'code' in error && codes.includes(String(error.code));
-
-export const isMissing = (error: unknown): boolean => hasCode(error, 'ENOENT');
-export const isAccessDenied = (error: unknown): boolean => hasCode(error, 'EACCES', 'EPERM');
+export const isAccessDenied = (error: unknown): boolean =>
+  error instanceof Error && 'code' in error && (error.code === 'EACCES' || error.code === 'EPERM');
 
 /** Joins without normalizing: after a link, ".." leads somewhere else than the text suggests. */
 export function joinAsWritten(folder: string, target: string): string {

@@ -1,7 +1,8 @@
 import path from 'node:path';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import { isMissing } from '../../support/missing-file.ts';
 import { assertNonCriticalPath } from './critical-paths.ts';
-import { canonicalPath, isAccessDenied, isMissing } from './files.ts';
+import { canonicalPath, isAccessDenied } from './files.ts';
 import { isValidTarget, type PolicyScope } from './path-inspection.ts';
 import { EXCEL_PATH_FIELDS, EXCEL_TOOLS, FILE_READING_TOOLS, SHELL_TOOLS } from './tool-sets.ts';
 

@@ -1,8 +1,9 @@
 import path from 'node:path';
 import { isInside, isWithin } from '../../support/contained-path.ts';
+import { isMissing } from '../../support/missing-file.ts';
 import type { SessionTemporaryDirectory } from '../bridge/files.ts';
 import { assertNonCriticalPath, PolicyPathDeniedError } from './critical-paths.ts';
-import { canonicalPath, isAccessDenied, isMissing, joinAsWritten, type PolicyFileSystem } from './files.ts';
+import { canonicalPath, isAccessDenied, joinAsWritten, type PolicyFileSystem } from './files.ts';
 import type { ToolPolicy } from './schema.ts';
 import { isEnvironmentFile, pathComponents, sensitiveBoundaries } from './sensitive-names.ts';
 

@@ -3,11 +3,11 @@ import path from 'node:path';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { deadlineSignal, systemScheduler, type Scheduler } from '../../support/deadline.ts';
 import { sha256 } from '../../support/digest.ts';
+import { isMissing } from '../../support/missing-file.ts';
 import { PRIVATE_FOLDER_MODE, replacePrivateFile } from '../../support/private-file.ts';
 import { readBodyWithin, type HttpFetch } from '../../support/response-body.ts';
 import { readSteadyFile } from '../../support/steady-file.ts';
 import { backoffDelay } from '../../support/wait.ts';
-import { isMissing } from '../policy/files.ts';
 import { mergeModelCatalog, MODEL_CATALOG_MAX_BYTES, normalizeModelCatalog } from './format.ts';
 
 const REFRESH_INTERVAL_MS = 86_400_000;

@@ -9,7 +9,7 @@ import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
-import { ignoreMissing } from '../../support/missing-file.ts';
+import { ignoreMissing, isMissing } from '../../support/missing-file.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { removeSealedTree } from '../../support/remove-tree.ts';
 import { assertSafeStorageRoot, resolveContainedPath } from '../../support/storage-path.ts';
@@ -154,7 +154,7 @@ export class FileProjectionStore {
       await this.#verify(generation, manifest);
       return manifest;
     } catch (cause) {
-      if ((cause as NodeJS.ErrnoException).code === 'ENOENT') return null;
+      if (isMissing(cause)) return null;
       if (cause instanceof ProjectionIntegrityError) throw cause;
       throw new ProjectionIntegrityError('Active projection could not be read.', { cause });
     }

@@ -3,7 +3,7 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
-import { raceSignal } from '../../support/wait.ts';
+import { anySignal, raceSignal } from '../../support/wait.ts';
 import {
   applyLibraryUsageOutboxMigrations,
   applyPlanUsageOutboxMigrations,
@@ -131,7 +131,7 @@ export class UsageOutboxes {
     signal: AbortSignal | undefined,
     flush: (port: Port, signal: AbortSignal) => Promise<UsageFlush>,
   ): Promise<UsageFlush> {
-    const until = AbortSignal.any([this.#closing.signal, ...(signal === undefined ? [] : [signal])]);
+    const until = anySignal(this.#closing.signal, signal);
     let attempted = 0;
     let delivered = 0;
     while (port !== undefined) {

@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { fieldsOf } from '../../contracts/values/records.ts';
 import type { HostSystem } from '../../../platform/ports.ts';
+import { parseJson } from '../../contracts/values/json.ts';
 
 const MAX_LINE_LENGTH = 64 * 1024;
 const MAX_USERS = 200;
@@ -93,13 +94,7 @@ function watchMonitor(program: string, { onUsers, onEnd }: MicrophoneHandlers): 
 /** Null for a line to ignore. */
 function parseMicrophoneHelperLine(line: string): MicrophoneUser[] | 'unsupported' | null {
   if (line.length > MAX_LINE_LENGTH) return null;
-  let report;
-  try {
-    report = fieldsOf(JSON.parse(line));
-  } catch {
-    return null;
-  }
-  const { unsupported, apps } = report;
+  const { unsupported, apps } = fieldsOf(parseJson(line));
   if (unsupported === true) return 'unsupported';
   if (!Array.isArray(apps)) return null;
   return apps.slice(0, MAX_USERS).flatMap((entry) => {

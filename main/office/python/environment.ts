@@ -1,8 +1,9 @@
 import { copyFile, lstat, mkdir } from 'node:fs/promises';
 import path from 'node:path';
+import { isMissing } from '../../support/missing-file.ts';
 import { PRIVATE_FOLDER_MODE, replacePrivateFile } from '../../support/private-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
-import { exists, isMissing, readIfPresent } from './files.ts';
+import { exists, readIfPresent } from './files.ts';
 import { installOfficeHelper } from './office-helper.ts';
 import { CONFIG_NAME, MARKER_NAME, type EnvironmentPaths } from './paths.ts';
 import { PythonPreparationError } from './preparations.ts';

@@ -1,6 +1,5 @@
 import { access, readdir, readFile } from 'node:fs/promises';
-
-export const isMissing = (error: unknown) => (error as NodeJS.ErrnoException | null)?.code === 'ENOENT';
+import { isMissing } from '../../support/missing-file.ts';
 
 /** Returns the fallback for a missing file; every other failure passes on. */
 export async function unlessMissing<Value, Fallback>(work: Promise<Value>, fallback: Fallback) {

@@ -1,8 +1,9 @@
 // Which environments no runtime reaches any more. Whatever cannot be read stays.
 import { lstat, readFile } from 'node:fs/promises';
 import path from 'node:path';
+import { isMissing } from '../../support/missing-file.ts';
 import { readSteadyFile } from '../../support/steady-file.ts';
-import { isMissing, readIfPresent } from './files.ts';
+import { readIfPresent } from './files.ts';
 import type { AccountLayout } from './layouts.ts';
 import { CONFIG_NAME, environmentPaths, MARKER_NAME, SHARED_LINK_NAME } from './paths.ts';
 

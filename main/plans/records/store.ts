@@ -2,6 +2,7 @@ import { link, lstat, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
 import { PLAN_CLI_IDS } from '../../contracts/ipc/plan-providers.ts';
+import { isMissing } from '../../support/missing-file.ts';
 import { replacePrivateFile } from '../../support/private-file.ts';
 import { emptyRecord, type PlanSessionRecord } from './record.ts';
 
@@ -84,7 +85,7 @@ export class FilePlanSessionStore {
     try {
       await this.#assertReadable(file);
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { record: null, isBackup: false };
+      if (isMissing(error)) return { record: null, isBackup: false };
       throw error;
     }
     const read = async (name: string) => parseRecord(await readFile(name, 'utf8'), sessionId);

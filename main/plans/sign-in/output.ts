@@ -2,6 +2,7 @@
 import type { PlanCliId } from '../../contracts/ipc/plan-providers.ts';
 import { isPlanAuthUrl } from '../../contracts/ipc/plan-sign-in-pages.ts';
 import type { PlanAuthSnapshot } from '../../contracts/ipc/plan-view.ts';
+import { parseJson } from '../../contracts/values/json.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import type { ProcessExit } from '../../support/child-process.ts';
 import { diedOfOldProcessor } from '../process/spawn.ts';
@@ -44,12 +45,7 @@ export function readStatus(id: PlanCliId, { exit, stdout, stderr }: CommandResul
 }
 
 function readClaudeStatus(output: string): AuthPatch {
-  let status: unknown;
-  try {
-    status = JSON.parse(output);
-  } catch {
-    return failed('failed');
-  }
+  const status = parseJson(output);
   if (!isPlainRecord(status)) return failed('failed');
   const { loggedIn, authMethod, subscriptionType: plan } = status;
   if (loggedIn !== true) return SIGNED_OUT;

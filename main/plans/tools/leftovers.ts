@@ -3,7 +3,8 @@ import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
 import { runProcess } from '../../support/child-process.ts';
-import { powershellCommand, windowsSystemRoot } from '../../support/windows-powershell.ts';
+import { powershellCommand } from '../../support/windows-powershell.ts';
+import { windowsSystemRoot } from '../../support/windows-root.ts';
 import type { HostSystem } from '../../../platform/ports.ts';
 
 const COMMAND_TIMEOUT_MS = 30_000;

@@ -1,7 +1,8 @@
-import process from 'node:process';
 import { z } from 'zod';
+import { parseJson } from '../../contracts/values/json.ts';
 import { OFFICE_HELPER } from '../../office/skill-packages.ts';
 import { runProcess } from '../../support/child-process.ts';
+import { bareEnvironment } from '../../support/windows-root.ts';
 
 const RUN_HELPER = "import sys; exec(compile(sys.stdin.buffer.read(), 'ostrel_office.py', 'exec'))";
 const ZOOM_DEADLINE_MS = 60_000;
@@ -18,24 +19,16 @@ export function createMediaZoom(interpreter: () => Promise<string | null | undef
     signal.throwIfAborted();
     if (!python) throw new Error("Zoom is unavailable: Ostrel's Python could not be prepared.");
     const words = ['-I', '-B', '-c', RUN_HELPER, 'zoom', file, '--region', region.join(',')];
-    const { SystemRoot } = process.env;
     const { code, stdout } = await runProcess(python, words, {
-      env: SystemRoot === undefined ? {} : { SystemRoot },
+      env: bareEnvironment(),
       input: OFFICE_HELPER,
       timeoutMs: ZOOM_DEADLINE_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
       signal,
     });
-    const { data, error = 'Zoom failed.' } = readAnswer(stdout);
+    const answer = AnswerSchema.safeParse(parseJson(stdout.toString())).data;
+    const { data, error = 'Zoom failed.' } = answer ?? {};
     if (code !== 0 || data === undefined) throw new Error(error);
     return Buffer.from(data, 'base64');
   };
-}
-
-function readAnswer(output: Buffer): z.infer<typeof AnswerSchema> {
-  try {
-    return AnswerSchema.parse(JSON.parse(output.toString()));
-  } catch {
-    return {};
-  }
 }

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { z } from 'zod';
 import { parseJson } from '../../contracts/values/json.ts';
 import { sha256 } from '../../support/digest.ts';
+import { isMissing } from '../../support/missing-file.ts';
 import { replacePrivateFile } from '../../support/private-file.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 
@@ -68,7 +69,7 @@ export class SubagentJournal {
 
   async #read(): Promise<SubagentJob[]> {
     const text = await readFile(this.#file, 'utf8').catch((error: unknown) => {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '[]';
+      if (isMissing(error)) return '[]';
       throw error;
     });
     const jobs = text.length > MAX_JOURNAL_LENGTH ? undefined : JobsSchema.safeParse(parseJson(text)).data;

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { runProcess } from '../../support/child-process.ts';
-import { windowsSystemRoot } from '../../support/windows-powershell.ts';
+import { windowsSystemRoot } from '../../support/windows-root.ts';
 
 const TOOL_TIMEOUT_MS = 4000;
 

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { roleRefusal, type RoleRefusalAction } from '../../contracts/product/role-refusal.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
+import { parseJson } from '../../contracts/values/json.ts';
 import { ACCESS_ROLES } from '../../contracts/work-items/records.ts';
 
 const PROJECT_ROLE_REFUSAL_CODE = 'PT403';
@@ -33,9 +34,5 @@ export function projectRoleRefusal(error: unknown): ProjectRoleRefusal | null {
   if (!(error instanceof CloudSupabaseError) || error.providerCode !== PROJECT_ROLE_REFUSAL_CODE) return null;
   const { details } = error;
   if (typeof details !== 'string' || details.length > MAX_DETAILS_LENGTH) return null;
-  try {
-    return parseProjectRoleRefusal(JSON.parse(details));
-  } catch {
-    return null;
-  }
+  return parseProjectRoleRefusal(parseJson(details));
 }

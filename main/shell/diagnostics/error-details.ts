@@ -7,6 +7,7 @@ import {
 } from '../../contracts/diagnostics/error-details.ts';
 import { explanation, redactDiagnosticErrorText } from '../../contracts/diagnostics/error-text.ts';
 import type { DiagnosticValue } from '../../contracts/diagnostics/events.ts';
+import { parseJson } from '../../contracts/values/json.ts';
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
 
 const MAX_BODY_LENGTH = 8192;
@@ -58,13 +59,8 @@ function readProviderError(data: unknown): ErrorDetails {
 function readBody(body: unknown): { readonly state: string; readonly body: PlainRecord | null } {
   if (typeof body !== 'string' || body === '') return { state: 'absent', body: null };
   if (body.length > MAX_BODY_LENGTH) return { state: 'oversized', body: null };
-  try {
-    const parsed: unknown = JSON.parse(body);
-    if (isPlainRecord(parsed)) return { state: 'parsed', body: parsed };
-  } catch {
-    // Said below.
-  }
-  return { state: 'malformed', body: null };
+  const parsed = parseJson(body);
+  return isPlainRecord(parsed) ? { state: 'parsed', body: parsed } : { state: 'malformed', body: null };
 }
 
 function describeBody(body: PlainRecord | null): Readonly<Record<string, string | null>> {

@@ -1,5 +1,6 @@
 import { hasExactKeys, isPlainRecord } from '../../contracts/values/records.ts';
 import { trimmedEmail } from '../../contracts/values/email.ts';
+import { parseJson } from '../../contracts/values/json.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 
 const MAX_BYTES = 2048;
@@ -39,7 +40,7 @@ export class FileAuthEmailPreferenceStore {
 }
 
 function parsePreferenceFile(bytes: Uint8Array): string {
-  const value = bytes.byteLength <= MAX_BYTES ? parseJson(bytes) : null;
+  const value = bytes.byteLength <= MAX_BYTES ? parseJson(new TextDecoder().decode(bytes)) : null;
   if (
     isPlainRecord(value) &&
     hasExactKeys(value, ['email', 'schemaVersion']) &&
@@ -49,12 +50,4 @@ function parsePreferenceFile(bytes: Uint8Array): string {
     if (email !== null) return email;
   }
   throw new Error('Invalid email preference file');
-}
-
-function parseJson(bytes: Uint8Array): unknown {
-  try {
-    return JSON.parse(new TextDecoder().decode(bytes));
-  } catch {
-    return null;
-  }
 }

@@ -7,7 +7,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { once } from '../../support/once.ts';
 import { PRIVATE_FILE_MODE } from '../../support/private-file.ts';
-import { windowsSystemRoot } from '../../support/windows-powershell.ts';
+import { windowsSystemRoot } from '../../support/windows-root.ts';
 import { hasExited } from '../handoff/helper.ts';
 import { type Download, exitCodeOf, type Preparer, type PreparingProcess, type Spawn } from './process.ts';
 

@@ -5,6 +5,7 @@ import type { DiagnosticLevel, DiagnosticRequest } from '../../../contracts/diag
 import { utf8Size } from '../../../contracts/values/text.ts';
 import { OffsetDateTimeSchema } from '../../../contracts/values/times.ts';
 import type { HostSystem } from '../../../../platform/ports.ts';
+import { parseJson } from '../../../contracts/values/json.ts';
 import { versionedInstallation } from '../../identity/installation.ts';
 
 const RECORDS = 'launcher-events.jsonl';
@@ -167,10 +168,7 @@ function readLines(file: string): readonly string[] {
 }
 
 function parseLine(line: string): LauncherRecord | null {
-  if (utf8Size(line) > MAX_LINE_BYTES) return null;
-  try {
-    return launcherRecordSchema.safeParse(JSON.parse(line)).data ?? null;
-  } catch {
-    return null;
-  }
+  return utf8Size(line) > MAX_LINE_BYTES
+    ? null
+    : (launcherRecordSchema.safeParse(parseJson(line)).data ?? null);
 }
