@@ -1,5 +1,5 @@
 import type { TrayEntry } from '../ports.ts';
-import { MARK } from '../../main/support/product-mark.ts';
+import { MARK } from '../../main/contracts/desktop/product-mark.ts';
 import { escapeHtml } from './own-pages.ts';
 
 export interface Notice {

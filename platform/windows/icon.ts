@@ -1,4 +1,4 @@
-import { MARK } from '../../main/support/product-mark.ts';
+import { MARK } from '../../main/contracts/desktop/product-mark.ts';
 
 /** The browser takes a window's icon from this address of its page, and shows a globe without it. */
 export function isIconAddress(address: string): boolean {

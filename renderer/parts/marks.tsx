@@ -1,10 +1,8 @@
 import type { CSSProperties } from 'react';
+import { MARK_HILL, MARK_SUN } from '../../main/contracts/desktop/product-mark.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { classes } from './classes.ts';
 import css from './marks.module.css';
-
-const SUN = 'M0 0H24V9.6C19.6 7.9 15.8 8.6 12.4 10.9S5 14.7 0 13.1Z';
-const HILL = 'M0 15.9C5.4 17.4 10.4 15.9 13.9 13.5S20.4 10.9 24 12.4V24H0Z';
 
 interface MarkProps {
   readonly size?: number;
@@ -18,8 +16,8 @@ export function ProductMark({ size = 24, plain }: MarkProps) {
   return (
     <svg viewBox="1 1 22 22" width={size} height={size} className={css.mark} aria-hidden="true">
       <g clipPath="circle(11px at 12px 12px)">
-        <path d={SUN} fill={sun} opacity={plain ? 0.72 : 'var(--mark-sun-opacity, 1)'} />
-        <path d={HILL} fill={plain ?? 'var(--mark-hill, var(--accent))'} />
+        <path d={MARK_SUN} fill={sun} opacity={plain ? 0.72 : 'var(--mark-sun-opacity, 1)'} />
+        <path d={MARK_HILL} fill={plain ?? 'var(--mark-hill, var(--accent))'} />
       </g>
     </svg>
   );

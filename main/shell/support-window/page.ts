@@ -1,4 +1,4 @@
-import { MARK } from '../../support/product-mark.ts';
+import { MARK } from '../../contracts/desktop/product-mark.ts';
 
 /** Each card with the id that the bridge script fills. */
 const CARDS = [

@@ -1,3 +1,4 @@
+import { CACHE_REFRESH_V5_COLLECTIONS } from '../../../main/contracts/cloud/collections.ts';
 import type { TaskPriority, DatabaseExecutionType } from '../../../main/contracts/work-items/records.ts';
 import { MCP_SERVER_COLUMNS } from '../local-connectors/schema.ts';
 import { AUTOMATION_COLUMNS } from './automation-columns.ts';
@@ -353,23 +354,7 @@ export type TaskRow = RowOf<'tasks'>;
 export type WorkflowRow = RowOf<'workflows'>;
 
 /** What the desktop keeps a copy of, in the order in which the feed names the collections. */
-export const FEED_COLLECTIONS = [
-  'integration_connections',
-  'library_branches',
-  'library_shares',
-  'managed_configurations',
-  'project_members',
-  'projects',
-  'skills',
-  'task_comments',
-  'task_templates',
-  'tasks',
-  'workflow_board_instances',
-  'workflow_cards',
-  'workflow_members',
-  'workflow_templates',
-  'workflows',
-] as const satisfies readonly Collection[];
+export const FEED_COLLECTIONS = CACHE_REFRESH_V5_COLLECTIONS satisfies readonly Collection[];
 
 export type FeedCollection = (typeof FEED_COLLECTIONS)[number];
 

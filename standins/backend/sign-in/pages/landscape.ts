@@ -1,3 +1,4 @@
+import { MARK_HILL, MARK_SUN } from '../../../../main/contracts/desktop/product-mark.ts';
 import { Html } from './html.ts';
 
 const LOWEST_SKY = '#fbd9a6';
@@ -95,4 +96,4 @@ ${BEFORE.map(shape).join('')}
 
 export const MARK =
   new Html(`<svg class="mark" viewBox="0 0 24 24" aria-hidden="true"><defs><clipPath id="disc"><circle cx="12" cy="12" r="11"/></clipPath></defs>
-<g clip-path="url(#disc)"><path fill="#eea23a" d="M0 0H24V9.6C19.6 7.9 15.8 8.6 12.4 10.9S5 14.7 0 13.1Z"/><path fill="#084f5b" d="M0 15.9C5.4 17.4 10.4 15.9 13.9 13.5S20.4 10.9 24 12.4V24H0Z"/></g></svg>`);
+<g clip-path="url(#disc)"><path fill="#eea23a" d="${MARK_SUN}"/><path fill="#084f5b" d="${MARK_HILL}"/></g></svg>`);
