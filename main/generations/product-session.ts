@@ -15,11 +15,7 @@ import {
 import { productWorkPorts } from './product-work/adapter.ts';
 import type { ProductWorkHost } from './product-work/context.ts';
 
-export {
-  DesktopProductMcpRuntimeError,
-  type OwnedDesktopProductMcpGeneration,
-} from './product-session/generation.ts';
-export type { ChatProject } from './product-work/context.ts';
+export type { OwnedDesktopProductMcpGeneration } from './product-session/generation.ts';
 
 const MAX_REPORTED_TOOLS = 1024;
 

@@ -1,4 +1,3 @@
 // From an organization's policy to the configuration that the engine runs with.
 export * from './configuration/compile.ts';
-export { GovernedConfigurationError } from './configuration/errors.ts';
-export { serverConfigName, usesStoredConnectorTools } from './configuration/servers.ts';
+export { usesStoredConnectorTools } from './configuration/servers.ts';

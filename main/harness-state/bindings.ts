@@ -1,4 +1,3 @@
 /** Which organization, task, folder and project each chat of this device belongs to. */
-export { HarnessSessionBindingStoreError } from './bindings/error.ts';
 export type { BindingFilter } from './bindings/listing.ts';
 export { DeviceStateHarnessSessionBindingStore } from './bindings/store.ts';

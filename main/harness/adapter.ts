@@ -56,7 +56,6 @@ import { QuestionOperations } from './adapter/questions/operations.ts';
 import type { OpenCodeHarnessAdapterOptions } from './ports.ts';
 
 export { toSession } from './adapter/session-records.ts';
-export type { CreationIdentity, InternalSessionRequest, SubagentChatObservation };
 
 const WorkspacesSchema = HarnessWorkspaceSchema.array();
 

@@ -1,9 +1,8 @@
-export { createOpenCodeSdkTransport, type SdkTransportOptions } from './transport/sdk-transport.ts';
-export type { PromptStage, PromptTiming } from './transport/stage-timer.ts';
+export { createOpenCodeSdkTransport } from './transport/sdk-transport.ts';
+export type { PromptTiming } from './transport/stage-timer.ts';
 export {
   createOpenCodeProviderAuthClient,
   type OpenCodeProviderAuthClient,
-  type ProviderAccount,
 } from './transport/provider-sign-in.ts';
 export { isOpenCodeDefaultSessionTitle } from './adapter/session-records.ts';
 export { projectOpenCodePart } from './projection/parts.ts';

@@ -30,8 +30,6 @@ import { DESKTOP_IPC_CHANNELS } from '../contracts/ipc/channels.ts';
 import { ipcSuccess } from '../contracts/ipc/envelope.ts';
 import type { TrustedWindow } from './trusted-sender.ts';
 
-export type { SignInRecovery } from './handlers/product.ts';
-
 /** What stands behind the window's channels. */
 export interface DesktopIpcOptions
   extends

@@ -16,12 +16,7 @@ import { DisplayChecks } from './facade/display-checks.ts';
 import { copyNoticeView } from './projects/copy-notices.ts';
 
 export { AchievementSyncScheduler } from './achievements/sync.ts';
-export type { CommitTargets, ProductLocalData } from './context/local-data.ts';
-export type { CommitSource, ProductSync } from './context/sync.ts';
-export type { AiSetupCheck } from './device/ai-setup.ts';
-export type { ProductUpdater, RuntimeHealthSource } from './device/service.ts';
 export type { ProductApplicationOptions } from './facade/services.ts';
-export type { CommentAttachmentUpload } from './tasks/commands.ts';
 
 export type CloudDesktopProductApplication = ReturnType<typeof createProductApplication>;
 

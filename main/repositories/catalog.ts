@@ -4,7 +4,7 @@ import { operationsOver, type RepositoryTransport } from './shared/transport.ts'
 
 export type * from './catalog/connectors.ts';
 export type * from './catalog/models.ts';
-export type { McpServer, Model, ModelProvider } from './mappers/catalog.ts';
+export type { McpServer } from './mappers/catalog.ts';
 
 /** The organization's model providers, models and connectors. */
 export class CatalogRepository {

@@ -11,15 +11,9 @@ import * as workspaces from './collaboration/workspaces.ts';
 import { operationsOver, type RepositoryTransport } from './shared/transport.ts';
 
 export type * from './collaboration/automations.ts';
-export type {
-  AttachmentRequest,
-  CommentAttachmentReservation,
-  NewComment,
-  ReservedAttachment,
-} from './collaboration/comments.ts';
-export type { TaskDefinitionSave, TaskDefinitionSaveResult } from './collaboration/task-definitions.ts';
-export { NO_DUE_DATE, type SharedTaskQuery, type TaskListQuery } from './collaboration/task-lists.ts';
-export type { CascadeReopenPreview, TaskReopening } from './collaboration/task-reopening.ts';
+export type { ReservedAttachment } from './collaboration/comments.ts';
+export type { TaskDefinitionSaveResult } from './collaboration/task-definitions.ts';
+export { NO_DUE_DATE, type TaskListQuery } from './collaboration/task-lists.ts';
 export type * from './collaboration/task-runs.ts';
 export type * from './collaboration/tasks.ts';
 export type * from './collaboration/workflow-graph.ts';

@@ -2,7 +2,6 @@ import * as connections from './connections/connections.ts';
 import { operationsOver, type RepositoryTransport } from './shared/transport.ts';
 
 export type * from './connections/connections.ts';
-export type { IntegrationConnection } from './mappers/catalog.ts';
 
 /** The accounts through which an organization and its members use connectors. */
 export class ConnectionsRepository {

@@ -10,7 +10,6 @@ import { enqueueUsageFacts, type LibraryUsageOutbox } from './library/usage-fact
 import { operationsOver, type RepositoryTransport } from './shared/transport.ts';
 
 export type * from './library/branches.ts';
-export type { CatalogueFilter, CataloguePage } from './library/catalogue.ts';
 export type * from './library/materialization.ts';
 export type * from './library/replacements.ts';
 export type * from './library/shares.ts';

@@ -11,9 +11,7 @@ import type { RepositoryTransport } from './shared/transport.ts';
 
 export {
   LocalConnectorSharedLoginClient,
-  type SharedLoginMetadata,
   type SharedLoginRelease,
-  type SharedLoginSave,
   type SharedLoginSecret,
 } from './connections/shared-login.ts';
 

@@ -4,19 +4,7 @@ import { operationsOver, type RepositoryTransport } from './shared/transport.ts'
 
 export type * from './managed-policy/groups.ts';
 export type * from './managed-policy/policies.ts';
-export {
-  GovernedRuntimeCatalogResponseError,
-  parseRuntimeCatalog,
-  type GovernedRuntimeCatalog,
-} from './managed-policy/runtime-catalog.ts';
-export type {
-  ManagedConfiguration,
-  ManagedPolicy,
-  ManagedPolicyCheck,
-  ManagedPolicyDiff,
-  PolicyGroup,
-  PolicyGroupMember,
-} from './mappers/policy.ts';
+export { parseRuntimeCatalog, type GovernedRuntimeCatalog } from './managed-policy/runtime-catalog.ts';
 
 /** What the organization lets its members use, and how administrators change it. */
 export class ManagedPolicyRepository {

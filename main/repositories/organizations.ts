@@ -5,30 +5,7 @@ import * as members from './organizations/members.ts';
 import { resolveVisiblePeople, searchVisiblePeople } from './organizations/people.ts';
 import { operationsOver, type RepositoryTransport } from './shared/transport.ts';
 
-export type {
-  InviteRecord,
-  MembershipRecord,
-  OrganizationRecord,
-  ProfileRecord,
-} from './mappers/organization.ts';
-export type { NewOrganization, OrganizationChange, ProfileChange } from './organizations/commands.ts';
-export type { CurrentUser } from './organizations/bootstrap.ts';
-export type {
-  ActivationCode,
-  InvitationView,
-  InviteDelivery,
-  NewInvite,
-} from './organizations/invitations.ts';
-export { ORGANIZATION_PROFILE_SET_LIMIT, type MemberName, type RosterRow } from './organizations/members.ts';
-export {
-  resolveVisiblePeople,
-  searchVisiblePeople,
-  type PeoplePage,
-  type PeoplePurpose,
-  type PeopleResolution,
-  type PeopleSearch,
-  type Person,
-} from './organizations/people.ts';
+export type { PeopleResolution, PeopleSearch } from './organizations/people.ts';
 
 /** The member's own identity, their organizations, and the people in them. */
 export class OrganizationsRepository {

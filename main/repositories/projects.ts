@@ -6,14 +6,7 @@ import { operationsOver, type RepositoryTransport } from './shared/transport.ts'
 
 export type { AutomationRunner, ProjectAutomation } from './projects/automations.ts';
 export type * from './projects/commands.ts';
-export type { ProjectView } from './projects/project-data.ts';
-export type { ArchivePreview, HandoverPreview, ProjectRead, WorkspaceLink } from './projects/reads.ts';
-export {
-  parseProjectRoleRefusal,
-  projectRoleRefusal,
-  type ProjectRoleRefusal,
-} from './projects/role-refusal.ts';
-export type { UpgradeReport } from './projects/upgrade-report.ts';
+export { projectRoleRefusal } from './projects/role-refusal.ts';
 
 /** Projects with their members, folder, automations and Build list. */
 export class ProjectsRepository {

@@ -8,13 +8,6 @@ import { edgeOperationsOver, type EdgeService } from './shared/edge-operations.t
 import type { PageRequest } from './shared/paging.ts';
 import type { RepositoryTransport } from './shared/transport.ts';
 
-export type { NewSecretConnection } from './resource-control/connections.ts';
-export type { ModelCatalog } from './resource-control/model-catalogs.ts';
-export type { ModelProviderCredential } from './resource-control/model-providers.ts';
-export type { McpOAuthClient, OAuthClientPage, RemoteMcpPreflight } from './resource-control/remote-mcp.ts';
-export type { SharedInboxCommand, SharedInboxResult } from './resource-control/shared-inbox.ts';
-export type { StaticSecret } from './resource-control/static-secrets.ts';
-
 const CREDENTIAL_SERVICE: EdgeService = {
   call: 'resourceControl',
   invalidCommand: 'The credential request is invalid.',

@@ -3,17 +3,6 @@ import * as audit from './telemetry/audit.ts';
 import * as bugs from './telemetry/bug-reports.ts';
 import * as usage from './telemetry/usage-analytics.ts';
 
-export type { AuditEvent, BugReport, EvidenceReference, LlmApiCall } from './mappers/telemetry.ts';
-export type { AuditExport, AuditExportRequest } from './telemetry/audit.ts';
-export type {
-  BugReportList,
-  BugReportSubmission,
-  EvidenceMetadata,
-  EvidenceReservation,
-} from './telemetry/bug-reports.ts';
-export type { DateRange, UsageView, UsageViewReport } from './telemetry/usage-analytics.ts';
-export type { UsageReport } from './telemetry/usage-report.ts';
-
 /** What an organization's administrators learn of its use, its audit trail and its bug reports. */
 export class TelemetryRepository {
   readonly #transport: RepositoryTransport;

@@ -1,8 +1,6 @@
 import type { JsonValue } from '../contracts/values/json.ts';
 import { isPlainRecord } from '../contracts/values/records.ts';
 
-export type { JsonValue } from '../contracts/values/json.ts';
-
 export interface JsonLimits {
   /** The canonical text in UTF-8. */
   readonly maximumBytes: number;

@@ -24,4 +24,3 @@ export const RuntimeBridgeEventSchema = z.discriminatedUnion('kind', [
   event('tool.activity', { ...toolActivityFields, ...toolIdentity }),
   event('approval.resolved', { sessionId, approvalId, decision }),
 ]);
-export type RuntimeBridgeEvent = z.infer<typeof RuntimeBridgeEventSchema>;

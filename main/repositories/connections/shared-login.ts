@@ -38,7 +38,6 @@ export const localConnectorSharedLoginMetadataSchema = z.strictObject({
   setBy: UuidSchema,
   setAt: OffsetDateTimeSchema,
 });
-export type SharedLoginMetadata = z.infer<typeof localConnectorSharedLoginMetadataSchema>;
 
 const changeSchema = z.strictObject({
   serverId: UuidSchema,

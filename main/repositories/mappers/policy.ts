@@ -111,7 +111,6 @@ const DiagnosticSchema = z.object({
   severity: z.unknown().optional(),
 });
 
-export type ManagedPolicyCheck = ReturnType<typeof mapManagedPolicyCheck>;
 export function mapManagedPolicyCheck(reply: unknown) {
   const check = checkedReply(
     PolicyCheckSchema,
@@ -138,7 +137,6 @@ function mapDiagnostic(value: unknown) {
 
 const PolicyDiffSchema = z.object({ draftHash: z.string(), activeHash: z.string().nullable() });
 
-export type ManagedPolicyDiff = ReturnType<typeof mapManagedPolicyDiff>;
 export function mapManagedPolicyDiff(reply: unknown) {
   const changes = asJsonObject(reply, 'Managed policy diff');
   const diff = checkedReply(PolicyDiffSchema, changes, 'Managed policy diff result is malformed.');

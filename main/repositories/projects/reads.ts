@@ -49,8 +49,6 @@ const MemberRowsSchema = z
   )
   .max(MAX_PROJECT_MEMBERS);
 
-export type ProjectRead = NonNullable<Awaited<ReturnType<typeof loadProject>>>;
-
 export async function loadProject(
   transport: CloudTransport,
   organizationId: string,

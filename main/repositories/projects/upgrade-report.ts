@@ -55,8 +55,6 @@ const upgradeReportSchema = z.strictObject({
     .refine((people) => Object.keys(people).length <= MAX_PEOPLE),
 });
 
-export type UpgradeReport = NonNullable<Awaited<ReturnType<typeof loadUpgradeReport>>>;
-
 /** How the member's work moved into projects; null for who joined after that. */
 export async function loadUpgradeReport(
   transport: CloudTransport,

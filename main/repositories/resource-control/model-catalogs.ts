@@ -67,7 +67,6 @@ const modelsDevCatalogSchema = z
       models.every((model) => available.has(model.upstreamModelId))
     );
   });
-export type ModelCatalog = z.infer<typeof modelsDevCatalogSchema>;
 
 export const runtimeMethodId = z.enum(['local_endpoint', 'opencode_oauth_headless', 'plan_cli']);
 const methodId = z.enum(['managed_api_key', ...runtimeMethodId.options]);

@@ -78,7 +78,6 @@ const remoteMcpPreflightSchema = z
         result.authenticationRequirement === 'oauth' &&
         result.toolCount === 0,
   );
-export type RemoteMcpPreflight = z.infer<typeof remoteMcpPreflightSchema>;
 
 export const discoverRemoteMcp = edgeOperation({
   name: 'discoverRemoteMcp',

@@ -6,8 +6,6 @@ import { fr } from './fr.ts';
 import { nl } from './nl.ts';
 import { ptPT } from './pt-PT.ts';
 
-export type { NativeTexts };
-
 const nativeTexts: Readonly<Record<DesktopLocale, NativeTexts>> = {
   en,
   es,

@@ -1,4 +1,4 @@
-export { absentAs, optional, type Field, type Reader, type RecordOf } from '../../values/record-reader.ts';
+export { absentAs, optional, type Field, type Reader } from '../../values/record-reader.ts';
 export * from './answers.ts';
 export * from './distinct.ts';
 export * from './enumerations.ts';
