@@ -19,7 +19,7 @@ export interface RendererTarget {
 export function resolveRendererTarget(options: {
   readonly packaged: boolean;
   readonly entryPath?: string;
-  readonly developmentUrl?: string;
+  readonly developmentUrl?: string | undefined;
 }): RendererTarget {
   const entry = options.entryPath ?? DEFAULT_ENTRY;
   if (!ENTRY_PATTERN.test(entry)) throw new Error('Renderer entry path is invalid');

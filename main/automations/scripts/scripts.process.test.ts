@@ -327,7 +327,7 @@ test('a long error does not cost the agent the whole answer', async () => {
   expect(ScriptRunResultSchema.parse(result)).toMatchObject({ ok: false, toolCalls: ['search'] });
 });
 
-test('nor do many long warnings', async () => {
+test('many long warnings do not cost the agent the answer', async () => {
   const code = `for (let count = 0; count < 150; count++) Promise.reject(new Error('x'.repeat(5000))); return 1`;
   const result = ScriptRunResultSchema.parse(await chat(code).result);
   expect(result).toMatchObject({ ok: true, value: 1, warnings: expect.any(Array) });

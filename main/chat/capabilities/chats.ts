@@ -3,7 +3,6 @@ import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-da
 import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts';
 import type { DeviceStateHarnessSessionBindingStore } from '../../harness-state/bindings.ts';
 import type { DeviceAccess, DeviceData } from '../../local-data/device-records.ts';
-
 import { sha256 } from '../../support/digest.ts';
 
 const MAX_LINEAGE = 32;

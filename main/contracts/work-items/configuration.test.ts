@@ -50,7 +50,7 @@ test.each([
 });
 
 const DEADLINE = 'Invalid task template deadline';
-test('the deadline of a template', () => {
+test('without a deadline a template is due the same day; a stored one needs a known zone and no other fields', () => {
   const read = (stored: unknown, zone?: string) => taskTemplateDeadline({ template_deadline: stored }, zone);
   const deadline = { days: 3, day_kind: 'calendar' };
   expect(taskTemplateDeadline(null, 'not/checked')).toEqual({

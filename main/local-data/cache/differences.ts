@@ -1,3 +1,4 @@
+import type { CacheRecord } from '../../cloud/cache-protocol.ts';
 import {
   assertOpaqueId,
   isCacheScopeMarker,
@@ -14,8 +15,6 @@ import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
 import { isComplete, readCheckpoint, writeCheckpoint } from './checkpoints.ts';
 import { requireBuilding } from './generations.ts';
 import { requireAdvance } from './pages.ts';
-import type { CacheRecord } from '../../cloud/cache-protocol.ts';
-
 import { prepareRecords, stageRecord } from './staging.ts';
 import type { CacheStore } from './store.ts';
 import { isWithdrawn, withdrawRecord } from './withdrawals.ts';

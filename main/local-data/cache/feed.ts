@@ -1,3 +1,4 @@
+import type { CacheRecord, FeedEntry } from '../../cloud/cache-protocol.ts';
 import { assertOpaqueId, isCacheScopeMarker, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { CACHE_REMOVAL_KEY_PATTERN } from '../schema/removal-key.ts';
 import { assertCollection, assertPositiveRevision, assertRemoteRevision } from '../scope/checks.ts';
@@ -5,8 +6,6 @@ import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
 import { expectSqliteString } from '../sqlite/row-readers.ts';
 import { isComplete, readCheckpoint, writeCheckpoint } from './checkpoints.ts';
 import { requireBuilding } from './generations.ts';
-import type { CacheRecord, FeedEntry } from '../../cloud/cache-protocol.ts';
-
 import { prepareRecord, prepareRecords, stageRecord, type PreparedRecord } from './staging.ts';
 import { activeStorage, type BuildingGeneration, type CacheStore } from './store.ts';
 import { isWithdrawn, unstageRecord, withdrawRecord } from './withdrawals.ts';

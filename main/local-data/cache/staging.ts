@@ -1,17 +1,16 @@
-import { canonicalJson } from '../../support/canonical-json.ts';
+import type { CacheRecord } from '../../cloud/cache-protocol.ts';
 import {
   assertCanonicalTimestamp,
   assertOpaqueId,
   type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
+import { canonicalJson } from '../../support/canonical-json.ts';
 import { cacheRemovalKey } from '../schema/removal-key.ts';
 import { assertPositiveRevision } from '../scope/checks.ts';
 import { CacheInvariantError } from '../scope/errors.ts';
 import type { SqliteRow } from '../sqlite/connection.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
 import { compareCachedRecordVersions } from './records.ts';
-import type { CacheRecord } from '../../cloud/cache-protocol.ts';
-
 import type { BuildingGeneration, CacheStore } from './store.ts';
 
 const RECORD_COLUMNS =

@@ -42,6 +42,9 @@ export interface RunSettings {
   readonly homePath: string;
   /** Where the icons of connectors come from. */
   readonly faviconService: string;
+  /** Serves the page in place of the built one, in development only. */
+  readonly developmentPageUrl: string | undefined;
+  readonly measuresPerformance: boolean;
 }
 
 export function readRunSettings({ host, places }: Platform): RunSettings {
@@ -79,6 +82,8 @@ export function readRunSettings({ host, places }: Platform): RunSettings {
         : smoke
           ? path.join(userDataPath, 'home')
           : places.home,
+    developmentPageUrl: env['SHELL_RENDERER_URL'],
+    measuresPerformance: env['OSTREL_QA_PERFORMANCE'] === '1',
   };
 }
 

@@ -34,7 +34,7 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   await platform.life.ready();
   start.shutdown.register('interface-health', interfaceHealth.start());
   await loadLocale(start);
-  if (process.env['OSTREL_QA_PERFORMANCE'] === '1') await measurePerformance(start);
+  if (settings.measuresPerformance) await measurePerformance(start);
   startup.markShellReady();
   stage('shell-ready');
   identify(start);
@@ -69,9 +69,7 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
 
   const target = resolveRendererTarget({
     packaged: platform.host.packaged,
-    ...(process.env['SHELL_RENDERER_URL'] !== undefined && {
-      developmentUrl: process.env['SHELL_RENDERER_URL'],
-    }),
+    developmentUrl: settings.developmentPageUrl,
   });
   const services = createWindowServices(start, application);
   const windowManager = createWindowManager(start, target, services.preview);
