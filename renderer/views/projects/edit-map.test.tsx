@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BuildOverview } from '../../../main/contracts/boards/build-overview.ts';
-import { click, showPage, value } from '../../testing/page.tsx';
+import { parseProductOperation } from '../../../main/contracts/product-api/requests.ts';
+import { click, control, showPage, value } from '../../testing/page.tsx';
 import { EditMap } from './edit-map.tsx';
 
 const map = (projectRevision: number, savedFamilyIds: readonly string[]) =>
@@ -22,4 +23,18 @@ test('choosing a workflow for the map leaves what a colleague chose meanwhile', 
   await show(dialog(map(2, ['Orders', 'Hiring'])));
   await click('Save');
   expect(saved).toEqual([{ projectId: 'p1', expectedRevision: 2, workflowFamilies: ['Hiring', 'Returns'] }]);
+});
+
+test('the map takes up a workflow from any page of the library', async () => {
+  const template = (title: string) => ({ id: title, lineageRootId: title, title, entityIcon: 'box' });
+  await showPage(<EditMap map={map(1, [])} onClose={() => undefined} />, {
+    'library.list': (payload: { readonly page: { readonly cursor: string | null } }) => {
+      parseProductOperation({ schemaVersion: 1, operation: 'library.list', payload });
+      return payload.page.cursor === null
+        ? value({ items: [template('Onboarding')], nextCursor: 'later' })
+        : value({ items: [template('Audits')], nextCursor: null });
+    },
+  });
+  expect(control('Onboarding')).toBeDefined();
+  expect(control('Audits')).toBeDefined();
 });

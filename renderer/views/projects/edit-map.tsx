@@ -1,8 +1,9 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { BUILD_LIST_MAX, type BuildOverview } from '../../../main/contracts/boards/build-overview.ts';
-import { useReading, useRuntime } from '../../data/context.tsx';
+import { useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { settle } from '../../data/outcome.ts';
+import { usePages } from '../../data/pages.ts';
 import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
@@ -10,10 +11,9 @@ import { CheckBox } from '../../parts/choices.tsx';
 import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
+import { LIBRARY } from '../library/items.ts';
 import { projectFaultText } from './commands.ts';
 import css from './map.module.css';
-
-const MOST = 100;
 
 interface EditMapProps {
   readonly map: BuildOverview;
@@ -26,10 +26,12 @@ export function EditMap({ map, onClose }: EditMapProps) {
   const { desktop, readings } = useRuntime();
   const intent = useIntent();
   const { projectId, projectRevision: expectedRevision } = map;
-  const library = useReading('library.list', {
+  const { items, more, first, loading, fault, readMore, reload } = usePages(LIBRARY, {
     componentType: 'workflow_template',
-    page: { cursor: null, limit: MOST },
   });
+  useEffect(() => {
+    if (more && !loading && !fault) readMore();
+  }, [more, loading, fault, readMore]);
   /** What the member chose or took away here: a colleague's choice of other workflows stays. */
   const [choices, setChoices] = useState<ReadonlyMap<string, boolean>>(new Map());
   const added = [...choices].flatMap(([id, chosen]) => (chosen ? id : []));
@@ -38,7 +40,7 @@ export function EditMap({ map, onClose }: EditMapProps) {
   const [refusal, setRefusal] = useRefusal();
   const isShown = useIsShown();
   const titles = new Map(map.workflows.map(({ familyId, title }) => [familyId, title]));
-  for (const { lineageRootId, title, entityIcon } of library.value?.items ?? []) {
+  for (const { lineageRootId, title, entityIcon } of items) {
     // Only a workflow with stages has a place on the map.
     if (entityIcon && !titles.has(lineageRootId)) titles.set(lineageRootId, title);
   }
@@ -57,13 +59,15 @@ export function EditMap({ map, onClose }: EditMapProps) {
   return (
     <Dialog title={t('projects.map.choose')} width={480} onClose={onClose}>
       <DialogText>{t('projects.map.chooseText', { count: BUILD_LIST_MAX })}</DialogText>
-      {titles.size === 0 && !library.value && !library.fault && <SkeletonRows count={3} />}
-      {!library.value && library.fault && (
+      {fault && (first || more) ? (
         <FaultLine>
-          {t('tasks.templatesFailed')} <LinkButton onClick={library.reload}>{t('common.retry')}</LinkButton>
+          {t('tasks.templatesFailed')} <LinkButton onClick={reload}>{t('common.retry')}</LinkButton>
         </FaultLine>
+      ) : titles.size > 0 ? null : loading || more ? (
+        <SkeletonRows count={3} />
+      ) : (
+        <p>{t('projects.map.noTemplates')}</p>
       )}
-      {titles.size === 0 && library.value && <p>{t('projects.map.noTemplates')}</p>}
       <ul className={css.choices}>
         {[...titles].map(([familyId, title]) => {
           const chosen = families.includes(familyId);
