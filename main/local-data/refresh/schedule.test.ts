@@ -80,16 +80,19 @@ class ScriptedLocalData implements ScheduledLocalData {
 let localData: ScriptedLocalData;
 let failures: unknown[];
 let backstops: number;
+/** How far the computer's clock is ahead. */
+let clockError: number;
 let lifecycle: DesktopLocalDataRefreshLifecycle;
 beforeEach(() => {
   localData = new ScriptedLocalData();
   failures = [];
   backstops = 0;
+  clockError = 0;
   lifecycle = new DesktopLocalDataRefreshLifecycle({
     localData,
     scheduler: localData.scheduler,
     random: () => 0.5,
-    now: () => localData.now,
+    now: () => localData.now + clockError,
     onRefreshFailure: (reason, error) => failures.push([reason, error]),
     onBackstop: () => (backstops += 1),
   });
@@ -107,6 +110,15 @@ test('a change is fetched as soon as a minute has passed since the last refresh'
   localData.head = 'changed';
   await localData.tick(2);
   expect(localData.log).toEqual(['check 15', 'refresh 60']);
+});
+
+test('a clock that is set back holds up no change', async () => {
+  clockError = 7_200_000;
+  await lifecycle.request('resume');
+  clockError = 0;
+  localData.head = 'changed';
+  await localData.tick();
+  expect(localData.log).toEqual(['refresh 0', 'check 15', 'refresh 15']);
 });
 
 test('after failures it tries again soon, then later, and from the start once it works', async () => {

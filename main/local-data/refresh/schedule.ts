@@ -187,11 +187,10 @@ export class DesktopLocalDataRefreshLifecycle {
       return { delay: Math.min(60_000, Math.floor(retryDelay * (0.8 + 0.4 * fraction))), action: 'periodic' };
     }
     if (!this.#canCheckHead()) return { delay: spread(this.#interval, fraction), action: 'periodic' };
-    const now = this.#now();
-    const lastFullCheck = this.#lastFullCheck ?? now;
-    const untilBackstop = Math.max(0, lastFullCheck + this.#backstopInterval - now);
+    const sinceFullCheck = this.#lastFullCheck === null ? 0 : this.#since(this.#lastFullCheck);
+    const untilBackstop = Math.max(0, this.#backstopInterval - sinceFullCheck);
     if (this.#headChanged) {
-      const untilAllowed = Math.max(0, lastFullCheck + HEAD_FULL_CHECK_MILLISECONDS - now);
+      const untilAllowed = Math.max(0, HEAD_FULL_CHECK_MILLISECONDS - sinceFullCheck);
       return { delay: Math.min(untilBackstop, untilAllowed), action: 'head' };
     }
     if (untilBackstop > HEAD_CHECK_INTERVAL_MILLISECONDS) {
@@ -215,7 +214,7 @@ export class DesktopLocalDataRefreshLifecycle {
     if (!abort.signal.aborted && this.#isRunning) {
       if (status === 'changed') this.#headChanged = true;
       const isDue =
-        this.#lastFullCheck === null || this.#now() - this.#lastFullCheck >= HEAD_FULL_CHECK_MILLISECONDS;
+        this.#lastFullCheck === null || this.#since(this.#lastFullCheck) >= HEAD_FULL_CHECK_MILLISECONDS;
       if (isDue && (status === 'changed' || status === 'unknown')) await this.request('head');
     }
     this.#schedule();
@@ -223,10 +222,9 @@ export class DesktopLocalDataRefreshLifecycle {
 
   /** The first time only starts the clock: what was shown at the start has just been read. */
   #workOnBackstop(): void {
-    const now = this.#now();
     const last = this.#lastBackstopWork;
-    if (last !== null && now - last < this.#backstop.minimum) return;
-    this.#lastBackstopWork = now;
+    if (last !== null && this.#since(last) < this.#backstop.minimum) return;
+    this.#lastBackstopWork = this.#now();
     if (last === null || this.#onBackstop === undefined) return;
     setImmediate(() => {
       if (this.#isRunning) ignoringFailure(() => this.#onBackstop?.());
@@ -248,6 +246,12 @@ export class DesktopLocalDataRefreshLifecycle {
     const { headChecksSupported, snapshot } = this.#localData;
     const isPublished = snapshot.phase === 'fresh' || snapshot.phase === 'stale';
     return headChecksSupported && isPublished && snapshot.refreshRetry === undefined;
+  }
+
+  /** What a clock that was set back puts into the future is long ago, or nothing would be read until then. */
+  #since(time: number): number {
+    const elapsed = this.#now() - time;
+    return elapsed < 0 ? Infinity : elapsed;
   }
 
   /** How long the server asked to be left alone. */
