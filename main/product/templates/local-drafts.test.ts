@@ -55,10 +55,23 @@ function fixture() {
   applyLocalDataMigrations(connection);
   const state = new SqliteDeviceStateRepository(connection);
   const drafts = new WorkflowTemplateLocalDrafts(state, SCOPE, () => Date.parse(UPDATED));
-  return { state, drafts, stored: () => drafts.load(uuid(3)) };
+  const fillDisk = () => connection.exec('PRAGMA max_page_count = 1');
+  return { state, drafts, fillDisk, stored: () => drafts.load(uuid(3)) };
 }
 
 const CONFLICT = 'The local recovery draft changed. Reload the latest saved template.';
+
+test('a full disk keeps no template from opening or being saved', () => {
+  const { drafts, fillDisk } = fixture();
+  drafts.remember(view(1));
+  fillDisk();
+  const long = { description: 'Roast slowly. '.repeat(2_000) };
+  const edit = { base: view(1), draft: view(1, long) };
+  expect(() => drafts.save(edit)).toThrow('full');
+  drafts.markPending(edit.draft);
+  drafts.acknowledge(edit.draft, view(2, long));
+  drafts.remember(view(2, long));
+});
 
 test('each write of a window must know the one before', () => {
   const { drafts, stored } = fixture();
@@ -147,5 +160,6 @@ test('drafts of earlier builds are read, and of later ones left alone', () => {
   write(1);
   expect(stored()).toEqual({ base: view(1), draft: view(1), recoveryRevision: 0 });
   write(4);
-  expect(() => drafts.remember(view(2))).toThrow();
+  drafts.remember(view(2));
+  expect(stored).toThrow();
 });

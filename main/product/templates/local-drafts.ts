@@ -3,6 +3,7 @@ import type { WorkflowTemplateEditorView } from '../../contracts/product-api/tem
 import type { LocalTemplateEdit } from '../../contracts/product-api/templates/local-draft.ts';
 import { rebaseWorkflowTemplateNodePins } from '../../contracts/product-api/templates/pins.ts';
 import { isSameVersion } from '../../contracts/templates/version.ts';
+import { ignoringFailure } from '../../contracts/values/listeners.ts';
 import { WORKFLOW_DRAFTS, type SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import { contentDigest, hasSameContent } from './draft-content.ts';
@@ -69,7 +70,7 @@ export class WorkflowTemplateLocalDrafts {
 
   /** Before a save goes to the cloud: should its answer be lost, the next start knows to send it again. */
   markPending(draft: View): void {
-    this.#state.transaction(() => {
+    this.#note(() => {
       const stored = this.#read(draft.branchId);
       if (!stored || !isSameVersion(stored.base, draft)) return;
       // A window may save what it never kept here.
@@ -79,7 +80,7 @@ export class WorkflowTemplateLocalDrafts {
 
   /** After a template was loaded. What the member has not saved yet stays. */
   remember(view: View): void {
-    this.#state.transaction(() => {
+    this.#note(() => {
       const stored = this.#read(view.branchId);
       const hasWork =
         stored !== null &&
@@ -97,7 +98,7 @@ export class WorkflowTemplateLocalDrafts {
 
   /** After a save has reached the cloud. Edits made while it ran go on from the saved version. */
   acknowledge(submitted: View, committed: View): void {
-    this.#state.transaction(() => {
+    this.#note(() => {
       const stored = this.#read(submitted.branchId);
       if (!stored || !isSameVersion(stored.base, submitted)) return;
       // While a save is under way, an untouched copy is one whose edits the member has taken back.
@@ -110,6 +111,11 @@ export class WorkflowTemplateLocalDrafts {
         acknowledgement: acknowledgementOf(submitted, committed),
       });
     });
+  }
+
+  /** Only a crash or a lost answer makes these notes matter. A full disk must keep no template from opening or being saved. */
+  #note(write: () => void): void {
+    ignoringFailure(() => this.#state.transaction(write));
   }
 
   #read(branchId: string): LocalDraftRecord | null {
