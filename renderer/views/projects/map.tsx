@@ -47,7 +47,8 @@ function MapOf({ projectId }: { readonly projectId: string }) {
   const { t } = useTexts();
   const { project } = useCurrentProject();
   const { route, go } = useNavigation();
-  const { value: map, fault, reload } = useReading('projects.build', { projectId });
+  // Nothing tells of a colleague's change to an automation. Fresh answers are kept for a minute.
+  const { value: map, fault, reload } = useReading('projects.build', { projectId, fresh: true });
   const [mine, setMine] = useKeptState('map-mine', () => false);
   const [open, setOpen] = useState<OpenStage | null>(null);
   const [editing, setEditing] = useState(false);
