@@ -115,6 +115,12 @@ export function mayShow(changes: Changes, name: ReadingName, payload: unknown): 
       return change.records.some((record) => record.id === workflowId || record.workflowId === workflowId);
     }
     if (typeof taskId !== 'string' || source === 'workflows') return true;
-    return change.records.some((record) => record.id === taskId || record.taskId === taskId);
+    return change.records.some(
+      (record) =>
+        record.id === taskId ||
+        record.taskId === taskId ||
+        // A task is shown with the steps of its workflow that it waits for.
+        (name === 'tasks.load' && record.workflowId !== null),
+    );
   });
 }

@@ -35,6 +35,19 @@ test('a late answer replaces neither a later one nor what a command answered', a
   expect(title()).toBe('saved');
 });
 
+test('a list that fell between two states of the local copy is read again, once', async () => {
+  const stale = { ok: true, value: { ok: false, issue: 'stale', message: '', retryable: true } };
+  const load = vi.fn(async () => stale as unknown);
+  const readings = new Readings({ 'library.list': load } as never as ProductMethods);
+  const page = { page: { cursor: null, limit: 50 } };
+  load.mockResolvedValueOnce(stale).mockResolvedValueOnce({ ok: true, value: { ok: true, value: 'items' } });
+  readings.watch('library.list', page, () => undefined);
+  await expect.poll(() => readings.get('library.list', page)).toMatchObject({ value: 'items', fault: null });
+  readings.refresh();
+  await expect.poll(() => readings.get('library.list', page).fault).toBe('stale');
+  expect(load).toHaveBeenCalledTimes(4);
+});
+
 test.each(['shown', 'left'])(
   'nothing that was %s outlasts the account, nor an answer on its way',
   async (how) => {
@@ -51,14 +64,15 @@ test.each(['shown', 'left'])(
   },
 );
 
-const changed = (sequence: number, id: string) => ({
-  cacheChanges: { sequence, collections: { tasks: { complete: true, records: [{ id }] } } },
+const changed = (sequence: number, id: string, workflowId: string | null = null) => ({
+  cacheChanges: { sequence, collections: { tasks: { complete: true, records: [{ id, workflowId }] } } },
 });
 const noticed = (name: string, revision: number) => ({ cacheCollectionRevisions: { [name]: revision } });
 
 test.each<[string, number, readonly object[]]>([
   ['a change of the task', 1, [changed(1, 't1')]],
   ['a change of another task', 0, [changed(1, 't2')]],
+  ['a change of a step that it may wait for', 1, [changed(1, 't2', 'w1')]],
   ['a change that later reports repeat', 1, [changed(1, 't1'), changed(1, 't1')]],
   ['a new name', 1, [noticed('local_people', 0), noticed('local_people', 1), noticed('local_people', 1)]],
   ["an automation's task", 1, [noticed('local_automations', 1)]],

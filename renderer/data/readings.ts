@@ -129,7 +129,10 @@ export class Readings {
     const { request } = entry;
     if (!entry.state.loading) this.#show(entry, { ...entry.state, loading: true });
     const method = this.#methods[entry.name] as (payload: unknown) => Parameters<typeof settle>[0];
-    const outcome = await settle(method(entry.payload));
+    let outcome = await settle(method(entry.payload));
+    if (request !== entry.request) return;
+    // The local copy moved on while a list was made of it, perhaps by a change that this list does not follow.
+    if (!outcome.ok && outcome.fault === 'stale') outcome = await settle(method(entry.payload));
     if (request !== entry.request) return;
     if (outcome.ok) {
       this.#show(entry, { value: outcome.value, fault: null, loading: false });
