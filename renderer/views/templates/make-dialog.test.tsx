@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { click, control, refusal, showPage } from '../../testing/page.tsx';
+import { click, control, refusal, showPage, type, value } from '../../testing/page.tsx';
 import { MakeTask, StartWorkflow } from './make-dialog.tsx';
 
 test.each([
@@ -14,4 +14,27 @@ test.each([
   expect(control('Close')).toBeTruthy();
   await click('Try again');
   expect(read).toHaveBeenCalledTimes(2);
+});
+
+test('a long text for a variable makes no title that is refused', async () => {
+  const template = {
+    templateId: 't1',
+    branchId: 'b1',
+    title: 'Answer: {{complaint}}',
+    description: '',
+    instructions: '',
+    execution: 'human',
+    revision: 1,
+    editable: true,
+  };
+  const make = vi.fn((_payload: { readonly input: { readonly title: string } }) => refusal('unavailable'));
+  await showPage(<MakeTask branchId="b1" onMade={() => undefined} onClose={() => undefined} />, {
+    'library.taskTemplate.load': () => value(template),
+    'library.taskTemplate.materialize': make,
+  });
+  await type('Complaint', 'The coffee was cold. '.repeat(20));
+  await click('Create task');
+  const title = make.mock.lastCall?.[0].input.title;
+  expect(title).toMatch(/^Answer: The coffee was cold\. .*…$/);
+  expect(title).toHaveLength(240);
 });

@@ -5,6 +5,7 @@ import {
   templateVariables,
   type TemplateVariableValues,
 } from '../../../main/contracts/product-api/templates/variables.ts';
+import { cutText } from '../../../main/contracts/values/text.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { useDraft } from '../../app/drafts.tsx';
@@ -128,7 +129,6 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
     const used = templateVariables(...nodes.flatMap(textsOf));
     const input = {
       ...order,
-      title: fillVariables(order.title, variableValues).replace(/\s+/g, ' ').trim(),
       ...(used.length > 0 && { variableValues: valuesOf(used, variableValues) }),
       branchId,
       templateId,
@@ -239,7 +239,8 @@ function OrderForm(props: OrderFormProps) {
     }
     setWorking(true);
     const outcome = await onSend({
-      title: title.trim(),
+      // What is typed for a variable may be longer than a title, and have several lines.
+      title: cutText(fillVariables(title, values).replace(/\s+/g, ' ').trim(), MAX_TITLE_LENGTH),
       ownerId,
       reviewerId,
       ...(projectId !== undefined && { projectId }),
