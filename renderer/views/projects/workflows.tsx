@@ -10,47 +10,39 @@ import { projectFaultText } from './commands.ts';
 import css from './project.module.css';
 
 type Listed = ValueOf<'workflows.list'>['items'][number];
-type Query = { readonly projectId: string; readonly lifecycle: 'active' | 'viewer' };
+type Query = { readonly projectId: string };
 
 const WORKFLOWS: PageSource<'workflows.list', Query, Listed> = {
   name: 'workflows.list',
-  request: (query, cursor) => ({ ...query, page: { cursor, limit: 50 } }),
+  request: ({ projectId }, cursor) => ({ lifecycle: 'active', projectId, page: { cursor, limit: 50 } }),
   read: (page) => page,
   idOf: ({ id }) => id,
 };
 
-/** The running workflows of one project: those in which the member has a task, then all others. */
+/** The running workflows of one project, the last changed first. */
 export function ProjectWorkflows({ projectId }: { readonly projectId: string }) {
   const { t } = useTexts();
-  const own = usePages(WORKFLOWS, { projectId, lifecycle: 'active' });
-  const others = usePages(WORKFLOWS, { projectId, lifecycle: 'viewer' });
-  const lists = [own, others];
-  const fault = own.fault ?? others.fault;
-  const reload = () => lists.forEach((list) => list.reload());
-  if (lists.every(({ items }) => items.length === 0)) {
+  const { items, more, first, fault, readMore, reload } = usePages(WORKFLOWS, { projectId });
+  if (items.length === 0) {
     if (fault) {
       return <Failure title={t('workflows.listFailed')} text={projectFaultText(t, fault)} onRetry={reload} />;
     }
-    if (lists.some(({ first }) => first)) return <SkeletonRows count={4} />;
+    if (first) return <SkeletonRows count={4} />;
     return <Empty small title={t('projects.noWorkflows')} />;
   }
   return (
-    <div onKeyDown={moveWithArrows}>
-      {lists.map(({ items, more, fault: failure, readMore }, index) => (
-        <ul key={index}>
-          {items.map((workflow) => (
-            <li key={workflow.id}>
-              <WorkflowRow workflow={workflow} />
-            </li>
-          ))}
-          {more && (
-            <li>
-              <ReadOn failed={failure !== null} text={t('workflows.moreFailed')} onMore={readMore} />
-            </li>
-          )}
-        </ul>
+    <ul onKeyDown={moveWithArrows}>
+      {items.map((workflow) => (
+        <li key={workflow.id}>
+          <WorkflowRow workflow={workflow} />
+        </li>
       ))}
-    </div>
+      {more && (
+        <li>
+          <ReadOn failed={fault !== null} text={t('workflows.moreFailed')} onMore={readMore} />
+        </li>
+      )}
+    </ul>
   );
 }
 
