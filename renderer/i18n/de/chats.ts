@@ -337,7 +337,7 @@ export const chats: Translation<typeof source> = {
     reasoningLevelText: 'Neben dem Modell, wenn es Stufen hat',
     inlineUi: 'Karten und Formulare in Antworten',
     autoCleanup: 'Aufräumen',
-    autoCleanupText: 'Entfernt Chats und ihre Dateien nach 90 Tagen ohne Nutzung',
+    autoCleanupText: 'Entfernt temporäre Dateien nach 90 Tagen ohne Nutzung',
     models: 'Modelle',
     modelsText: 'Ihre Organisation bestimmt die Modelle. Sie wählen eines für jeden Chat.',
     defaultModel: 'Standard',

@@ -315,7 +315,7 @@ export const chats = {
     reasoningLevelText: 'Beside the model, where it has levels',
     inlineUi: 'Cards and forms in answers',
     autoCleanup: 'Tidy up',
-    autoCleanupText: 'Removes chats and their files after 90 days without use',
+    autoCleanupText: 'Removes temporary files after 90 days without use',
     models: 'Models',
     modelsText: 'Your organization chooses the models. You pick one for each chat.',
     defaultModel: 'Default',

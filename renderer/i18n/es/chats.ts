@@ -324,7 +324,7 @@ export const chats: Translation<typeof source> = {
     reasoningLevelText: 'Junto al modelo, si tiene niveles',
     inlineUi: 'Tarjetas y formularios en las respuestas',
     autoCleanup: 'Poner orden',
-    autoCleanupText: 'Elimina los chats y sus archivos tras 90 días sin uso',
+    autoCleanupText: 'Elimina los archivos temporales tras 90 días sin uso',
     models: 'Modelos',
     modelsText: 'Tu organización elige los modelos. Tú escoges uno para cada chat.',
     defaultModel: 'Predeterminado',

@@ -329,7 +329,7 @@ export const chats: Translation<typeof source> = {
     reasoningLevelText: 'À côté du modèle, s’il a des niveaux',
     inlineUi: 'Cartes et formulaires dans les réponses',
     autoCleanup: 'Faire le ménage',
-    autoCleanupText: 'Supprime les discussions et leurs fichiers après 90 jours sans utilisation',
+    autoCleanupText: 'Supprime les fichiers temporaires après 90 jours sans utilisation',
     models: 'Modèles',
     modelsText: 'Votre organisation choisit les modèles. Vous en prenez un pour chaque discussion.',
     defaultModel: 'Par défaut',

@@ -327,7 +327,7 @@ export const chats: Translation<typeof source> = {
     reasoningLevelText: 'Naast het model, als het niveaus heeft',
     inlineUi: 'Kaarten en formulieren in antwoorden',
     autoCleanup: 'Opruimen',
-    autoCleanupText: 'Verwijdert chats en hun bestanden na 90 dagen zonder gebruik',
+    autoCleanupText: 'Verwijdert tijdelijke bestanden na 90 dagen zonder gebruik',
     models: 'Modellen',
     modelsText: 'Je organisatie bepaalt de modellen. Jij kiest er een voor elke chat.',
     defaultModel: 'Standaard',

@@ -325,7 +325,7 @@ export const chats: Translation<typeof source> = {
     reasoningLevelText: 'Junto ao modelo, se tiver níveis',
     inlineUi: 'Cartões e formulários nas respostas',
     autoCleanup: 'Arrumar',
-    autoCleanupText: 'Remove conversas e os seus ficheiros após 90 dias sem uso',
+    autoCleanupText: 'Remove ficheiros temporários após 90 dias sem uso',
     models: 'Modelos',
     modelsText: 'A sua organização escolhe os modelos. Em cada conversa escolhe um.',
     defaultModel: 'Predefinido',
