@@ -27,6 +27,7 @@ export const taskAgent: Translation<typeof source> = {
   secret:
     'Die Anweisungen scheinen ein Passwort oder einen Schlüssel zu enthalten. Dieser Teil muss entfernt werden.',
   someNotStarted: 'Eine Aufgabe konnte nicht starten.',
+  taskNotStarted: '„{title}“ konnte nicht starten.',
   stages: {
     task_read: 'Die Aufgabe konnte nicht gelesen werden.',
     dependencies: 'Es fehlt ein Ordner, Konnektor oder Skill.',

@@ -21,6 +21,7 @@ export const taskAgent = {
   notStarted: 'The agent could not start',
   secret: 'Its instructions seem to hold a password or key. Take that part out.',
   someNotStarted: 'A task could not start.',
+  taskNotStarted: '“{title}” could not start.',
   stages: {
     task_read: 'The task could not be read.',
     dependencies: 'A folder, connector or skill that it needs is missing.',

@@ -25,6 +25,7 @@ export const taskAgent: Translation<typeof source> = {
   notStarted: 'El agente no pudo empezar',
   secret: 'Sus instrucciones parecen contener una contraseña o una clave. Quita esa parte.',
   someNotStarted: 'Una tarea no pudo empezar.',
+  taskNotStarted: '«{title}» no pudo empezar.',
   stages: {
     task_read: 'No se pudo leer la tarea.',
     dependencies: 'Falta una carpeta, un conector o una habilidad que necesita.',

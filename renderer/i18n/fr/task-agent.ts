@@ -26,6 +26,7 @@ export const taskAgent: Translation<typeof source> = {
   notStarted: 'L’agent n’a pas pu démarrer',
   secret: 'Ses instructions semblent contenir un mot de passe ou une clé. Retirez cette partie.',
   someNotStarted: 'Une tâche n’a pas pu démarrer.',
+  taskNotStarted: '« {title} » n’a pas pu démarrer.',
   stages: {
     task_read: 'La tâche n’a pas pu être lue.',
     dependencies: 'Il lui manque un dossier, un connecteur ou une compétence.',

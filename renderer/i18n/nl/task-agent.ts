@@ -24,6 +24,7 @@ export const taskAgent: Translation<typeof source> = {
   notStarted: 'De agent kon niet starten',
   secret: 'In de instructies lijkt een wachtwoord of sleutel te staan. Haal dat deel weg.',
   someNotStarted: 'Een taak kon niet starten.',
+  taskNotStarted: '‘{title}’ kon niet starten.',
   stages: {
     task_read: 'De taak kon niet worden gelezen.',
     dependencies: 'Er ontbreekt een map, connector of vaardigheid.',

@@ -24,6 +24,7 @@ export const taskAgent: Translation<typeof source> = {
   notStarted: 'O agente não conseguiu começar',
   secret: 'As instruções parecem conter uma palavra-passe ou chave. Retire essa parte.',
   someNotStarted: 'Uma tarefa não conseguiu começar.',
+  taskNotStarted: '«{title}» não pôde começar.',
   stages: {
     task_read: 'Não foi possível ler a tarefa.',
     dependencies: 'Falta uma pasta, um conector ou uma competência de que precisa.',

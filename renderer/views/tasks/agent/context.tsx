@@ -11,8 +11,12 @@ import { useToast } from '../../../parts/toasts.tsx';
 
 const DependencyDialog = lazy(() => import('./dependency-dialog.tsx'));
 
-/** Without a connection a check may take minutes, and the member still waits for the reason of the refusal. */
-const CHECK_PATIENCE_MS = 5000;
+/** Without a connection an answer may take minutes, and the member still waits for the reason of a refusal. */
+const PATIENCE_MS = 5000;
+
+function withinPatience<Answer>(answer: Promise<Answer>): Promise<Answer | null> {
+  return Promise.race([answer, new Promise<null>((resolve) => setTimeout(resolve, PATIENCE_MS, null))]);
+}
 
 /** A launch under way on this computer, or the stage at which the last one stopped. */
 export type Launch = 'launching' | TaskLaunchStage;
@@ -45,10 +49,9 @@ export function useRepair() {
       open: openRepair,
       /** After a refusal: opens the dialog and resolves to true if missing dependencies were the reason. */
       async offer(repair: Repair): Promise<boolean> {
-        const check = await Promise.race([
+        const check = await withinPatience(
           settle(desktop.product['dependencies.execute']({ target: repair.target, action: 'check' })),
-          new Promise<null>((resolve) => setTimeout(resolve, CHECK_PATIENCE_MS, null)),
-        ]);
+        );
         const isNeeded = check?.ok === true && !check.value.ready;
         if (isNeeded) openRepair(repair);
         return isNeeded;
@@ -77,27 +80,33 @@ function useLaunchNotices(launches: TaskAgents['launches']): void {
   const { t } = useTexts();
   const { go } = useNavigation();
   const toast = useToast();
-  useEffect(
-    () =>
-      desktop.onTaskLaunchNotice(({ taskId, stage, launching, claimLost, ...member }) => {
-        if (member.organizationId !== organizationId || member.userId !== userId) return;
-        const before = launches.get().get(taskId);
-        // The end of a launch must not hide why it failed.
-        if (launching === false && before !== 'launching') return;
-        const launch = launching ? 'launching' : claimLost ? null : stage;
-        const next = new Map(launches.get());
-        if (launch === null) next.delete(taskId);
-        else next.set(taskId, launch);
-        launches.set(next);
-        // The executor keeps trying; the member is notified once.
-        if (launch === null || launch === 'launching' || launch === before) return;
-        const action = { label: t('taskAgent.openTask'), run: () => go({ view: 'tasks', taskId }) };
-        toast({
-          tone: 'warning',
-          text: `${t('taskAgent.someNotStarted')} ${t(`taskAgent.stages.${launch}`)}`,
-          action,
-        });
-      }),
-    [desktop, organizationId, userId, launches, t, go, toast],
-  );
+  useEffect(() => {
+    let isOver = false;
+    const tell = async (taskId: string, stage: TaskLaunchStage) => {
+      const task = await withinPatience(settle(desktop.product['tasks.load']({ taskId })));
+      if (isOver) return;
+      const what = task?.ok
+        ? t('taskAgent.taskNotStarted', { title: task.value.title })
+        : t('taskAgent.someNotStarted');
+      const action = { label: t('taskAgent.openTask'), run: () => go({ view: 'tasks', taskId }) };
+      toast({ tone: 'warning', text: `${what} ${t(`taskAgent.stages.${stage}`)}`, action });
+    };
+    const end = desktop.onTaskLaunchNotice(({ taskId, stage, launching, claimLost, ...member }) => {
+      if (member.organizationId !== organizationId || member.userId !== userId) return;
+      const before = launches.get().get(taskId);
+      // The end of a launch must not hide why it failed.
+      if (launching === false && before !== 'launching') return;
+      const launch = launching ? 'launching' : claimLost ? null : stage;
+      const next = new Map(launches.get());
+      if (launch === null) next.delete(taskId);
+      else next.set(taskId, launch);
+      launches.set(next);
+      // The executor keeps trying; the member is notified once.
+      if (launch !== null && launch !== 'launching' && launch !== before) void tell(taskId, launch);
+    });
+    return () => {
+      isOver = true;
+      end();
+    };
+  }, [desktop, organizationId, userId, launches, t, go, toast]);
 }
