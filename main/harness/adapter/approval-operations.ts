@@ -5,6 +5,7 @@ import {
   type ToolApprovalResponse,
   type ToolApprovalWaitResult,
 } from '../../contracts/agents/approval-requests.ts';
+import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import {
   assertSessionApprovalAllowed,
   RespondToHarnessApprovalRequestSchema,
@@ -73,6 +74,7 @@ export async function browserRunContext(
   signal: AbortSignal,
 ): Promise<CurrentRun> {
   const rootSessionId = await rootChat(context, sessionId, 'Invalid browser ownership.', (chat, isActive) => {
+    if (context.turns.isStopping(chat)) throw new CapabilityFailure('cancelled');
     if (!isActive || context.turns.ended(chat)) throw new Error('Browser run is no longer active.');
   });
   signal.throwIfAborted();

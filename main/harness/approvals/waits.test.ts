@@ -181,3 +181,12 @@ test('computer use is decided once for a run, and a call that was aborted decide
   await decide('allow_run');
   expect([await second, await ask(use), await cards()]).toEqual([{ allowed: true }, { allowed: true }, []]);
 });
+
+test('a stop while the member is asked about computer use is no failure of the call', async () => {
+  const { chat, ask, cards } = await running();
+  const call = ask({ tool: 'computer_click', computerRun: true });
+  const outcome = expect(call).rejects.toMatchObject({ code: 'cancelled' });
+  await cards();
+  await chat.adapter.cancelPrompt({ ...CHAT, messageId: 'msg_1' });
+  await outcome;
+});

@@ -18,7 +18,7 @@ import { Ending } from './ending.tsx';
 import { FileChips, Sources } from './files.tsx';
 import { ResultCards } from './result-cards.tsx';
 import { Steps } from './steps.tsx';
-import { filesOf, textOf, toSegments, type PartOf } from './turns.ts';
+import { filesOf, partsOf, textOf, toSegments, type PartOf } from './turns.ts';
 
 interface AnswerTurnProps {
   readonly session: HarnessSession;
@@ -37,7 +37,7 @@ export const AnswerTurn = memo(
     const isBeginning =
       isSending && (messages.length === 0 || outbox.record.get().ordinarySend !== undefined);
     const live = last && (isBusy(session) || isBeginning);
-    const parts = messages.flatMap((message) => message.parts);
+    const parts = partsOf(messages);
     const newest = messages.at(-1);
     const retry = newest?.parts.at(-1);
     const writing = live && newest?.state === 'streaming' ? newest.parts.at(-1) : undefined;

@@ -2,6 +2,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { BROWSER_OPERATION_LABELS } from '../../../../main/contracts/agents/browser.ts';
+import { CAPABILITY_FAILURES } from '../../../../main/contracts/agents/capability-failure-table.ts';
 import { COMPUTER_NOT_APPROVED } from '../../../../main/contracts/agents/computer-access.ts';
 import { TextsProvider } from '../../../i18n/context.tsx';
 import { fr } from '../../../i18n/fr/index.ts';
@@ -17,6 +18,7 @@ test.each([
   ['browser', { inputSummary: BROWSER_OPERATION_LABELS.open }, 'NavigateurOuvrir une page'],
   ['skill', { inputSummary: 'Clicking' }, 'Charger une compétenceClicking'],
   ['computer_click', { error: COMPUTER_NOT_APPROVED }, 'Cliquerrefusé'],
+  ['browser', { error: CAPABILITY_FAILURES.cancelled.message }, 'Navigateurarrêté'],
   ['read', { ...attached, attachments: [{ displayName: 'Offer.docx' }] }, 'Lire un fichierOffer.docx'],
 ])('a %s step is named in the member’s words', (nativeTool, part, shown) => {
   const step = { id: 'step', kind: 'tool', state: 'completed', nativeTool, ...part } as Step;

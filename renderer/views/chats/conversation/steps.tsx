@@ -27,6 +27,7 @@ import {
   BROWSER_OPERATION_LABELS,
   type BrowserOperation,
 } from '../../../../main/contracts/agents/browser.ts';
+import { CAPABILITY_FAILURES } from '../../../../main/contracts/agents/capability-failure-table.ts';
 import { COMPUTER_NOT_APPROVED } from '../../../../main/contracts/agents/computer-access.ts';
 import { PRODUCT_TOOLS_BY_ID } from '../../../../main/contracts/agents/product-tools.ts';
 import type { LocalToolName } from '../../../../main/contracts/agents/tool-names.ts';
@@ -153,10 +154,14 @@ function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideIcon {
 type StepState = HarnessToolState | 'refused';
 
 const REFUSALS: ReadonlySet<string | null> = new Set([notAllowedMessage('denied'), COMPUTER_NOT_APPROVED]);
+const CANCELLATIONS: ReadonlySet<string | null> = new Set([
+  notAllowedMessage('cancelled'),
+  CAPABILITY_FAILURES.cancelled.message,
+]);
 
 function stateOf(step: Step, live: boolean): StepState {
   if (step.kind === 'tool' && REFUSALS.has(step.error)) return 'refused';
-  if (step.kind === 'tool' && step.error === notAllowedMessage('cancelled')) return 'cancelled';
+  if (step.kind === 'tool' && CANCELLATIONS.has(step.error)) return 'cancelled';
   const state = step.kind === 'thinking' ? (step.completedAt ? 'completed' : 'running') : step.state;
   if (step.kind === 'tool' && state === 'completed' && hasFailed(step)) return 'failed';
   if (state !== 'pending' && state !== 'running') return state;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { HarnessMessagePart } from '../../../../main/contracts/harness/messages.ts';
 import { message, textPart } from '../testing/runtime.ts';
-import { filesOf, toTurns } from './turns.ts';
+import { filesOf, partsOf, toTurns } from './turns.ts';
 
 const asked = message('asked', { role: 'user', parts: [textPart('p', 'Compare')] });
 const step = message('step', { finishReason: 'tool-calls' });
@@ -41,4 +41,13 @@ test('a file that was written twice counts once, as it was left', () => {
     'plan 20',
     'list 7',
   ]);
+});
+
+test('a step that a stop cut off has not failed', () => {
+  const stopped = (...steps: readonly object[]) => ({
+    ...message('stopped', { state: 'cancelled' }),
+    parts: steps.map((step) => ({ kind: 'tool', state: 'failed', ...step }) as HarnessMessagePart),
+  });
+  const shown = partsOf([stopped({}), stopped({}, { shellExitOutcome: 'failed' })]);
+  expect(shown.map((part) => 'state' in part && part.state)).toEqual(['failed', 'cancelled', 'failed']);
 });

@@ -76,6 +76,18 @@ export function textOf(messages: readonly HarnessMessage[]): string {
   return messages.flatMap(({ parts }) => parts.filter(isShownText).map(({ text }) => text)).join('\n\n');
 }
 
+/** All that an answer shows. The engine calls the steps failed that a stop cut off. */
+export function partsOf(messages: readonly HarnessMessage[]): readonly HarnessMessagePart[] {
+  return messages.flatMap(({ state, parts }, index) =>
+    state === 'cancelled' && index === messages.length - 1 ? parts.map(asStopped) : parts,
+  );
+}
+
+function asStopped(part: HarnessMessagePart): HarnessMessagePart {
+  const isStep = part.kind === 'subagent' || (part.kind === 'tool' && !part.shellExitOutcome);
+  return isStep && part.state === 'failed' ? { ...part, state: 'cancelled' } : part;
+}
+
 /** The files that an answer leaves behind. One that was written in several steps counts once, as the last one left it. */
 export function filesOf(parts: readonly HarnessMessagePart[]): readonly HarnessAttachmentPart[] {
   const files = parts.flatMap((part) => {
