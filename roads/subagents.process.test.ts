@@ -63,3 +63,14 @@ test('the parent hears once of a helper that a crash cut off', async () => {
   await chat.ask('read order.txt');
   expect([await timesShown('My helper did not finish'), await timesShown('42 bags')]).toEqual([1, 1]);
 });
+
+test('a stop also ends the helper in the background, and its result does not start the chat again', async () => {
+  const work = 'run touch halted.began; until test -e halted; do sleep 0.1; done; echo "$((7 * 7)) bags"';
+  await chat.say(`delegate in the background: ${work} then run sleep 300`);
+  await expect.poll(() => existsSync(inFolder('halted.began')), patience).toBe(true);
+  await mara.page.click('button', 'Stop');
+  await mara.page.find('button', /^Helper agent run touch halted.* stopped$/);
+  await writeFile(inFolder('halted'), '');
+  await expect.poll(() => mara.filesWith('"background":true,"result"'), patience).toEqual([]);
+  expect(await chat.answer()).toMatch(/Stopped$/);
+});

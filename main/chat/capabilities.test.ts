@@ -257,14 +257,20 @@ test('subagent work is taken only from a top-level chat, for its own children, i
   expect(await capabilities.retrySettingsPrivate(scope, 'ses_child')).toBe(false);
 });
 
-test('a result whose answer the member stopped is not handed over again', async () => {
-  const { ask, bind } = await chatWorld();
+test.each([
+  ['whose answer the member stopped is not handed over again', CHAT, 'pending'],
+  ['of a subagent that was stopped with its parent is not handed over', 'ses_child', 'delivering'],
+])('a result %s', async (_, stopped, phase) => {
+  const { ask, bind, bindings } = await chatWorld();
   const report = (phase: string) =>
     ask('subagent.work', { work: { jobId: 'job', childSessionId: 'ses_child', phase } });
   await ask('subagent.register', { child: child() });
-  for (const phase of ['pending', 'delivering']) await report(phase);
-  await bind(CHAT, { cancelledMessageId: subagentCompletionPromptId('job') });
-  await expect(report('pending')).rejects.toMatchObject({ code: 'task_execution_inactive' });
+  await report('pending');
+  await bind(stopped, {
+    ...(await bindings.get(stopped)),
+    cancelledMessageId: subagentCompletionPromptId('job'),
+  });
+  await expect(report(phase)).rejects.toMatchObject({ code: 'task_execution_inactive' });
 });
 
 function checkpoint(finished: boolean, cursor = 0) {

@@ -334,6 +334,24 @@ test('a reset stops the turn, and the old chat can no longer finish the task', a
   expect(await computer.executor.executionContext(id, chat.session.id)).toMatchObject({ state: 'missing' });
 });
 
+test('sleep spares the subagents of a run, and a reset ends them even while their parent rests', async () => {
+  const { id, chat } = await launched();
+  const work = { jobId: 'job', childSessionId: 'child', phase: 'pending' } as const;
+  await computer.executor.observeSubagentWork(id, chat.session.id, work);
+  const stops: boolean[] = [];
+  computer.onCall = ({ name, when, input }) => {
+    if (name === 'messages.cancel' && when === 'before') stops.push(input.keepsSubagents === true);
+  };
+  computer.sleep(true);
+  await office.pass();
+  computer.sleep(false);
+  await office.pass();
+  await answer(chat, 'A helper is on it.');
+  await reset(id);
+  await office.pass();
+  expect(stops).toEqual([true, false]);
+});
+
 describe('a turn', () => {
   test('that the member stops leaves the task to them', async () => {
     const { id, chat } = await launched();

@@ -74,9 +74,15 @@ export const promptRequests = {
   readInteraction: z.strictObject({ ...chat, refreshQuotas: z.boolean().exactOptional() }),
 };
 
-export const CancelHarnessPromptRequestSchema = rendererBoundarySchema(promptRequests.cancel);
+export const CancelHarnessPromptRequestSchema = rendererBoundarySchema(
+  z.strictObject({
+    ...chatMessage,
+    /** For a run that will be continued: its subagents go on. */
+    keepsSubagents: z.literal(true).exactOptional(),
+  }),
+);
 
-export const RestoreHarnessPromptRequestSchema = CancelHarnessPromptRequestSchema;
+export const RestoreHarnessPromptRequestSchema = rendererBoundarySchema(z.strictObject(chatMessage));
 
 export const ListHarnessMessagesRequestSchema = rendererBoundarySchema(promptRequests.listMessages);
 

@@ -9,6 +9,7 @@ import {
   type HarnessMessagePart,
 } from '../../contracts/harness/messages.ts';
 import { redactCredentialLikeContent } from '../../contracts/safety/credentials.ts';
+import { subagentCompletionPromptId } from '../../support/subagent-prompt-id.ts';
 import type { TransportMessage, TransportPart } from '../engine-transport.ts';
 import type { AdapterContext } from './context.ts';
 import { assertInChat } from './guards.ts';
@@ -50,11 +51,11 @@ export function isManualInterruption(
   const cutShort =
     message.state === 'interrupted' ||
     (message.state === 'complete' && !message.error && message.finishReason === 'tool-calls');
-  return (
-    message.role === 'assistant' &&
-    cutShort &&
-    (cancelledMessageId === message.id || cancelledMessageId === message.parentMessageId)
-  );
+  if (message.role !== 'assistant' || !cutShort || cancelledMessageId === undefined) return false;
+  const { id, parentMessageId: promptId, state } = message;
+  // A subagent that was stopped with its parent keeps the id under which the parent would have got its result.
+  const resultId = state === 'interrupted' && promptId !== null && subagentCompletionPromptId(promptId);
+  return [id, promptId, resultId].includes(cancelledMessageId);
 }
 
 export function toMessages(

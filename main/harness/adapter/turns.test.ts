@@ -94,6 +94,38 @@ test('a stop before the first answer names the new prompt, though busy was repor
   expect(chat.ends).toEqual(['completed msg_a', 'cancelled msg_b']);
 });
 
+test.each([
+  ['a stop', (chat: ScriptedChat) => chat.adapter.cancelPrompt({ ...CHAT, messageId: 'msg_a' }), true],
+  [
+    'a stop of a run that will be continued',
+    (chat: ScriptedChat) => chat.adapter.cancelPrompt({ ...CHAT, messageId: 'msg_a', keepsSubagents: true }),
+    false,
+  ],
+  [
+    'going back to an earlier message',
+    (chat: ScriptedChat) => {
+      chat.transport.revertSession = async () => chat.session({ revertedMessageId: 'msg_a' });
+      return chat.adapter.revertSession({ ...CHAT, messageId: 'msg_a', partId: null });
+    },
+    true,
+  ],
+])('after %s the subagents have ended: %3$s', async (_, act, ends) => {
+  const chat = new ScriptedChat();
+  await begin(chat, 'msg_a');
+  for (const [id, parentSessionId] of Object.entries({ ses_sub: sessionId, ses_other: 'ses_elsewhere' })) {
+    chat.bind(id, { parentSessionId, isSubagent: true });
+    await chat.emit(chat.message(`msg_${id}`, { sessionId: id }));
+  }
+  const interrupt = vi.spyOn(chat.transport, 'interrupt');
+  await act(chat);
+  const stopped = interrupt.mock.calls.map(([call]) => call.sessionId).filter((id) => id !== sessionId);
+  expect(stopped).toEqual(ends ? ['ses_sub'] : []);
+
+  const answer = { sessionId: 'ses_sub', parentMessageId: 'msg_ses_sub', state: 'interrupted' } as const;
+  await chat.emit(chat.message('msg_sub_answer', { ...answer, error: ABORT }));
+  expect(chat.of('message.upserted').at(-1)?.message.state).toBe(ends ? 'cancelled' : 'interrupted');
+});
+
 test('a stop that does not reach the engine is taken back', async () => {
   const chat = new ScriptedChat();
   await begin(chat, 'msg_a');

@@ -1,6 +1,6 @@
 import { KeyedQueue } from '../../support/serial-queue.ts';
 import type { SubagentJob, SubagentJournal, SubagentResult } from './journal.ts';
-import { isActive, type SubagentSessions } from './sessions.ts';
+import { isActive, isWorkRejected, type SubagentSessions } from './sessions.ts';
 
 const FAILED: SubagentResult = {
   status: 'failed',
@@ -95,7 +95,12 @@ export class SubagentJobs {
 
   async #deliver(job: SubagentJob): Promise<void> {
     if (!this.#goesOn(job)) return;
-    await this.#sessions.report(job, 'delivering');
+    try {
+      await this.#sessions.report(job, 'delivering');
+    } catch (error) {
+      if (!isWorkRejected(error)) throw error;
+      return this.#journal.delete(job.id);
+    }
     await this.#sessions.notify(job, this.lifetime);
     if (this.#goesOn(job)) await this.#close(job);
   }

@@ -194,6 +194,15 @@ test('a restart does not begin an answer again that the member stopped', async (
   expect(answers('parent')).toBe(1);
 });
 
+test('a result that the desktop does not want any more is dropped', async () => {
+  const { start, prompts, desktop, settled } = await world();
+  desktop.refuse = (phase) =>
+    phase === 'delivering' ? new CapabilityFailure('task_execution_inactive') : undefined;
+  await start().delegate({ background: true });
+  await settled();
+  expect(prompts('parent')).toEqual([]);
+});
+
 test('a job that the model was told had failed never runs, and the desktop stops waiting for it', async () => {
   const { start, prompts, desktop, settled } = await world();
   desktop.refuse = () => new CapabilityFailure('unavailable');

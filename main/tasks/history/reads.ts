@@ -103,12 +103,17 @@ export async function readMessages(
   return messages;
 }
 
-export async function cancelPrompt(
+export async function cancelPrompt(run: TaskRunContext, record: TaskAgentDispatch): Promise<void> {
+  await run.ask('messages.cancel', { sessionId: record.sessionId, messageId: runPromptId(record) });
+}
+
+/** For a turn that will be continued: what its subagents do in the background goes on. */
+export async function suspendPrompt(
   run: TaskRunContext,
   record: TaskAgentDispatch,
-  messageId = runPromptId(record),
+  messageId: string,
 ): Promise<void> {
-  await run.ask('messages.cancel', { sessionId: record.sessionId, messageId });
+  await run.ask('messages.cancel', { sessionId: record.sessionId, messageId, keepsSubagents: true });
 }
 
 /** What a subagent below the run waits for, which a running root chat does not rule out. */

@@ -6,6 +6,7 @@ import { TaskRunContext } from '../access/run-context.ts';
 import type { ExecutorState } from '../executor/state.ts';
 import { cancelPrompt, isAtRest, readChat, readMessages } from '../history/reads.ts';
 import { findPrompt } from '../history/replies.ts';
+import { hasPendingChildren } from '../journal/child-work.ts';
 import { cleanupKey } from '../journal/identities.ts';
 import { isSuperseded, runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
 import { PROMPT_ANSWER_DEADLINE_MS } from '../launch/dispatch.ts';
@@ -101,7 +102,7 @@ export async function cancelDispatch(run: TaskRunContext, record: TaskAgentDispa
   if (chat && mayStillArrive && !findPrompt(await readMessages(run, record), runPromptId(record))) {
     throw unavailableForNow('Previous prompt admission is unconfirmed.');
   }
-  if (chat && !isAtRest(chat)) await cancelPrompt(run, record);
+  if (chat && (!isAtRest(chat) || hasPendingChildren(record))) await cancelPrompt(run, record);
   const isConfirmed = await run.cloud((cloud, signal) =>
     cloud.confirmTaskRunStopped(run.identity(record), signal),
   );

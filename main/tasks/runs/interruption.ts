@@ -8,11 +8,11 @@ import { TaskRunContext } from '../access/run-context.ts';
 import type { ExecutorState } from '../executor/state.ts';
 import {
   awaitedInput,
-  cancelPrompt,
   isWorking,
   observeChat,
   readChat,
   readMessages,
+  suspendPrompt,
 } from '../history/reads.ts';
 import { findPrompt } from '../history/replies.ts';
 import { taskAgentMessageId } from '../journal/identities.ts';
@@ -43,7 +43,7 @@ async function stopTurn(run: TaskRunContext, key: string): Promise<void> {
   const promptMessageId = record.activePromptId ?? runPromptId(record);
   run.journal.amend(record, { interrupted: { promptMessageId } });
   run.state.urgent.add(key);
-  await cancelPrompt(run, record, promptMessageId);
+  await suspendPrompt(run, record, promptMessageId);
 }
 
 /** Recovery has found the run's turn cut off. Returns false when it cannot be continued. */
@@ -81,7 +81,7 @@ export async function continueInterrupted(
   if (!chat || awaitedInput(chat)) return drop();
   const { promptMessageId, continuationMessageId: chosenId } = interrupted;
   if (isWorking(chat) && !chosenId) {
-    await cancelPrompt(run, record, promptMessageId);
+    await suspendPrompt(run, record, promptMessageId);
     return true;
   }
   const messages = await readMessages(run, record);

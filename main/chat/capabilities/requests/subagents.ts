@@ -67,7 +67,8 @@ function childBinding(parent: HarnessSessionBinding, { id, title, time }: Regist
 
 export async function recordSubagentWork(call: ChatCall, work: SubagentWork): Promise<unknown> {
   const { bindings, subagentJournal, scope, sessionId, signal } = call;
-  const taskId = await subagentJournal.withLock(sessionId, async () => {
+  const stopMark = subagentCompletionPromptId(work.jobId);
+  const { taskId, isStopped, report } = await subagentJournal.withLock(sessionId, async () => {
     const [parent, child] = await Promise.all([bindings.get(sessionId), bindings.get(work.childSessionId)]);
     signal.throwIfAborted();
     const access = activeAccess(call.localData, scope);
@@ -76,13 +77,16 @@ export async function recordSubagentWork(call: ChatCall, work: SubagentWork): Pr
     // A job that was admitted may outlive its chat.
     const fits = child ? child.isSubagent && isChildOf(child, parent) : work.phase !== 'pending';
     if (!fits) throw new CapabilityFailure('gateway_authorization_invalid');
-    if (parent.taskId !== null) return parent.taskId;
-    // A restart hands unanswered results over again, but not one whose answer the member has stopped.
-    const isStopped = parent.cancelledMessageId === subagentCompletionPromptId(work.jobId);
-    subagentJournal.record(access, sessionId, isStopped ? { ...work, phase: 'delivered' } : work);
-    if (isStopped) throw new CapabilityFailure('task_execution_inactive');
-    return null;
+    const { taskId } = parent;
+    // The member stopped the subagent together with its parent, or the parent's answer to its result. The answer of a
+    // task may have been stopped only because the computer went to sleep.
+    const isStopped =
+      child?.cancelledMessageId === stopMark || (taskId === null && parent.cancelledMessageId === stopMark);
+    const report = isStopped ? { ...work, phase: 'delivered' as const } : work;
+    if (taskId === null) subagentJournal.record(access, sessionId, report);
+    return { taskId, isStopped, report };
   });
-  if (taskId !== null) await call.ports.subagentWork(taskId, sessionId, work);
+  if (taskId !== null) await call.ports.subagentWork(taskId, sessionId, report);
+  if (isStopped && work.phase !== 'delivered') throw new CapabilityFailure('task_execution_inactive');
   return { recorded: true };
 }

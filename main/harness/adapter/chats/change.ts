@@ -16,6 +16,7 @@ import { now, revokeApprovals } from '../chat-state.ts';
 import type { AdapterContext } from '../context.ts';
 import { harnessEvent } from '../events/harness-event.ts';
 import { assertBoundary } from '../guards.ts';
+import { stopSubagents } from '../prompts/stop.ts';
 import { isAtRest, mirrorOpenCodeSession, toSession, withWorkTimePauses } from '../session-records.ts';
 
 export function renameSession(context: AdapterContext, input: unknown): Promise<HarnessSession> {
@@ -36,8 +37,10 @@ export async function setSessionLifecycle(context: AdapterContext, input: unknow
   return session;
 }
 
-export function revertSession(context: AdapterContext, input: unknown): Promise<HarnessSession> {
+export async function revertSession(context: AdapterContext, input: unknown): Promise<HarnessSession> {
   const { sessionId, messageId, partId } = RevertHarnessSessionRequestSchema.parse(input);
+  // The next message ends the way back, and the result of a subagent would be one.
+  await stopSubagents(context, sessionId);
   return revertTo(context, sessionId, messageId, () =>
     context.transport.revertSession({ sessionId, messageId, partId }),
   );

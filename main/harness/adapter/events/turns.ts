@@ -74,6 +74,10 @@ export class Turns {
     return this.promptId(sessionId) !== undefined && !this.ended(sessionId);
   }
 
+  chats(): string[] {
+    return [...this.#turns.keys()];
+  }
+
   isParked(sessionId: string): boolean {
     return this.#turns.get(sessionId)?.parked === true;
   }

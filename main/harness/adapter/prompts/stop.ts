@@ -4,6 +4,7 @@ import {
   toOpenCodeHarnessError,
 } from '../../../contracts/harness/failures.ts';
 import { CancelHarnessPromptRequestSchema } from '../../../contracts/harness/prompts.ts';
+import { subagentCompletionPromptId } from '../../../support/subagent-prompt-id.ts';
 import { recordStop } from '../chat-state.ts';
 import type { AdapterContext } from '../context.ts';
 import { assertVersions } from '../guards.ts';
@@ -11,10 +12,13 @@ import { refreshInteractionState } from '../interactions.ts';
 
 export async function cancelPrompt(context: AdapterContext, input: unknown): Promise<void> {
   try {
-    const { sessionId, messageId } = CancelHarnessPromptRequestSchema.parse(input);
+    const { sessionId, messageId, keepsSubagents } = CancelHarnessPromptRequestSchema.parse(input);
     assertVersions(context.options);
     await context.bindings.require(sessionId);
-    await interrupt(context, sessionId, messageId);
+    await Promise.all([
+      interrupt(context, sessionId, messageId),
+      keepsSubagents ? undefined : stopSubagents(context, sessionId),
+    ]);
     context.questions.finish(sessionId);
     await refreshInteractionState(context, sessionId);
   } catch (error) {
@@ -24,12 +28,34 @@ export async function cancelPrompt(context: AdapterContext, input: unknown): Pro
   }
 }
 
-async function interrupt(context: AdapterContext, sessionId: string, messageId: string): Promise<void> {
+/** In the background they would go on, and each result would set the chat to work again. */
+export async function stopSubagents(context: AdapterContext, parentId: string): Promise<void> {
+  const { turns, bindings } = context;
+  const stop = async (sessionId: string) => {
+    const promptId = turns.promptId(sessionId);
+    const binding = await bindings.find(sessionId);
+    if (promptId === undefined || !binding?.isSubagent || binding.parentSessionId !== parentId) return;
+    const stopMark = subagentCompletionPromptId(promptId);
+    if (turns.ended(sessionId)) await recordStop(context, sessionId, stopMark);
+    else await interrupt(context, sessionId, promptId, stopMark);
+  };
+  const report = (error: unknown) => context.report('cancelSubagent', error);
+  await Promise.all(turns.chats().map((sessionId) => stop(sessionId).catch(report)));
+}
+
+/** `stopMark` is what the chat keeps of the stop, if not the prompt. */
+async function interrupt(
+  context: AdapterContext,
+  sessionId: string,
+  messageId: string,
+  stopMark?: string,
+): Promise<void> {
   const { turns } = context;
   const promptId = promptToStop(context, sessionId, messageId);
   // This stop must stay, whatever the model still begins.
   turns.forgetRefusal(sessionId);
-  const undo = promptId === undefined ? undefined : await recordStop(context, sessionId, promptId);
+  const undo =
+    promptId === undefined ? undefined : await recordStop(context, sessionId, stopMark ?? promptId);
   if (promptId !== undefined && !turns.hasEnded(sessionId, promptId)) turns.markStopped(sessionId, promptId);
   try {
     context.computerUse.revoke(sessionId);
