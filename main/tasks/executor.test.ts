@@ -291,6 +291,26 @@ test('the wait of a chat that was archived is cancelled', async () => {
   expect(await office.task(id)).toMatchObject({ status: 'error', execution_error: 'retry_cancelled' });
 });
 
+test.each([
+  ['works', 'needs_input/cancelled'],
+  ['asks', 'needs_input/cancelled'],
+  ['waits', 'error/failed'],
+  ['has answered', 'needs_input/waiting_for_input'],
+])('a task that is archived while its agent %s is %s when restored', async (doing, expected) => {
+  const { id, chat } = await launched({}, 'Count.', { retry_limit: 1 });
+  if (doing === 'waits') await office.pause(computer, chat);
+  if (doing === 'waits' || doing === 'has answered') await answer(chat, 'Forty.');
+  if (doing === 'asks') chat.session.state = 'awaiting_question';
+  await office.pass();
+  const { revision } = await office.task(id);
+  const command = { target_task_id: id, expected_revision: revision, command_key: randomUUID() };
+  await office.bare.rpc('set_task_archived', { ...command, archived: true });
+  await office.pass();
+  await office.pass();
+  expect([await stateOf(id), chat.session.state]).toEqual([expected, 'idle']);
+  expect(computer.journal.unfinishedKeys()).toEqual([]);
+});
+
 test('a reply with the character NUL is saved without it', async () => {
   const { id, chat } = await launched();
   await answer(chat, 'For\0ty.');

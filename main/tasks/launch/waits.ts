@@ -40,7 +40,11 @@ export async function retryWaiting(
   if (resuming) await resumeDispatch(run, resuming);
 }
 
-async function cancelWait(run: TaskRunContext, record: TaskAgentDispatch, task: TaskRecord): Promise<void> {
+export async function cancelWait(
+  run: TaskRunContext,
+  record: TaskAgentDispatch,
+  task: TaskRecord,
+): Promise<void> {
   run.state.wakeups.clear(task.id);
   run.journal.amend(record, { retryCancellationRequested: true });
   const request = { ...run.identity(record), expectedRevision: task.revision };

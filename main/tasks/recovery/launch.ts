@@ -2,15 +2,16 @@ import type { TaskRecord } from '../../repositories/records.ts';
 import { hasCloudCode, isLastingCloudRefusal } from '../access/errors.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
 import { continueChatAdoption } from '../adoption/adopt.ts';
+import { isAtRest, readChat } from '../history/reads.ts';
 import { journalKey, type TaskAgentDispatch } from '../journal/record.ts';
-import { retryWaiting } from '../launch/waits.ts';
+import { cancelWait, retryWaiting } from '../launch/waits.ts';
 import { publishReplies, recoverClosingReply } from '../runs/closing-reply.ts';
 import { cancelDispatch, revokeRun } from '../runs/ends.ts';
 import { continueInterrupted } from '../runs/interruption.ts';
 import { resumeDispatch } from '../runs/resumption.ts';
 import { recoverFinishedTask } from './finished.ts';
 import { recoverLiveRun } from './live.ts';
-import { reportTurnEnd, type Step } from './outcomes.ts';
+import { finalizeRun, reportTurnEnd, type Step } from './outcomes.ts';
 
 /** Each further look follows a step forward, so a handful is all that a record can need. */
 const MAX_LOOKS = 6;
@@ -58,15 +59,39 @@ async function nextStep(run: TaskRunContext, record: TaskAgentDispatch): Promise
   if (task.id !== record.taskId || task.organizationId !== access.scope.organizationId) {
     throw new Error('Invalid task recovery destination');
   }
-  if (task.ownerId !== access.scope.accountId || task.archivedAt !== null || task.runId !== record.launchId) {
+  if (task.ownerId !== access.scope.accountId || task.runId !== record.launchId)
     return revokeRun(run, current);
-  }
+  if (task.archivedAt !== null) return endArchived(run, current, task);
   if (task.status === 'waiting') return retryWaiting(run, current, task);
   state.wakeups.clear(task.id);
   // A run at work is looked at in every pass, however many finished ones the journal holds.
   if (task.status === 'in_progress') state.urgent.add(task.id);
   if (await continueInterrupted(run, current, task)) return;
   return stepByStatus(run, journal.current(record) ?? current, task);
+}
+
+const isLive = ({ status, runStatus }: TaskRecord) =>
+  status === 'in_progress' || status === 'needs_input' || (status === 'error' && runStatus === 'reconciling');
+
+/** Once it is restored, the task must not say that its agent still works, asks or will wake up. */
+async function endArchived(run: TaskRunContext, record: TaskAgentDispatch, task: TaskRecord): Promise<void> {
+  const chat = task.status === 'needs_input' ? await readChat(run, record) : null;
+  const hasAnswered = chat !== null && isAtRest(chat);
+  try {
+    if (task.status === 'waiting') await cancelWait(run, record, task);
+    else if (isLive(task) && !hasAnswered) {
+      await finalizeRun(run, record, task, {
+        terminalStatus: 'cancelled',
+        idempotencyKey: `task-archived:${record.launchId}`,
+        failureStage: 'execution_cancelled',
+        sanitizedReason: 'The task was archived.',
+      });
+    }
+  } catch (error) {
+    // Whatever the cloud makes of it, the agent has to stop.
+    if (!isLastingCloudRefusal(error) || hasCloudCode(error, 'stale_revision')) throw error;
+  }
+  revokeRun(run, record);
 }
 
 async function stepByStatus(run: TaskRunContext, record: TaskAgentDispatch, task: TaskRecord): Promise<Step> {
@@ -85,17 +110,14 @@ async function stepByStatus(run: TaskRunContext, record: TaskAgentDispatch, task
     await cancelDispatch(run, record);
     return void run.journal.amend(record, { stopped: true });
   }
-  const isLive =
-    status === 'in_progress' ||
-    status === 'needs_input' ||
-    (status === 'error' && runStatus === 'reconciling');
+  const live = isLive(task);
   const isFinished = status === 'completed' || status === 'needs_review';
-  if (isLive && record.terminal) return reportTurnEnd(run, record, task, record.terminal);
+  if (live && record.terminal) return reportTurnEnd(run, record, task, record.terminal);
   if (isFinished && record.phase === 'dispatching') return recoverClosingReply(run, record, task);
-  if ((isLive || isFinished) && status !== 'error' && record.phase === 'admitted') {
+  if ((live || isFinished) && status !== 'error' && record.phase === 'admitted') {
     await publishReplies(run, record, task);
   }
-  if (isLive) return recoverLiveRun(run, record, task);
+  if (live) return recoverLiveRun(run, record, task);
   return isFinished && hasChat ? recoverFinishedTask(run, record) : abandon(run, record);
 }
 
