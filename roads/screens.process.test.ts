@@ -272,3 +272,11 @@ test.each(['Deutsch', 'Français'])(
     await page.setSize(1280, 800);
   },
 );
+
+test('a time is typed as that language writes it', async () => {
+  const { page } = mara;
+  await page.click('button', /^Automatisations/);
+  await page.click('button', 'Nouvelle automatisation');
+  // Weeks, hours and minutes, without a choice of morning or afternoon.
+  await expect.poll(() => page.findAll('spinbutton')).toHaveLength(3);
+});

@@ -52,6 +52,8 @@ const FLAGS = [
   // A page that comes back from this cache would bring its old bridge with it.
   // The address bar's pop-ups, which no window of ours has, would keep a renderer of their own running.
   '--disable-features=BackForwardCache,Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+  // Fields for days and times follow their `lang`, not the language of the computer.
+  '--enable-blink-features=LangAttributeAwareFormControlUI',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
   '--proxy-bypass-list=<-loopback>',
   '--password-store=basic',

@@ -1,5 +1,6 @@
 import { Search } from 'lucide-react';
 import { useId, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
+import { useTexts } from '../i18n/context.tsx';
 import { classes } from './classes.ts';
 import css from './field.module.css';
 
@@ -26,6 +27,7 @@ export function TextField({
   ...props
 }: FieldProps & ComponentProps<'input'>) {
   const own = useId();
+  const { region } = useTexts();
   const id = props.id ?? own;
   const describedBy = fault ? `${id}-fault` : note ? `${id}-note` : undefined;
   return (
@@ -35,6 +37,8 @@ export function TextField({
       </label>
       <div className={css.frame}>
         <input
+          // Days and times are written by it. The browser looks for it on no other element.
+          lang={region}
           {...props}
           id={id}
           aria-invalid={fault ? true : undefined}
