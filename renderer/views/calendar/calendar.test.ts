@@ -66,7 +66,12 @@ test.each([
 
 test('the end follows the start, includes its day when all-day, and may not come first', () => {
   const form = { ...newForm({ day: '2026-10-14', hour: 9 }, 'c'), title: 'Roast' };
-  expect(moveStart(form, { startTime: '23:30' })).toMatchObject({ endDay: '2026-10-15', endTime: '00:30' });
+  const halfTyped = { ...form, ...moveStart(form, { startTime: '' }) };
+  for (const before of [form, halfTyped])
+    expect(moveStart(before, { startTime: '23:30' })).toMatchObject({
+      endDay: '2026-10-15',
+      endTime: '00:30',
+    });
   expect(eventDraftOf({ ...form, allDay: true }, null)).toMatchObject({
     startsAt: '2026-10-14T00:00:00.000Z',
     endsAt: '2026-10-15T00:00:00.000Z',

@@ -24,6 +24,8 @@ export interface EventForm
   readonly startTime: string;
   readonly endDay: string;
   readonly endTime: string;
+  /** The last complete start: while a new one is typed, its fields are empty for a moment. */
+  readonly lastStart?: Date;
 }
 
 export interface Slot {
@@ -77,12 +79,12 @@ export function moveStart(
   form: EventForm,
   change: Partial<Pick<EventForm, 'startDay' | 'startTime'>>,
 ): Partial<EventForm> {
-  const end = new Date(
-    startOf({ ...form, ...change }).getTime() + endOf(form).getTime() - startOf(form).getTime(),
-  );
-  return Number.isNaN(end.getTime())
-    ? change
-    : { ...change, endDay: localDay(end), endTime: localClock(end) };
+  const before = form.lastStart ?? startOf(form);
+  const start = startOf({ ...form, ...change });
+  if (Number.isNaN(start.getTime())) return { ...change, lastStart: before };
+  const end = new Date(endOf(form).getTime() + start.getTime() - before.getTime());
+  const follows = !Number.isNaN(end.getTime()) && { endDay: localDay(end), endTime: localClock(end) };
+  return { ...change, lastStart: start, ...follows };
 }
 
 /** What the service takes, or what has to be mended first. Times that were not touched stay exactly as they are. */
