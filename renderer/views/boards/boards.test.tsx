@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { click, refusal, showPage, type, value } from '../../testing/page.tsx';
+import { after, click, control, refusal, showPage, type, value } from '../../testing/page.tsx';
 import { NewItem } from './new-item.tsx';
 import { ItemNote } from './note.tsx';
+import { ValueField } from './value-field.tsx';
 
 test('the last letters of a note are kept when its panel closes', async () => {
   const save = vi.fn(({ text }: { readonly text: string }) => value(text));
@@ -28,4 +29,22 @@ test('a new item of a board that cannot be read says so, and tries again', async
   const before = board.mock.calls.length;
   await click('Try again');
   expect(board.mock.calls.length).toBe(before + 1);
+});
+
+test.each([
+  ['number', 1],
+  ['text', 0],
+] as const)('Enter in a %s of a form sends the form %i times', async (kind, times) => {
+  const send = vi.fn((event: { preventDefault(): void }) => event.preventDefault());
+  const field = { id: 'f1', name: 'Bags', type: kind, required: true, visible: true };
+  await showPage(
+    <form onSubmit={send}>
+      <label htmlFor="bags">Bags</label>
+      <ValueField id="bags" field={field} value={null} onChange={() => undefined} />
+    </form>,
+    {},
+  );
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+  await after(() => control('Bags').dispatchEvent(enter));
+  expect(send).toHaveBeenCalledTimes(times);
 });

@@ -79,8 +79,8 @@ export function ValueField({
   };
   const oneLine = type !== 'list' && type !== 'text';
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    if (event.nativeEvent.isComposing || !inPanel) return;
-    if (event.key === 'Escape') {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape' && inPanel) {
       // The next Escape closes the panel.
       event.stopPropagation();
       event.preventDefault();
@@ -89,7 +89,8 @@ export function ValueField({
       event.currentTarget.closest<HTMLElement>('[data-region]')?.focus();
     } else if (event.key === 'Enter' && (oneLine || event.ctrlKey || event.metaKey)) {
       event.preventDefault();
-      leave();
+      if (inPanel) leave();
+      else event.currentTarget.form?.requestSubmit();
     }
   };
   return (
