@@ -370,7 +370,7 @@ describe.each([
     await keys.use('Reply');
     await keys.fill('Mail text', 'Who are you?');
     await keys.use('Send mail');
-    await shows(/^There is no connection/);
+    await shows(/^There was no connection/);
     await page.click('option', /Delivery note 20/);
     await page.find('heading', 'This conversation could not be loaded');
 

@@ -131,7 +131,7 @@ export const mail: Translation<typeof source> = {
       'Die Nachricht wurde vielleicht gesendet. Sehen Sie unter „Gesendet“ nach, bevor Sie sie erneut senden.',
   },
   faults: {
-    offline: 'Es besteht keine Verbindung. Versuchen Sie es erneut, wenn Sie wieder online sind.',
+    offline: 'Es bestand keine Verbindung. Versuchen Sie es erneut, wenn Sie wieder online sind.',
     notConnected: 'Dieses Konto ist nicht verbunden. Verbinden Sie es in den Einstellungen erneut.',
     blocked: 'Diese Aktion ist in Ihren Konnektor-Einstellungen gesperrt.',
     unsupported: 'Dieser Konnektor kann das nicht.',

@@ -122,7 +122,7 @@ export const mail = {
     interrupted: 'The message may have been sent. Look in Sent before you send it again.',
   },
   faults: {
-    offline: 'There is no connection. Try again when you are back online.',
+    offline: 'There was no connection. Try again when you are back online.',
     notConnected: 'This account is not connected. Connect it again in the settings.',
     blocked: 'This action is blocked in your connector settings.',
     unsupported: 'This connector cannot do that.',

@@ -125,7 +125,7 @@ export const mail: Translation<typeof source> = {
     interrupted: 'Puede que el mensaje se haya enviado. Mira en Enviados antes de volver a enviarlo.',
   },
   faults: {
-    offline: 'No hay conexión. Vuelve a intentarlo cuando estés en línea.',
+    offline: 'No había conexión. Vuelve a intentarlo cuando estés en línea.',
     notConnected: 'Esta cuenta no está conectada. Vuelve a conectarla en los ajustes.',
     blocked: 'Esta acción está bloqueada en los ajustes del conector.',
     unsupported: 'Este conector no puede hacerlo.',

@@ -126,7 +126,7 @@ export const mail: Translation<typeof source> = {
     interrupted: 'Le message a peut-être été envoyé. Vérifiez dans Envoyés avant de le renvoyer.',
   },
   faults: {
-    offline: 'Aucune connexion. Réessayez une fois de nouveau en ligne.',
+    offline: 'Il n’y avait pas de connexion. Réessayez une fois de nouveau en ligne.',
     notConnected: 'Ce compte n’est pas connecté. Reconnectez-le dans les réglages.',
     blocked: 'Cette action est bloquée dans les réglages du connecteur.',
     unsupported: 'Ce connecteur ne le permet pas.',

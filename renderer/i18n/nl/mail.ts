@@ -132,7 +132,7 @@ export const mail: Translation<typeof source> = {
     interrupted: 'Het bericht is misschien verzonden. Kijk in Verzonden voordat je het opnieuw verstuurt.',
   },
   faults: {
-    offline: 'Er is geen verbinding. Probeer het opnieuw als je weer online bent.',
+    offline: 'Er was geen verbinding. Probeer het opnieuw als je weer online bent.',
     notConnected: 'Dit account is niet gekoppeld. Koppel het opnieuw in de instellingen.',
     blocked: 'Deze actie is geblokkeerd in je connectorinstellingen.',
     unsupported: 'Deze connector kan dat niet.',

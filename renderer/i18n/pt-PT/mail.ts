@@ -125,7 +125,7 @@ export const mail: Translation<typeof source> = {
     interrupted: 'A mensagem pode ter sido enviada. Verifique em Enviados antes de a reenviar.',
   },
   faults: {
-    offline: 'Sem ligação. Tente novamente quando voltar a estar online.',
+    offline: 'Não havia ligação. Tente novamente quando voltar a estar online.',
     notConnected: 'Esta conta não está ligada. Volte a ligá-la nas definições.',
     blocked: 'Esta ação está bloqueada nas definições do conector.',
     unsupported: 'Este conector não o consegue fazer.',
