@@ -273,7 +273,7 @@ test.each(['Deutsch', 'Français'])(
   },
 );
 
-test('a time is typed as that language writes it', async () => {
+test('a time is typed as the chosen language writes it', async () => {
   const { page } = mara;
   await page.click('button', /^Automatisations/);
   await page.click('button', 'Nouvelle automatisation');

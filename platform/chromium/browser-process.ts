@@ -53,7 +53,8 @@ const FLAGS = [
   // The address bar's pop-ups, which no window of ours has, would keep a renderer of their own running.
   '--disable-features=BackForwardCache,Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
   // Fields for days and times follow their `lang`, not the language of the computer.
-  '--enable-blink-features=LangAttributeAwareFormControlUI',
+  // With `--enable-blink-features` the browser would warn of an unsupported flag in every window.
+  '--enable-features=LangAttributeAwareFormControlUI',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
   '--proxy-bypass-list=<-loopback>',
   '--password-store=basic',

@@ -37,7 +37,7 @@ export function TextField({
       </label>
       <div className={css.frame}>
         <input
-          // Days and times are written by it. The browser looks for it on no other element.
+          // Days and times are written by it. The language of the page itself names no region.
           lang={region}
           {...props}
           id={id}
