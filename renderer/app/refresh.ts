@@ -26,7 +26,7 @@ export function useAutoRefresh(): void {
     return () => window.removeEventListener('focus', onFocus);
   }, []);
   useEffect(() => {
-    const onNetwork = () => cloud.networkChanged();
+    const onNetwork = () => void cloud.networkChanged();
     window.addEventListener('online', onNetwork);
     window.addEventListener('offline', onNetwork);
     return () => {

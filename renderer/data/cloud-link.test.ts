@@ -39,13 +39,19 @@ test('a command that the member no longer waits for begins no refresh, which wou
 
 test('a lost network is checked at once, and not while the runtime waits for it anyway', async () => {
   const { cloud, refresh } = link(failure('stale'));
-  await cloud.refresh();
-  cloud.networkChanged();
-  expect(refresh).toHaveBeenCalledTimes(2);
-  await cloud.refresh();
+  await cloud.networkChanged();
+  expect(refresh).toHaveBeenCalledTimes(1);
   cloud.follow({ cloud: 'offline' });
-  cloud.networkChanged();
-  expect(refresh).toHaveBeenCalledTimes(2);
+  await cloud.networkChanged();
+  expect(refresh).toHaveBeenCalledTimes(1);
+});
+
+test('a network that returns while its loss is being checked is checked, too', async () => {
+  const { cloud, refresh } = link(OK);
+  refresh.mockResolvedValueOnce(failure('stale'));
+  void cloud.refresh();
+  await cloud.networkChanged();
+  expect([cloud.unreachable.get(), refresh.mock.calls.length]).toEqual([false, 2]);
 });
 
 test('moving through the views refreshes now and then, asking for it always', async () => {

@@ -50,8 +50,10 @@ export class CloudLink {
   }
 
   /** The system tells at once of a network that went or came back; only a refresh shows whether the cloud is there. */
-  networkChanged(): void {
-    if (!this.#offline) void this.refresh();
+  async networkChanged(): Promise<void> {
+    // One that is under way may still be asking through the network that is gone.
+    await this.#refreshing;
+    if (!this.#offline) await this.refresh();
   }
 
   refreshThrottled(): void {
