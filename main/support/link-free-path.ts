@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
+import { isMissing } from './missing-file.ts';
 
 /** Absolute, and without ".", "..", or a repeated or trailing separator. */
 export function isCanonicalPath(place: string): boolean {
@@ -28,7 +29,7 @@ export async function lstatIfPresent(place: string): Promise<Stats | null> {
   try {
     return await lstat(place);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    if (isMissing(error)) return null;
     throw error;
   }
 }

@@ -3,6 +3,7 @@ import type { Stats } from 'node:fs';
 import { lstat, unlink } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
+import { isMissing } from './missing-file.ts';
 import { flushFolder, replacePrivateFile } from './private-file.ts';
 import { readSteadyFile } from './steady-file.ts';
 
@@ -100,7 +101,7 @@ export class PrivateRecordFile {
     try {
       return await work();
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+      if (isMissing(error)) return undefined;
       throw this.#options.fail(problem, error);
     }
   }
