@@ -130,7 +130,7 @@ export class ChatDirectory {
     const { localChats } = this.#relay.desktop;
     const page = await this.#read(filter, before, (request) => resultOf(localChats.listSessions(request)));
     if (filter !== this.state.get().filter) return false;
-    if (page) this.state.patch({ status: 'ready', cursor: page[PAGE_SIZE - 1]?.id ?? null });
+    if (page) this.state.patch({ status: 'ready', cursor: page.cursor });
     else this.state.patch({ status: 'failed' });
     return page !== null;
   }
@@ -139,26 +139,34 @@ export class ChatDirectory {
     filter: ChatFilter,
     beforeSessionId: HarnessSessionId | null,
     list: (request: ListHarnessSessionsRequest) => Promise<Result<readonly HarnessSession[]>>,
-  ): Promise<readonly HarnessSession[] | null> {
+  ): Promise<Pick<DirectoryState, 'cursor'> | null> {
     const changed = new Set<string>();
     this.#changedDuringReads.add(changed);
-    const result = await list({
-      schemaVersion: 1,
-      organizationId: this.#relay.organizationId,
-      scope: 'all',
-      taskId: null,
-      workspaceHandleId: null,
-      ...filter,
-      beforeSessionId,
-      limit: PAGE_SIZE,
-    });
+    const read = (limit: number) =>
+      list({
+        schemaVersion: 1,
+        organizationId: this.#relay.organizationId,
+        scope: 'all',
+        taskId: null,
+        workspaceHandleId: null,
+        ...filter,
+        beforeSessionId,
+        limit,
+      });
+    let limit = PAGE_SIZE;
+    let result = await read(limit);
+    // Chats that often waited for the member have long records; a page that is too large for them is refused.
+    while (!result.ok && result.code === 'invalid-response' && limit > 1) {
+      limit = Math.floor(limit / 2);
+      result = await read(limit);
+    }
     this.#changedDuringReads.delete(changed);
     if (!result.ok) return null;
 
+    const last = result.value[limit - 1];
     const sessions = new Map(this.state.get().sessions);
     if (beforeSessionId === null && filter.query === '') {
       // A chat that belongs on this page and is not on it was deleted while nobody listened.
-      const last = result.value[PAGE_SIZE - 1];
       for (const known of sessions.values()) {
         const onPage = matchesFilter(known, filter) && (!last || newestFirst(known, last) < 0);
         if (onPage && !known.isSubagent && !changed.has(known.id)) sessions.delete(known.id);
@@ -167,7 +175,7 @@ export class ChatDirectory {
     for (const session of result.value)
       if (!changed.has(session.id)) sessions.set(session.id, this.#shown(session));
     this.state.patch({ sessions });
-    return result.value;
+    return { cursor: last?.id ?? null };
   }
 
   /** An open question outlives the engine. */
