@@ -25,6 +25,7 @@ test('a long text for a variable makes no title that is refused', async () => {
     instructions: '',
     execution: 'human',
     revision: 1,
+    contentHash: 'f'.repeat(64),
     editable: true,
   };
   const make = vi.fn((_payload: { readonly input: { readonly title: string } }) => refusal('unavailable'));
@@ -37,4 +38,21 @@ test('a long text for a variable makes no title that is refused', async () => {
   const title = make.mock.lastCall?.[0].input.title;
   expect(title).toMatch(/^Answer: The coffee was cold\. .*…$/);
   expect(title).toHaveLength(240);
+});
+
+test('a template without tasks cannot be started', async () => {
+  const template = {
+    templateId: 't1',
+    branchId: 'b1',
+    title: 'Returns',
+    nodes: [],
+    connections: [],
+    settings: {},
+  };
+  await showPage(<StartWorkflow branchId="b1" onMade={() => undefined} onClose={() => undefined} />, {
+    'library.workflowTemplate.load': () => value(template),
+    'library.workflowTemplate.localLoad': () => value(null),
+  });
+  expect(control('Close')).toBeTruthy();
+  expect(() => control('Start a workflow')).toThrow();
 });

@@ -21,6 +21,7 @@ import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
+import { Empty } from '../../parts/states.tsx';
 import { hasEveryValue, valuesOf, VariableFields } from '../../parts/variable-fields.tsx';
 import { dayText } from '../../rules/days.ts';
 import { boardFaultText } from '../boards/faults.ts';
@@ -148,7 +149,14 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
   };
   return (
     <Dialog title={t('templates.startWorkflow')} width={520} onClose={onClose}>
-      {draft ? (
+      {draft?.nodes.length === 0 ? (
+        <>
+          <Empty small title={t('templates.noTasks')} />
+          <DialogActions>
+            <Button onClick={onClose}>{t('common.close')}</Button>
+          </DialogActions>
+        </>
+      ) : draft ? (
         <OrderForm
           branchId={branchId}
           title={draft.title}
