@@ -27,6 +27,10 @@ export async function settlePlain<Value>(reply: Promise<IpcResult<Value>>): Prom
   try {
     const answer = await reply;
     if (answer.ok) return { ok: true, value: answer.value };
+    // The contract refuses it before anything is done, and would refuse it again.
+    if (answer.error.code === 'invalid-request') {
+      return { ok: false, fault: 'invalid_argument', retryable: false };
+    }
     const fault = answer.error.code === 'not-authorized' ? 'account_changed' : 'unavailable';
     return { ok: false, fault, retryable: true };
   } catch {

@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { onTestFinished } from 'vitest';
 import type { DesktopApi } from '../../bridge/desktop-api.ts';
 import { productOperations } from '../../main/contracts/product-api/operations/index.ts';
+import { parseProductOperation } from '../../main/contracts/product-api/requests.ts';
 import { AccountProvider, accountOf, useAccountAccess } from '../app/account.tsx';
 import { RuntimeProvider } from '../data/context.tsx';
 import { KeptProvider } from '../data/kept.tsx';
@@ -25,17 +26,40 @@ const MEMBER = {
 export const value = (content: unknown) => ({ ok: true, value: content });
 export const refusal = (issue: string) => ({ ok: false, issue, message: '', retryable: false });
 
+const INVALID_REQUEST = { ok: false, error: { code: 'invalid-request', message: '' } };
+
+/** Holds a request to its contract as the bridge does, except that tests may give their items short ids. */
+function isValidRequest(operation: string, payload: unknown): boolean {
+  const longId = (_short: unknown, index = 0) => `6f1c2a9e-1d6b-4c53-9a57-${String(index).padStart(12, '0')}`;
+  const withLongIds = (key: string, value: unknown) => {
+    if (/(?:Ids|Families)$/.test(key) && Array.isArray(value)) return value.map(longId);
+    return key.endsWith('Id') && typeof value === 'string' ? longId(value) : value;
+  };
+  try {
+    const request = { schemaVersion: 1, operation, payload };
+    parseProductOperation(JSON.parse(JSON.stringify(request), withLongIds));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Shows a part of the window to a signed-in member. What the test gives no answer for stays unanswered. */
 export async function showPage(part: ReactNode, answers: Answers) {
   const methods = Object.keys(productOperations).map((name) => {
     const given = answers[name];
-    const reply = async (payload: never, commandId?: string) =>
-      given ? { ok: true, value: await given(payload, commandId) } : new Promise(() => undefined);
+    const reply = async (payload: never, commandId?: string) => {
+      if (!isValidRequest(name, payload)) return INVALID_REQUEST;
+      return given ? { ok: true, value: await given(payload, commandId) } : new Promise(() => undefined);
+    };
     return [name, reply];
   });
   const product = { ...Object.fromEntries(methods), 'auth.loadState': async () => value(MEMBER) };
   const mail = {
-    invoke: async (method: string, input: never) => value(await answers[`mail.${method}`]?.(input)),
+    invoke: async (method: string, input: never) =>
+      isValidRequest('mailCalendar.invoke', { method, input })
+        ? value(await answers[`mail.${method}`]?.(input))
+        : INVALID_REQUEST,
   };
   const desktop = { product, mail, onRuntimeChanged: () => () => undefined } as unknown as DesktopApi;
   const page = document.createElement('div');

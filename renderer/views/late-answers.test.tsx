@@ -17,19 +17,27 @@ interface Answering {
   readonly answer: () => Promise<null>;
 }
 
-const PROJECT = { id: 'p1', kind: 'shared', name: 'Autumn', members: [], counts: { openTasks: 0 } } as never;
+const HASH = 'f'.repeat(64);
+const PROJECT = {
+  id: 'p1',
+  revision: 1,
+  kind: 'shared',
+  name: 'Autumn',
+  members: [],
+  counts: { openTasks: 0 },
+} as never;
 const LEAVING = { member: { id: 'jo', name: 'Jo' }, role: null } as never;
-const MAP = { projectId: 'p1', savedFamilyIds: [], workflows: [] } as never;
+const MAP = { projectId: 'p1', projectRevision: 1, savedFamilyIds: [], workflows: [] } as never;
 const AUTOMATION = {
   id: 'a1',
   title: 'Stock check',
   schedule: { kind: 'after_meeting' },
   nextRunAt: null,
-  approval: { state: 'pending', fingerprint: '' },
+  approval: { state: 'pending', fingerprint: HASH },
 } as never;
 const FOLDER = { label: 'Autumn files', sharedId: 'f1' };
 const FOUND = { status: 'ok', reason: null, workspaces: [{ id: 'f1', workspaceHandleId: null }] };
-const NEEDS = { hash: '', rows: [], pending: false };
+const NEEDS = { hash: HASH, rows: [], pending: false };
 
 test.each<[name: string, action: string, dialog: (props: Answering) => ReactNode]>([
   [

@@ -77,7 +77,6 @@ export const boards: Translation<typeof source> = {
     forbidden: 'Das dürfen Sie nicht ändern.',
     not_found: 'Es ist nicht mehr da.',
     failed_precondition: 'Der Workflow lässt diesen Schritt gerade nicht zu.',
-    invalid_argument: 'Etwas darin passt nicht. Prüfen Sie Ihre Angaben.',
   },
   toTemplates: 'Workflow-Vorlagen öffnen',
   moveTitle: '„{title}“ nach {stage} verschieben?',

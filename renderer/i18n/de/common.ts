@@ -26,6 +26,7 @@ export const common: Translation<typeof source> = {
     offline: 'Sie waren offline. Versuchen Sie es erneut, wenn Sie verbunden sind.',
     auth_expired:
       'Ihre Anmeldung ist abgelaufen. Melden Sie sich wieder an und versuchen Sie es noch einmal.',
+    invalid_argument: 'Etwas darin passt nicht. Prüfen Sie Ihre Angaben.',
     unknown: 'Das hat nicht geklappt. Versuchen Sie es erneut.',
   },
 };

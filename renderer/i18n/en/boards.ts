@@ -74,7 +74,6 @@ export const boards = {
     forbidden: 'You may not change this.',
     not_found: 'It is no longer there.',
     failed_precondition: 'The workflow does not allow this step now.',
-    invalid_argument: 'Something in it does not fit. Check what you entered.',
   },
   toTemplates: 'Open the workflow templates',
   moveTitle: 'Move “{title}” to {stage}?',

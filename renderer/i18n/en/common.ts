@@ -22,6 +22,7 @@ export const common = {
   faults: {
     offline: 'You were offline. Try again when you are connected.',
     auth_expired: 'Your sign-in has ended. Sign in again, then try once more.',
+    invalid_argument: 'Something in it does not fit. Check what you entered.',
     unknown: 'This did not work. Try again.',
   },
 } as const;

@@ -77,7 +77,6 @@ export const boards: Translation<typeof source> = {
     forbidden: 'No puedes cambiar esto.',
     not_found: 'Ya no está.',
     failed_precondition: 'El flujo de trabajo no permite este paso ahora.',
-    invalid_argument: 'Hay algo que no encaja. Revisa lo que has escrito.',
   },
   toTemplates: 'Abrir las plantillas de flujos',
   moveTitle: '¿Mover «{title}» a {stage}?',

@@ -25,6 +25,7 @@ export const common: Translation<typeof source> = {
   faults: {
     offline: 'No tenías conexión. Inténtalo de nuevo cuando la tengas.',
     auth_expired: 'Tu sesión ha terminado. Inicia sesión e inténtalo otra vez.',
+    invalid_argument: 'Hay algo que no encaja. Revisa lo que has escrito.',
     unknown: 'No ha funcionado. Inténtalo de nuevo.',
   },
 };

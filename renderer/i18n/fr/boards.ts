@@ -77,7 +77,6 @@ export const boards: Translation<typeof source> = {
     forbidden: 'Vous ne pouvez pas modifier ceci.',
     not_found: 'Il n’est plus là.',
     failed_precondition: 'Le workflow ne permet pas cette étape pour le moment.',
-    invalid_argument: 'Quelque chose ne convient pas. Vérifiez votre saisie.',
   },
   toTemplates: 'Ouvrir les modèles de workflow',
   moveTitle: 'Déplacer « {title} » vers {stage} ?',

@@ -25,6 +25,7 @@ export const common: Translation<typeof source> = {
   faults: {
     offline: 'Vous étiez hors ligne. Réessayez une fois connecté.',
     auth_expired: 'Votre session a pris fin. Reconnectez-vous, puis réessayez.',
+    invalid_argument: 'Quelque chose ne convient pas. Vérifiez votre saisie.',
     unknown: 'Cela n’a pas fonctionné. Réessayez.',
   },
 };

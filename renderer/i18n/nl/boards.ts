@@ -77,7 +77,6 @@ export const boards: Translation<typeof source> = {
     forbidden: 'Je mag dit niet wijzigen.',
     not_found: 'Het is er niet meer.',
     failed_precondition: 'De workflow staat deze stap nu niet toe.',
-    invalid_argument: 'Er klopt iets niet. Controleer wat je hebt ingevuld.',
   },
   toTemplates: 'Workflowsjablonen openen',
   moveTitle: '‘{title}’ naar {stage} verplaatsen?',

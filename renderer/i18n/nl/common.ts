@@ -25,6 +25,7 @@ export const common: Translation<typeof source> = {
   faults: {
     offline: 'Je was offline. Probeer het opnieuw als je verbinding hebt.',
     auth_expired: 'Je sessie is verlopen. Log weer in en probeer het nog eens.',
+    invalid_argument: 'Er klopt iets niet. Controleer wat je hebt ingevuld.',
     unknown: 'Dit is niet gelukt. Probeer het opnieuw.',
   },
 };

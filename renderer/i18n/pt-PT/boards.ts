@@ -77,7 +77,6 @@ export const boards: Translation<typeof source> = {
     forbidden: 'Não pode alterar isto.',
     not_found: 'Já não existe.',
     failed_precondition: 'O fluxo de trabalho não permite este passo agora.',
-    invalid_argument: 'Há algo que não está certo. Verifique o que escreveu.',
   },
   toTemplates: 'Abrir os modelos de fluxos',
   moveTitle: 'Mover «{title}» para {stage}?',

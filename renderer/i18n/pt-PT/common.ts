@@ -25,6 +25,7 @@ export const common: Translation<typeof source> = {
   faults: {
     offline: 'Estava sem ligação. Tente de novo quando a tiver.',
     auth_expired: 'A sua sessão terminou. Inicie sessão e tente outra vez.',
+    invalid_argument: 'Há algo que não está certo. Verifique o que escreveu.',
     unknown: 'Isto não funcionou. Tente de novo.',
   },
 };

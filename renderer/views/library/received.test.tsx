@@ -4,10 +4,11 @@ import { ReceivedShares } from './received.tsx';
 
 const OFFER = {
   id: 's1',
+  revision: 1,
   status: 'pending',
   title: 'Letter',
   sender: { id: 'jo', name: 'Jo', initials: 'J' },
-  family: { matches: [{ branchId: 'b1' }] },
+  family: { matches: [{ branchId: 'b1' }], sourceRevision: 1, sourceContentHash: 'f'.repeat(64) },
 };
 
 test.each([

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import type { BuildOverview } from '../../../main/contracts/boards/build-overview.ts';
-import { parseProductOperation } from '../../../main/contracts/product-api/requests.ts';
 import { click, control, showPage, value } from '../../testing/page.tsx';
 import { EditMap } from './edit-map.tsx';
 
@@ -28,12 +27,10 @@ test('choosing a workflow for the map leaves what a colleague chose meanwhile', 
 test('the map takes up a workflow from any page of the library', async () => {
   const template = (title: string) => ({ id: title, lineageRootId: title, title, entityIcon: 'box' });
   await showPage(<EditMap map={map(1, [])} onClose={() => undefined} />, {
-    'library.list': (payload: { readonly page: { readonly cursor: string | null } }) => {
-      parseProductOperation({ schemaVersion: 1, operation: 'library.list', payload });
-      return payload.page.cursor === null
+    'library.list': ({ page }: { readonly page: { readonly cursor: string | null } }) =>
+      page.cursor === null
         ? value({ items: [template('Onboarding')], nextCursor: 'later' })
-        : value({ items: [template('Audits')], nextCursor: null });
-    },
+        : value({ items: [template('Audits')], nextCursor: null }),
   });
   expect(control('Onboarding')).toBeDefined();
   expect(control('Audits')).toBeDefined();

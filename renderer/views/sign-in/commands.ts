@@ -3,15 +3,12 @@ import type {
   AuthCommandResult,
   SignUpCommandResult,
 } from '../../../main/contracts/product-api/auth/results.ts';
-import type {
-  InvitationOnboardingCommand,
-  InvitationOnboardingResult,
-} from '../../../main/contracts/product-api/auth/invitation.ts';
+import type { InvitationOnboardingCommand } from '../../../main/contracts/product-api/auth/invitation.ts';
 import type { ProductPayload } from '../../../main/contracts/product-api/requests.ts';
 import type { IpcResult } from '../../../main/contracts/ipc/envelope.ts';
 import { useAccountAccess } from '../../app/account.tsx';
 import { useRuntime } from '../../data/context.tsx';
-import { settle, settlePlain } from '../../data/outcome.ts';
+import { settle, settlePlain, type Fault } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 
 type Refusal = string | null;
@@ -23,12 +20,15 @@ export function useSignInCommands() {
   const { t } = useTexts();
   return useMemo(() => {
     const { product } = desktop;
+    /** An address without a domain, for one, is refused before anything is sent. */
+    const unsentText = (fault: Fault | 'saved') =>
+      t(fault === 'invalid_argument' ? 'common.faults.invalid_argument' : 'signIn.faults.unavailable');
     const finish = async (
       reply: Promise<IpcResult<AuthCommandResult | SignUpCommandResult>>,
     ): Promise<Refusal> => {
       const outcome = await settlePlain(reply);
-      const result = outcome.ok ? outcome.value : ({ ok: false, code: 'unavailable' } as const);
-      if (!result.ok) return t(`signIn.faults.${result.code}`);
+      if (!outcome.ok) return unsentText(outcome.fault);
+      if (!outcome.value.ok) return t(`signIn.faults.${outcome.value.code}`);
       await reload();
       return null;
     };
@@ -67,11 +67,14 @@ export function useSignInCommands() {
         await reload();
         return null;
       },
-      onboard: async (command: InvitationOnboardingCommand): Promise<InvitationOnboardingResult> => {
+      onboard: async (command: InvitationOnboardingCommand) => {
         const outcome = await settlePlain(product['auth.onboard'](command));
-        if (command.action === 'verify' && outcome.ok && outcome.value.ok) await remember(command.email);
-        if (outcome.ok && outcome.value.ok && outcome.value.step === 'complete') await reload();
-        return outcome.ok ? outcome.value : { ok: false, error: 'unavailable' };
+        if (!outcome.ok) return { ok: false, error: 'unavailable', text: unsentText(outcome.fault) } as const;
+        const result = outcome.value;
+        if (!result.ok) return { ...result, text: t(`signIn.faults.${result.error}`) };
+        if (command.action === 'verify') await remember(command.email);
+        if (result.step === 'complete') await reload();
+        return result;
       },
     };
   }, [desktop, reload, t]);

@@ -29,7 +29,7 @@ export function UseInvitation({ email, onEmail, onStep }: UseInvitationProps) {
     const result = await commands.onboard(command);
     if (!result.ok) {
       if (result.error === 'restart_required') setStage('email');
-      return t(`signIn.faults.${result.error}`);
+      return result.text;
     }
     switch (result.step) {
       case 'code':

@@ -38,7 +38,7 @@ export function ChooseOrganization({
   const join = (id: string) =>
     open(id, async () => {
       const result = await commands.onboard({ action: 'accept', invitationId: id });
-      return result.ok ? null : t(`signIn.faults.${result.error}`);
+      return result.ok ? null : result.text;
     });
   return (
     <AuthForm
