@@ -79,8 +79,9 @@ test('a save keeps line ends, mark and permissions, and never writes over anothe
   const name = `${'長'.repeat(80)}.md`;
   const place = device.path(`work/${name}`);
   const handle = await write(name, '\uFEFFold\r\n');
-  chmodSync(place, 0o664);
   const { previewHandleId, content } = await service.prepare(handle);
+  // A touch is no change, and sync clients touch what they have sent.
+  chmodSync(place, 0o664);
   const first = (content.kind === 'text' && content.revision) || '';
   const save = (expectedRevision: string, text: string) =>
     service.saveText({ previewHandleId, expectedRevision, text });

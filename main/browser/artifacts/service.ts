@@ -216,7 +216,7 @@ export class ArtifactPreviewService {
     if (content.kind !== 'text' || content.revision === undefined) return content;
     const { revision: _marker, ...readOnly } = content;
     const place = await this.#options.resources.resolveEditableAttachmentPath(attachment).catch(() => null);
-    return place === null ? readOnly : { ...readOnly, revision: revisionOf(source.file.status) };
+    return place === null ? readOnly : { ...readOnly, revision: await source.file.hash() };
   }
 
   async #externalPath(previewHandleId: string): Promise<string> {
