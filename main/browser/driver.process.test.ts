@@ -3,10 +3,13 @@ import { createServer } from 'node:net';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { openTestView } from '../../platform/testing/window.ts';
 import { PRICE_LIST, SITE_LOGIN, startSite } from '../../standins/site/site.ts';
+import type { LocalDataScope } from '../contracts/cloud/local-data.ts';
 import { TestDevice } from '../harness-state/testing/device.ts';
 import { LoopbackServer, type LoopbackExchange } from '../support/loopback-server.ts';
 import type { DriverOptions } from './driver.ts';
 import type { DownloadRecord } from './managed/downloads.ts';
+import { BrowserMemberControl } from './managed/member-control.ts';
+import { ManagedBrowserService } from './managed/service.ts';
 import { testDriver } from './testing/driver.ts';
 
 const SOON = { timeout: 20_000 };
@@ -152,6 +155,42 @@ test('a tab tells where it goes before its browser has started, and a load that 
   const tabId = driver.state('chat')[0]!.id;
   await run({ kind: 'reload', tabId });
   expect(await text(tabId)).toContain('within 30 days');
+});
+
+test('a page that the member has opened loads on while they open another', async () => {
+  const answered = Promise.withResolvers<void>();
+  const handle = async ({ request: { url }, response }: LoopbackExchange) => {
+    if (url?.startsWith('/slow')) await answered.promise;
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url}</title>`);
+  };
+  const slowSite = await LoopbackServer.start({ handle, refuseHost: (exchange) => void handle(exchange) });
+  onTestFinished(() => slowSite.close());
+  const { driver, device } = start({}, slowSite.port);
+  const authority = { endpoints: () => [], assertSession: async () => {} };
+  const service = new ManagedBrowserService(authority as never, () => driver);
+  service.activate(device.scope as LocalDataScope, signal, []);
+  const member = new BrowserMemberControl(service);
+  const open = (url: string) => member.human('chat', { kind: 'open', url });
+  const tabs = () => driver.state('chat').map(({ title, loading }) => [title, loading]);
+
+  // The browser is still starting when the second one follows.
+  for (const url of ['http://shop.test/slow', 'http://shop.test/slow?again']) {
+    const opening = open(url);
+    opening.catch(() => {});
+    await expect.poll(() => tabs().at(-1), SOON).toEqual(['', true]);
+  }
+  await open('http://shop.test/next');
+  expect(tabs()).toEqual([
+    ['', true],
+    ['', true],
+    ['/next', false],
+  ]);
+  answered.resolve();
+  await expect.poll(tabs, SOON).toEqual([
+    ['/slow', false],
+    ['/slow?again', false],
+    ['/next', false],
+  ]);
 });
 
 test('a tab tells that its page has crashed or is unreachable; a crashed one refuses work until it is reloaded', async () => {

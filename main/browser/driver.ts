@@ -68,7 +68,7 @@ export class EmbeddedBrowserDriver {
       lost: (tab) => this.#sleeping.keepCrashed(tab),
       removed: (tab) => {
         if (this.#presenter.tab === tab) this.#presenter.hide();
-        this.#downloads.cancel(tab.owner, tab.id);
+        this.#downloads.cancel(tab.owner, { tabId: tab.id });
       },
       changed,
     });
@@ -139,12 +139,12 @@ export class EmbeddedBrowserDriver {
     }
   }
 
-  /** Ends the agent's work in the owner's tabs; they stay open. */
-  stop(owner: string): void {
-    this.#downloads.cancel(owner);
+  /** Ends the agent's work in the owner's tabs. What they load, and approved downloads, go on unless told otherwise. */
+  stop(owner: string, { withLoads = false } = {}): void {
+    this.#downloads.cancel(owner, { unapprovedOnly: !withLoads });
     for (const { refs, view } of this.#tabs.of(owner)) {
       refs.clear();
-      view.stop();
+      if (withLoads) view.stop();
     }
   }
 

@@ -5,7 +5,7 @@ import { cutWhole } from '../../contracts/values/text.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { raceSignal } from '../../support/wait.ts';
 import { browserUrl } from '../managed/addresses.ts';
-import { browserOperationFailure, tabUnavailable } from '../managed/failures.ts';
+import { browserOperationFailure, SUPERSEDED, tabUnavailable } from '../managed/failures.ts';
 import type { TabPreview } from './preview-tabs.ts';
 
 export type TabEntry = BrowserState['tabs'][number];
@@ -88,12 +88,16 @@ export class BrowserTab implements TabIdentity {
     const request = { address, loading: true };
     this.#requested = request;
     this.#changed();
-    try {
-      const load = () => this.view.load(address);
-      await (signal ? this.bounded(signal, load) : load());
-    } finally {
-      if (this.#requested === request) request.loading = false;
+    const ended = () => {
+      request.loading = false;
       this.#changed();
+    };
+    const load = () => this.view.load(address).finally(ended);
+    try {
+      await (signal ? this.bounded(signal, load) : load());
+    } catch (error) {
+      if (signal?.reason !== SUPERSEDED) ended();
+      throw error;
     }
   }
 
@@ -136,7 +140,10 @@ export class BrowserTab implements TabIdentity {
     return null;
   }
 
-  /** Runs one operation on the page. A timeout or cancellation stops the load and drops every waiting command. */
+  /**
+   * Runs one operation on the page. A timeout or cancellation stops the load and drops every waiting command, but a
+   * member who turns to another tab leaves this one loading.
+   */
   async bounded<Value>(
     caller: AbortSignal,
     operation: (run: PageRun) => Promise<Value>,
@@ -148,7 +155,7 @@ export class BrowserTab implements TabIdentity {
       return await raceSignal(this.#open(signal).then(operation), signal);
     } catch (error) {
       if (signal.aborted) {
-        this.view.stop();
+        if (signal.reason !== SUPERSEDED) this.view.stop();
         this.#detach();
       } else if (this.view.destroyed) throw tabUnavailable();
       throw browserOperationFailure(error, caller, signal);
@@ -158,7 +165,7 @@ export class BrowserTab implements TabIdentity {
   async #open(signal: AbortSignal): Promise<PageRun> {
     this.#debugger ??= this.#attach();
     const session = await this.#debugger;
-    signal.throwIfAborted();
+    if (signal.reason !== SUPERSEDED) signal.throwIfAborted();
     return {
       tab: this,
       mainFrameId: session.mainFrameId,

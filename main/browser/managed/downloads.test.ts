@@ -80,6 +80,21 @@ test('the ninth download fails at once; an interrupted or cancelled one withdraw
   expect(questions.filter(({ aborted }) => aborted)).toHaveLength(8);
 });
 
+test("the end of an agent's work takes back its open question, but nothing approved or clicked by the member", async () => {
+  const answers: ((allowed: boolean) => void)[] = [];
+  const { downloads } = tracker(() => new Promise((resolve) => answers.push(resolve)));
+  const [approved, unanswered, members] = [heldDownload(), heldDownload(), heldDownload()];
+  members.userGesture = true;
+  for (const download of [approved, unanswered, members]) downloads.start(download, 'chat', 'tab');
+  answers[0]!(true);
+  await expect.poll(() => approved.isHeld).toBe(false);
+  downloads.cancel('chat', { unapprovedOnly: true });
+  answers[2]!(true);
+  for (const download of [approved, members]) download.resolve('/staged/file');
+  const ended = await downloads.wait('chat', signal);
+  expect(ended.map(({ status }) => status)).toEqual(['completed', 'cancelled', 'completed']);
+});
+
 const redirect = (location?: string) =>
   new Response(null, { status: 302, headers: location ? { location } : {} });
 

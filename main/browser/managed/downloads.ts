@@ -29,6 +29,8 @@ interface DownloadsOptions {
 interface Transfer {
   readonly owner: string;
   readonly record: DownloadRecord;
+  /** The member clicked for it. */
+  readonly isMembers: boolean;
   readonly controller: AbortController;
   readonly completion: PromiseWithResolvers<DownloadRecord>;
 }
@@ -37,6 +39,11 @@ interface Watcher {
   readonly owner: string;
   readonly tabId: string;
   readonly started: PromiseWithResolvers<Transfer>;
+}
+
+interface CancelOptions {
+  readonly tabId?: string;
+  readonly unapprovedOnly?: boolean;
 }
 
 const MAX_TRANSFERS = 8;
@@ -107,6 +114,7 @@ export class BrowserDownloads {
     const transfer: Transfer = {
       owner,
       record,
+      isMembers: download.userGesture,
       controller: new AbortController(),
       completion: Promise.withResolvers(),
     };
@@ -116,15 +124,17 @@ export class BrowserDownloads {
     void this.#run(transfer, download);
   }
 
-  cancel(owner: string, tabId?: string): void {
+  /** `unapprovedOnly` spares what the member has approved or clicked for themselves. */
+  cancel(owner: string, { tabId, unapprovedOnly = false }: CancelOptions = {}): void {
     const matches = (theirs: string, theirTab: string) =>
       theirs === owner && (tabId ?? theirTab) === theirTab;
     for (const watcher of this.#watchers) {
       if (matches(watcher.owner, watcher.tabId))
         watcher.started.reject(new Error('Download wait cancelled.'));
     }
-    for (const { owner: theirs, record, controller } of this.#transfers) {
-      if (matches(theirs, record.tabId)) controller.abort();
+    for (const { owner: theirs, record, isMembers, controller } of this.#transfers) {
+      const isSpared = unapprovedOnly && (isMembers || record.status !== 'awaiting_approval');
+      if (matches(theirs, record.tabId) && !isSpared) controller.abort();
     }
   }
 

@@ -3,6 +3,9 @@ import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 const HANDLER = { origin: 'capability_bridge', stage: 'capability_handler' } as const;
 const INSPECT = { ...HANDLER, recovery: 'inspect_operation_status' } as const;
 
+/** Ends an operation of the member's when their next one begins. Its page goes on loading. */
+export const SUPERSEDED = new DOMException('Another operation followed.', 'AbortError');
+
 export function tabUnavailable(): CapabilityFailure {
   return new CapabilityFailure('browser_tab_unavailable', {
     ...HANDLER,

@@ -1,8 +1,10 @@
 import type { BrowserOperation } from '../../contracts/agents/browser.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { BrowserState, BrowserUiRequest } from '../../contracts/ipc/browser.ts';
+import { SUPERSEDED } from './failures.ts';
 import type { BrowserDriver } from './ports.ts';
 import type { ManagedBrowserService } from './service.ts';
+import type { ManualOperation } from './task.ts';
 
 type RequestOf<Kind extends BrowserUiRequest['kind']> = Extract<BrowserUiRequest, { kind: Kind }>;
 type MemberOperation = Extract<
@@ -93,19 +95,30 @@ export class BrowserMemberControl {
     task.handBack('agent');
   }
 
-  async #interrupt(owner: string, action: 'take' | 'stop' | 'block'): Promise<void> {
+  async #interrupt(
+    owner: string,
+    action: 'take' | 'stop' | 'block',
+    manual: ManualOperation | null = null,
+  ): Promise<void> {
+    const { driver } = this.#service;
     const task = this.#service.taskOf(owner);
+    const isAgentAtWork = task.mode === 'agent';
     task.handingOff = true;
     task.mode = action === 'take' ? 'human' : 'stopped';
-    if (action === 'take') task.controller.abort();
-    else {
+    task.manual?.controller.abort(SUPERSEDED);
+    task.manual = manual;
+    if (action !== 'take') {
       task.revoke('Browser access stopped.');
       task.sessionGranted = false;
+      driver?.stop(owner, { withLoads: true });
+    } else if (isAgentAtWork) {
+      task.controller.abort();
+      driver?.stop(owner);
     }
-    this.#service.driver?.stop(owner);
     await task.settled;
     task.handingOff = false;
-    if (action === 'take' && task.mode === 'human') task.renewController();
+    // An agent that still waits for consent keeps its question.
+    if (task.mode === 'human' && task.controller.signal.aborted) task.renewController();
     if (action !== 'block') return;
     task.renewController();
     task.mode = 'idle';
@@ -118,19 +131,24 @@ export class BrowserMemberControl {
     operation: (driver: BrowserDriver, signal: AbortSignal) => Promise<unknown>,
   ): Promise<void> {
     const service = this.#service;
-    await this.#authorize(owner);
+    const scope = await this.#authorize(owner);
     const task = service.taskOf(owner);
-    const modeBefore = task.mode;
-    await this.#interrupt(owner, 'take');
-    const { signal } = task.controller;
+    const modeBefore = (task.mode === 'human' && task.manual?.modeBefore) || task.mode;
+    const manual = { modeBefore, controller: new AbortController() };
+    await this.#interrupt(owner, 'take', manual);
+    const { signal } = manual.controller;
     try {
       signal.throwIfAborted();
+      if (service.scope !== scope) throw new Error('Browser is unavailable.');
       const driver = service.ensureDriver();
       service.publish(owner);
       await task.enqueue(() => operation(driver, signal));
     } finally {
-      if (task.mode === 'human' && modeBefore !== 'human' && !signal.aborted)
-        task.handBack(modeBefore === 'agent' ? 'agent' : 'idle');
+      if (task.manual === manual) {
+        task.manual = null;
+        if (task.mode === 'human' && modeBefore !== 'human')
+          task.handBack(modeBefore === 'agent' ? 'agent' : 'idle');
+      }
       service.publish(owner);
     }
   }

@@ -22,7 +22,7 @@ function world() {
     execute: vi.fn(async (): Promise<object> => ({ done: true })),
     preview: async () => ({ done: true }),
     setMode() {},
-    stop() {},
+    stop: vi.fn(),
     clearData: vi.fn(async () => {}),
     destroy: vi.fn(async () => {}),
   };
@@ -140,6 +140,48 @@ test('a member who has taken over can navigate, and the agent waits on until the
   expect(mode()).toBe('human');
   await member.control('chat', 'continue');
   expect(await held).toEqual({ done: true });
+});
+
+test.each(['agent', 'idle'])('two operations by hand at once give control back to "%s"', async (before) => {
+  const { member, driver, mode } = before === 'agent' ? await driving() : world();
+  driver.execute.mockImplementationOnce(
+    (...[, , signal]: unknown[]) =>
+      new Promise((_, reject) => (signal as AbortSignal).addEventListener('abort', reject)),
+  );
+  const first = member.human('chat', BACK);
+  first.catch(() => {});
+  await expect.poll(() => mode()).toBe('human');
+  await new Promise(setImmediate);
+  await member.human('chat', BACK);
+  await expect(first).rejects.toBeDefined();
+  expect(mode()).toBe(before);
+});
+
+test("a page that the member loads by hand outlasts the agent's run", async () => {
+  const { member, driver, service, mode } = await driving();
+  const loaded = Promise.withResolvers<object>();
+  driver.execute.mockReturnValueOnce(loaded.promise);
+  const loading = member.human('chat', BACK);
+  await expect.poll(() => driver.execute).toHaveBeenCalledTimes(2);
+  service.end('chat', 'first');
+  const [, , signal] = driver.execute.mock.lastCall as unknown as [string, object, AbortSignal];
+  expect([mode(), signal.aborted]).toEqual(['idle', false]);
+  const next = member.human('chat', BACK);
+  loaded.resolve({});
+  await Promise.all([loading, next]);
+  expect(mode()).toBe('idle');
+});
+
+test("what the member does by hand stops only an agent at work, and withdraws no question of the agent's", async () => {
+  const { member, driver, call, asked, answer, questions } = world();
+  const waiting = call();
+  await asked(1);
+  await member.human('chat', BACK);
+  expect(driver.stop).not.toHaveBeenCalled();
+  await answer(1);
+  expect([await waiting, questions.length]).toEqual([{ done: true }, 1]);
+  await member.human('chat', BACK);
+  expect(driver.stop.mock.calls).toEqual([['chat']]);
 });
 
 type World = ReturnType<typeof world>;

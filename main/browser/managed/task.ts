@@ -1,6 +1,13 @@
 import type { ToolApprovalWaitResult } from '../../contracts/agents/approval-requests.ts';
 import type { BrowserState } from '../../contracts/ipc/browser.ts';
 
+/** What the member does by hand: one operation at a time, each ending the one before. */
+export interface ManualOperation {
+  /** Before the first of operations that overlap. */
+  readonly modeBefore: BrowserState['mode'];
+  readonly controller: AbortController;
+}
+
 /** Who controls one chat's browser, and what the member has allowed in its current run. */
 export class BrowserTask {
   /** The prompt of the run that holds the grants. */
@@ -14,6 +21,7 @@ export class BrowserTask {
   /** A change of control waits for running operations to end. */
   handingOff = false;
   lastAgentTabId: string | null = null;
+  manual: ManualOperation | null = null;
   /** The run's one access request, shared by all its calls. It gives null when it was withdrawn unanswered. */
   approval: Promise<ToolApprovalWaitResult | null> | null = null;
   controller = new AbortController();

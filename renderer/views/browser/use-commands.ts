@@ -5,7 +5,7 @@ import { useTexts } from '../../i18n/context.tsx';
 
 type Command<Request = BrowserUiRequest> = Request extends unknown ? Omit<Request, 'sessionId'> : never;
 
-/** The member's requests to the browser. Only the newest one's failure is told: it has cancelled those before it. */
+/** The member's requests to the browser. Only the newest one can fail: nobody waits for those before it any more. */
 export function useBrowserCommands({ sessionId, mode }: BrowserState) {
   const { t } = useTexts();
   const [fault, setFault] = useState<string | null>(null);
@@ -30,7 +30,8 @@ export function useBrowserCommands({ sessionId, mode }: BrowserState) {
       await ostrelBrowser.request({ ...command, sessionId });
       return true;
     } catch (error) {
-      if (newest.current === command) setFault(explain(command, error as Error));
+      if (newest.current !== command) return true;
+      setFault(explain(command, error as Error));
       return false;
     } finally {
       if (newest.current === command) holdMode(null);
