@@ -388,6 +388,40 @@ test('an answer goes out although its Outlook conversation was filed at another 
   expect(await arrived('Re: Offer')).toMatchObject([{ html: expect.stringContaining(OFFER.text) }]);
 });
 
+test('a deleted Outlook mail stays deleted when the next one of its conversation is filed', async () => {
+  const { ask, accountId, receive, control, address } = await mailbox(PROVIDERS[1]);
+  await receive(OFFER);
+  const apply = (kind: string) =>
+    ask('applyThreadAction', { accountId, threadIds: ['offer'], action: { kind } });
+  await apply('trash');
+  await control.mailbox('outlook', address, [{ ...OFFER, text: 'Twelve!' }]);
+  await ask('refresh', { scope: 'mail' });
+  const { messages } = await ask('readThread', { accountId, threadId: 'offer' });
+  expect(messages.map(({ text }) => text)).toEqual(['Twelve!']);
+  await apply('archive');
+  const newestFirst = (await control.mailbox('outlook', address)).filter(
+    ({ threadId }) => threadId === 'offer',
+  );
+  expect(newestFirst.map(({ places }) => places)).toEqual([['archive'], ['trash']]);
+});
+
+test('a scheduled answer waits for the network though its first try was refused', async () => {
+  const { ask, accountId, draft, receive, now, world, scheduler, idle, elsewhere, control, notices, list } =
+    await mailbox(PROVIDERS[1]);
+  const sourceMessageId = (await receive(OFFER)).messages[0]!.id;
+  const sendAt = new Date(now() + 60 * MINUTE).toISOString();
+  await ask('send', draft({ mode: 'reply', sourceMessageId, subject: 'Re: Offer', sendAt }));
+  const other = await elsewhere();
+  await other.ask('applyThreadAction', { accountId, threadIds: ['offer'], action: { kind: 'archive' } });
+  world.answered = async (tool) =>
+    tool === 'outlook_mail_reply_message' &&
+    control.fail({ path: GATEWAY, action: { kind: 'close', when: 'before' } });
+  world.aheadMs = 61 * MINUTE;
+  await scheduler.expire(15 * MINUTE);
+  await idle();
+  expect([(await list('scheduled'))[0]?.scheduled?.state, notices]).toEqual(['scheduled', []]);
+});
+
 test('a Gmail draft that was sent from another computer is no longer in its conversation', async () => {
   const { ask, accountId, draft, receive, elsewhere } = await mailbox(PROVIDERS[0]);
   const answer = {

@@ -142,7 +142,9 @@ async function outlookAction(
       let newId: string | null = id;
       try {
         const answer = await context.call(connection, 'write', tool, { message_id: id, ...change });
-        if (action.kind !== 'labels') newId = movedId(answer);
+        // With a deleted message still in the conversation, the next action would bring it back.
+        if (action.kind === 'trash') newId = null;
+        else if (action.kind !== 'labels') newId = movedId(answer);
       } catch (error) {
         // Moved elsewhere, for example in the member's other mail program.
         if (!saysNotFound(error)) throw error;

@@ -154,6 +154,7 @@ export class MailSender {
       await submit(composition).catch((error: unknown) => {
         // What it answers was deleted, or filed at another computer, where Outlook gave it a new id. A forward needs it.
         if (!composition.source || draft.mode === 'forward' || !saysNotFound(error)) throw error;
+        wasSubmitted = false;
         return submit({ ...composition, isSourceGone: true });
       });
       return null;

@@ -234,7 +234,7 @@ export class MailStore {
     });
   }
 
-  /** Left in place, what is gone would be shown all the same, and fail every further action. */
+  /** For messages that were moved or deleted: they would still be shown, and take part in every further action. */
   forgetMessages(accountId: string, threadId: string, messageIds: readonly string[]): void {
     const ids = JSON.stringify(messageIds);
     this.#connection.transaction(() => {
