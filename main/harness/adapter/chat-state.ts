@@ -86,7 +86,7 @@ export async function recordStop(
   let before: HarnessSessionBinding['cancelledMessageId'];
   await bindings.update(sessionId, (binding) => {
     before = binding.cancelledMessageId;
-    return { ...binding, cancelledMessageId };
+    return before === cancelledMessageId ? binding : { ...binding, cancelledMessageId };
   });
   return () =>
     bindings.update(sessionId, (binding) => {

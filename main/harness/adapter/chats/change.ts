@@ -39,7 +39,7 @@ export async function setSessionLifecycle(context: AdapterContext, input: unknow
 
 export async function revertSession(context: AdapterContext, input: unknown): Promise<HarnessSession> {
   const { sessionId, messageId, partId } = RevertHarnessSessionRequestSchema.parse(input);
-  // The next message ends the way back, and the result of a subagent would be one.
+  // A new message deletes for good what was taken back, and the result of a subagent would be one.
   await stopSubagents(context, sessionId);
   return revertTo(context, sessionId, messageId, () =>
     context.transport.revertSession({ sessionId, messageId, partId }),

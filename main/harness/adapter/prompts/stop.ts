@@ -43,7 +43,7 @@ export async function stopSubagents(context: AdapterContext, parentId: string): 
   await Promise.all(turns.chats().map((sessionId) => stop(sessionId).catch(report)));
 }
 
-/** `stopMark` is what the chat keeps of the stop, if not the prompt. */
+/** The chat's binding records the stop under `stopMark`, or else under the prompt. */
 async function interrupt(
   context: AdapterContext,
   sessionId: string,
