@@ -305,4 +305,10 @@ test('an archived chat can be found and restored, and a deleted one is gone', as
   await page.click('button', /^Chats/);
   await page.find('button', 'Huila lot (fork)');
   expect(await page.findAll('button', 'Huila lot')).toEqual([]);
+
+  await page.click('button', 'Archived chats');
+  await page.find('StaticText', 'No archived chats');
+  await page.click('button', 'New chat');
+  await chat.ask('Weigh the beans');
+  await page.find('button', 'Weigh the beans');
 });

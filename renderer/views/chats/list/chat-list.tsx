@@ -31,6 +31,12 @@ export function ChatList({ selectedId }: { readonly selectedId: HarnessSessionId
   const waits = useWaitsByChat();
   const [typed, setTyped] = useState('');
   const [archived, setArchived] = useState(false);
+  const [lastSelectedId, setLastSelectedId] = useState(selectedId);
+  if (selectedId !== lastSelectedId) {
+    setLastSelectedId(selectedId);
+    // The archive would hide the chat that was just opened or begun.
+    if (selectedId !== undefined && sessions.get(selectedId)?.lifecycle !== 'archived') setArchived(false);
+  }
   const query = useDelayed(typed.trim(), SEARCH_DELAY_MS);
   useEffect(() => {
     if (query === '' && !archived) return undefined;
