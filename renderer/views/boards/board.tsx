@@ -29,7 +29,8 @@ interface BoardProps {
   readonly filter: BoardFilter;
   readonly openId: string | undefined;
   readonly onOpen: (card: Card) => void;
-  readonly onNew: () => void;
+  /** Not for a member who may only read the project. */
+  readonly onNew: (() => void) | undefined;
   /** In a narrow window it stands beside the choice of the stage. */
   readonly whose: ReactNode;
 }

@@ -31,6 +31,26 @@ test('a new item of a board that cannot be read says so, and tries again', async
   expect(board.mock.calls.length).toBe(before + 1);
 });
 
+test('a new item begins in a project that the member may change', async () => {
+  const launch = vi.fn((_request: object) => refusal('unavailable'));
+  await showPage(<NewItem branchId="b1" onCreated={() => undefined} onClose={() => undefined} />, {
+    'projects.list': () =>
+      value([
+        { id: 'p1', name: 'Roastery move', kind: 'shared', role: 'viewer' },
+        { id: 'p2', name: 'Suppliers', kind: 'shared', role: 'editor' },
+      ]),
+    'preferences.load': () => value({ currentProject: 'p1' }),
+    'library.workflowTemplate.load': () => value({ branchId: 'b1', nodes: [] }),
+    'workflowBoards.request': (request: { readonly action: string }) => {
+      if (request.action === 'launch') return launch(request);
+      return value({ boardCompatibility: { entity: { name: 'Order', fields: [] } } });
+    },
+  });
+  await type('Name', 'Lot two');
+  await click('Start');
+  expect(launch.mock.lastCall?.[0]).toMatchObject({ projectId: 'p2' });
+});
+
 test.each([
   ['number', 1],
   ['text', 0],

@@ -56,6 +56,7 @@ export default function Monitor() {
     onChange: (value: 'all' | 'mine') => setMine(value === 'mine'),
   };
   const newItem = newItemText(texts, board?.entity);
+  const mayAdd = project !== null && project.role !== 'viewer';
 
   const close = () => {
     go({ view: 'monitor' });
@@ -109,10 +110,12 @@ export default function Monitor() {
                 <Users size={14} strokeWidth={1.75} aria-hidden="true" />
               </IconButton>
             )}
-            <Button small off={offline} aria-label={newItem} onClick={() => setLayer('new')}>
-              <Plus size={14} strokeWidth={2} aria-hidden="true" />
-              <span className={css.words}>{newItem}</span>
-            </Button>
+            {mayAdd && (
+              <Button small off={offline} aria-label={newItem} onClick={() => setLayer('new')}>
+                <Plus size={14} strokeWidth={2} aria-hidden="true" />
+                <span className={css.words}>{newItem}</span>
+              </Button>
+            )}
           </>
         )
       }
@@ -129,7 +132,7 @@ export default function Monitor() {
               setKnown(card);
               go({ view: 'monitor', workflowId: card.workflowId });
             }}
-            onNew={() => setLayer('new')}
+            onNew={mayAdd ? () => setLayer('new') : undefined}
             whose={<Switcher {...whose} />}
           />
           {workflowId !== undefined && (
@@ -169,6 +172,7 @@ export default function Monitor() {
       )}
       {layer === 'new' && board && (
         <NewItem
+          onBoard
           branchId={board.branchId}
           onCreated={(id) => go({ view: 'monitor', workflowId: id })}
           onClose={() => setLayer(null)}

@@ -1,4 +1,4 @@
-import { useId, useState, type FormEvent } from 'react';
+import { useId, useState, type FormEvent, type ReactNode } from 'react';
 import { z } from 'zod';
 import {
   WorkflowEntityDataSchema,
@@ -19,6 +19,7 @@ import { TextField } from '../../parts/field.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { hasEveryValue, valuesOf, VariableFields } from '../../parts/variable-fields.tsx';
+import { ProjectChoice, useProjectChoice } from '../templates/project-choice.tsx';
 import { boardFaultText } from './faults.ts';
 import css from './fields.module.css';
 import { newItemText } from './names.ts';
@@ -44,15 +45,18 @@ const emptyDraft = (): Draft => ({
 
 interface NewItemProps {
   readonly branchId: string;
+  /** On a board, the item begins in the board's project; elsewhere the member chooses one. */
+  readonly onBoard?: boolean;
   readonly onCreated: (workflowId: string) => void;
   readonly onClose: () => void;
 }
 
-/** Asks for what an item needs to begin. It belongs to the current project. */
-export function NewItem({ branchId, onCreated, onClose }: NewItemProps) {
+/** Asks for what an item needs to begin. */
+export function NewItem({ branchId, onBoard = false, onCreated, onClose }: NewItemProps) {
   const texts = useTexts();
   const { t } = texts;
   const projectId = useCurrentProject().project?.id;
+  const projectChoice = useProjectChoice();
   const template = useReading('library.workflowTemplate.load', { branchId });
   // Items that start now get the fields that the template has now.
   const used = useReading('workflowBoards.request', {
@@ -69,7 +73,8 @@ export function NewItem({ branchId, onCreated, onClose }: NewItemProps) {
         <ItemForm
           template={template.value}
           fields={entity.fields}
-          projectId={projectId}
+          projectId={onBoard ? projectId : projectChoice.project?.id}
+          projectField={!onBoard && <ProjectChoice {...projectChoice} />}
           onCreated={onCreated}
           onClose={onClose}
         />
@@ -97,13 +102,14 @@ export function NewItem({ branchId, onCreated, onClose }: NewItemProps) {
   );
 }
 
-interface ItemFormProps extends Omit<NewItemProps, 'branchId'> {
+interface ItemFormProps extends Omit<NewItemProps, 'branchId' | 'onBoard'> {
   readonly projectId: string | undefined;
+  readonly projectField: ReactNode;
   readonly template: ValueOf<'library.workflowTemplate.load'>;
   readonly fields: readonly Field[];
 }
 
-function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormProps) {
+function ItemForm({ template, fields, projectId, projectField, onCreated, onClose }: ItemFormProps) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
   const toast = useToast();
@@ -216,6 +222,7 @@ function ItemForm({ template, fields, projectId, onCreated, onClose }: ItemFormP
         sent={sent}
         onChange={(typed) => change({ variables: typed })}
       />
+      {projectField}
       {draftWarning}
       {refusal && <FaultLine>{refusal}</FaultLine>}
       <DialogActions>

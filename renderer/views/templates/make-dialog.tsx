@@ -7,7 +7,6 @@ import {
 } from '../../../main/contracts/product-api/templates/variables.ts';
 import { cutText } from '../../../main/contracts/values/text.ts';
 import { useAccount } from '../../app/account.tsx';
-import { useCurrentProject } from '../../app/current-project.ts';
 import { useDraft } from '../../app/drafts.tsx';
 import { useRuntime } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
@@ -19,7 +18,6 @@ import { classes } from '../../parts/classes.ts';
 import { DayPicker } from '../../parts/day-picker.tsx';
 import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
-import { Select } from '../../parts/menu.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
 import { Empty } from '../../parts/states.tsx';
 import { hasEveryValue, valuesOf, VariableFields } from '../../parts/variable-fields.tsx';
@@ -28,6 +26,7 @@ import { boardFaultText } from '../boards/faults.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { MAX_TITLE_LENGTH, textsOf } from './content.ts';
 import { useIntent } from '../../data/intent.ts';
+import { ProjectChoice, useProjectChoice } from './project-choice.tsx';
 import css from './templates.module.css';
 import { Unopened } from './unopened.tsx';
 import { useTaskEditor, useWorkflowEditor } from './use-editor.ts';
@@ -214,8 +213,8 @@ function OrderForm(props: OrderFormProps) {
   const { texts, reviewed, standalone = false, action, onSend, onMade, onClose, children } = props;
   const { t } = useTexts();
   const { userId } = useAccount();
-  const { projects, project: current } = useCurrentProject();
-  const writable = projects.filter(({ role }) => role !== 'viewer');
+  const projectChoice = useProjectChoice();
+  const { project } = projectChoice;
   const titleId = useId();
   const { draft, setDraft, clearDraft, draftWarning } = useDraft(
     `from-template:${props.branchId}`,
@@ -226,9 +225,7 @@ function OrderForm(props: OrderFormProps) {
   const title = draft.title ?? props.title;
   const [chosenOwner, setOwnerId] = useState(userId);
   const [reviewerId, setReviewerId] = useState(userId);
-  const [chosenProject, setProject] = useState<string | null>(null);
-  const projectId = chosenProject ?? (writable.find(({ id }) => id === current?.id) ?? writable[0])?.id;
-  const isOwn = standalone && writable.find(({ id }) => id === projectId)?.kind === 'private';
+  const isOwn = standalone && project?.kind === 'private';
   const ownerId = isOwn ? userId : chosenOwner;
   const [sent, setSent] = useState(false);
   const [working, setWorking] = useState(false);
@@ -251,7 +248,7 @@ function OrderForm(props: OrderFormProps) {
       title: cutText(fillVariables(title, values).replace(/\s+/g, ' ').trim(), MAX_TITLE_LENGTH),
       ownerId,
       reviewerId,
-      ...(projectId !== undefined && { projectId }),
+      ...(project && { projectId: project.id }),
       ...(variables.length > 0 && { variableValues: valuesOf(variables, values) }),
     });
     setWorking(false);
@@ -313,17 +310,7 @@ function OrderForm(props: OrderFormProps) {
           </div>
         )}
         {children}
-        {writable.length > 1 && projectId !== undefined && (
-          <div className={css.field}>
-            <span>{t('templates.project')}</span>
-            <Select
-              label={t('templates.project')}
-              value={projectId}
-              options={writable.map(({ id, name }) => ({ value: id, label: name }))}
-              onChange={setProject}
-            />
-          </div>
-        )}
+        <ProjectChoice {...projectChoice} />
       </div>
       {draftWarning}
       {refusal && <FaultLine>{refusal}</FaultLine>}
