@@ -52,7 +52,7 @@ function WorkflowTemplateName({ branchId }: { readonly branchId: string }) {
       ) : (
         <span className={css.itemName}>{markVariables(draft?.title ?? '')}</span>
       )}
-      <EditorStanding state={state} />
+      {draft?.editable && <EditorStanding state={state} />}
     </>
   );
 }
@@ -63,7 +63,7 @@ function TaskTemplateName({ branchId }: { readonly branchId: string }) {
     <>
       <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" className={css.into} />
       <span className={css.itemName}>{markVariables(state.draft?.title ?? '')}</span>
-      <EditorStanding state={state} />
+      {state.draft?.editable && <EditorStanding state={state} />}
     </>
   );
 }

@@ -277,7 +277,7 @@ const WaitsFor = memo(function WaitsFor({ connections, titles, stepId, editable,
   const { t } = useTexts();
   const waits = connections.filter(({ toNodeId }) => toNodeId === stepId);
   const possible = possibleEarlierSteps([...titles.keys()], connections, stepId);
-  if (!editable && waits.length === 0) return null;
+  if (waits.length === 0 && (!editable || possible.length === 0)) return null;
   return (
     <div className={css.field} role="group" aria-label={t('tasks.waitsFor')}>
       <span>{t('tasks.waitsFor')}</span>
