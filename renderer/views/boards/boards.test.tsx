@@ -40,7 +40,8 @@ test('a new item begins in a project that the member may change', async () => {
         { id: 'p2', name: 'Suppliers', kind: 'shared', role: 'editor' },
       ]),
     'preferences.load': () => value({ currentProject: 'p1' }),
-    'library.workflowTemplate.load': () => value({ branchId: 'b1', nodes: [] }),
+    'library.workflowTemplate.load': () =>
+      value({ branchId: 'b1', templateId: 't1', revision: 1, contentHash: 'f'.repeat(64), nodes: [] }),
     'workflowBoards.request': (request: { readonly action: string }) => {
       if (request.action === 'launch') return launch(request);
       return value({ boardCompatibility: { entity: { name: 'Order', fields: [] } } });
