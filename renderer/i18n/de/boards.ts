@@ -43,6 +43,7 @@ export const boards: Translation<typeof source> = {
   optional: '{field} (optional)',
   start: 'Starten',
   alreadyThere: 'Es steht schon auf dem Board. Was neu war, wurde ergänzt.',
+  keptItsValues: 'Es steht schon auf dem Board und behält seine Werte. Nicht übernommen: {values}',
   with: '{state}, {name}',
   openTask: 'Öffnen',
   note: 'Private Notiz',

@@ -40,6 +40,7 @@ export const boards = {
   optional: '{field} (optional)',
   start: 'Start',
   alreadyThere: 'It is on the board already. What was new has been added to it.',
+  keptItsValues: 'It is on the board already and keeps its values. Not taken over: {values}',
   with: '{state}, {name}',
   openTask: 'Open',
   note: 'Private note',

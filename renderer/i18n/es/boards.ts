@@ -43,6 +43,7 @@ export const boards: Translation<typeof source> = {
   optional: '{field} (opcional)',
   start: 'Empezar',
   alreadyThere: 'Ya está en el tablero. Se ha añadido lo que faltaba.',
+  keptItsValues: 'Ya está en el tablero y conserva sus valores. No se ha aplicado: {values}',
   with: '{state}, {name}',
   openTask: 'Abrir',
   note: 'Nota privada',

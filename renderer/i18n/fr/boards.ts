@@ -43,6 +43,7 @@ export const boards: Translation<typeof source> = {
   optional: '{field} (facultatif)',
   start: 'Démarrer',
   alreadyThere: 'Il est déjà dans le tableau. Ce qui manquait a été ajouté.',
+  keptItsValues: 'Il est déjà dans le tableau et garde ses valeurs. Non repris : {values}',
   with: '{state}, {name}',
   openTask: 'Ouvrir',
   note: 'Note privée',

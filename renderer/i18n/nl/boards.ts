@@ -43,6 +43,7 @@ export const boards: Translation<typeof source> = {
   optional: '{field} (optioneel)',
   start: 'Starten',
   alreadyThere: 'Het staat al op het bord. Wat nieuw was, is aangevuld.',
+  keptItsValues: 'Het staat al op het bord en houdt zijn waarden. Niet overgenomen: {values}',
   with: '{state}, {name}',
   openTask: 'Openen',
   note: 'Privénotitie',

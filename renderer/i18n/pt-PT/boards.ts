@@ -43,6 +43,7 @@ export const boards: Translation<typeof source> = {
   optional: '{field} (opcional)',
   start: 'Começar',
   alreadyThere: 'Já está no quadro. Acrescentou-se o que faltava.',
+  keptItsValues: 'Já está no quadro e mantém os seus valores. Não foi aplicado: {values}',
   with: '{state}, {name}',
   openTask: 'Abrir',
   note: 'Nota privada',

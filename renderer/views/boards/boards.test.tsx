@@ -52,6 +52,29 @@ test('a new item begins in a project that the member may change', async () => {
   expect(launch.mock.lastCall?.[0]).toMatchObject({ projectId: 'p2' });
 });
 
+test('a new item that is there already says which values it did not take over', async () => {
+  const field = (name: string) => {
+    return { id: crypto.randomUUID(), name, type: 'text', required: true, visible: true };
+  };
+  const fields = [{ ...field('Lot'), identity: true }, field('Origin')];
+  const differing = [{ field: 'Origin', existing: 'Brazil', yours: 'Peru' }];
+  await showPage(<NewItem branchId="b1" onCreated={() => undefined} onClose={() => undefined} />, {
+    'projects.list': () => value([]),
+    'preferences.load': () => value({}),
+    'library.workflowTemplate.load': () =>
+      value({ branchId: 'b1', templateId: 't1', revision: 1, contentHash: 'f'.repeat(64), nodes: [] }),
+    'workflowBoards.request': ({ action }: { readonly action: string }) =>
+      action === 'launch'
+        ? value({ context: null, identity: { matchedExisting: 'w1', filled: [], differing } })
+        : value({ boardCompatibility: { entity: { name: 'Delivery', fields } } }),
+  });
+  await type('Name', 'Huila');
+  await type('Lot', '26-118');
+  await type('Origin', 'Peru');
+  await click('Start');
+  expect(document.body.textContent).toContain('Origin (Peru)');
+});
+
 test.each([
   ['number', 1],
   ['text', 0],

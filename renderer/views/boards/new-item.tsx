@@ -4,7 +4,9 @@ import {
   WorkflowEntityDataSchema,
   type WorkflowEntityData,
 } from '../../../main/contracts/boards/definition.ts';
+import type { WorkflowIdentityMatch } from '../../../main/contracts/boards/responses.ts';
 import { templateVariables } from '../../../main/contracts/product-api/templates/variables.ts';
+import { cutText } from '../../../main/contracts/values/text.ts';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { useDraft } from '../../app/drafts.tsx';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
@@ -25,7 +27,9 @@ import css from './fields.module.css';
 import { newItemText } from './names.ts';
 import { boardRequest } from './requests.ts';
 import { ValueField } from './value-field.tsx';
-import { missingFields, type Field } from './values.ts';
+import { missingFields, valueText, type Field } from './values.ts';
+
+const MAX_SHOWN_VALUE = 100;
 
 const DraftSchema = z.object({
   /** The identity of this item until it exists: sent twice, it is started once. */
@@ -110,7 +114,8 @@ interface ItemFormProps extends Omit<NewItemProps, 'branchId' | 'onBoard'> {
 }
 
 function ItemForm({ template, fields, projectId, projectField, onCreated, onClose }: ItemFormProps) {
-  const { t } = useTexts();
+  const texts = useTexts();
+  const { t } = texts;
   const { desktop, readings } = useRuntime();
   const toast = useToast();
   const offline = useIsOffline();
@@ -141,6 +146,17 @@ function ItemForm({ template, fields, projectId, projectField, onCreated, onClos
     ...(nameField && { [nameField.id]: draft.title.trim() }),
   };
   const missing = new Set(missingFields(fields, data).map((field) => field.id));
+
+  /** What an item that was there already did not take over: all of it where the member may not change it. */
+  const valuesLeftOut = ({ notFilled, differing = [] }: WorkflowIdentityMatch) =>
+    fields
+      .filter(({ name, identity }) =>
+        notFilled ? identity !== true : differing.some(({ field }) => field === name),
+      )
+      .flatMap((field) => {
+        const value = valueText(data[field.id], field, texts);
+        return value === '' ? [] : `${field.name} (${cutText(value, MAX_SHOWN_VALUE)})`;
+      });
 
   const start = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
@@ -183,7 +199,11 @@ function ItemForm({ template, fields, projectId, projectField, onCreated, onClos
     clearDraft();
     void readings.reloadAll('workflowBoards.request');
     const { context, identity } = outcome.ok ? outcome.value : { context: null };
-    if (identity?.matchedExisting) toast({ tone: 'info', text: t('boards.alreadyThere') });
+    if (identity?.matchedExisting) {
+      const values = valuesLeftOut(identity).join(', ');
+      if (values === '') toast({ tone: 'info', text: t('boards.alreadyThere') });
+      else toast({ tone: 'warning', text: t('boards.keptItsValues', { values }) });
+    }
     if (!isShown()) return;
     onClose();
     if (context) onCreated(context.workflowId);
