@@ -15,7 +15,7 @@ const MAX_TASKS = 5;
 
 /** The first tasks that are due. */
 export function Today({ today }: { readonly today: string }) {
-  const { t } = useTexts();
+  const { t, numbers } = useTexts();
   const { go } = useNavigation();
   const { value, fault, reload } = useReading('tasks.list', {
     query: {
@@ -33,7 +33,14 @@ export function Today({ today }: { readonly today: string }) {
     <section className={css.today} aria-labelledby="today">
       <div className={css.head}>
         <h2 id="today">{t('common.today')}</h2>
-        {tasks.length > 0 && <span>{t('home.tasks', { count: tasks.length })}</span>}
+        {tasks.length > 0 && (
+          <span>
+            {/* The runtime answers no more than these, however many are due. */}
+            {tasks.length < MAX_TASKS
+              ? t('home.tasks', { count: tasks.length })
+              : `${numbers.format(MAX_TASKS)}+`}
+          </span>
+        )}
         <Button small look="quiet" onClick={() => go({ view: 'tasks' })}>
           {t('home.allTasks')}
           <ArrowRight size={14} strokeWidth={2} aria-hidden="true" />

@@ -44,7 +44,9 @@ export function StageItems({ projectId, workflow, stage, mine, onOpen, onClose }
         </IconButton>
       </div>
       <p className={css.of}>{workflow.title}</p>
-      {stage.count === 0 && <p className={css.of}>{t('projects.map.nothingHere')}</p>}
+      {(mine ? stage.mine?.count : stage.count) === 0 && (
+        <p className={css.of}>{t('projects.map.nothingHere')}</p>
+      )}
       <div onKeyDown={moveWithArrows}>
         {[workflow.branchId, ...workflow.olderBranchIds].map((branchId) => (
           <Items

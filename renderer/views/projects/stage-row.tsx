@@ -1,6 +1,11 @@
 import { CircleAlert, Hand } from 'lucide-react';
 import type { CSSProperties, KeyboardEvent } from 'react';
-import type { BuildStage, BuildWorkflow } from '../../../main/contracts/boards/build-overview.ts';
+import {
+  BUILD_COUNT_CAP,
+  BUILD_FINAL_COUNT_CAP,
+  type BuildStage,
+  type BuildWorkflow,
+} from '../../../main/contracts/boards/build-overview.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import css from './map.module.css';
@@ -76,6 +81,8 @@ interface StageButtonProps {
 function StageButton({ stage, counts, leadsTo, open, onOpen }: StageButtonProps) {
   const { t, numbers } = useTexts();
   const { count, needsSomeone, failed } = counts;
+  // The runtime counts no further.
+  const isCapped = count >= (stage.final ? BUILD_FINAL_COUNT_CAP : BUILD_COUNT_CAP);
   return (
     <button
       type="button"
@@ -93,6 +100,7 @@ function StageButton({ stage, counts, leadsTo, open, onOpen }: StageButtonProps)
       <span className={css.counts}>
         <span>
           {numbers.format(count)}
+          {isCapped && '+'}
           <span className="visually-hidden"> {t('projects.map.items', { count })}</span>
         </span>
         {needsSomeone > 0 && (
