@@ -7,6 +7,7 @@ import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useReading } from '../../data/context.tsx';
 import { useDelayed } from '../../data/delayed.ts';
+import { useFreshness } from '../../data/freshness.ts';
 import { useKeptState } from '../../data/kept.tsx';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -49,7 +50,7 @@ function ProjectFiles({ project }: { readonly project: ProjectView }) {
   const delayed = useDelayed(typed.trim(), SEARCH_DELAY_MS);
   const query = typed.trim() === '' ? '' : delayed;
   const { value: listing, fault, reload } = useReading('projects.files', { projectId, path });
-  useFreshness(reload);
+  useFreshness(reload, RELOAD_INTERVAL_MS);
   const view = useRef<HTMLDivElement>(null);
   /** The row that gets the focus once the next folder is listed. */
   const [wanted, setWanted] = useState<{ readonly name: string | undefined } | null>(null);
@@ -120,17 +121,6 @@ function ProjectFiles({ project }: { readonly project: ProjectView }) {
       </div>
     </ViewFrame>
   );
-}
-
-function useFreshness(reload: () => void): void {
-  useEffect(() => {
-    const timer = setInterval(() => document.hidden || reload(), RELOAD_INTERVAL_MS);
-    addEventListener('focus', reload);
-    return () => {
-      clearInterval(timer);
-      removeEventListener('focus', reload);
-    };
-  }, [reload]);
 }
 
 interface Browsing {

@@ -4,6 +4,7 @@ import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { SettingsDialogContext } from '../../app/settings.tsx';
 import { useReading } from '../../data/context.tsx';
+import { useFreshness } from '../../data/freshness.ts';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
@@ -18,6 +19,9 @@ import { Today } from './today.tsx';
 const NewChatComposer = lazy(() => import('../chats/composer/new-chat-composer.tsx'));
 const NewTask = lazy(async () => ({ default: (await import('../tasks/new-task.tsx')).NewTask }));
 
+/** Calendars do not tell of a meeting that was moved or called off. */
+const CALENDAR_INTERVAL_MS = 300_000;
+
 /** The day at a glance: what comes next, and what is due. */
 export default function Home() {
   const { t } = useTexts();
@@ -27,10 +31,15 @@ export default function Home() {
   const [creating, setCreating] = useState(false);
   const now = useNow();
   const today = localDay(now);
-  const { value: calendar, fault } = useReading('home.calendar', {
+  const {
+    value: calendar,
+    fault,
+    reload,
+  } = useReading('home.calendar', {
     from: startOfDay(today).toISOString(),
     to: startOfDay(addDays(today, 1)).toISOString(),
   });
+  useFreshness(reload, CALENDAR_INTERVAL_MS);
   const meetings = calendar?.meetings ?? [];
   return (
     <div className={css.home}>
