@@ -28,6 +28,7 @@ import { Note } from '../composer/notes.tsx';
 import { returnFocusToBox } from '../focus.ts';
 import { OpenChat } from '../open-chat.tsx';
 import { useChats, useOpenChat, useWaitsByChat } from '../state/context.tsx';
+import { itemChatOf } from '../state/directory.ts';
 import { failureKey } from '../state/failures.ts';
 import { NewChat } from '../state/new-chat.ts';
 import type { ReadyPrompt } from '../state/prompts.ts';
@@ -71,16 +72,7 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
   const begunId = useCell(begun);
   const session = useCellValue(
     chats.directory.state,
-    ({ sessions }) =>
-      sessions.get(begunId ?? '') ??
-      (item &&
-        [...sessions.values()].find(
-          (chat) =>
-            chat.workflowRunId === item.workflowRunId &&
-            chat.lifecycle === 'active' &&
-            chat.hasMessages &&
-            !chat.isSubagent,
-        )),
+    (state) => state.sessions.get(begunId ?? '') ?? (item && itemChatOf(state, item.workflowRunId)),
   );
   const isWaiting = useWaitsByChat().has(session?.id as HarnessSessionId);
   const wanted = useCell(heights);
@@ -96,6 +88,10 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
     void newChat.record.load();
     return () => heights.set('line');
   }, [newChat, heights]);
+  const itemId = item?.workflowRunId;
+  useEffect(() => {
+    if (itemId !== undefined) void chats.directory.readItemChat(itemId);
+  }, [chats, itemId]);
   const projectId = project?.id;
   useEffect(() => {
     if (projectId === undefined) return;

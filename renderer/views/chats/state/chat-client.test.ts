@@ -295,6 +295,16 @@ describe('what waits for the member', () => {
     expect(chats.waits.state.get()).toEqual(open);
   });
 
+  test('is there in a chat that was too old to be asked about when the page loaded', async () => {
+    const { runtime, chats } = await openPage();
+    chats.directory.put({ ...CHAT, state: 'awaiting_approval' });
+    const open = [approval()];
+    runtime.answers['approvals.list'] = () => ({ ok: true, value: open });
+    chats.view(CHAT.id);
+    await settled();
+    expect(chats.waits.state.get()).toEqual(open);
+  });
+
   test('a decision that met a new engine is offered again only if the card still waits', async () => {
     const { runtime, chats } = await openPage();
     const card = approval();

@@ -114,6 +114,8 @@ export class ChatClient {
     this.#viewed = sessionId;
     this.#setUnread(sessionId, false);
     void this.conversation(sessionId).reload();
+    // A page that has just loaded asks only for what the newest chats wait for.
+    if (isWaiting(this.directory.get(sessionId))) void this.waits.reload(sessionId);
     return () => {
       if (this.#viewed === sessionId) this.#viewed = null;
       void this.outbox(sessionId).record.flush();
@@ -260,9 +262,7 @@ export class ChatClient {
     if (this.#viewed) void this.conversation(this.#viewed).reload();
     await this.readLocal();
     await this.directory.verify();
-    const awaiting = [...this.directory.state.get().sessions.values()].filter(
-      ({ state }) => state === 'awaiting_approval' || state === 'awaiting_question',
-    );
+    const awaiting = [...this.directory.state.get().sessions.values()].filter(isWaiting);
     const waiting = new Set([
       ...awaiting.map(({ id }) => id),
       ...this.waits.state.get().map((w) => w.sessionId),
@@ -283,4 +283,8 @@ export class ChatClient {
     await this.directory.find(queuedSessionIds);
     return next ? [...queuedSessionIds, ...(await this.#queuedChats(next))] : queuedSessionIds;
   }
+}
+
+function isWaiting(session: HarnessSession | undefined): boolean {
+  return session?.state === 'awaiting_approval' || session?.state === 'awaiting_question';
 }

@@ -1,3 +1,4 @@
+import { isItemChat } from '../../../../main/contracts/chat/item-chat.ts';
 import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
 import type {
   HarnessSession,
@@ -10,6 +11,8 @@ import { Cell } from '../../../data/cell.ts';
 import { resultOf, type Relay, type Result } from './relay.ts';
 
 const PAGE_SIZE = 100;
+/** As far back as the runtime looks for the chat that it tells of an item's tasks. */
+const MAX_ITEM_CHAT_PAGES = 10;
 
 interface ChatFilter {
   readonly lifecycle: HarnessSessionLifecycle;
@@ -38,6 +41,20 @@ export function matchesFilter(session: HarnessSession, { lifecycle, query }: Cha
 export function newestFirst(left: HarnessSession, right: HarnessSession): number {
   const lastUse = ({ lastUsedAt, createdAt }: HarnessSession) => lastUsedAt ?? createdAt;
   return compareCodeUnits(lastUse(right), lastUse(left)) || compareCodeUnits(left.id, right.id);
+}
+
+/** The member's chat about a workflow item. A fork of it is only their copy. */
+export function itemChatOf(
+  { sessions }: Pick<DirectoryState, 'sessions'>,
+  workflowRunId: string,
+): HarnessSession | undefined {
+  return [...sessions.values()].find(
+    (chat) =>
+      isItemChat(chat) &&
+      chat.workflowRunId === workflowRunId &&
+      chat.lifecycle === 'active' &&
+      chat.hasMessages,
+  );
 }
 
 /** The member's chats. They are read from this computer's index, which also answers while the engine is away. */
@@ -119,6 +136,19 @@ export class ChatDirectory {
     if (!result.ok) return;
     for (const session of result.value)
       if (this.get(session.id)?.taskId !== taskId) this.put(this.#shown(session));
+  }
+
+  /** An item's chat may be older than the pages read so far, and another one must not be begun beside it. */
+  async readItemChat(workflowRunId: string): Promise<void> {
+    const { localChats } = this.#relay.desktop;
+    const list = (request: ListHarnessSessionsRequest) => resultOf(localChats.listSessions(request));
+    let cursor: HarnessSessionId | null = null;
+    for (let pages = 0; pages < MAX_ITEM_CHAT_PAGES; pages += 1) {
+      if (itemChatOf(this.state.get(), workflowRunId)) return;
+      const page: Pick<DirectoryState, 'cursor'> | null = await this.#read(ACTIVE_CHATS, cursor, list);
+      cursor = page?.cursor ?? null;
+      if (cursor === null) return;
+    }
   }
 
   /** Has the engine check the state of each chat: one that ran when the engine stopped runs no more. */
