@@ -405,6 +405,25 @@ test('a deleted Outlook mail stays deleted when the next one of its conversation
   expect(newestFirst.map(({ places }) => places)).toEqual([['archive'], ['trash']]);
 });
 
+test('what is filed from the Outlook inbox leaves answers among the sent mail and deleted mail in the trash', async () => {
+  const { ask, accountId, draft, receive, fresh, folderOf, control, address } = await mailbox(PROVIDERS[1]);
+  const sourceMessageId = (await receive(OFFER)).messages[0]!.id;
+  await ask('send', draft({ mode: 'reply', sourceMessageId, subject: 'Re: Offer' }));
+  const file = async (kind: string) => {
+    await ask('refresh', { scope: 'mail' });
+    const request = { accountId, folderId: folderOf('inbox'), threadIds: ['offer'], action: { kind } };
+    await ask('applyThreadAction', request);
+  };
+  await file('trash');
+  await fresh('trash');
+  await control.mailbox('outlook', address, [{ ...OFFER, text: 'Twelve!' }]);
+  await file('archive');
+  const conversation = (await control.mailbox('outlook', address)).filter(
+    ({ threadId }) => threadId === 'offer',
+  );
+  expect(conversation.flatMap(({ places }) => places).toSorted()).toEqual(['archive', 'sent', 'trash']);
+});
+
 test('a scheduled answer waits for the network though its first try was refused', async () => {
   const { ask, accountId, draft, receive, now, world, scheduler, idle, elsewhere, control, notices, list } =
     await mailbox(PROVIDERS[1]);

@@ -6,6 +6,7 @@ import {
   flag,
   invalid,
   listOf,
+  optional,
   strictRecord,
   strictVariants,
 } from '../values/strict-records.ts';
@@ -63,6 +64,8 @@ export const parseMailThreadActionRequest = strictRecord('thread action request'
     return ids;
   },
   accountId: parseMailCalendarId,
+  /** The folder in which the member sees the conversations. */
+  folderId: optional(parseMailCalendarId),
   action: parseMailThreadAction,
 });
 

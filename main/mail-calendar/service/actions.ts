@@ -8,7 +8,9 @@ import { saysNotFound, toolPayload } from '../connectors/results.ts';
 import { GMAIL_ARCHIVE_FOLDER, OUTLOOK_STARRED_FOLDER, SCHEDULED_FOLDER } from '../providers/messages.ts';
 import { at, providerId, recordsOf } from '../providers/values.ts';
 import { type ServiceContext, unlessEmpty } from './context.ts';
+import { outlookMessagesIn } from './conversations.ts';
 import type { MailLists } from './mail-lists.ts';
+import { PAGE_SIZE } from './mail-queries.ts';
 
 const GMAIL_BATCH_SIZE = 1000;
 /** The labels that say where a Gmail conversation lies. Left on, "TRASH" would still have it deleted. */
@@ -16,6 +18,7 @@ const GMAIL_PLACES = ['INBOX', 'TRASH', 'SPAM'];
 
 interface ThreadActionRequest {
   readonly accountId: string;
+  readonly folderId?: string;
   readonly threadIds: readonly string[];
   readonly action: MailThreadAction;
 }
@@ -25,18 +28,20 @@ export async function applyThreadAction(
   lists: MailLists,
   request: ThreadActionRequest,
 ): Promise<void> {
-  const { accountId, threadIds, action } = request;
+  const { accountId, folderId, threadIds, action } = request;
   const { mail } = context.store;
   const connection = await context.connection('mail', accountId);
   if (action.kind === 'move' && [SCHEDULED_FOLDER, OUTLOOK_STARRED_FOLDER].includes(action.folderId)) {
     throw new MailCalendarError('invalid_request', "Conversations can't be moved there.");
   }
-  const messageIds = new Map(
-    threadIds.map((id) => {
-      const stored = mail.messages(accountId, id).map(({ message }) => message.id);
-      return [id, [...new Set([...(mail.thread(accountId, id)?.messageIds ?? []), ...stored])]] as const;
-    }),
-  );
+  const moves = action.kind === 'archive' || action.kind === 'trash' || action.kind === 'move';
+  const messageIds = new Map<string, readonly string[]>();
+  for (const id of threadIds) {
+    const shown = moves && folderId !== undefined ? await heldBy(context, connection, folderId, id) : [];
+    const stored = mail.messages(accountId, id).map(({ message }) => message.id);
+    const known = new Set([...(mail.thread(accountId, id)?.messageIds ?? []), ...stored]);
+    messageIds.set(id, shown.length > 0 ? shown : [...known]);
+  }
   try {
     await (connection.kind === 'gmail' ? gmailAction : outlookAction)(
       context,
@@ -49,11 +54,25 @@ export async function applyThreadAction(
     lists.changed(accountId, { expire: true });
     throw error;
   }
-  const moves = action.kind === 'archive' || action.kind === 'trash' || action.kind === 'move';
   if (moves) mail.removeFromListings(accountId, threadIds);
   else mail.updateSummaries(accountId, threadIds, (summary) => changedSummary(summary, action));
   // Stars and labels are folders too. A conversation that is being read stays in the list of unread ones.
   lists.changed(accountId, { expire: action.kind !== 'mark_read' });
+}
+
+/**
+ * An Outlook conversation lies in several folders. What is filed from one of them leaves the answers among the sent
+ * mail, and deleted messages in the trash. Empty when that folder's part is unknown.
+ */
+async function heldBy(
+  context: ServiceContext,
+  connection: MailCalendarConnection,
+  folderId: string,
+  threadId: string,
+): Promise<readonly string[]> {
+  if (connection.kind !== 'outlook_mail') return [];
+  const folder = folderId === OUTLOOK_STARRED_FOLDER ? 'inbox' : folderId;
+  return outlookMessagesIn(context, connection, folder, threadId, PAGE_SIZE).catch(() => []);
 }
 
 function changedSummary(summary: MailThreadSummary, action: MailThreadAction): MailThreadSummary {

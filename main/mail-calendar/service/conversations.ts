@@ -99,6 +99,23 @@ async function readGmailThread(
   return gmailThreadMessages(payload, context.now()).filter(({ message }) => message.threadId === threadId);
 }
 
+/** The ids of a conversation's newest messages in one folder. */
+export async function outlookMessagesIn(
+  context: ServiceContext,
+  connection: MailCalendarConnection,
+  folderId: string,
+  threadId: string,
+  most = OUTLOOK_LISTED_MESSAGES,
+): Promise<readonly string[]> {
+  const input = { folder_id: folderId, query: `conversationId eq ${odataText(threadId)}`, top: most };
+  const { threads } = outlookMessagePage(
+    await context.read(connection, 'outlook_mail_list_messages', input),
+    connection.connectorId,
+    context.now(),
+  );
+  return threads.find(({ summary }) => summary.id === threadId)?.messageIds ?? [];
+}
+
 /** Outlook has no call for a conversation: its messages are looked for, and read one by one. */
 async function readOutlookThread(
   context: ServiceContext,
@@ -108,19 +125,7 @@ async function readOutlookThread(
 ) {
   const accountId = connection.connectorId;
   const { mail } = context.store;
-  const findIn = async (folder: string) => {
-    const input = {
-      folder_id: folder,
-      query: `conversationId eq ${odataText(threadId)}`,
-      top: OUTLOOK_LISTED_MESSAGES,
-    };
-    const { threads } = outlookMessagePage(
-      await context.read(connection, 'outlook_mail_list_messages', input),
-      accountId,
-      context.now(),
-    );
-    return threads.find(({ summary }) => summary.id === threadId)?.messageIds ?? [];
-  };
+  const findIn = (folderId: string) => outlookMessagesIn(context, connection, folderId, threadId);
   const readMessage = async (id: string) => {
     const payload = await context.read(connection, 'outlook_mail_read_message', { message_id: id });
     const tool = 'outlook_mail_get_email_attachments';

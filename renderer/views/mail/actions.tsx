@@ -43,7 +43,8 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
   const apply = async (action: MailThreadAction) => {
     setWorking(true);
     const threadIds = threads.map(({ id }) => id);
-    const outcome = await call('applyThreadAction', { accountId: account.id, threadIds, action });
+    const request = { accountId: account.id, folderId: folder?.id, threadIds, action };
+    const outcome = await call('applyThreadAction', request);
     setWorking(false);
     if (!outcome.ok) toast({ tone: 'warning', text: failureText(outcome, t) });
     return outcome.ok;
