@@ -157,7 +157,7 @@ test('a tab tells where it goes before its browser has started, and a load that 
   expect(await text(tabId)).toContain('within 30 days');
 });
 
-test('a page that the member has opened loads on while they open another', async () => {
+test('a page loads on while the member takes over from the agent, or opens another', async () => {
   const answered = Promise.withResolvers<void>();
   const handle = async ({ request: { url }, response }: LoopbackExchange) => {
     if (url?.startsWith('/slow')) await answered.promise;
@@ -166,27 +166,38 @@ test('a page that the member has opened loads on while they open another', async
   const slowSite = await LoopbackServer.start({ handle, refuseHost: (exchange) => void handle(exchange) });
   onTestFinished(() => slowSite.close());
   const { driver, device } = start({}, slowSite.port);
-  const authority = { endpoints: () => [], assertSession: async () => {} };
+  const authority = {
+    endpoints: () => [],
+    assertSession: async () => {},
+    run: async () => ({ rootSessionId: 'chat', promptMessageId: 'prompt' }),
+    approve: async () => ({ allowed: true }),
+  };
   const service = new ManagedBrowserService(authority as never, () => driver);
-  service.activate(device.scope as LocalDataScope, signal, []);
+  const scope = device.scope as LocalDataScope;
+  service.activate(scope, signal, []);
   const member = new BrowserMemberControl(service);
   const open = (url: string) => member.human('chat', { kind: 'open', url });
   const tabs = () => driver.state('chat').map(({ title, loading }) => [title, loading]);
 
-  // The browser is still starting when the second one follows.
-  for (const url of ['http://shop.test/slow', 'http://shop.test/slow?again']) {
-    const opening = open(url);
-    opening.catch(() => {});
-    await expect.poll(() => tabs().at(-1), SOON).toEqual(['', true]);
+  // The browser is still starting when the next one follows.
+  const operation = { kind: 'open', url: 'http://shop.test/slow?agent' } as const;
+  service.execute(scope, { sessionId: 'chat', callId: 'call', operation }, signal).catch(() => {});
+  await expect.poll(tabs, SOON).toHaveLength(1);
+  await member.control('chat', 'take');
+  for (const [index, url] of ['http://shop.test/slow', 'http://shop.test/slow?again'].entries()) {
+    open(url).catch(() => {});
+    await expect.poll(tabs, SOON).toHaveLength(index + 2);
   }
   await open('http://shop.test/next');
   expect(tabs()).toEqual([
+    ['', true],
     ['', true],
     ['', true],
     ['/next', false],
   ]);
   answered.resolve();
   await expect.poll(tabs, SOON).toEqual([
+    ['/slow?agent', false],
     ['/slow', false],
     ['/slow?again', false],
     ['/next', false],

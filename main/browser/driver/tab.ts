@@ -142,7 +142,7 @@ export class BrowserTab implements TabIdentity {
 
   /**
    * Runs one operation on the page. A timeout or cancellation stops the load and drops every waiting command, but a
-   * member who turns to another tab leaves this one loading.
+   * member who takes over or turns to another tab leaves this one loading.
    */
   async bounded<Value>(
     caller: AbortSignal,

@@ -115,6 +115,8 @@ export class AgentCall {
       this.#service.publish(this.#owner);
       throw new CapabilityFailure('browser_permission_denied');
     }
+    // The member may have answered while a page of their own was still loading.
+    if (task.mode === 'human') await raceSignal(task.controlReturned(), signal);
     if (this.#isPaused()) throw new Error('Browser access changed.');
     task.sessionGranted = answer.browserSession === true;
     task.granted = true;

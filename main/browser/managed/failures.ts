@@ -3,7 +3,7 @@ import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 const HANDLER = { origin: 'capability_bridge', stage: 'capability_handler' } as const;
 const INSPECT = { ...HANDLER, recovery: 'inspect_operation_status' } as const;
 
-/** Ends an operation of the member's when their next one begins. Its page goes on loading. */
+/** Ends an operation when the member takes over or does something else. Its page goes on loading. */
 export const SUPERSEDED = new DOMException('Another operation followed.', 'AbortError');
 
 export function tabUnavailable(): CapabilityFailure {

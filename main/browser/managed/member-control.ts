@@ -112,7 +112,7 @@ export class BrowserMemberControl {
       task.sessionGranted = false;
       driver?.stop(owner, { withLoads: true });
     } else if (isAgentAtWork) {
-      task.controller.abort();
+      task.controller.abort(SUPERSEDED);
       driver?.stop(owner);
     }
     await task.settled;

@@ -184,6 +184,21 @@ test("what the member does by hand stops only an agent at work, and withdraws no
   expect(driver.stop.mock.calls).toEqual([['chat']]);
 });
 
+test("consent that is given while the member's own page loads counts once that has ended", async () => {
+  const { member, driver, call, asked, answer, mode } = world();
+  const waiting = call();
+  await asked(1);
+  const loaded = Promise.withResolvers<object>();
+  driver.execute.mockReturnValueOnce(loaded.promise);
+  const loading = member.human('chat', BACK);
+  await expect.poll(() => driver.execute).toHaveBeenCalledTimes(1);
+  await answer(1);
+  await new Promise(setImmediate);
+  loaded.resolve({});
+  await loading;
+  expect([await waiting, mode()]).toEqual([{ done: true }, 'agent']);
+});
+
 type World = ReturnType<typeof world>;
 
 test.each<[string, number, (now: World) => unknown]>([
