@@ -15,6 +15,11 @@ export function isWordOrPowerPointFile(file: {
   return DOCUMENT_NAME.test(file.displayName) || DOCUMENT_TYPES.has(type);
 }
 
+/** The files that a paste brings. Office programs put a picture of the copied text beside it, which nobody wants. */
+export function pastedFiles({ files, types }: Pick<DataTransfer, 'files' | 'types'>): File[] {
+  return types.includes('text/html') && types.includes('text/plain') ? [] : [...files];
+}
+
 /** How many columns a line of code takes, its tabs included. */
 export function visualColumnWidth(line: string): number {
   let columns = 0;

@@ -22,7 +22,7 @@ import { IconButton, LinkButton } from '../../parts/button.tsx';
 import { Dialog } from '../../parts/dialog.tsx';
 import { Spinner } from '../../parts/spinner.tsx';
 import { useToast } from '../../parts/toasts.tsx';
-import { fileSizeText } from '../../rules/files.ts';
+import { fileSizeText, pastedFiles } from '../../rules/files.ts';
 import css from './attachments.module.css';
 import { ChosenFiles, type ChosenFile } from './chosen-files.ts';
 
@@ -52,10 +52,10 @@ export function useChosenFiles(taskId: string) {
     onDragOver: (event: DragEvent) => {
       if (event.dataTransfer.types.includes('Files')) event.preventDefault();
     },
-    onDrop: (event: DragEvent) => take(event, event.dataTransfer),
-    onPaste: (event: ClipboardEvent) => take(event, event.clipboardData),
+    onDrop: (event: DragEvent) => take(event, [...event.dataTransfer.files]),
+    onPaste: (event: ClipboardEvent) => take(event, pastedFiles(event.clipboardData)),
   };
-  const take = (event: SyntheticEvent, { files: brought }: DataTransfer) => {
+  const take = (event: SyntheticEvent, brought: readonly File[]) => {
     if (brought.length === 0) return;
     event.preventDefault();
     void add(brought);

@@ -10,6 +10,8 @@ export interface OutgoingComment {
   readonly id: string;
   readonly body: string;
   readonly files: readonly ChosenFile[];
+  /** It was written with files, which do not outlive a restart. */
+  readonly hasFiles: boolean;
   /** Why it did not arrive, or null while it is being sent. */
   readonly fault: Fault | null;
 }
@@ -21,9 +23,13 @@ interface OutboxState {
 
 const StoredOutboxSchema = z.object({
   text: z.string(),
-  outgoing: z.array(z.object({ id: z.uuid(), body: z.string() })),
+  outgoing: z.array(z.object({ id: z.uuid(), body: z.string(), hasFiles: z.boolean().default(false) })),
 });
 export type StoredOutbox = z.infer<typeof StoredOutboxSchema>;
+
+export function hasLostFiles({ files, hasFiles }: OutgoingComment): boolean {
+  return hasFiles && files.length === 0;
+}
 
 /** What a member writes under a task, from the first letter until it shows among the comments. */
 export class CommentOutbox {
@@ -59,14 +65,15 @@ export class CommentOutbox {
   send(files: readonly ChosenFile[] = []): void {
     const body = this.#state.text.trim();
     if (body === '' && files.length === 0) return;
-    const comment = { id: crypto.randomUUID(), body, files, fault: null };
+    const comment = { id: crypto.randomUUID(), body, files, hasFiles: files.length > 0, fault: null };
     this.#show({ text: '', outgoing: [...this.#state.outgoing, comment] });
     this.#deliver(comment);
   }
 
   retry(id: string): void {
     const comment = this.#state.outgoing.find((candidate) => candidate.id === id);
-    if (!comment?.fault) return;
+    // "See the attached plan" must not arrive without the plan.
+    if (!comment?.fault || hasLostFiles(comment)) return;
     this.#update(id, { ...comment, fault: null });
     this.#deliver(comment);
   }
@@ -114,7 +121,9 @@ export class CommentOutbox {
   #show(state: OutboxState): void {
     this.#state = state;
     const { text } = state;
-    const outgoing = state.outgoing.flatMap(({ id, body }) => (body === '' ? [] : { id, body }));
+    const outgoing = state.outgoing.flatMap(({ id, body, hasFiles }) =>
+      body === '' ? [] : { id, body, hasFiles },
+    );
     this.#store.save(text === '' && outgoing.length === 0 ? null : { text, outgoing });
     this.#listeners.notify(null);
   }

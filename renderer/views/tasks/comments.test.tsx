@@ -14,3 +14,17 @@ test('a comment in the making stays in sight when its writer may no longer comme
   await show(<CommentField task={task()} />);
   expect(control<HTMLTextAreaElement>('Write a comment').value).toBe('His number is on the fridge');
 });
+
+test('text from an Office program is pasted as text, not as the picture beside it', async () => {
+  await showPage(<CommentField task={task('comment')} />, {
+    'itemNotes.load': () => value({}),
+    'itemNotes.save': () => value(null),
+  });
+  const clipboardData = {
+    files: [new File(['picture'], 'image.png', { type: 'image/png' })],
+    types: ['text/plain', 'text/html', 'Files'],
+  };
+  const paste = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
+  control('Write a comment').dispatchEvent(paste);
+  expect(paste.defaultPrevented).toBe(false);
+});

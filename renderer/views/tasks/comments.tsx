@@ -16,7 +16,7 @@ import { SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { localDay, momentText } from '../../rules/days.ts';
 import { AttachButton, ChosenFileList, CommentFiles, useChosenFiles, useKeptFiles } from './attachments.tsx';
-import { CommentOutbox, type OutgoingComment, type StoredOutbox } from './comment-outbox.ts';
+import { CommentOutbox, hasLostFiles, type OutgoingComment, type StoredOutbox } from './comment-outbox.ts';
 import type { ChosenFiles } from './chosen-files.ts';
 import { faultText } from './commands.ts';
 import css from './comments.module.css';
@@ -166,6 +166,7 @@ function Outgoing({
   const me: PersonMarkProps['person'] = { id: userId, name: userName, initials: userInitials };
   const { id, body, files, fault } = comment;
   const isFileFault = fault === 'invalid_argument' && files.length > 0;
+  const isIncomplete = hasLostFiles(comment);
   const place = useRef<HTMLLIElement>(null);
   // What one has just written, and what became of it, must not end below the field.
   useEffect(() => {
@@ -183,8 +184,12 @@ function Outgoing({
         <ChosenFileList files={files} />
         {fault && (
           <FaultLine>
-            {isFileFault ? t('attachments.changed') : faultText(t, fault)}
-            <LinkButton onClick={() => outbox.retry(id)}>{t('common.retry')}</LinkButton>
+            {isIncomplete
+              ? t('tasks.filesNotKept')
+              : isFileFault
+                ? t('attachments.changed')
+                : faultText(t, fault)}
+            {!isIncomplete && <LinkButton onClick={() => outbox.retry(id)}>{t('common.retry')}</LinkButton>}
             <LinkButton onClick={() => chosen.putBack(outbox.takeBack(id))}>{t('tasks.change')}</LinkButton>
           </FaultLine>
         )}

@@ -191,6 +191,24 @@ test('after a restart unsent comments are back, and one that may have arrived ke
   expect(execute.mock.calls[1]).toEqual(execute.mock.calls[0]);
 });
 
+test('after a restart a comment that had files is not sent without them', async () => {
+  const { execute, open, stored } = commenting();
+  execute.mockResolvedValueOnce(refusal('offline'));
+  const before = open().outbox;
+  before.write('See the plan');
+  before.send([{ key: 'plan', name: 'plan.pdf', byteSize: 1, handle: null }]);
+  await expect.poll(() => before.get().outgoing[0]?.fault).toBe('offline');
+  await expect.poll(() => stored()).toContain('See the plan');
+
+  const { outbox } = open();
+  await expect.poll(() => outbox.get().outgoing).toHaveLength(1);
+  const { id } = outbox.get().outgoing[0]!;
+  outbox.retry(id);
+  expect(outbox.get().outgoing).toMatchObject([{ fault: 'cancelled' }]);
+  outbox.takeBack(id);
+  expect(outbox.get()).toEqual({ text: 'See the plan', outgoing: [] });
+});
+
 test('a text too long to store says so, and leaves no older one behind', async () => {
   const { open, stored } = commenting();
   const { outbox, store } = open();

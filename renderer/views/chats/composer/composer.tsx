@@ -19,6 +19,7 @@ import { IconButton } from '../../../parts/button.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { FaultLine } from '../../../parts/fault-line.tsx';
 import { Spinner } from '../../../parts/spinner.tsx';
+import { pastedFiles } from '../../../rules/files.ts';
 import { DictationButton, useDictation } from '../../voice/dictation-button.tsx';
 import { returnFocusToBox } from '../focus.ts';
 import { useChats } from '../state/context.tsx';
@@ -213,11 +214,10 @@ export function Composer(props: ComposerProps) {
           onChange={({ currentTarget }) => setText(currentTarget.value)}
           onKeyDown={onKeyDown}
           onPaste={(event) => {
-            const { files, types } = event.clipboardData;
-            // Office programs put a picture of the copied text beside it.
-            if (files.length === 0 || (types.includes('text/html') && types.includes('text/plain'))) return;
+            const files = pastedFiles(event.clipboardData);
+            if (files.length === 0) return;
             event.preventDefault();
-            attachments.add([...files]);
+            attachments.add(files);
           }}
         />
         {shownError && <FaultLine>{shownError}</FaultLine>}
