@@ -44,7 +44,7 @@ export function ProjectTasks({ projectId, list, ...handlers }: ProjectTasksProps
       ref={list}
       label={t('projects.part.tasks')}
       groups={groups}
-      quick={(task) => canBeQuick(task) && <QuickSteps task={task} />}
+      quick={(task) => canBeQuick(task) && <QuickSteps task={task} onOpen={handlers.onOpen} />}
       {...handlers}
     />
   );

@@ -74,7 +74,7 @@ export function ScopeList({ scope, narrowing, list, panel, onClear, onNew }: Sco
       onOpen={panel.open}
       onEnter={panel.enter}
       onEscape={panel.close}
-      quick={(task) => canBeQuick(task) && <QuickSteps task={task} />}
+      quick={(task) => canBeQuick(task) && <QuickSteps task={task} onOpen={panel.open} />}
     />
   );
 }
