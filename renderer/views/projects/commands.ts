@@ -1,9 +1,11 @@
 import { useCallback } from 'react';
 import type { ProjectCommand } from '../../../main/contracts/product-api/projects/commands.ts';
+import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useOwnDepartures } from '../../app/current-project.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
+import type { Readings } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
 import { commonFaultText } from '../../rules/faults.ts';
@@ -25,17 +27,27 @@ export function useProjectCommand() {
         settle(desktop.product['projects.execute']({ command }, id)),
       );
       if (!outcome.ok && outcome.fault !== 'saved') departures.delete(command.projectId);
-      if (outcome.ok && outcome.value) {
-        readings.put('projects.load', { projectId: command.projectId }, outcome.value);
-      }
+      const changed = outcome.ok ? outcome.value : null;
+      if (changed) readings.put('projects.load', { projectId: command.projectId }, changed);
       await Promise.all([
         readings.reloadAll('projects.list'),
         !outcome.ok && readings.reload('projects.load', { projectId: command.projectId }),
       ]);
+      if (changed) showInList(readings, changed);
       return outcome.ok || outcome.fault === 'saved' ? null : projectFaultText(t, outcome.fault);
     },
     [desktop, readings, intent, departures, t],
   );
+}
+
+/** The local copy, which the list is read from, learns of a change only later, and the next one needs its revision. */
+function showInList(readings: Readings, changed: ProjectView): void {
+  const { value: projects, loading } = readings.get('projects.list', {});
+  const before = projects?.find(({ id }) => id === changed.id);
+  // While the list is being read again, a newer one is on its way.
+  if (!projects || !before || loading || before.revision >= changed.revision) return;
+  const shown = projects.map((project) => (project === before ? changed : project));
+  readings.put('projects.list', {}, shown);
 }
 
 const OWN_FAULTS = ['conflict', 'forbidden', 'not_found', 'failed_precondition'] as const;

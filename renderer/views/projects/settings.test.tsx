@@ -40,6 +40,26 @@ test('saving keeps what is typed meanwhile, and takes over what a colleague wrot
   expect([text('Name'), text('What the project is for')]).toEqual(['Winter sale', 'Theirs']);
 });
 
+test('a second change builds on the first before the list of projects knows of that', async () => {
+  const seen: number[] = [];
+  await showPage(<ProjectSettings />, {
+    'projects.list': () => value([PROJECT]),
+    'preferences.load': () => value({ currentProject: PROJECT.id }),
+    'itemNotes.load': () => value({}),
+    'itemNotes.save': () => value(null),
+    'projects.execute'({ command }: { readonly command: { name: string; expectedRevision: number } }) {
+      const { name, expectedRevision } = command;
+      seen.push(expectedRevision);
+      return value({ ...PROJECT, name, revision: expectedRevision + 1 });
+    },
+  });
+  for (const name of ['Winter', 'Winter sale']) {
+    await type('Name', name);
+    await click('Save');
+  }
+  expect(seen).toEqual([1, 2]);
+});
+
 const CurrentView = () => <output>{useNavigation().route.view}</output>;
 
 test.each([
