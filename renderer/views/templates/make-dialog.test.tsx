@@ -16,21 +16,37 @@ test.each([
   expect(read).toHaveBeenCalledTimes(2);
 });
 
+const TASK = {
+  templateId: 't1',
+  branchId: 'b1',
+  title: 'Answer: {{complaint}}',
+  description: '',
+  instructions: '',
+  execution: 'user',
+  agentConfiguration: null,
+  revision: 1,
+  contentHash: 'f'.repeat(64),
+  editable: true,
+};
+
+test('a task whose agent starts later gets the time of its start', async () => {
+  const agentConfiguration = { template_delay: { days: 1, time: '09:00', time_zone: 'UTC' } };
+  const make = vi.fn((_payload: { readonly input: { readonly scheduledFor: string } }) =>
+    refusal('unavailable'),
+  );
+  await showPage(<MakeTask branchId="b1" onMade={() => undefined} onClose={() => undefined} />, {
+    'library.taskTemplate.load': () =>
+      value({ ...TASK, title: 'Remind them', execution: 'agent', agentConfiguration }),
+    'library.taskTemplate.materialize': make,
+  });
+  await click('Create task');
+  expect(make.mock.lastCall?.[0].input.scheduledFor).toMatch(/T09:00:00\.000Z$/);
+});
+
 test('a long text for a variable makes no title that is refused', async () => {
-  const template = {
-    templateId: 't1',
-    branchId: 'b1',
-    title: 'Answer: {{complaint}}',
-    description: '',
-    instructions: '',
-    execution: 'human',
-    revision: 1,
-    contentHash: 'f'.repeat(64),
-    editable: true,
-  };
   const make = vi.fn((_payload: { readonly input: { readonly title: string } }) => refusal('unavailable'));
   await showPage(<MakeTask branchId="b1" onMade={() => undefined} onClose={() => undefined} />, {
-    'library.taskTemplate.load': () => value(template),
+    'library.taskTemplate.load': () => value(TASK),
     'library.taskTemplate.materialize': make,
   });
   await type('Complaint', 'The coffee was cold. '.repeat(20));

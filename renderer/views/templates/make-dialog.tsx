@@ -1,5 +1,6 @@
 import { useId, useState, type ComponentProps, type FormEvent, type ReactNode } from 'react';
 import { z } from 'zod';
+import { templateLaunchAt } from '../../../main/contracts/automations/dates.ts';
 import type { TemplateMaterializationResult } from '../../../main/contracts/product-api/templates/materialization.ts';
 import {
   templateVariables,
@@ -58,6 +59,8 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
   const intent = useIntent();
   const { store, state, reload } = useTaskEditor(branchId);
   const [dueOn, setDueOn] = useState<string | null>(null);
+  // The same for each try, or it would be another task.
+  const [madeAt] = useState(() => Date.now());
   const { draft } = state;
   const make = async ({ reviewerId, ...order }: Order): Promise<Outcome<Made>> => {
     const base = (await store.flush()) ? store.get().base : null;
@@ -70,7 +73,8 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
       expectedContentHash: base.contentHash,
       targetWorkflowId: null,
       reviewerId: base.execution === 'agent_review' ? reviewerId : null,
-      scheduledFor: null,
+      scheduledFor:
+        base.execution === 'user' ? null : templateLaunchAt(madeAt, base.agentConfiguration ?? {}),
       dueOn,
     };
     return intent.carryOut(input, (id) =>

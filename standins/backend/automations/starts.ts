@@ -1,13 +1,8 @@
 // The work that one run of an automation creates.
 import { createHash } from 'node:crypto';
-import {
-  automationDueDate,
-  templateDueDate,
-  templateLaunchAt,
-} from '../../../main/contracts/automations/dates.ts';
+import { automationDueDate, templateDueDate } from '../../../main/contracts/automations/dates.ts';
 import { setWorkflowRole } from '../boards/access.ts';
 import { boardOf } from '../boards/branches.ts';
-import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import { contentOf } from '../library/branches.ts';
 import { makeTask, makeWorkflow } from '../library/materialization.ts';
@@ -93,11 +88,8 @@ function startTask(context: Context, automation: Automation, id: string, nominal
     task_scheduled_for: null,
   };
   const task = makeTask(context, order, automation.project_id ?? undefined, id);
-  if (readyToStart(store, task).intended_launch_at === null) return;
-  store.save('tasks', {
-    id,
-    intended_launch_at: templateLaunchAt(store.now, configuration) ?? timestamp(store.now),
-  });
+  const { intended_launch_at } = readyToStart(store, task);
+  if (intended_launch_at !== null) store.save('tasks', { id, intended_launch_at });
 }
 
 function startWorkflow(context: Context, automation: Automation, id: string): void {

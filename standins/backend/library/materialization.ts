@@ -219,6 +219,7 @@ function addSteps(
         : readyToStart(store, {
             execution_type: task.execution_type,
             instructions: task.instructions ?? null,
+            agent_configuration: task.agent_configuration ?? null,
           })),
       owner_id,
       reviewer_id,

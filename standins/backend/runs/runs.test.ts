@@ -122,6 +122,46 @@ test('the steps of an archived workflow are not due', async () => {
   expect(await dueTitles()).toEqual(['Write the packing note']);
 });
 
+test('an agent step that its template starts later is not due at once', async () => {
+  const place = { target_organization_id: await mara.organizationId(), command_key: randomUUID() };
+  const step = (title: string, configuration: object | null) => ({
+    node_id: title,
+    title,
+    instructions: 'By mail.',
+    execution_type: 'agent',
+    priority: 'medium',
+    agent_configuration: configuration,
+    task_branch: null,
+    input_connections: [],
+    canvas_position: { x: 0, y: 0 },
+  });
+  const later = { template_delay: { days: 2, time: '09:00', time_zone: 'UTC' } };
+  const tasks = [step('Send the bill', null), step('Send a reminder', later)];
+  const template = await mara.rpc('create_workflow_template', {
+    ...place,
+    template_title: 'Billing',
+    template_description: '',
+    template_definition: { schema_version: 1, settings: {}, tasks },
+  });
+  await mara.rpc('materialize_workflow_template', {
+    ...place,
+    target_template_id: template.id,
+    expected_template_revision: template.revision,
+    expected_template_content_hash: template.content_hash,
+    workflow_title: 'Billing',
+    workflow_description: '',
+    workflow_settings: {},
+    node_assignments: tasks.map(({ node_id }) => ({
+      node_id,
+      owner_id: template.owner_id,
+      reviewer_id: null,
+    })),
+  });
+  const titles = await dueTitles();
+  expect(titles).toContain('Send the bill');
+  expect(titles).not.toContain('Send a reminder');
+});
+
 test("an automation's agent task is due at once", async () => {
   const [template] = await mara.rows('task_templates', {
     select: 'library_branch_id',

@@ -1,3 +1,4 @@
+import { templateLaunchAt } from '../../../main/contracts/automations/dates.ts';
 import { timestamp } from '../clock.ts';
 import type { TaskRow } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
@@ -5,12 +6,20 @@ import type { RowStore } from '../store/rows.ts';
 /** A release that never comes delays a workflow by at most this. */
 const MAX_HOLD_MS = 600_000;
 
-type Step = Pick<TaskRow, 'execution_type' | 'instructions'>;
+type Step = Pick<TaskRow, 'execution_type' | 'instructions'> &
+  Partial<Pick<TaskRow, 'agent_configuration' | 'created_at'>>;
 
-/** What a task becomes when nothing keeps it back any more. One for an agent is due at once. */
-export function readyToStart(store: RowStore, { execution_type: execution, instructions }: Step) {
-  const isDue = execution !== 'human' && Boolean(instructions?.trim());
-  return { status: 'not_started', intended_launch_at: isDue ? timestamp(store.now) : null } as const;
+/** What a task becomes when nothing keeps it back any more. An agent's is due at once, or when its template says. */
+export function readyToStart(store: RowStore, step: Step) {
+  const isDue = step.execution_type !== 'human' && Boolean(step.instructions?.trim());
+  return { status: 'not_started', intended_launch_at: isDue ? dueTime(store, step) : null } as const;
+}
+
+/** A template's delay counts from when the task was made. */
+function dueTime(store: RowStore, { agent_configuration: configuration, created_at: createdAt }: Step) {
+  const now = timestamp(store.now);
+  const launchAt = templateLaunchAt(Date.parse(createdAt ?? now), configuration ?? {});
+  return launchAt !== null && launchAt > now ? launchAt : now;
 }
 
 export function holdClosingReply({ database }: RowStore, launchId: string): void {
@@ -30,7 +39,8 @@ export function withClosingReplyHold(store: RowStore, task: TaskRow, carryOn: ()
   const before = new Set(dueSteps(store, workflowId).map(({ id }) => id));
   carryOn();
   const until = timestamp(store.now + MAX_HOLD_MS);
-  for (const { id } of dueSteps(store, workflowId).filter((step) => !before.has(step.id))) {
+  for (const { id, intended_launch_at: dueAt } of dueSteps(store, workflowId)) {
+    if (before.has(id) || (dueAt ?? '') > until) continue;
     store.save('tasks', { id, intended_launch_at: until });
     store.database.run('INSERT OR REPLACE INTO held_steps VALUES (:id, :launchId)', { id, launchId });
   }
