@@ -7,7 +7,7 @@ import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
-import { Confirmation } from '../../parts/dialog.tsx';
+import { Confirmation, Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
 import { MenuItem, MenuLine } from '../../parts/menu.tsx';
 import { MoreMenu } from '../../parts/more-menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
@@ -196,11 +196,24 @@ interface MakeWorkflowProps {
 
 /** An item of a board needs its fields; other workflows begin with their tasks. */
 function MakeWorkflow({ branchId, onMade, onClose }: MakeWorkflowProps) {
+  const { t } = useTexts();
   const { store, state } = useWorkflowEditor(branchId);
+  const [isUnsaved, setUnsaved] = useState(false);
+  const isRead = state.draft !== null;
   // Items begin with what the cloud has; the form takes longer than this.
-  useEffect(() => void store.flush(), [store]);
+  useEffect(() => {
+    if (isRead) void store.flush().then((saved) => setUnsaved(!saved));
+  }, [store, isRead]);
   if (state.draft && boardOf(state.draft)) {
-    return <NewItem branchId={branchId} onCreated={onMade} onClose={onClose} />;
+    if (!isUnsaved) return <NewItem branchId={branchId} onCreated={onMade} onClose={onClose} />;
+    return (
+      <Dialog title={t('templates.startWorkflow')} width={520} short onClose={onClose}>
+        <DialogText>{t('templates.notSavedYet')}</DialogText>
+        <DialogActions>
+          <Button onClick={onClose}>{t('common.close')}</Button>
+        </DialogActions>
+      </Dialog>
+    );
   }
   return <StartWorkflow branchId={branchId} onMade={({ recordId }) => onMade(recordId)} onClose={onClose} />;
 }
