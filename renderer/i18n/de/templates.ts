@@ -59,6 +59,8 @@ export const templates: Translation<typeof source> = {
     other: 'Ihre {count} Aufgaben werden mit entfernt.',
   },
   done: 'Fertig',
+  stagesInUse:
+    'In diesen Phasen stehen schon Einträge. Um die Phasen zu ändern, legen Sie eine eigene Kopie an.',
   useStages: 'Phasen verwenden',
   useStagesTitle: 'In dieser Vorlage Phasen verwenden?',
   useStagesText:

@@ -55,6 +55,7 @@ export const templates = {
     other: 'Its {count} tasks go with it.',
   },
   done: 'Done',
+  stagesInUse: 'Items are in these stages already. To change the stages, make a copy of your own.',
   useStages: 'Use stages',
   useStagesTitle: 'Use stages in this template?',
   useStagesText:

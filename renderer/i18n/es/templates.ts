@@ -58,6 +58,7 @@ export const templates: Translation<typeof source> = {
     other: 'Sus {count} tareas se van con ella.',
   },
   done: 'Listo',
+  stagesInUse: 'Ya hay elementos en estas fases. Para cambiar las fases, haz tu propia copia.',
   useStages: 'Usar fases',
   useStagesTitle: '¿Usar fases en esta plantilla?',
   useStagesText:

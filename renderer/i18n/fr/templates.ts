@@ -58,6 +58,7 @@ export const templates: Translation<typeof source> = {
     other: 'Ses {count} tâches sont retirées avec elle.',
   },
   done: 'Terminé',
+  stagesInUse: 'Des éléments sont déjà dans ces étapes. Pour modifier les étapes, faites votre propre copie.',
   useStages: 'Utiliser des étapes',
   useStagesTitle: 'Utiliser des étapes dans ce modèle ?',
   useStagesText:

@@ -58,6 +58,7 @@ export const templates: Translation<typeof source> = {
     other: 'De {count} taken erin verdwijnen ook.',
   },
   done: 'Klaar',
+  stagesInUse: 'Er staan al items in deze fasen. Maak een eigen kopie om de fasen te wijzigen.',
   useStages: 'Fasen gebruiken',
   useStagesTitle: 'Fasen gebruiken in dit sjabloon?',
   useStagesText:

@@ -58,6 +58,7 @@ export const templates: Translation<typeof source> = {
     other: 'As suas {count} tarefas saem com ela.',
   },
   done: 'Concluído',
+  stagesInUse: 'Já há itens nestas fases. Para alterar as fases, faça a sua própria cópia.',
   useStages: 'Usar fases',
   useStagesTitle: 'Usar fases neste modelo?',
   useStagesText:

@@ -5,15 +5,16 @@ import { WORKFLOW_STAGE_COLORS, WORKFLOW_STAGE_ICONS } from '../../../main/contr
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { Switch } from '../../parts/choices.tsx';
-import { Confirmation, Dialog, DialogActions } from '../../parts/dialog.tsx';
+import { Confirmation, Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { changeBoard, changeStage, moveStage, type Board, type Stage } from './board.ts';
 import { removeStageWithSteps } from './steps.ts';
 import css from './templates.module.css';
-import type { WorkflowTemplateEditorStore } from './use-editor.ts';
+import { useStagesInUse, type WorkflowTemplateEditorStore } from './use-editor.ts';
 
 interface StageDialogProps {
+  readonly branchId: string;
   readonly board: Board;
   readonly stageId: string;
   readonly editable: boolean;
@@ -22,8 +23,9 @@ interface StageDialogProps {
 }
 
 /** One stage of the board. Every change shows behind the dialog at once. */
-export function StageDialog({ board, stageId, editable, store, onClose }: StageDialogProps) {
+export function StageDialog({ branchId, board, stageId, editable, store, onClose }: StageDialogProps) {
   const { t } = useTexts();
+  const inUse = useStagesInUse(branchId);
   const [removing, setRemoving] = useState(false);
   const place = board.states.findIndex(({ id }) => id === stageId);
   const stage = board.states[place];
@@ -41,11 +43,12 @@ export function StageDialog({ board, stageId, editable, store, onClose }: StageD
   };
   return (
     <Dialog title={stage.name} width={440} short onClose={onClose}>
+      {editable && inUse && <DialogText>{t('templates.stagesInUse')}</DialogText>}
       <TextField
         autoFocus
         label={t('templates.name')}
         maxLength={240}
-        readOnly={!editable}
+        readOnly={!editable || inUse}
         value={name}
         fault={name.trim() === '' ? t('boards.needed') : null}
         onChange={({ currentTarget: { value } }) => {
@@ -93,13 +96,14 @@ export function StageDialog({ board, stageId, editable, store, onClose }: StageD
             <Switch
               label={t('templates.finalStage')}
               on={stage.final}
+              off={inUse}
               onChange={(final) => change({ final })}
             />
           </div>
         </>
       )}
       <DialogActions>
-        {editable && (
+        {editable && !inUse && (
           <span className={css.arrange}>
             <IconButton label={t('templates.moveLeft')} off={place === 0} onClick={() => move(-1)}>
               <ArrowLeft size={16} strokeWidth={1.75} aria-hidden="true" />

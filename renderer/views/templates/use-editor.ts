@@ -82,6 +82,12 @@ export function useWorkflowEditor(branchId: string) {
   return useFollowing(store, reading);
 }
 
+/** Items stand in the stages of a template. Its board shows those of its first item, and would lose the others. */
+export function useStagesInUse(branchId: string): boolean {
+  const { value } = useReading('workflowBoards.request', { action: 'template.status', branchId });
+  return value?.definitionLocked === true;
+}
+
 export function useTaskEditor(branchId: string) {
   const { desktop, readings } = useRuntime();
   const reading = useReading('library.taskTemplate.load', { branchId });

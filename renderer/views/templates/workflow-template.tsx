@@ -20,7 +20,7 @@ import { StageDialog } from './stage-dialog.tsx';
 import { MAX_TEMPLATE_TASKS, addStep, isArranged } from './steps.ts';
 import css from './templates.module.css';
 import { Unopened } from './unopened.tsx';
-import { useWorkflowEditor } from './use-editor.ts';
+import { useStagesInUse, useWorkflowEditor } from './use-editor.ts';
 import { UseStagesDialog } from './use-stages.tsx';
 import { useStepEdits } from './use-step-edits.ts';
 import { markVariables, withVariableLabels } from './variables.tsx';
@@ -40,6 +40,7 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
   const [layer, setLayer] = useState<{ readonly stageId: string } | 'fields' | 'stages' | null>(null);
   const { draft } = state;
   const edits = useStepEdits(branchId, store);
+  const stagesInUse = useStagesInUse(branchId);
   const narrow = useNarrow();
   useFoldedNavigation();
   const open = useCallback((id: string) => onStep(id), [onStep]);
@@ -113,7 +114,8 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
                     <>
                       <Button
                         small
-                        off={board.states.length >= MAX_STAGES}
+                        off={stagesInUse || board.states.length >= MAX_STAGES}
+                        title={stagesInUse ? t('templates.stagesInUse') : undefined}
                         onClick={() => {
                           const added = addStage(board, t('templates.newStage'));
                           store.edited((template) => changeBoard(template, () => added.board));
@@ -155,6 +157,7 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
       )}
       {board && typeof layer === 'object' && layer && (
         <StageDialog
+          branchId={branchId}
           board={board}
           stageId={layer.stageId}
           editable={editable}
