@@ -39,6 +39,8 @@ interface CloudSupabaseClientOptions extends FetchCloudTransportOptions {
 
 /** The runtime's one way to the backend: each field speaks for one area of it, all over the same transport. */
 export class CloudSupabaseClient {
+  readonly #options: CloudSupabaseClientOptions;
+  readonly #transport: FetchCloudTransport;
   readonly auth: AuthRepository;
   readonly cacheRefresh: CacheRefreshRepository;
   readonly cacheRefreshV5: CacheRefreshV5Repository;
@@ -55,19 +57,18 @@ export class CloudSupabaseClient {
   readonly catalogs: CatalogRepository;
   readonly connections: ConnectionsRepository;
   readonly connectorOutgoingFiles: ConnectorOutgoingFilesRepository;
-  readonly desktopPairing: DesktopPairingRepository;
   readonly libraryUsage: LibraryUsageIngestorRepository;
   readonly planProviders: PlanProviderRepository;
   readonly localConnectors: LocalConnectorsRepository;
   readonly managedPolicy: ManagedPolicyRepository;
   readonly mcpOAuth: McpOAuthRepository;
   readonly resourceControl: ResourceControlRepository;
-  readonly policyGroupMcp: PolicyGroupMcpRepository;
-  readonly telemetry: TelemetryRepository;
 
   constructor(options: CloudSupabaseClientOptions) {
     assertUnprivilegedSupabaseCredential(options.publishableKey);
     const transport = new FetchCloudTransport(options);
+    this.#options = options;
+    this.#transport = transport;
     this.auth = new AuthRepository(transport, options.authClock);
     // Members' achievements come another way than the rest.
     const memberSurface = options.memberSurface === true;
@@ -99,14 +100,24 @@ export class CloudSupabaseClient {
     this.catalogs = new CatalogRepository(transport);
     this.connections = new ConnectionsRepository(transport);
     this.connectorOutgoingFiles = new ConnectorOutgoingFilesRepository(transport);
-    this.desktopPairing = new DesktopPairingRepository(options);
     this.libraryUsage = new LibraryUsageIngestorRepository(transport);
     this.planProviders = new PlanProviderRepository(transport);
     this.localConnectors = new LocalConnectorsRepository(transport);
     this.managedPolicy = new ManagedPolicyRepository(transport);
     this.mcpOAuth = new McpOAuthRepository(transport);
     this.resourceControl = new ResourceControlRepository(transport);
-    this.policyGroupMcp = new PolicyGroupMcpRepository(transport);
-    this.telemetry = new TelemetryRepository(transport);
+  }
+  // Only administrators' tools ask for these, so a member's start does not build them.
+
+  get desktopPairing() {
+    return new DesktopPairingRepository(this.#options);
+  }
+
+  get policyGroupMcp() {
+    return new PolicyGroupMcpRepository(this.#transport);
+  }
+
+  get telemetry() {
+    return new TelemetryRepository(this.#transport);
   }
 }
