@@ -110,6 +110,11 @@ export function mapCloudError(
   });
 }
 
+/** True for the codes of the sign-in service, which alone can end a session. The data service writes its own in capitals. */
+export function isSignInRefusalCode(code: unknown): code is string {
+  return typeof code === 'string' && /^[a-z]+(?:_[a-z]+)+$/.test(code);
+}
+
 /** The hosted storage refuses with 400 whatever the reason, and names the real status in its body. */
 export function refusalStatus(httpStatus: number, { statusCode }: Readonly<Record<string, unknown>>): number {
   const real = typeof statusCode === 'string' || typeof statusCode === 'number' ? String(statusCode) : '';
@@ -130,6 +135,14 @@ export function parseRetryAfter(header: string | null | undefined, now: Clock = 
   return Number.isSafeInteger(wait) ? wait : null;
 }
 
+const MAX_PAUSE_MS = 300_000;
+
+/** How long the backend asked to be left alone. "Come back tomorrow" is a mistake of some gateway, and never followed. */
+export function requestedPause(error: unknown): number | null {
+  if (!(error instanceof CloudSupabaseError) || !error.retryable) return null;
+  return error.retryAfterMilliseconds && Math.min(error.retryAfterMilliseconds, MAX_PAUSE_MS);
+}
+
 function parseHttpDate(text: string): number {
   return /^[A-Za-z]{3}, \d{2} [A-Za-z]{3} \d{4} \d{2}:\d{2}:\d{2} GMT$/.test(text) ? Date.parse(text) : NaN;
 }
@@ -137,10 +150,12 @@ function parseHttpDate(text: string): number {
 /** True when the backend was out of reach: saved data may serve instead, and the work may be tried later. */
 export function isCloudTransportUnavailable(error: unknown): boolean {
   if (!(error instanceof CloudSupabaseError) || error.code !== 'unavailable') return false;
-  return error.status === null ? isFetchFailure(error.cause) : error.status >= 500;
+  return (error.status ?? 0) >= 500 || isLostConnection(error.cause);
 }
 
-// The HTTP client gives every failed exchange this one form, with the network's own failure as its cause.
-function isFetchFailure(error: unknown): boolean {
-  return error instanceof TypeError && error.message === 'fetch failed';
+// The HTTP client's forms for an exchange that failed and for a reply that broke off.
+const LOST_CONNECTION = ['fetch failed', 'terminated'];
+
+function isLostConnection(error: unknown): boolean {
+  return error instanceof TypeError && LOST_CONNECTION.includes(error.message);
 }

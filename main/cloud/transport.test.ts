@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { CloudSupabaseError } from './errors.ts';
+import { limitSilence } from '../support/silence-limit.ts';
+import { ManualScheduler } from '../support/testing/scheduler.ts';
+import { CloudSupabaseError, isCloudTransportUnavailable } from './errors.ts';
 import { closedPort, json, scriptedServer, tokenWith, type Answer } from './testing/scripted-server.ts';
 import { FetchCloudTransport, type AccessTokenSource } from './transport.ts';
 
@@ -118,6 +120,28 @@ test.each([
   expect(error).toMatchObject({ code: 'unavailable', status: 200, retryable: true, requestNotSent: false });
   expect(String(error)).toContain(message);
 });
+
+test.each([
+  ['before its answer', {}, () => undefined, 30_000],
+  ['under a large file', { file: 'x'.repeat(2 ** 21) }, () => undefined, 75_000],
+  ['within its answer', { file: 'x'.repeat(2 ** 21) }, (response) => void response.write('"half'), 30_000],
+] as [string, Record<string, string>, Answer, number][])(
+  'a backend that falls silent %s is out of reach after a while',
+  async (_, input, answer, limit) => {
+    const server = await scriptedServer(answer);
+    const time = new ManualScheduler();
+    const transport = new FetchCloudTransport({
+      supabaseUrl: server.url,
+      publishableKey: KEY,
+      getAccessToken: async () => null,
+      fetch: limitSilence(fetch, time),
+    });
+    const failed = failure(transport.rpc('do_it', input));
+    await time.expire(limit);
+    expect(isCloudTransportUnavailable(await failed)).toBe(true);
+    expect(time.delays).toEqual([]);
+  },
+);
 
 test('a read that is no list of whole rows is refused', async () => {
   const server = await scriptedServer(json({ id: 1 }), json([{ id: 1 }, { title: 'x' }]));

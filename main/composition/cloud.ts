@@ -10,6 +10,8 @@ import {
 import { SafeStorageLocalConnectorCredentialStore } from '../connectors/local-credentials.ts';
 import { ListenerSet } from '../contracts/values/listeners.ts';
 import { diagnosticFetch } from '../support/request-diagnostics.ts';
+import type { HttpFetch } from '../support/response-body.ts';
+import { limitSilence } from '../support/silence-limit.ts';
 import {
   FallbackAuthSessionStore,
   reportStoredSessionScope,
@@ -48,6 +50,8 @@ interface CloudCompositionOptions {
 
 export interface CloudComposition {
   readonly cloud: CloudSupabaseClient;
+  /** For those who call the backend past the client. Model calls have limits of their own. */
+  readonly fetch: HttpFetch;
   readonly configuration: DesktopCloudRuntimeConfiguration;
   readonly localData: DesktopLocalDataRuntime;
   readonly projectDirectory: MirrorProjectDirectory;
@@ -69,7 +73,7 @@ export interface CloudComposition {
 export function createDesktopCloudComposition(options: CloudCompositionOptions): CloudComposition {
   const { environment, mode, record } = options;
   const configuration = readDesktopCloudRuntimeConfiguration({ environment, mode });
-  const fetch = diagnosticFetch(globalThis.fetch, record);
+  const fetch = diagnosticFetch(limitSilence(globalThis.fetch), record);
   const recovery = new InteractiveAuthRecovery();
   const cloud = new CloudSupabaseClient({
     ...configuration,
@@ -107,6 +111,7 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
   });
   return {
     cloud,
+    fetch,
     configuration,
     localData,
     projectDirectory: createMirrorProjectDirectory(localData, session),
@@ -130,13 +135,11 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
   };
 }
 
-type Fetch = ReturnType<typeof diagnosticFetch>;
-
 function createBrowserSignIn(
   { browserSignInPresentation, desktopAuthCallbackUrl }: CloudCompositionOptions,
   { desktopOAuthClientId, publishableKey, supabaseUrl }: DesktopCloudRuntimeConfiguration,
   cloud: CloudSupabaseClient,
-  fetch: Fetch,
+  fetch: HttpFetch,
 ): BrowserAuthorizedDesktopSignIn | null {
   if (desktopOAuthClientId === null) return null;
   return new BrowserAuthorizedDesktopSignIn({
@@ -156,7 +159,7 @@ interface SessionParts {
   readonly localData: DesktopLocalDataRuntime;
   readonly browserSignIn: BrowserAuthorizedDesktopSignIn | null;
   readonly recovery: InteractiveAuthRecovery;
-  readonly fetch: Fetch;
+  readonly fetch: HttpFetch;
   readonly purgeConnectors: (accountId: string) => Promise<void>;
 }
 

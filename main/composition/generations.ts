@@ -7,7 +7,7 @@ import { DesktopUsageQuotas } from '../generations/quotas.ts';
 import { taskExecutionDevice } from '../local-data/execution-device.ts';
 import { monotonicClock, timestamp } from '../support/clock.ts';
 import { operationFailure } from '../support/operation-failure.ts';
-import { diagnosticFetch, emitOperationDiagnostic } from '../support/request-diagnostics.ts';
+import { emitOperationDiagnostic } from '../support/request-diagnostics.ts';
 import type { createAgentData } from './agent-data.ts';
 import type { ApplicationContext } from './context.ts';
 import { mediaRequests, type Media } from './media.ts';
@@ -17,7 +17,7 @@ import { templateRequests } from './templates.ts';
 export type GatewayAccess = ReturnType<typeof createGatewayAccess>;
 
 /** What everybody needs who calls a model: where the gateways are, capabilities for them, and the member's allowances. */
-export function createGatewayAccess({ options, cloud, record }: ApplicationContext) {
+export function createGatewayAccess({ options, cloud }: ApplicationContext) {
   const configuration = readDesktopGatewayConfiguration({
     ...options,
     supabaseUrl: cloud.configuration.supabaseUrl,
@@ -25,7 +25,7 @@ export function createGatewayAccess({ options, cloud, record }: ApplicationConte
   const client = new DesktopGatewayCapabilityClient({
     configuration,
     getAccessToken: (signal) => cloud.session.waitForAccessToken(signal),
-    fetch: diagnosticFetch(globalThis.fetch, record),
+    fetch: cloud.fetch,
   });
   return { configuration, client, quotas: new DesktopUsageQuotas() };
 }

@@ -30,6 +30,7 @@ export function createLocalConnectors({ cloud: composition, options, record }: A
 
   const sharedLogins = new LocalConnectorSharedLoginClient({
     supabaseUrl: configuration.supabaseUrl,
+    fetcher: composition.fetch,
     async accessToken() {
       const token = await session.waitForAccessToken();
       if (token) return token;

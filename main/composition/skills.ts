@@ -16,7 +16,6 @@ import {
 } from '../skills/authoring.ts';
 import { DesktopSkillPackageResolver, SkillPackageScopeLifetime } from '../skills/install.ts';
 import { sha256 } from '../support/digest.ts';
-import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import type { ApplicationContext } from './context.ts';
 
 export type Skills = Awaited<ReturnType<typeof createSkills>>;
@@ -30,7 +29,7 @@ export async function createSkills({ cloud, files, options, product, record }: A
   const storage = {
     ...configuration,
     getAccessToken: (signal: AbortSignal) => session.waitForAccessToken(signal),
-    fetch: diagnosticFetch(globalThis.fetch, record),
+    fetch: cloud.fetch,
   };
   const workspaces = new SkillWorkspaces(path.join(userData, 'private', 'skill-workspaces'));
   const transfer = new SupabaseSkillPackageTransport(storage);

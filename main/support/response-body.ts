@@ -1,4 +1,9 @@
-export type HttpFetch = (url: string, init: RequestInit) => Promise<Response>;
+export interface HttpRequest extends RequestInit {
+  /** In place of the usual limit, for what takes longer by design. */
+  readonly silenceLimitMs?: number;
+}
+
+export type HttpFetch = (url: string, init: HttpRequest) => Promise<Response>;
 
 interface BodyLimits {
   readonly maxBytes: number;

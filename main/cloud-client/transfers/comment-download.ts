@@ -19,6 +19,7 @@ import { PRIVATE_FILE_MODE } from '../../support/private-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { HttpFetch } from '../../support/response-body.ts';
+import { limitSilence } from '../../support/silence-limit.ts';
 import { accessAttachment, type AccessSources, type AttachmentAccess } from './comment-access.ts';
 import { receiveVerified, TransferIntegrityError } from './verified-body.ts';
 
@@ -67,7 +68,7 @@ export class CloudTaskCommentDownloadService {
   constructor(options: CommentDownloadOptions) {
     this.#options = options;
     this.#origin = normalizeBaseUrl(options.supabaseUrl);
-    this.#fetch = options.fetch ?? fetch;
+    this.#fetch = options.fetch ?? limitSilence(fetch);
   }
 
   download(selection: unknown, signal?: AbortSignal): Promise<ProductResult<DownloadResult>> {

@@ -9,6 +9,7 @@ import type {
 } from '../../repositories/outgoing-files.ts';
 import { deadlineSignal, type Scheduler } from '../../support/deadline.ts';
 import { sha256 } from '../../support/digest.ts';
+import { SILENCE_LIMIT_MS, transferTimeoutMs } from '../../support/silence-limit.ts';
 import { backoffDelay, sleep } from '../../support/wait.ts';
 import { ConnectorFileFailure, fileProblem } from './connector-file-failure.ts';
 import type { StableLocalFile } from './stable-local-file.ts';
@@ -18,13 +19,9 @@ const MiB = 1024 * 1024;
 const STANDARD_UPLOAD_MAX_BYTES = 6 * MiB;
 const RESUMABLE_CHUNK_BYTES = 6 * MiB;
 const MAX_CONSECUTIVE_UPLOAD_FAILURES = 4;
-const CONTROL_TIMEOUT_MS = 30_000;
 const MAX_REPLY_BYTES = 16 * 1024;
 const RESUMABLE_PATH = '/storage/v1/upload/resumable';
 const TUS = { 'tus-resumable': '1.0.0' };
-
-/** Slow lines get the time that they need, and a line that has stopped still ends. */
-const transferTimeoutMs = (bytes: number) => CONTROL_TIMEOUT_MS + 15_000 * Math.ceil(bytes / MiB);
 
 export interface ConnectorUploadOptions extends TransferOptions {
   readonly connectorOutgoingFiles: Pick<ConnectorOutgoingFilesRepository, 'reserve'>;
@@ -181,7 +178,7 @@ export class SupabaseConnectorOutgoingFileTransfer {
         'x-upsert': 'false',
       },
     };
-    const { status, headers } = await this.#request(call, CONTROL_TIMEOUT_MS, signal);
+    const { status, headers } = await this.#request(call, SILENCE_LIMIT_MS, signal);
     if (isTransient(status)) throw new TransientUploadError(String(status));
     if (status !== 201) throw failed(file, answered(status));
     const id = this.#uploadId(headers.get('location'));
@@ -203,7 +200,7 @@ export class SupabaseConnectorOutgoingFileTransfer {
     signal: AbortSignal,
   ): Promise<number> {
     const call: MemberCall = { path, method: 'HEAD', headers: TUS };
-    const { ok, status, headers } = await this.#request(call, CONTROL_TIMEOUT_MS, signal);
+    const { ok, status, headers } = await this.#request(call, SILENCE_LIMIT_MS, signal);
     if (isTransient(status)) throw new TransientUploadError(String(status));
     if (!ok) throw failed(file, `the stored upload is gone (storage answered ${status})`);
     const offset = Number(headers.get('upload-offset'));

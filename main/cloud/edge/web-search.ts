@@ -12,6 +12,7 @@ import {
 } from '../../contracts/agents/web-search.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import type { HttpFetch } from '../../support/response-body.ts';
+import { LONG_WORK_LIMIT_MS } from '../../support/silence-limit.ts';
 import { assertUnprivilegedSupabaseCredential } from '../http/credential.ts';
 import { boundedEdgeResponseJson } from '../http/edge-json.ts';
 import { normalizeBaseUrl } from '../http/origin.ts';
@@ -151,6 +152,7 @@ export class SearchCapabilityEdgeRepository {
       body: JSON.stringify(body),
       redirect: 'error',
       signal,
+      silenceLimitMs: LONG_WORK_LIMIT_MS,
     });
   }
 

@@ -1,5 +1,6 @@
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import { LONG_WORK_LIMIT_MS } from '../../support/silence-limit.ts';
 import { CloudSupabaseError } from '../errors.ts';
 import { parseErrorPayload, parseSuccess } from '../http/bounded-body.ts';
 import type { EdgeCalls } from './edge-calls.ts';
@@ -68,7 +69,10 @@ export async function mcpOAuthStart(
   throw mapEdgeError(MCP_OAUTH_FAILURES, response.status, await parseErrorPayload(response));
 }
 
-/** A failed exchange may carry its request, and with it the command's secrets: its cause goes no further. */
+/**
+ * These functions ask the member's provider in turn. A failed exchange may carry its request, and with it the command's
+ * secrets: its cause goes no further.
+ */
 async function sendSecrets(
   calls: MemberCalls,
   call: MemberCall,
@@ -76,9 +80,11 @@ async function sendSecrets(
   signal: AbortSignal | undefined,
 ): Promise<Response> {
   const authorized = await calls.authorize(signal);
-  return authorized.send(call, unreachable).catch((error: unknown) => {
-    throw error instanceof CloudSupabaseError ? new CloudSupabaseError('unavailable', unreachable) : error;
-  });
+  return authorized
+    .send({ ...call, silenceLimitMs: LONG_WORK_LIMIT_MS }, unreachable)
+    .catch((error: unknown) => {
+      throw error instanceof CloudSupabaseError ? new CloudSupabaseError('unavailable', unreachable) : error;
+    });
 }
 
 export async function libraryUsageIngest(
@@ -104,7 +110,7 @@ export async function validateBugEvidence(
   }
   const authorized = await calls.authorize(signal);
   const response = await authorized.sendWithKey(
-    functionCall('bug-evidence-validator', { intentId }),
+    { ...functionCall('bug-evidence-validator', { intentId }), silenceLimitMs: LONG_WORK_LIMIT_MS },
     'Bug evidence validation is unavailable.',
     'Bug evidence validation failed.',
   );

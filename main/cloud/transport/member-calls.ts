@@ -1,4 +1,4 @@
-import type { HttpFetch } from '../../support/response-body.ts';
+import type { HttpFetch, HttpRequest } from '../../support/response-body.ts';
 import { CloudSupabaseError, mapCloudError } from '../errors.ts';
 import { parseErrorPayload } from '../http/bounded-body.ts';
 import { assertUnprivilegedSupabaseCredential } from '../http/credential.ts';
@@ -19,6 +19,7 @@ export interface MemberCall {
   readonly body?: NonNullable<RequestInit['body']>;
   /** In place of the one that the calls were authorized with. */
   readonly signal?: AbortSignal;
+  readonly silenceLimitMs?: number;
 }
 
 /** Calls that only a signed-in member can make. None follows a redirect, keeps a cookie or is answered from a cache. */
@@ -57,8 +58,9 @@ export class AuthorizedCalls {
     return exchangeJson(fetch, `${origin}${call.path}`, this.#initOf(call), fallback);
   }
 
-  #initOf({ method = 'GET', headers, body, signal = this.#signal }: MemberCall): RequestInit {
+  #initOf({ method = 'GET', headers, body, signal = this.#signal, ...limits }: MemberCall): HttpRequest {
     return {
+      ...limits,
       method,
       headers: { Authorization: `Bearer ${this.#token}`, ...headers },
       credentials: 'omit',

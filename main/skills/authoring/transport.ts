@@ -6,7 +6,8 @@ import { fieldsOf } from '../../contracts/values/records.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import { isCanonicalPath, statWithoutLinks } from '../../support/link-free-path.ts';
-import { readBodyChunks } from '../../support/response-body.ts';
+import { readBodyChunks, type HttpRequest } from '../../support/response-body.ts';
+import { LONG_WORK_LIMIT_MS } from '../../support/silence-limit.ts';
 import { FileChangedError, SteadyFile } from '../../support/steady-file.ts';
 import { NATIVE_SKILL_PACKAGE_LIMITS } from '../package/limits.ts';
 import {
@@ -100,6 +101,7 @@ export class SupabaseSkillPackageTransport {
       headers: { ...(await this.#credentials(signal)), 'content-type': 'application/json' },
       body: JSON.stringify({ intentId }),
       signal,
+      silenceLimitMs: LONG_WORK_LIMIT_MS,
     }).catch((cause: unknown) => {
       signal.throwIfAborted();
       return fail('validation_failed', 'Skill package validator is unavailable.', { cause });
@@ -110,7 +112,7 @@ export class SupabaseSkillPackageTransport {
     return parseValidationReceipt(answer, intentId);
   }
 
-  #post(path: string, init: RequestInit): Promise<Response> {
+  #post(path: string, init: HttpRequest): Promise<Response> {
     return this.#access.fetch(this.#origin + path, { ...init, method: 'POST', redirect: 'error' });
   }
 
