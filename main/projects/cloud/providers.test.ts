@@ -82,13 +82,17 @@ test('a download that breaks off leaves nothing behind', async () => {
   expect(readdirSync(device.folder)).toEqual([]);
 });
 
-test('a listing without an end is not taken for the folder', async () => {
+test.each([
+  [{ value: [], nextPageToken: 'more' }, 'too many items to list'],
+  [{ status: 'throttled' }, 'answered without its list'],
+  [{ value: null }, 'answered without its list'],
+])('%j is not taken for the whole folder', async (answer, message) => {
   const remote = cloudFolderRemote(
     LIBRARY,
-    answering(() => ({ value: [], nextPageToken: 'more' })),
+    answering(() => answer),
     fetch,
   )!;
-  await expect(remote.children('i')).rejects.toThrow('too many items to list');
+  await expect(remote.children('i')).rejects.toThrow(message);
 });
 
 test('a OneDrive shortcut leads into the other drive', async () => {

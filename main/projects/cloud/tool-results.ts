@@ -45,6 +45,8 @@ export async function pagedItems(
   let token: string | undefined;
   for (let count = 0; count < maxPages; count += 1) {
     const data = await page(token);
+    // Taken for an empty folder, such an answer would delete the project's files here.
+    if (!Array.isArray(data[listName])) throw new Error('The cloud folder service answered without its list');
     const found = recordsOf(data[listName]);
     items.push(...found);
     token = textOf(data['nextPageToken']);
