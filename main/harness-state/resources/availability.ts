@@ -1,6 +1,7 @@
 import { access, constants, lstat, realpath } from 'node:fs/promises';
 import type { HarnessWorkspace } from '../../contracts/harness/workspaces.ts';
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
+import { driveAnswers } from '../../support/drive-answers.ts';
 import { settlesWithin } from '../../support/wait.ts';
 
 export type WorkspaceAvailability = NonNullable<HarnessWorkspace['availability']>;
@@ -20,6 +21,7 @@ export async function workspaceAvailability(
   folder: string,
   scheduler: Scheduler = systemScheduler,
 ): Promise<WorkspaceAvailability> {
+  if (!(await driveAnswers(folder, scheduler))) return 'unavailable';
   const probe = inspectWorkspace(folder);
   return (await settlesWithin(probe, PROBE_TIMEOUT_MS, scheduler)) ? probe : 'unavailable';
 }

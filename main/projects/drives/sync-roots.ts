@@ -1,5 +1,6 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import process from 'node:process';
+import { driveAnswers } from '../../support/drive-answers.ts';
 import { foldPath, pathFor, type SyncRoot } from './locations.ts';
 import { readWindowsDriveRegistry, type RegistryEntry } from './windows-registry.ts';
 
@@ -27,7 +28,8 @@ export function systemSyncSources(home: string, platform: string): SyncSources {
       (await readdir(folder, { withFileTypes: true }))
         .filter((entry) => entry.isDirectory())
         .map(({ name }) => name),
-    directory: async (folder) => ((await lstat(folder)).isDirectory() ? realpath(folder) : null),
+    directory: async (folder) =>
+      (await driveAnswers(folder)) && (await lstat(folder)).isDirectory() ? realpath(folder) : null,
     registry: readWindowsDriveRegistry,
   };
 }

@@ -1,6 +1,13 @@
 import { readGoogleDriveItemId } from '../drives/item-id.ts';
 import { createCloudSyncRoots, systemSyncSources } from '../drives/sync-roots.ts';
-import { assertUsableFolder, folderCreatedAt, folderIdentity, isOffline } from './folder-identity.ts';
+import { onDrive } from './drive-access.ts';
+import {
+  assertUsableFolder,
+  folderCreatedAt,
+  folderIdentity,
+  isOffline,
+  type DirectoryIdentity,
+} from './folder-identity.ts';
 import { unhideWindowsFile } from './hidden-attribute.ts';
 import { locatorRoots, WorkspaceMarkerLocator, type LocateRequest } from './locator.ts';
 import { markerPath, readMarkerFile, writeMarker, type MarkerWriteMode } from './marker-file.ts';
@@ -20,17 +27,19 @@ export function sharedWorkspaceFiles(home: string, platform: string, roots = loc
     locate: (request: LocateRequest) => locator.locate(request),
     search: searchMarkers,
     cloudItemId: (folder: string) => readGoogleDriveItemId(folder, platform),
-    createdAt: folderCreatedAt,
-    identity: folderIdentity,
-    offline: isOffline,
-    usable: assertUsableFolder,
-    read: async (folder: string, organizationHash: string) =>
-      readMarkerFile(await markerPath(folder, organizationHash)),
+    createdAt: (folder: string) => onDrive(folder, () => folderCreatedAt(folder)),
+    identity: (folder: string) => onDrive(folder, () => folderIdentity(folder)),
+    offline: (folder: string, recorded: DirectoryIdentity | null) =>
+      onDrive(folder, () => isOffline(folder, recorded)).catch(() => true),
+    usable: (folder: string) => onDrive(folder, () => assertUsableFolder(folder)),
+    read: (folder: string, organizationHash: string) =>
+      onDrive(folder, async () => readMarkerFile(await markerPath(folder, organizationHash))),
     write: (folder: string, marker: WorkspaceMarker, mode: MarkerWriteMode) =>
-      writeMarker(folder, marker, mode, platform),
+      onDrive(folder, () => writeMarker(folder, marker, mode, platform)),
     /** Earlier versions hid the marker, and some sync clients leave hidden files out. */
     async unhide(folder: string, organizationHash: string): Promise<void> {
-      if (platform === 'win32') await unhideWindowsFile(await markerPath(folder, organizationHash), platform);
+      if (platform !== 'win32') return;
+      await unhideWindowsFile(await onDrive(folder, () => markerPath(folder, organizationHash)), platform);
     },
   };
 }

@@ -1,15 +1,12 @@
-import type { Dirent } from 'node:fs';
-import { lstat, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
-import { settlesWithin } from '../../support/wait.ts';
-import { WorkspaceFileError, workspaceFileFailure, type WorkspaceFailureReason } from './failures.ts';
+import { listFolder } from './drive-access.ts';
+import { workspaceFileFailure, type WorkspaceFailureReason } from './failures.ts';
 import { isWorkspaceMarkerName } from './marker.ts';
 import type { MarkerSearchResult } from './search.ts';
 
 const BATCH_SIZE = 10_000;
-const FOLDER_TIMEOUT_MS = 2000;
 const MAX_FOLDERS = 100_000;
 const MAX_FOUND = 1000;
 const PROGRESS_STEP = 100;
@@ -96,7 +93,7 @@ export class WorkspaceMarkerLocator {
 
   async #visit(walk: Walk, folder: string, signal: AbortSignal | undefined): Promise<void> {
     if (walk.visited.has(folder)) return;
-    const [read] = await Promise.allSettled([this.#read(folder)]);
+    const [read] = await Promise.allSettled([listFolder(folder, this.#options.scheduler)]);
     if (signal?.aborted) walk.pending.push(folder);
     signal?.throwIfAborted();
     if (read.status === 'rejected') {
@@ -105,10 +102,11 @@ export class WorkspaceMarkerLocator {
       if (reason === 'unavailable' || isRootAtFault) walk.reason ??= reason;
       return;
     }
-    if (read.value === null) return;
+    if (read.value?.real !== folder) return;
+    const { entries } = read.value;
     walk.visited.add(folder);
-    if (read.value.some(({ name }) => isWorkspaceMarkerName(name))) walk.found.push(folder);
-    const children = read.value.filter((entry) => entry.isDirectory() && !isSkipped(entry.name));
+    if (entries.some(({ name }) => isWorkspaceMarkerName(name))) walk.found.push(folder);
+    const children = entries.filter((entry) => entry.isDirectory() && !isSkipped(entry.name));
     walk.limited =
       walk.pending.length + children.length > MAX_FOLDERS ||
       walk.visited.size >= MAX_FOLDERS ||
@@ -119,18 +117,6 @@ export class WorkspaceMarkerLocator {
       for (const child of paths.toReversed()) walk.pending.push(child);
     }
   }
-
-  /** A network drive that hangs is left behind. */
-  async #read(folder: string): Promise<Dirent[] | null> {
-    const read = readRealFolder(folder);
-    if (await settlesWithin(read, FOLDER_TIMEOUT_MS, this.#options.scheduler)) return read;
-    throw new WorkspaceFileError('unavailable');
-  }
-}
-
-async function readRealFolder(folder: string): Promise<Dirent[] | null> {
-  if (!(await lstat(folder)).isDirectory() || (await realpath(folder)) !== folder) return null;
-  return readdir(folder, { withFileTypes: true });
 }
 
 function isSkipped(name: string): boolean {

@@ -1,6 +1,6 @@
-import { lstat, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { listFolder } from './drive-access.ts';
 import { workspaceFileFailure, type WorkspaceFailureReason } from './failures.ts';
 import { isWorkspaceMarkerName } from './marker.ts';
 
@@ -29,11 +29,10 @@ export async function searchMarkers(
     const next = queue.shift();
     if (next === undefined) break;
     try {
-      if (!(await lstat(next.folder)).isDirectory()) continue;
-      const folder = await realpath(next.folder);
-      if (visited.has(folder)) continue;
+      const listed = await listFolder(next.folder);
+      if (listed === null || visited.has(listed.real)) continue;
+      const { real: folder, entries } = listed;
       visited.add(folder);
-      const entries = await readdir(folder, { withFileTypes: true });
       if (entries.some(({ name }) => isWorkspaceMarkerName(name))) directories.push(folder);
       if (next.depth === maxDepth) continue;
       for (const entry of entries) {

@@ -164,7 +164,8 @@ class DiscoveryPass {
       ...syncFolders.filter(isChosen),
     ]);
     for (const { workspace, directory } of this.#registered) {
-      if (workspace.availability === 'missing') places.delete(directory);
+      if (workspace.availability === 'missing' || workspace.availability === 'unavailable')
+        places.delete(directory);
     }
     const { search } = member.options.files;
     const deep = await member.wait(search([...places]));

@@ -5,6 +5,7 @@ import { emptySharedWorkspaceResult as result } from '../../contracts/workspaces
 import { WorkspaceFileError, workspaceFileFailure } from '../markers/failures.ts';
 import { isSameWorkspace } from '../markers/marker.ts';
 import { discover } from './discovery.ts';
+import { FolderNeeded } from './folder-needed.ts';
 import {
   addFolder,
   confirmMember,
@@ -29,7 +30,7 @@ export async function list(member: Member, lookups: MarkerLookups): Promise<Resu
     await discover(member, { recoveryOnly: true, lookup: { lookups, mode: 'continue' } });
   }
   await refreshMembers(member);
-  await member.cloud.completeLocations();
+  void member.cloud.completeLocations().catch(() => undefined);
   return listing(member);
 }
 
@@ -37,13 +38,11 @@ export async function search(
   member: Member,
   command: Command<'search'>,
   lookups: MarkerLookups,
-): Promise<Result> {
+  root?: string,
+): Promise<Result | FolderNeeded> {
+  if (command.chooseFolder && root === undefined) return new FolderNeeded({ folder: command.folder });
   await member.cloud.loadCompanies();
-  if (command.chooseFolder) {
-    const root = await member.chooseFolder({ folder: command.folder });
-    if (root === null) return result('cancelled');
-    member.state.addRoot(root);
-  }
+  if (root !== undefined) member.state.addRoot(root);
   await member.wait(member.options.files.syncRoots(true));
   const reason = await discover(member, { lookup: { lookups, mode: 'restart' } });
   return { ...listing(member), reason };
@@ -78,7 +77,8 @@ export async function open(member: Member, { workspaceId: handle }: Command<'ope
 export async function locate(
   member: Member,
   command: Command<'locate_hint' | 'locate_company'>,
-): Promise<Result> {
+  folder?: string,
+): Promise<Result | FolderNeeded> {
   const { kind, workspaceId: sharedId } = command;
   if (
     kind === 'locate_hint' &&
@@ -89,8 +89,7 @@ export async function locate(
   if (kind === 'locate_company' && !(await isCompanyWorkspace(member, sharedId))) {
     throw new ProductBoundaryError('forbidden', 'Workspace assignment is unavailable.');
   }
-  const folder = await member.chooseFolder({ purpose: 'recover' });
-  if (folder === null) return result('cancelled');
+  if (folder === undefined) return new FolderNeeded({ purpose: 'recover' });
   const { localId } = await linkFolder(member, folder, sharedId);
   return { ...listing(member), workspaceHandleId: localId };
 }
@@ -112,10 +111,13 @@ export async function proposeCompany(member: Member, command: Command<'propose_c
 }
 
 /** The member shows where a folder of the catalogue has moved to, be it shared or not. */
-export async function recover(member: Member, command: Command<'recover'>): Promise<Result> {
+export async function recover(
+  member: Member,
+  command: Command<'recover'>,
+  directory?: string,
+): Promise<Result | FolderNeeded> {
   const { id: workspaceId, displayName: label } = await describeAtRevision(member, command);
-  const directory = await member.chooseFolder({ purpose: 'recover' });
-  if (directory === null) return result('cancelled');
+  if (directory === undefined) return new FolderNeeded({ purpose: 'recover' });
   await member.assertUsable(directory);
   const directoryIdentity = await member.wait(member.options.files.identity(directory));
   const link = member.state.linkOfHandle(workspaceId);

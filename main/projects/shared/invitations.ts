@@ -4,6 +4,7 @@ import { emptySharedWorkspaceResult as result } from '../../contracts/workspaces
 import type { WorkspaceInvitation } from '../../repositories/collaboration.ts';
 import { isLocalWorkspaceFailure, WorkspaceFileError, workspaceFileFailure } from '../markers/failures.ts';
 import { discover } from './discovery.ts';
+import { FolderNeeded } from './folder-needed.ts';
 import { addFolder, verify } from './linking.ts';
 import type { Member } from './member.ts';
 import type { Command, Result } from './results.ts';
@@ -46,12 +47,15 @@ export async function invite(member: Member, command: Command<'invite'>): Promis
 }
 
 /** Shows an invitation together with whether its folder is on this computer. */
-export async function showInvitation(member: Member, command: Command<'invitation'>): Promise<Result> {
+export async function showInvitation(
+  member: Member,
+  command: Command<'invitation'>,
+  folder?: string,
+): Promise<Result | FolderNeeded> {
   const invitation = await loadInvitation(member, command.invitationId);
   if (invitation.state !== 'pending') return invitationResult(invitation, null);
-  const chosen = command.chooseFolder ? await member.chooseFolder() : undefined;
-  if (chosen === null) return result('cancelled');
-  return reportProbe(member, invitation, await probe(member, invitation, chosen));
+  if (command.chooseFolder && folder === undefined) return new FolderNeeded();
+  return reportProbe(member, invitation, await probe(member, invitation, folder));
 }
 
 export async function resolveInvitation(

@@ -3,6 +3,7 @@ import { cutWhole } from '../../contracts/values/text.ts';
 import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import { errorCode, isLocalWorkspaceFailure, WorkspaceFileError } from '../markers/failures.ts';
 import { discover } from './discovery.ts';
+import { FolderNeeded } from './folder-needed.ts';
 import { linkFolder, shareFolder } from './linking.ts';
 import type { Member } from './member.ts';
 import { MAX_LABEL_LENGTH } from './state.ts';
@@ -63,14 +64,20 @@ export async function ensureLocalMarker(member: Member, { id, shared_id: sharedI
 }
 
 /** This device's folder for a received item. With `locate`, the member shows where it is. */
-export async function resolveDependency(member: Member, selection: WorkspaceSelection, locate: boolean) {
+export async function resolveDependency(
+  member: Member,
+  selection: WorkspaceSelection,
+  locate: boolean,
+  picked?: string,
+): Promise<WorkspaceSelection | FolderNeeded> {
+  if (locate && picked === undefined) return new FolderNeeded();
   if (!locate) {
     const here = await linkedWorkspace(member, selection);
     if (here) return here;
     if (isOfThisDevice(member, selection) && !selection.shared_id) throw new WorkspaceFileError('missing');
     await discover(member);
   }
-  const folder = locate ? await member.chooseFolder() : member.state.entry(identityOf(selection))?.directory;
+  const folder = picked ?? member.state.entry(identityOf(selection))?.directory;
   if (!folder) throw new WorkspaceFileError('missing');
   return linkSelection(member, folder, selection);
 }

@@ -8,8 +8,9 @@ import type { WorkspaceRecoverySnapshot } from '../../contracts/workspaces/recov
 import type { SharedWorkspaceCommand } from '../../contracts/workspaces/shared-workspace-commands.ts';
 import { emptySharedWorkspaceResult } from '../../contracts/workspaces/shared-workspace-results.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
-import { isLocalWorkspaceFailure } from '../markers/failures.ts';
+import { isLocalWorkspaceFailure, WorkspaceFileError } from '../markers/failures.ts';
 import { discover } from './discovery.ts';
+import { FolderNeeded } from './folder-needed.ts';
 import * as folders from './folder-commands.ts';
 import { invite, listRecipients, resolveInvitation, showInvitation } from './invitations.ts';
 import { shareFolder } from './linking.ts';
@@ -60,7 +61,8 @@ export class SharedWorkspaceService {
         return { ...emptySharedWorkspaceResult('listed'), ...member.recovery.latest };
       if (command.kind === 'list') return await this.#list(member);
       if (command.kind === 'retry_recovery') return await this.#retryRecovery(member, command);
-      return await this.#enqueue(() => this.#run(member, command), member);
+      const step = (folder?: string) => this.#run(member, command, folder);
+      return (await this.#withFolder(member, step)) ?? emptySharedWorkspaceResult('cancelled');
     } catch (error) {
       return folderFailureResult(command.kind, error);
     }
@@ -107,8 +109,12 @@ export class SharedWorkspaceService {
     await this.#member().cloud.completeLocations();
   }
 
-  resolveDependency(selection: WorkspaceSelection, locate = false): Promise<WorkspaceSelection> {
-    return this.#enqueue((member) => resolveDependency(member, selection, locate));
+  async resolveDependency(selection: WorkspaceSelection, locate = false): Promise<WorkspaceSelection> {
+    const member = this.#member();
+    const step = (folder?: string) => resolveDependency(member, selection, locate, folder);
+    const resolved = await this.#withFolder(member, step);
+    if (resolved === null) throw new WorkspaceFileError('missing');
+    return resolved;
   }
 
   resolveTask(task: WorkspaceTask, fallback = false): Promise<WorkspaceSelection | null> {
@@ -197,6 +203,18 @@ export class SharedWorkspaceService {
     });
   }
 
+  /** Null when the member picks no folder. Nothing waits for an open picker but the step itself. */
+  async #withFolder<Value>(
+    member: Member,
+    step: (folder?: string) => Promise<Value | FolderNeeded>,
+  ): Promise<Value | null> {
+    const first = await this.#enqueue(() => step(), member);
+    if (!(first instanceof FolderNeeded)) return first;
+    const folder = await member.chooseFolder(first.request);
+    if (folder === null) return null;
+    return this.#enqueue(() => step(folder) as Promise<Value>, member);
+  }
+
   #list(member: Member): Promise<Result> {
     const list =
       this.#queuedLists.get(member) ??
@@ -235,10 +253,10 @@ export class SharedWorkspaceService {
     return discover(member, { recoveryOnly: true, lookup: { lookups: this.#lookups, mode: 'apply' } });
   }
 
-  async #run(member: Member, command: QueuedCommand): Promise<Result> {
+  async #run(member: Member, command: QueuedCommand, folder?: string): Promise<Result | FolderNeeded> {
     switch (command.kind) {
       case 'search':
-        return folders.search(member, command, this.#lookups);
+        return folders.search(member, command, this.#lookups, folder);
       case 'create':
         return folders.create(member, command);
       case 'verify_link':
@@ -249,11 +267,11 @@ export class SharedWorkspaceService {
         return folders.open(member, command);
       case 'locate_hint':
       case 'locate_company':
-        return folders.locate(member, command);
+        return folders.locate(member, command, folder);
       case 'propose_company':
         return folders.proposeCompany(member, command);
       case 'recover':
-        return folders.recover(member, command);
+        return folders.recover(member, command, folder);
       case 'permissions':
         await this.#options.openPermissions();
         return emptySharedWorkspaceResult();
@@ -262,14 +280,14 @@ export class SharedWorkspaceService {
       case 'invite':
         return invite(member, command);
       case 'invitation':
-        return showInvitation(member, command);
+        return showInvitation(member, command, folder);
       case 'resolve_invitation':
         return resolveInvitation(member, command);
       case 'check_send':
         return checkSend(member, command);
       case 'check_accept':
       case 'fallback':
-        return checkAccept(member, command);
+        return checkAccept(member, command, folder);
     }
   }
 }

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { cpSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, promises, readFileSync, renameSync, rmSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import process from 'node:process';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
 import { Desktop } from '../../../standins/backend/testing/desktop.ts';
 import { CloudSupabaseClient } from '../../cloud-client/client.ts';
@@ -39,7 +40,7 @@ async function computerOf(person: string) {
     memberSurface: true,
     getAccessToken,
   });
-  const picker = { next: (): string | null => null };
+  const picker = { next: (): string | null | Promise<string> => null };
   const connector = { isConnected: false };
   const snapshots: WorkspaceRecoverySnapshot[] = [];
   const start = () => {
@@ -326,6 +327,42 @@ test('an administrator’s proposal makes a company workspace, which others can 
   await mara.run({ kind: 'propose_company', ...(await mara.at(handbook)) });
   priya.picker.next = () => mara.device.path('Handbook');
   expect(await priya.run(locate)).toMatchObject({ companyWorkspaces: [{ name: 'Handbook', added: true }] });
+});
+
+test('a drive that hangs holds up no other folder, and is asked one thing at a time', async () => {
+  const mara = await computerOf('mara');
+  const plans = await mara.share('Plans');
+  const stuck = mara.device.path('Library/CloudStorage/OneDrive-Acme');
+  for (const place of ['A', 'B'])
+    await mara.share(path.relative(mara.device.folder, path.join(stuck, place)));
+  const { lstat } = promises;
+  let asked = 0;
+  const spy = vi.spyOn(promises, 'lstat').mockImplementation((file, options) => {
+    if (!String(file).startsWith(stuck)) return lstat(file, options) as never;
+    asked += 1;
+    return new Promise(() => undefined);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => (spy.mockRestore(), syncBuiltinESMExports()));
+  expect(await mara.run({ kind: 'search', chooseFolder: false })).toMatchObject({ status: 'listed' });
+  await mara.run({ kind: 'list' });
+  expect(await mara.start().linkedWorkspace(plans)).toEqual(plans);
+  expect(asked).toBe(1);
+});
+
+test('nobody waits for an open folder picker, and the step checks again what it rests on', async () => {
+  const mara = await computerOf('mara');
+  const plans = await mara.share('Plans');
+  mkdirSync(mara.device.path('New'));
+  const picker = Promise.withResolvers<void>();
+  mara.picker.next = () => picker.promise.then(() => mara.device.path('New'));
+  const recovery = mara.run({ kind: 'recover', ...(await mara.at(plans)) });
+  expect(await mara.run({ kind: 'list' })).toMatchObject({ workspaces: [{ label: 'Plans' }] });
+  expect(await mara.service.resolveTask(mara.task(plans))).toEqual(plans);
+  const { organizationId } = mara;
+  await mara.device.catalogue.setSharedMemberCount({ organizationId, workspaceHandleId: plans.id, count: 7 });
+  picker.resolve();
+  await expect(recovery).rejects.toThrow('This workspace changed. Open it again.');
 });
 
 test('a step that outlives its member writes nothing for the next one', async () => {

@@ -3,6 +3,7 @@ import type { WorkspaceSelection } from '../../contracts/work-items/execution-pr
 import { emptySharedWorkspaceResult as result } from '../../contracts/workspaces/shared-workspace-results.ts';
 import { workspaceFileFailure } from '../markers/failures.ts';
 import { discover } from './discovery.ts';
+import { FolderNeeded } from './folder-needed.ts';
 import type { Member } from './member.ts';
 import type { Command, Result } from './results.ts';
 import {
@@ -37,7 +38,8 @@ export async function checkSend(member: Member, command: Command<'check_send'>):
 export async function checkAccept(
   member: Member,
   command: Command<'check_accept' | 'fallback'>,
-): Promise<Result> {
+  picked?: string,
+): Promise<Result | FolderNeeded> {
   const task = await loadTask(member, command);
   if (task.sharingRecipientId !== member.scope.accountId || task.assignmentStatus !== 'pending') {
     throw new ProductBoundaryError('forbidden', 'This task is not awaiting your acceptance.');
@@ -57,11 +59,9 @@ export async function checkAccept(
     label: saved.label,
     reason,
   });
+  if (command.chooseFolder && picked === undefined) return new FolderNeeded();
   const reason = command.chooseFolder ? null : await discover(member);
-  const folder = command.chooseFolder
-    ? await member.chooseFolder()
-    : member.state.entry(identityOf(saved))?.directory;
-  if (folder === null) return result('cancelled');
+  const folder = picked ?? member.state.entry(identityOf(saved))?.directory;
   if (folder === undefined) return notHere(reason ?? 'missing');
   return member.wait(
     linkSelection(member, folder, saved).then(choose, (error) => notHere(workspaceFileFailure(error))),
