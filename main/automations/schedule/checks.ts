@@ -5,20 +5,37 @@ import {
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { isAbortError } from '../../contracts/values/errors.ts';
 import { timestamp } from '../../support/clock.ts';
-import { raceSignal } from '../../support/wait.ts';
+import { Slots } from '../../support/slots.ts';
+import { raceSignal, settlesWithin } from '../../support/wait.ts';
 import { automationAdmissionFailure } from '../admission.ts';
 import { CHECK_NOT_RUN, type AutomationCheckResult } from '../scripts/check.ts';
-import { runOf, type Pass } from './pass.ts';
+import { runOf, sharedFailure, type Pass } from './pass.ts';
+
+const MAX_PARALLEL_CHECKS = 4;
+/** Most checks are done by then, and are recorded in the pass that has begun them. */
+const CHECK_WAIT_MS = 1000;
+
+export interface DueCheckRun {
+  readonly definition: TaskRecurrence;
+  readonly state: AutomationCheckState;
+  readonly nominalAt: string;
+}
 
 interface CheckRun {
   readonly revision: number;
-  readonly key: string;
+  readonly cursorRevision: number;
+  readonly nominalAt: string;
   readonly result: Promise<AutomationCheckResult>;
   readonly stop: () => void;
+  /** Its pass has ended without it. */
+  isLate: boolean;
+  wasOffered: boolean;
 }
 
 /** What is remembered of one member's checks from pass to pass. */
 export class ScheduledChecks {
+  readonly #wake: () => void;
+  readonly #slots = new Slots(MAX_PARALLEL_CHECKS);
   #states: ReadonlyMap<string, AutomationCheckState> = new Map();
   /**
    * Checks that still run, or whose result the cloud does not have yet. A check may write and may cost money, so it is not
@@ -26,14 +43,22 @@ export class ScheduledChecks {
    */
   readonly #runs = new Map<string, CheckRun>();
 
-  /** Stops the checks of all automations but these, as they are now. */
-  keepOnly(definitions: readonly TaskRecurrence[]): void {
+  /** `wake` is called when a check is done that its pass did not wait for. */
+  constructor(wake: () => void) {
+    this.#wake = wake;
+  }
+
+  /** Stops the checks of all automations but these, as they are now, and those that cannot be read for a while. */
+  keepOnly(
+    definitions: readonly TaskRecurrence[],
+    unreadable: readonly { readonly automationId: string }[] = [],
+  ): void {
     for (const [automationId, { revision, stop }] of this.#runs) {
       const isCurrent = definitions.some(
         (definition) =>
           definition.id === automationId && definition.revision === revision && definition.active,
       );
-      if (isCurrent) continue;
+      if (isCurrent || unreadable.some((entry) => entry.automationId === automationId)) continue;
       stop();
       this.#runs.delete(automationId);
     }
@@ -50,12 +75,30 @@ export class ScheduledChecks {
     return this.#states;
   }
 
-  /** Runs the check and records its result. True when the cloud has it, so that its work and its outcome can be shown. */
-  async run(pass: Pass, definition: TaskRecurrence, state: AutomationCheckState, nominalAt: string) {
+  /** Runs the checks side by side. The results of slow ones are recorded in a later pass. */
+  async run(pass: Pass, due: readonly DueCheckRun[]): Promise<void> {
+    const outcomes = await Promise.allSettled(due.map((one) => this.#runOne(pass, one)));
+    pass.assertCurrent();
+    if (outcomes.some((outcome) => outcome.status === 'fulfilled' && outcome.value)) pass.notifyChanged();
+    for (const [index, outcome] of outcomes.entries()) {
+      if (outcome.status === 'fulfilled') continue;
+      if (sharedFailure(outcome.reason)) throw outcome.reason;
+      pass.diagnose('automation_definition_failed', due[index]?.definition.id);
+    }
+  }
+
+  /** True when the cloud has the result, so that its work and its outcome can be shown. */
+  async #runOne(pass: Pass, { definition, state, nominalAt: dueAt }: DueCheckRun): Promise<boolean> {
     const { options, scope, signal } = pass;
     const { id } = definition;
-    const result = await this.#result(pass, definition, state, nominalAt);
+    const run = this.#begin(pass, definition, state, dueAt);
+    const isDone = await raceSignal(settlesWithin(run.result, CHECK_WAIT_MS), signal);
+    run.isLate = !isDone;
+    if (!isDone) return false;
+    const result = await run.result;
     pass.assertCurrent();
+    run.wasOffered = true;
+    const { nominalAt } = run;
     const handled = () => {
       this.#runs.delete(id);
       pass.store.setCheckpoint(scope, id, nominalAt);
@@ -84,26 +127,41 @@ export class ScheduledChecks {
     return true;
   }
 
-  #result(
-    { options, scope, signal }: Pass,
+  #begin(
+    { options, scope }: Pass,
     { id, revision, projectId }: TaskRecurrence,
     state: AutomationCheckState,
     nominalAt: string,
-  ): Promise<AutomationCheckResult> {
-    const key = `${nominalAt}:${state.cursorRevision}`;
+  ): CheckRun {
+    const { cursorRevision } = state;
     const kept = this.#runs.get(id);
-    if (kept?.key === key) return raceSignal(kept.result, signal);
+    // One that takes longer than the time between two runs is finished first; otherwise none ever would be.
+    const isWanted = kept?.wasOffered === false || kept?.nominalAt === nominalAt;
+    if (kept && isWanted && kept.cursorRevision === cursorRevision) return kept;
     kept?.stop();
     const stopped = new AbortController();
-    const result = options
-      .runCheck({ scope, state, projectId, now: options.now() }, stopped.signal)
+    const due = { scope, state, projectId, now: options.now() };
+    const result = this.#slots
+      .run(() => options.runCheck(due, stopped.signal), stopped.signal)
       .catch((error: unknown) => {
         if (!isAbortError(error)) return CHECK_NOT_RUN;
         if (this.#runs.get(id) === run) this.#runs.delete(id);
         throw error;
       });
-    const run = { revision, key, result, stop: () => stopped.abort() };
+    const run: CheckRun = {
+      revision,
+      cursorRevision,
+      nominalAt,
+      result,
+      stop: () => stopped.abort(),
+      isLate: false,
+      wasOffered: false,
+    };
+    const end = () => {
+      if (run.isLate && this.#runs.get(id) === run) this.#wake();
+    };
+    result.then(end, end);
     this.#runs.set(id, run);
-    return raceSignal(result, signal);
+    return run;
   }
 }

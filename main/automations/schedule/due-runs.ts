@@ -2,8 +2,9 @@ import { isCloudTransportUnavailable } from '../../cloud/errors.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { automationOccurrence } from '../../contracts/automations/schedule.ts';
 import { templateConnectorIds } from '../../contracts/product-api/templates/connectors.ts';
+import type { UnreadableAutomation } from '../../repositories/collaboration.ts';
 import { once } from '../../support/once.ts';
-import type { ScheduledChecks } from './checks.ts';
+import type { DueCheckRun, ScheduledChecks } from './checks.ts';
 import { instantiateAutomation } from './instantiate.ts';
 import { sharedFailure, type Pass } from './pass.ts';
 
@@ -16,14 +17,15 @@ const CONNECTOR_MISSING = {
   failure: { reason: 'connector', canRetry: true, canDismiss: true },
 } as const;
 
-/** Starts the latest run of each automation that is due. Returns when the next one will be. */
-export async function startDueRuns(pass: Pass, checks: ScheduledChecks): Promise<number> {
+/** Starts the latest run of each automation that is due. Returns those with a check, and when the next one is due. */
+export async function startDueRuns(pass: Pass, checks: ScheduledChecks) {
   const { options, scope, store, signal } = pass;
+  const dueChecks: DueCheckRun[] = [];
   const catalogue = await copyCatalogue(pass);
-  if (catalogue === 'unusable') return Infinity;
+  if (catalogue === 'unusable') return { nextRun: Infinity, dueChecks };
   const { items, malformed } = store.readDefinitions(scope);
   for (const { automationId } of malformed) pass.diagnose('automation_definition_malformed', automationId);
-  checks.keepOnly(items);
+  checks.keepOnly(items, malformed);
 
   const now = options.now();
   const checkStates = once(() => checks.readStates(pass));
@@ -33,7 +35,8 @@ export async function startDueRuns(pass: Pass, checks: ScheduledChecks): Promise
     // Offline, a check would only fail, and that failure would use up the run.
     const state = catalogue === 'fresh' ? (await checkStates()).get(definition.id) : undefined;
     if (state || definition.check) {
-      return state?.revision === definition.revision && checks.run(pass, definition, state, nominalAt);
+      if (state?.revision === definition.revision) dueChecks.push({ definition, state, nominalAt });
+      return false;
     }
     const required = requiredConnectors(definition);
     const available = required.length > 0 ? await connectors() : null;
@@ -65,16 +68,22 @@ export async function startDueRuns(pass: Pass, checks: ScheduledChecks): Promise
   }
   pass.assertCurrent();
   if (hasChanged) pass.notifyChanged();
-  return nextRun;
+  return { nextRun, dueChecks };
 }
 
 async function copyCatalogue(pass: Pass): Promise<'fresh' | 'stored' | 'unusable'> {
   const { options, scope, store, signal } = pass;
   try {
-    const definitions = await options.cloud.listTaskRecurrences(scope.organizationId, null, signal);
+    const unreadable: UnreadableAutomation[] = [];
+    const definitions = await options.cloud.listTaskRecurrences(
+      scope.organizationId,
+      null,
+      signal,
+      (automation) => unreadable.push(automation),
+    );
     pass.assertCurrent();
     // No feed carries automations: this is how the window learns of one that a colleague set up.
-    if (store.replace(scope, definitions)) pass.notifyChanged();
+    if (store.replace(scope, definitions, unreadable)) pass.notifyChanged();
     return 'fresh';
   } catch (error) {
     pass.assertCurrent();

@@ -92,6 +92,27 @@ test('a result that could not be recorded is recorded again, and the check is no
   expect(world).toMatchObject({ checksRun: 1, recorded: [MONDAY] });
 });
 
+test('a slow check holds up no other automation, and is recorded once it is done', async () => {
+  const done = Promise.withResolvers<void>();
+  const runCheck = vi.fn<SchedulerOptions['runCheck']>(async () => {
+    await done.promise;
+    return { ok: true, items: [], toolCalls: 0 };
+  });
+  const everyHour = { ...CHECKED, schedule: { kind: 'cron', expression: '0 * * * *' } } as const;
+  const world = schedulerWorld([everyHour, automation(2)], { runCheck });
+  world.states = [STATE];
+  await world.pass();
+  expect(world).toMatchObject({ admitted: [`2 ${MONDAY}`], recorded: [] });
+  world.now += 3_600_000;
+  world.definitions = [everyHour, automation(2), automation(3)];
+  await world.pass();
+  expect(world.admitted).toEqual([`2 ${MONDAY}`, `3 ${MONDAY}`]);
+  done.resolve();
+  await vi.waitFor(() => expect(world.recorded).toEqual(['2026-01-05T10:00:00.000Z']));
+  await world.pass();
+  expect(world.recorded).toEqual(['2026-01-05T10:00:00.000Z', '2026-01-05T11:00:00.000Z']);
+});
+
 test.each([
   ['another automation is', {}, { stopped: false, recorded: [MONDAY] }],
   ['its automation is', { revision: 2 }, { stopped: true, recorded: [] }],

@@ -11,16 +11,16 @@ import { Pass } from './pass.ts';
 const MIN_SLEEP_MS = 1000;
 const MAX_SLEEP_MS = 60_000;
 
-const memoryOf = (scope: LocalDataScope | null) => ({
+const memoryOf = (scope: LocalDataScope | null, wake: () => void) => ({
   scope,
-  checks: new ScheduledChecks(),
+  checks: new ScheduledChecks(wake),
   outbox: new Outbox(),
 });
 
 /** Runs the member's timed automations from this computer, in passes that never overlap. */
 export class TaskRecurrenceScheduler {
   readonly #options: Required<SchedulerOptions>;
-  #member = memoryOf(null);
+  #member = memoryOf(null, () => this.wake());
   #generation = new AbortController();
   #unsubscribe: (() => void) | null = null;
   #cancelTimer: (() => void) | null = null;
@@ -59,7 +59,7 @@ export class TaskRecurrenceScheduler {
     const scope = this.#options.scope();
     if (!scope || !scopesEqual(scope, this.#member.scope)) {
       this.#member.checks.keepOnly([]);
-      this.#member = memoryOf(scope);
+      this.#member = memoryOf(scope, () => this.wake());
       this.#generation.abort();
     }
     if (this.#generation.signal.aborted) this.#generation = new AbortController();
@@ -83,8 +83,11 @@ export class TaskRecurrenceScheduler {
     const { checks, outbox } = this.#member;
     const pass = new Pass(this.#options, local, signal);
     try {
-      const nextRun = await startDueRuns(pass, checks);
-      await outbox.work(pass);
+      const { nextRun, dueChecks } = await startDueRuns(pass, checks);
+      // Checks may take long, so everything else goes first; and they do not depend on what it comes to.
+      const [offered] = await Promise.allSettled([outbox.work(pass)]);
+      await checks.run(pass, dueChecks);
+      if (offered.status === 'rejected') throw offered.reason;
       return Math.min(MAX_SLEEP_MS, Math.max(MIN_SLEEP_MS, nextRun - this.#options.now()));
     } catch (error) {
       if (!signal.aborted && !isAbortError(error)) pass.diagnose('automation_reconcile_failed');
