@@ -30,22 +30,28 @@ export const NativeToolNameSchema = z.enum([
   'plan_exit',
 ]);
 
+/** The plugin's tools over the member's chats and project, which need the main process and no approval. */
+export const CHAT_TOOL_NAMES = [
+  'chat_search',
+  'chat_read',
+  'chat_message',
+  'show_ui',
+  'advisor',
+  'decide',
+  'project_files',
+] as const;
+export type ChatToolName = (typeof CHAT_TOOL_NAMES)[number];
+
 /** The tools that the app gives to chats. */
 export const AppToolNameSchema = z.enum([
-  'advisor',
+  ...CHAT_TOOL_NAMES,
   'browser',
-  'chat_message',
-  'chat_read',
-  'chat_search',
   'check_office_environment',
-  'project_files',
   'read_media',
   'read_skill_resource',
   'run_script',
   'execute_code',
-  'decide',
   'search_capabilities',
-  'show_ui',
   'load_connectors',
   'load_capabilities',
   ...TEMPLATE_RUNTIME_TOOL_NAMES,

@@ -11,7 +11,7 @@ import {
 } from '../../contracts/agents/operation-diagnostics.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
 import { ChatIdSchema } from '../../contracts/values/text-forms.ts';
-import { MAX_CAPABILITY_REQUEST_BYTES } from '../../governance/bridge.ts';
+import { MAX_CAPABILITY_REQUEST_BYTES, requestTraits } from '../../governance/bridge.ts';
 import { readRequestBody } from '../../support/loopback-server.ts';
 import { safeDiagnosticId } from '../../support/request-diagnostics.ts';
 import type { RelayCall } from './call.ts';
@@ -26,20 +26,6 @@ const MAX_CONNECTOR_RESULT_BYTES = 40 * 1024 * 1024;
 const MAX_TRANSFER_BYTES = 64 * 1024 * 1024;
 const MAX_DURATION_MS = 604_800_000;
 const KEEP_ALIVE_INTERVAL_MS = 30_000;
-
-/** These may outlast the time that the plugin's HTTP client waits for headers or for the next byte. */
-const LONG_ACTIONS: ReadonlySet<string | undefined> = new Set([
-  'skills.author',
-  'approval.wait',
-  'browser.execute',
-  'connector.authenticate',
-  'connector.execute',
-  MATERIALIZE,
-  'python.prepare',
-  'script.run',
-  'project_files.list',
-  'project_files.fetch',
-]);
 
 /** One request on the capability route. Whatever happens after admission is answered with status 200. */
 export class CapabilityExchange {
@@ -128,7 +114,8 @@ export class CapabilityExchange {
   async #run(handle: LocalRequestHandler, request: unknown): Promise<unknown> {
     const call = this.#call;
     let keepAlive: NodeJS.Timeout | undefined;
-    if (LONG_ACTIONS.has(call.action)) {
+    // It may outlast the time that the plugin's HTTP client waits for headers or for the next byte.
+    if (requestTraits(call.action).long) {
       call.beginJson();
       call.keepAlive(' ');
       keepAlive = setInterval(() => call.keepAlive(' '), KEEP_ALIVE_INTERVAL_MS).unref();

@@ -6,7 +6,7 @@ import { json, type Answer } from '../../cloud/testing/scripted-server.ts';
 import { modelHttpFailure } from '../../contracts/harness/model-failure-classification.ts';
 import { QUOTA_STREAM_CONTENT_TYPE } from '../../contracts/usage/quota-stream.ts';
 import { uuid } from '../../support/testing/uuid.ts';
-import { generationWorld, runningWorld, TASK } from '../testing/world.ts';
+import { CHAT, generationWorld, runningWorld, TASK } from '../testing/world.ts';
 
 const COMPLETIONS = '/llm/v1/chat/completions';
 const JSON_TYPE = { 'content-type': 'application/json' };
@@ -219,6 +219,24 @@ test('approvals that wait for the member keep no other chat from working', async
   expect((await first.model()).status).toBe(200);
   decision.resolve({ allowed: true });
   await Promise.all(approvals);
+});
+
+test.each([
+  ['advisor.ask', { type: 'general', message: 'Well?' }],
+  ['decision.ask', { questions: { fits: { type: 'boolean', question: 'Does it fit?' } } }],
+])('%s is answered at once, however long the model thinks', async (action, fields) => {
+  const { first, provide } = await runningWorld();
+  const thought = Promise.withResolvers<object>();
+  const ask = () => thought.promise;
+  provide({ advisor: { modelId: () => undefined, ask }, decider: { available: () => true, ask } });
+  // The HTTP client gives up when it waits five minutes for the headers.
+  const reply = await first.post('/capabilities', first.capabilityManagement?.token, {
+    action,
+    sessionId: CHAT,
+    ...fields,
+  });
+  thought.resolve({ advice: 'Yes.' });
+  expect(await reply.json()).toEqual({ advice: 'Yes.' });
 });
 
 test('a request that is too large loses its oldest image, and later ones for that model do so unasked', async () => {

@@ -102,3 +102,60 @@ export type CapabilityRequestOf<Action extends CapabilityAction> = Extract<
   CapabilityRequest,
   { action: Action }
 >;
+
+interface RequestTraits {
+  /** It changes nothing, so the plugin may send it again after a lost connection. */
+  readonly repeatable: boolean;
+  /** It waits for a person or for real work: only its sender ends it, and the relay sends signs of life meanwhile. */
+  readonly long: boolean;
+}
+
+const BRIEF: RequestTraits = { repeatable: false, long: false };
+const BRIEF_READ: RequestTraits = { repeatable: true, long: false };
+const LONG: RequestTraits = { repeatable: false, long: true };
+const LONG_READ: RequestTraits = { repeatable: true, long: true };
+
+const REQUEST_TRAITS: Readonly<Record<CapabilityAction, RequestTraits>> = {
+  'browser.execute': LONG,
+  'skills.author': LONG,
+  'local_search.checkpoint': BRIEF,
+  'local_search.progress': BRIEF,
+  'operation.diagnostics': BRIEF_READ,
+  'session.files': BRIEF_READ,
+  'python.prepare': LONG,
+  'computer.start': LONG,
+  'computer.access': BRIEF,
+  'chat.sessions': BRIEF,
+  'chat.history': BRIEF,
+  'advisor.ask': LONG,
+  'chat.message': BRIEF,
+  'project_files.list': LONG_READ,
+  'project_files.fetch': LONG,
+  'product.prepare': BRIEF,
+  'connector.materialize': LONG,
+  'connector.execute': LONG,
+  'script.run': LONG,
+  'decision.ask': LONG,
+  'approval.wait': LONG,
+  'approval.ensure': BRIEF,
+  'approval.observe': BRIEF,
+  'approval.release': BRIEF,
+  'approval.cancel': BRIEF,
+  'task.completion.context': BRIEF,
+  resolve_connectors: BRIEF,
+  'connector.authenticate': LONG,
+  'subagent.work': BRIEF,
+  'subagent.register': BRIEF,
+  load_capabilities: BRIEF,
+  context: BRIEF_READ,
+  search: BRIEF_READ,
+  load_connectors: BRIEF,
+  skill: BRIEF,
+  'skill.read': BRIEF,
+};
+
+/** How both ends treat a request. The relay asks before it has checked the action. */
+export function requestTraits(action: string | undefined): RequestTraits {
+  const isKnown = action !== undefined && Object.hasOwn(REQUEST_TRAITS, action);
+  return isKnown ? REQUEST_TRAITS[action as CapabilityAction] : BRIEF;
+}

@@ -5,6 +5,7 @@ import {
   POLICY_PERMISSION,
 } from '../../contracts/agents/engine-names.ts';
 import { PRODUCT_TOOLS_BY_RUNTIME_NAME } from '../../contracts/agents/product-tools.ts';
+import { CHAT_TOOL_NAMES } from '../../contracts/agents/tool-names.ts';
 import { COMPUTER_SERVER_NAME, EXCEL_SERVER_NAME } from '../../contracts/agents/toolsets.ts';
 import { TEMPLATE_TOOL_NAMES } from '../../contracts/templates/tools.ts';
 import { SKILL_AUTHORING_TOOL_NAMES } from '../bridge/skills.ts';
@@ -12,15 +13,6 @@ import type { ToolAction } from '../records/servers.ts';
 import { exposesAll, type SelectedServer, type SelectedTool, type Selection } from './selection.ts';
 import { isProductServer } from './servers.ts';
 
-const CHAT_TOOLS = [
-  'chat_search',
-  'chat_read',
-  'chat_message',
-  'show_ui',
-  'advisor',
-  'decide',
-  'project_files',
-];
 const FILE_PERMISSIONS = [
   'read',
   'edit',
@@ -127,7 +119,7 @@ function fixedPermissions(features: Features, hasProductServer: boolean): Record
     websearch: allowIf(websearch),
     task: 'deny',
     task_status: 'deny',
-    ...each(CHAT_TOOLS, allowIf(managed)),
+    ...each(CHAT_TOOL_NAMES, allowIf(managed)),
     execute_code: allowIf(managed && judged),
     create_new_skill: 'deny',
     subagent: { '*': 'deny', general: 'allow', explore: 'allow', [PDF_READER_AGENT]: 'allow' },

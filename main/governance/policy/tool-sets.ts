@@ -1,5 +1,6 @@
 import { LEARNING_GUIDE_TOOL } from '../../contracts/agents/engine-names.ts';
 import { PRODUCT_TOOLS_BY_RUNTIME_NAME } from '../../contracts/agents/product-tools.ts';
+import { CHAT_TOOL_NAMES } from '../../contracts/agents/tool-names.ts';
 import {
   EXCEL_READ_TOOLS,
   EXCEL_RUNTIME_TOOL_NAMES,
@@ -27,14 +28,9 @@ export const ORDINARY_TOOLS: ReadonlySet<string> = new Set([
   'subagent',
   'subagent_status',
   'search_capabilities',
-  'show_ui',
-  'advisor',
+  ...CHAT_TOOL_NAMES,
   LEARNING_GUIDE_TOOL,
   'execute_code',
-  'chat_search',
-  'chat_read',
-  'chat_message',
-  'project_files',
   'load_capabilities',
   'load_connectors',
   'websearch',

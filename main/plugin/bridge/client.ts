@@ -11,6 +11,7 @@ import { parseJson } from '../../contracts/values/json.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { ChatIdSchema } from '../../contracts/values/text-forms.ts';
 import {
+  requestTraits,
   ScriptRunResultSchema,
   SkillAuthoringResultSchema,
   type CapabilityAction,
@@ -26,27 +27,11 @@ const APPROVAL_OBSERVE_DEADLINE_MS = APPROVAL_OBSERVE_HOLD_MS + 15_000;
 const RETRY_DELAYS_MS = [1000, 2000, 4000];
 const MAX_REPLY_BYTES = 1_048_576;
 
-const actions = (...names: CapabilityAction[]): ReadonlySet<CapabilityAction> => new Set(names);
-
-/** These change nothing, so a lost connection may be tried again. */
-const READS = actions('context', 'search', 'session.files', 'project_files.list', 'operation.diagnostics');
 /** Their replies are whole tool results, bounded where they are made. */
-const CONNECTOR_CALLS = actions('connector.execute', 'connector.materialize');
-/** These wait for a person or for real work, so only the caller ends them. */
-const OPEN_ENDED = actions(
-  ...CONNECTOR_CALLS,
-  'skills.author',
-  'approval.wait',
-  'browser.execute',
-  'connector.authenticate',
-  'python.prepare',
-  'computer.start',
-  'script.run',
-  'advisor.ask',
-  'decision.ask',
-  'project_files.list',
-  'project_files.fetch',
-);
+const CONNECTOR_CALLS: ReadonlySet<CapabilityAction> = new Set([
+  'connector.execute',
+  'connector.materialize',
+]);
 
 const CODES_BY_STATUS: ReadonlyMap<number, CapabilityFailureCode> = new Map([
   [400, 'invalid_arguments'],
@@ -106,6 +91,7 @@ async function connect(
   { fetch: send = fetch, pause = sleep }: Transport,
 ): Promise<Response> {
   const { action } = request;
+  const { repeatable, long } = requestTraits(action);
   const deadlineMs = action === 'approval.observe' ? APPROVAL_OBSERVE_DEADLINE_MS : DEADLINE_MS;
   for (let failures = 0; ; failures += 1) {
     signal?.throwIfAborted();
@@ -127,14 +113,11 @@ async function connect(
         redirect: 'error',
         headers,
         body: JSON.stringify(request),
-        signal: OPEN_ENDED.has(action)
-          ? (signal ?? null)
-          : deadlineSignal(deadlineMs, signal ? [signal] : []),
+        signal: long ? (signal ?? null) : deadlineSignal(deadlineMs, signal ? [signal] : []),
       });
     } catch (error) {
       const delay = RETRY_DELAYS_MS[failures];
-      if (delay === undefined || !READS.has(action) || signal?.aborted || !isLostConnection(error))
-        throw error;
+      if (delay === undefined || !repeatable || signal?.aborted || !isLostConnection(error)) throw error;
       await pause(delay, signal);
     }
   }

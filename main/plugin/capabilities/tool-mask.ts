@@ -1,4 +1,5 @@
 import { PRODUCT_TOOLS } from '../../contracts/agents/product-tools.ts';
+import type { ChatToolName } from '../../contracts/agents/tool-names.ts';
 import { TEMPLATE_CAPABILITY_ID, toolsetsShowTool } from '../../contracts/agents/toolsets.ts';
 import type { EngineMessage, EngineUserMessage } from '../../contracts/engine/parts.ts';
 import { SKILL_AUTHORING_TOOL_NAMES } from '../../governance/bridge.ts';
@@ -25,14 +26,20 @@ export function capabilityToolMask(
 ): Record<string, boolean> {
   const toolsets = new Set(context.productCapabilities);
   const hasAdvisor = context.advisorModelId !== undefined && context.advisorModelId !== prompt.model.modelID;
+  const chatTools: Readonly<Record<ChatToolName, boolean | undefined>> = {
+    chat_search: true,
+    chat_read: true,
+    chat_message: true,
+    show_ui: context.inlineUiEnabled,
+    advisor: hasAdvisor && toolsets.has(TEMPLATE_CAPABILITY_ID),
+    decide: context.decideEnabled,
+    project_files: context.projectFilesEnabled,
+  };
   const switches = new Map<string, boolean | undefined>([
     ...NEVER_SHOWN.map((name) => [name, false] as const),
     ...SKILL_AUTHORING_TOOL_NAMES.map((name) => [name, skillAuthoring] as const),
     [PRODUCT_TOOLS['tasks.retry_later'].runtimeName, context.taskRetryEnabled],
-    ['show_ui', context.inlineUiEnabled],
-    ['decide', context.decideEnabled],
-    ['project_files', context.projectFilesEnabled],
-    ['advisor', hasAdvisor && toolsets.has(TEMPLATE_CAPABILITY_ID)],
+    ...Object.entries(chatTools),
   ]);
   const longestFirst = externalPrefixes.toSorted((left, right) => right.length - left.length);
 

@@ -53,8 +53,25 @@ import type { PartOf, Step } from './turns.ts';
 /** More steps than these are folded even while the agent works. */
 const MAX_OPEN_STEPS = 6;
 
-/** The engine's everyday tools; all others go by the name that the runtime gives them. */
-const EVERYDAY_TOOLS: Partial<Readonly<Record<LocalToolName, readonly [PlainTextKey, LucideIcon]>>> = {
+/** Helpers have a step of their own, and the engine offers none of the others. */
+type UnseenTool =
+  | 'subagent'
+  | 'task'
+  | 'repo_clone'
+  | 'repo_overview'
+  | 'lsp'
+  | 'plan_exit'
+  | 'ostrel_templates_workspaces_list';
+/** Each computer and spreadsheet tool has its own text under its server's name. */
+type StepTool = Exclude<
+  LocalToolName,
+  UnseenTool | `computer_${string}` | `${typeof EXCEL_SERVER_NAME}_${string}`
+>;
+
+type Named<Tool extends LocalToolName> = Readonly<Record<Tool, readonly [PlainTextKey, LucideIcon]>>;
+
+/** All others go by the name that the runtime gives them. */
+const EVERYDAY_TOOLS: Partial<Named<LocalToolName>> = {
   read: ['chats.tools.read', FileText],
   write: ['chats.tools.write', FilePlus],
   edit: ['chats.tools.edit', FilePen],
@@ -99,7 +116,7 @@ const EVERYDAY_TOOLS: Partial<Readonly<Record<LocalToolName, readonly [PlainText
   ostrel_templates_workflow_validate: ['receipts.tools.templates.workflow_validate', LayoutTemplate],
   ostrel_templates_fork: ['receipts.tools.templates.fork', LayoutTemplate],
   ostrel_templates_archive: ['receipts.tools.templates.archive', LayoutTemplate],
-};
+} satisfies Named<StepTool>;
 
 const EXCEL_PREFIX = `${EXCEL_SERVER_NAME}_`;
 const TOLD_ELSEWHERE = /^(?:question|todowrite|show_ui|load_capabilities|chat_\w+|ostrel_templates_\w+)$/;
