@@ -1,3 +1,4 @@
+import type { ChatErrorName } from '../contracts/ipc/error-names.ts';
 import { scopesEqual, type LocalDataScope } from '../contracts/cloud/local-data.ts';
 import { blockingQuotas, mergeQuotaSnapshot } from '../contracts/usage/blocking.ts';
 import type { UsageQuotaSnapshot } from '../contracts/usage/quota.ts';
@@ -5,11 +6,11 @@ import type { UsageQuotaSnapshot } from '../contracts/usage/quota.ts';
 const SNAPSHOT_REUSE_MS = 30_000;
 
 export class QuotaAdmissionError extends Error {
-  override readonly name = 'QuotaAdmissionError';
+  override readonly name = 'QuotaAdmissionError' satisfies ChatErrorName;
 }
 
 export class QuotaUnavailableError extends Error {
-  override readonly name = 'QuotaUnavailableError';
+  override readonly name = 'QuotaUnavailableError' satisfies ChatErrorName;
 
   constructor(options: ErrorOptions) {
     super("Usage couldn't be checked. Refresh usage and try again.", options);

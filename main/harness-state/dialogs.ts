@@ -1,3 +1,4 @@
+import type { WindowErrorName } from '../contracts/ipc/error-names.ts';
 import type {
   AppWindow,
   DialogsPort,
@@ -12,7 +13,7 @@ import { emitOperationDiagnostic } from '../support/request-diagnostics.ts';
 import { raceSignal } from '../support/wait.ts';
 
 export class DesktopNativeDialogError extends Error {
-  override readonly name = 'DesktopNativeDialogError';
+  override readonly name = 'DesktopNativeDialogError' satisfies WindowErrorName;
   readonly code: 'disposed' | 'dialog_active' | 'owner_unavailable' | 'native_failure';
 
   constructor(code: DesktopNativeDialogError['code'], options?: ErrorOptions) {

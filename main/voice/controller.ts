@@ -1,3 +1,4 @@
+import type { WindowErrorName } from '../contracts/ipc/error-names.ts';
 import type { Transcription, TranscriptionRequest } from './whisper.ts';
 
 interface TranscriptionInput extends Omit<TranscriptionRequest, 'signal'> {
@@ -17,7 +18,7 @@ const MESSAGES = {
 } as const;
 
 export class LocalVoiceControllerError extends Error {
-  override readonly name = 'LocalVoiceControllerError';
+  override readonly name = 'LocalVoiceControllerError' satisfies WindowErrorName;
   readonly code: keyof typeof MESSAGES;
 
   constructor(code: keyof typeof MESSAGES, options?: ErrorOptions, message: string = MESSAGES[code]) {

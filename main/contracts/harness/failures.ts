@@ -1,3 +1,4 @@
+import type { ChatErrorName } from '../ipc/error-names.ts';
 import { z } from 'zod';
 import {
   CONNECTOR_NOT_READY_MESSAGE,
@@ -41,7 +42,7 @@ export class OpenCodeHarnessError extends Error {
   }
 
   override get name(): string {
-    return 'OpenCodeHarnessError';
+    return 'OpenCodeHarnessError' satisfies ChatErrorName;
   }
 
   get code(): HarnessErrorCode {
@@ -69,7 +70,7 @@ export class OpenCodeTransportError extends Error {
 
   constructor(code: TransportErrorCode, correlationId: string = crypto.randomUUID()) {
     super('OpenCode transport operation failed.');
-    this.name = 'OpenCodeTransportError';
+    this.name = 'OpenCodeTransportError' satisfies ChatErrorName;
     this.code = code;
     this.correlationId = correlationId;
   }

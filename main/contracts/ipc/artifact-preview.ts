@@ -1,3 +1,4 @@
+import type { WindowErrorName } from './error-names.ts';
 import { optional } from '../values/record-reader.ts';
 import { isPlainRecord } from '../values/records.ts';
 import {
@@ -23,7 +24,7 @@ import { variantReader } from '../values/variant-reader.ts';
 // What the viewers of the window show of a file. Its bytes travel apart, in chunks.
 
 export class ArtifactPreviewServiceError extends Error {
-  override readonly name = 'ArtifactPreviewServiceError';
+  override readonly name = 'ArtifactPreviewServiceError' satisfies WindowErrorName;
   readonly code: 'unavailable' | 'capacity-exceeded' | 'missing' | 'changed' | 'open-failed';
 
   constructor(code: ArtifactPreviewServiceError['code'], options?: ErrorOptions) {

@@ -1,3 +1,4 @@
+import type { WindowErrorName } from './error-names.ts';
 import { chatAttachmentByteLimit, MAX_CHAT_ATTACHMENT_BYTES } from '../media/types.ts';
 import { hasDuplicates } from '../values/distinct.ts';
 import { cutText } from '../values/text.ts';
@@ -47,7 +48,7 @@ const TOO_LARGE = {
 
 /** Its message is meant for the member. It names the file, shortened where the whole would not fit an answer. */
 export class ChatAttachmentTooLargeError extends Error {
-  override readonly name = 'ChatAttachmentTooLargeError';
+  override readonly name = 'ChatAttachmentTooLargeError' satisfies WindowErrorName;
 
   constructor(displayName: string, kind: keyof typeof TOO_LARGE) {
     const sentence = (name: string) =>

@@ -1,3 +1,4 @@
+import type { WindowErrorName } from './error-names.ts';
 import { channelFields } from '../values/channel-fields.ts';
 import { named } from '../values/field-kit.ts';
 import {
@@ -14,7 +15,7 @@ import { fitsJsonText } from './json-size.ts';
 
 /** Raised by every parser of the desktop channels. It names the field and never quotes the value. */
 export class DesktopContractError extends Error {
-  override readonly name = 'DesktopContractError';
+  override readonly name = 'DesktopContractError' satisfies WindowErrorName;
 }
 
 // A missing key reaches its field as an absent value, and the field refuses it.

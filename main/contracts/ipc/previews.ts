@@ -1,3 +1,4 @@
+import type { WindowErrorName } from './error-names.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../values/records.ts';
 import { OpaqueAttachmentHandleIdSchema } from '../harness/identifiers.ts';
 import { optional } from '../values/record-reader.ts';
@@ -19,7 +20,7 @@ export const MAX_MEASURE = 32_768;
 export const HTML_PREVIEW_SCHEME = 'ostrel-preview';
 
 export class PreviewUnavailableError extends Error {
-  override readonly name = 'PreviewUnavailableError';
+  override readonly name = 'PreviewUnavailableError' satisfies WindowErrorName;
   readonly code = 'preview-unavailable';
 
   constructor(options?: ErrorOptions) {

@@ -1,3 +1,5 @@
+import type { WindowErrorName } from '../../contracts/ipc/error-names.ts';
+
 type DesktopOpenCodeRuntimeErrorCode =
   | 'stopped'
   | 'already-active'
@@ -8,7 +10,7 @@ type DesktopOpenCodeRuntimeErrorCode =
   | 'runtime-incompatible';
 
 export class DesktopOpenCodeRuntimeError extends Error {
-  override readonly name = 'DesktopOpenCodeRuntimeError';
+  override readonly name = 'DesktopOpenCodeRuntimeError' satisfies WindowErrorName;
   readonly code: DesktopOpenCodeRuntimeErrorCode;
 
   constructor(code: DesktopOpenCodeRuntimeErrorCode, options?: ErrorOptions) {

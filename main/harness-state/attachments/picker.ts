@@ -1,3 +1,4 @@
+import type { WindowErrorName } from '../../contracts/ipc/error-names.ts';
 import path from 'node:path';
 import { signedInScope, type MemberSession } from '../../cloud/session.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
@@ -16,7 +17,7 @@ import type { HarnessOpaqueResourceRegistry } from '../resources/registry.ts';
 import { recordSelection } from './timing.ts';
 
 class DesktopNativeResourcePickerError extends Error {
-  override readonly name = 'DesktopNativeResourcePickerError';
+  override readonly name = 'DesktopNativeResourcePickerError' satisfies WindowErrorName;
   readonly code: 'not_authenticated' | 'selection_invalid';
 
   constructor(code: DesktopNativeResourcePickerError['code']) {

@@ -1,3 +1,4 @@
+import type { ChatErrorName } from '../../contracts/ipc/error-names.ts';
 import { z } from 'zod';
 import { OPENCODE_CLI_VERSION, OPENCODE_SDK_VERSION } from '../../contracts/harness/capabilities.ts';
 import { schemaVersion } from '../../contracts/harness/identifiers.ts';
@@ -6,7 +7,7 @@ import { parseLoopbackUrl } from '../../contracts/values/loopback-url.ts';
 
 /** Has no cause: what was refused holds the engine's password. */
 export class PrivateBootstrapContractError extends Error {
-  override readonly name = 'PrivateBootstrapContractError';
+  override readonly name = 'PrivateBootstrapContractError' satisfies ChatErrorName;
 
   constructor() {
     super('The private harness bootstrap was invalid.');

@@ -1,3 +1,4 @@
+import type { WindowErrorName } from '../../contracts/ipc/error-names.ts';
 import { HarnessSessionBindingStoreError } from '../bindings/error.ts';
 import { HarnessSessionUiStateError } from '../chat-state/error.ts';
 import { HarnessWorkspaceFileSearchError } from '../chat-state/workspace-search.ts';
@@ -16,7 +17,7 @@ export type ApplicationErrorCode =
   | 'stale_selection';
 
 export class DesktopPrivateHarnessApplicationError extends Error {
-  override readonly name = 'DesktopPrivateHarnessApplicationError';
+  override readonly name = 'DesktopPrivateHarnessApplicationError' satisfies WindowErrorName;
   readonly code: ApplicationErrorCode;
 
   constructor(code: ApplicationErrorCode, options?: ErrorOptions) {

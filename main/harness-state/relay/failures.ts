@@ -1,6 +1,9 @@
+import type { ChatErrorName } from '../../contracts/ipc/error-names.ts';
 import { ipcFailure, type IpcFailure } from '../../contracts/ipc/envelope.ts';
 import { harnessFailure, type RelayedHarnessCode } from '../../contracts/ipc/harness-failures.ts';
+import { OBSTACLE_MESSAGES } from '../../contracts/product/local-obstacles.ts';
 import { USAGE_LIMIT_MESSAGE } from '../../contracts/usage/blocking.ts';
+import { localObstacle } from '../../local-data/runtime.ts';
 
 export class ProductWindowHarnessRelayError extends Error {
   override readonly name = 'ProductWindowHarnessRelayError';
@@ -13,6 +16,9 @@ export class ProductWindowHarnessRelayError extends Error {
 }
 
 export const NOT_SENT = ipcFailure('prompt-not-admitted', 'Your message was not sent. Please try again.');
+
+const ENGINE_ERRORS = ['OpenCodeHarnessError', 'OpenCodeTransportError'] as const satisfies ChatErrorName[];
+type EngineErrorName = (typeof ENGINE_ERRORS)[number];
 
 const RELAYED_CODES: readonly RelayedHarnessCode[] = [
   'connector_not_ready',
@@ -29,8 +35,11 @@ const RELAYED_CODES: readonly RelayedHarnessCode[] = [
   'invalid_boundary_data',
 ];
 
+type FailureKind = Exclude<ChatErrorName, EngineErrorName> | 'engine';
+type FailureKey = FailureKind | `${FailureKind} ${string}`;
+
 /** By the error's name and code, else by its name. The classes belong to many subsystems, some above this one. */
-const FAILURES: ReadonlyMap<string, IpcFailure> = new Map([
+const FAILURES: ReadonlyMap<string, IpcFailure> = new Map<FailureKey, IpcFailure>([
   [
     'QuotaUnavailableError',
     ipcFailure('prompt-not-admitted', "Usage couldn't be checked. Refresh usage and try again."),
@@ -64,11 +73,9 @@ const FAILURES: ReadonlyMap<string, IpcFailure> = new Map([
   ...RELAYED_CODES.map((code) => [`engine ${code}`, harnessFailure(code)] as const),
 ]);
 
-const ENGINE_ERRORS = ['OpenCodeHarnessError', 'OpenCodeTransportError'];
-
 function identify(error: unknown): { readonly kind: string; readonly key: string } {
   const { name = '', code } = error instanceof Error ? (error as Error & { code?: unknown }) : {};
-  const kind = ENGINE_ERRORS.includes(name) ? 'engine' : name;
+  const kind = ENGINE_ERRORS.some((known) => known === name) ? 'engine' : name;
   return { kind, key: `${kind} ${String(code)}` };
 }
 
@@ -76,10 +83,15 @@ export function isRotation(error: unknown): boolean {
   return identify(error).key === 'engine runtime_rotated';
 }
 
-/** No text of an error reaches the member, but for a product failure's own, which is written for them. */
+/**
+ * No text of an error reaches the member, but for a product failure's own, which is written for them.
+ * A full disk and data of a newer version are named, since only the member can do something about them.
+ */
 export function mapHarnessFailure(error: unknown): IpcFailure {
   const { kind, key } = identify(error);
   const cause = key === 'ProjectChatError workspace_unavailable' && (error as Error).cause;
   if (cause instanceof Error) return ipcFailure('not-found', cause.message);
-  return FAILURES.get(key) ?? FAILURES.get(kind) ?? harnessFailure('harness_unavailable');
+  const failure = FAILURES.get(key) ?? FAILURES.get(kind) ?? harnessFailure('harness_unavailable');
+  const obstacle = localObstacle(error);
+  return obstacle ? ipcFailure(failure.error.code, OBSTACLE_MESSAGES[obstacle]) : failure;
 }

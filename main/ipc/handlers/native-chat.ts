@@ -1,3 +1,4 @@
+import type { WindowErrorName } from '../../contracts/ipc/error-names.ts';
 import type { Page, Sender } from '../../../platform/ports.ts';
 import { parseNativeAttachmentSelections } from '../../contracts/ipc/attachments.ts';
 import { NATIVE_CHAT_CHANNEL } from '../../contracts/ipc/channels.ts';
@@ -162,6 +163,8 @@ function handlesOf(value: unknown): readonly unknown[] {
   );
 }
 
+const CHAT_STATE_ERROR = 'DesktopPrivateHarnessApplicationError' satisfies WindowErrorName;
+
 function failureOf(error: unknown): IpcFailure {
   const { name, code } = (error ?? {}) as { readonly name?: unknown; readonly code?: unknown };
   if (
@@ -170,13 +173,13 @@ function failureOf(error: unknown): IpcFailure {
   ) {
     return ipcFailure('invalid-request', 'The native chat request was invalid.');
   }
-  if (name === 'DesktopPrivateHarnessApplicationError' && code === 'not_found') {
+  if (name === CHAT_STATE_ERROR && code === 'not_found') {
     return ipcFailure(
       'not-found',
       'The linked file could not be found. The link may be incorrect, or the file may have been moved or deleted.',
     );
   }
-  if (name === 'DesktopPrivateHarnessApplicationError' && code === 'not_ready') {
+  if (name === CHAT_STATE_ERROR && code === 'not_ready') {
     return ipcFailure('not-ready', 'The file cannot be reached at the moment.');
   }
   return ipcFailure('not-authorized', 'The native chat action is unavailable.');

@@ -1,3 +1,4 @@
+import type { ChatErrorName } from '../../contracts/ipc/error-names.ts';
 import type { OpaqueWorkspaceHandleId } from '../../contracts/harness/identifiers.ts';
 import type { CreateHarnessSessionRequest } from '../../contracts/harness/sessions.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
@@ -9,7 +10,7 @@ export const MAX_PROJECT_NAME_LENGTH = 120;
 const MAX_PROJECT_BRIEF_LENGTH = 4000;
 
 export class ProjectChatError extends Error {
-  override readonly name = 'ProjectChatError';
+  override readonly name = 'ProjectChatError' satisfies ChatErrorName;
   readonly code:
     | 'not_ready'
     | 'not_member'
