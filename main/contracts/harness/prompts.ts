@@ -39,12 +39,14 @@ export const promptContentFields = {
   note: PromptNoteSchema.exactOptional(),
 };
 
+/** Takes these fields out of a larger record. */
+export const PromptContentSchema = z.object(promptContentFields);
+
 const chat = { schemaVersion, sessionId: HarnessSessionIdSchema };
 const chatMessage = { ...chat, messageId: HarnessMessageIdSchema };
 
-export const sendPromptFields = {
-  ...chat,
-  ...promptContentFields,
+/** How a prompt is sent, of which its copy keeps nothing. */
+const sendingFields = {
   /** Given, it makes the send repeatable without a second message. */
   messageId: HarnessMessageIdSchema.exactOptional(),
   /**
@@ -54,9 +56,17 @@ export const sendPromptFields = {
   delivery: z.enum(['queue', 'steer', 'resume']).exactOptional(),
   /** The answer that a usage quota paused, and that this prompt continues. */
   quotaRecoveryMessageId: z.string().min(1).max(160).exactOptional(),
+};
+
+type PromptField = keyof typeof chat | keyof typeof promptContentFields | keyof typeof sendingFields;
+
+export const sendPromptFields = {
+  ...chat,
+  ...promptContentFields,
+  ...sendingFields,
   text: BoundedPartTextSchema.min(1),
   selectedModelId: ModelIdSchema,
-};
+} satisfies Record<PromptField, z.ZodType>;
 
 export const SendHarnessPromptRequestSchema = rendererBoundarySchema(z.strictObject(sendPromptFields));
 export type SendHarnessPromptRequest = z.infer<typeof SendHarnessPromptRequestSchema>;

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { HarnessEventSchema } from '../../contracts/harness/events.ts';
 import { HarnessEventCoalescer } from './events/coalescer.ts';
 import { OpenCodeHarnessError, OpenCodeTransportError } from '../../contracts/harness/failures.ts';
+import { uuid } from '../../support/testing/uuid.ts';
 import type { TransportStreamEvent } from '../engine-transport.ts';
 import { CHAT, PROMPT } from '../testing/memory-state.ts';
 import { ScriptedChat } from '../testing/scripted-chat.ts';
@@ -145,6 +146,22 @@ test('a turn that fails before the send has returned does not stay running', asy
   );
   await chat.adapter.sendPrompt(PROMPT);
   expect(chat.binding.state).toBe('failed');
+});
+
+test('going back to a message brings back all that it said, and nothing of how it was sent', async () => {
+  const chat = new ScriptedChat();
+  const content = {
+    modelVariant: 'high',
+    skillSelections: [{ libraryBranchId: uuid(1), revision: 2, contentHash: 'a'.repeat(64) }],
+    note: { label: 'Another chat', text: 'It asks for the price.' },
+  };
+  const sent = { ...PROMPT, ...content, delivery: 'queue', quotaRecoveryMessageId: 'msg_paused' };
+  const { id: messageId } = await chat.adapter.sendPrompt(sent);
+  expect(await chat.adapter.restorePrompt({ ...CHAT, messageId })).toEqual({
+    ...PROMPT,
+    ...content,
+    messageId,
+  });
 });
 
 test('a prompt that the engine has stands, even when its copy cannot be saved', async () => {

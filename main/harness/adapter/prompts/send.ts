@@ -11,6 +11,7 @@ import {
   PromptAuthorizationSchema,
 } from '../../../contracts/harness/private-records.ts';
 import {
+  PromptContentSchema,
   SendHarnessPromptRequestSchema,
   type SendHarnessPromptRequest,
 } from '../../../contracts/harness/prompts.ts';
@@ -133,10 +134,13 @@ async function dispatch(context: AdapterContext, binding: HarnessSessionBinding,
 /** The prompt stands whatever fails here; reporting a failure would make the member send it twice. */
 async function recordAdmission(context: AdapterContext, request: Request, message: HarnessMessage) {
   const { turns, options } = context;
-  const { delivery: _, quotaRecoveryMessageId: __, sessionId, ...content } = request;
+  const { schemaVersion, sessionId } = request;
   const report = (error: unknown) => context.report('sendPrompt', error);
   turns.accept(sessionId, message.id);
-  await options.promptSnapshots.save({ ...content, sessionId, messageId: message.id }).catch(report);
+  const content = PromptContentSchema.parse(request);
+  await options.promptSnapshots
+    .save({ schemaVersion, sessionId, messageId: message.id, ...content })
+    .catch(report);
   await saveActivity(context, message).catch(report);
   // A turn that failed at once may have ended already.
   const onlyIf = () => !turns.hasEnded(sessionId, message.id);
