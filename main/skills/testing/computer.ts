@@ -38,7 +38,7 @@ export async function openComputer({ token, scope, folder, ...configuration }: L
     showOpenDialog: async () => ({ canceled: chosen.length === 0, filePaths: chosen.splice(0) }),
   };
   const skills = await createSkills({
-    cloud: { cloud, configuration, session },
+    cloud: { cloud, configuration, fetch, session },
     files: { nativeDialogs },
     options: { userDataPath: folder, homePath: path.join(folder, 'home') },
     product: {
