@@ -62,7 +62,7 @@ test('the session is stored encrypted for this user alone, and only when it chan
   expect(await readdir(path.dirname(file))).toEqual([]);
 });
 
-test('a record of the first version is read, and any other form refused', async () => {
+test('a record of the first version is read, and any other form counts as none', async () => {
   const secrets = cipher();
   const { selectedOrganizationId: _, ...first } = session;
   const load = async (record: object) => {
@@ -77,8 +77,7 @@ test('a record of the first version is read, and any other form refused', async 
     { ...session, accessToken: 'short' },
     { ...session, expiresAt: '2026-01-02T03:04:05Z' },
   ];
-  for (const record of wrong)
-    await expect(load(record)).rejects.toMatchObject({ code: 'invalid_session_file' });
+  for (const record of wrong) expect(await load(record)).toBeNull();
 });
 
 test('signing out removes the file even when others can read it', async () => {
@@ -92,10 +91,25 @@ test('signing out removes the file even when others can read it', async () => {
   expect(await readdir(path.dirname(file))).toEqual([]);
 });
 
+test.each([
+  ['was encrypted with a key that is gone', Buffer.from('other')],
+  ['was cut by a full disk', Buffer.alloc(0)],
+])('a session that %s blocks no sign-in', async (_, bytes) => {
+  const secrets = cipher();
+  secrets.decrypt.mockRejectedValueOnce(new Error('wrong key'));
+  await privateSessionFile(file).write(Buffer.from('x'));
+  await writeFile(file, bytes);
+  const store = new SafeStorageAuthSessionStore(file, secrets);
+  expect(await store.load()).toBeNull();
+  await store.save(session);
+  expect(await new SafeStorageAuthSessionStore(file, cipher()).load()).toEqual(session);
+});
+
 test('a cipher that failed is not asked again, and the session can still be removed', async () => {
   const secrets = cipher();
   await new SafeStorageAuthSessionStore(file, secrets).save(session);
-  secrets.decrypt.mockRejectedValue(new Error('wrong key'));
+  secrets.decrypt.mockRejectedValue(new Error('no keychain'));
+  secrets.encrypt.mockRejectedValue(new Error('no keychain'));
   const store = new SafeStorageAuthSessionStore(file, secrets);
   await expect(store.load()).rejects.toMatchObject({ code: 'session_decryption_failed' });
   await expect(store.load()).rejects.toMatchObject({ code: 'session_decryption_failed' });

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { CloudSupabaseError } from './errors.ts';
+import { CloudSupabaseError, mapCloudError } from './errors.ts';
 import type { DesktopSessionSnapshot } from './session.ts';
 import { ValidationBackoff } from './session/backoff.ts';
 import { settle } from './testing/manual-time.ts';
@@ -102,14 +102,31 @@ test.each([
 ])('a refresh that %s is repeated only where nothing can be lost', async (_, failure, sent) => {
   const { auth, controller, time } = sessionFixture({ minutesLeft: 4 });
   auth.refreshSession.mockRejectedValueOnce(failure);
-  expect(codesOf(await controller.restore())).toEqual(['cloud_unavailable']);
-  await time.advance(1000);
+  expect(codesOf(await controller.restore())).toEqual([]);
+  expect(await controller.getAccessToken()).toBe('stored-access-token');
   await controller.restore();
   expect(auth.refreshSession).toHaveBeenCalledTimes(sent);
   // Once the access token has expired, the doubtful refresh token is the only way back.
   await time.advance(5 * MINUTE);
   expect((await controller.restore()).snapshot.phase).toBe('authenticated');
   expect(auth.refreshSession).toHaveBeenCalledTimes(2);
+});
+
+test('calls go on with the present token while the renewal gets no answer', async () => {
+  const { auth, controller, organizations, time } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  await time.advance(56 * MINUTE);
+  auth.refreshSession.mockReturnValueOnce(unanswered(undefined));
+  const first = controller.waitForAccessToken();
+  await time.advance(5000);
+  expect(await first).toBe('stored-access-token');
+  expect(await controller.waitForAccessToken()).toBe('stored-access-token');
+  expect(organizations.bootstrapCurrentUser).toHaveBeenCalledTimes(2);
+  const check = controller.refresh();
+  auth.getUser.mockImplementationOnce((_, signal) => unanswered(signal));
+  expect(await controller.waitForAccessToken()).toBe('stored-access-token');
+  await time.advance(30_000);
+  await check;
 });
 
 test('an access token that the backend counts as expired is renewed, not signed out', async () => {
@@ -165,6 +182,17 @@ test('an outage leaves the member signed in, and the calls of their action wait 
   expect(notices).toEqual([true, false]);
 });
 
+test('what the member presses does not wait until the backend wants to be asked again', async () => {
+  const { auth, controller } = sessionFixture({ minutesLeft: 60 });
+  auth.getUser.mockRejectedValueOnce(outage({ retryAfterMilliseconds: 60_000 }));
+  await controller.restore();
+  const waiting = controller.refresh();
+  await settle();
+  expect(auth.getUser).toHaveBeenCalledTimes(1);
+  controller.hurry();
+  expect((await waiting).snapshot.phase).toBe('authenticated');
+});
+
 test('a waiting action ends after 30 seconds or when the member cancels; background work waits on', async () => {
   const { auth, controller, recovery, time } = sessionFixture({ minutesLeft: 60 });
   auth.getUser.mockRejectedValue(outage());
@@ -203,8 +231,28 @@ test('work that is woken by the validation for an action does not count as the a
   controller.shutdown();
 });
 
+const refusal = (status: number, body: Record<string, unknown>) => () =>
+  Promise.reject(mapCloudError(status, body, 'x'));
+
 test.each([
-  ['is refused', () => Promise.reject(new CloudSupabaseError('unauthenticated', 'x', { status: 401 }))],
+  ['a page in place of an answer', 401, {}],
+  ['a page in place of an answer', 403, {}],
+  ['the key of another gateway', 401, { message: 'Invalid API key' }],
+  ['a right that the member lacks', 403, { code: '42501', message: 'not_allowed' }],
+])('%s (%d) is an outage and signs nobody out', async (_, status, body) => {
+  const { auth, controller, organizations, purge } = sessionFixture({ minutesLeft: 60 });
+  await controller.restore();
+  for (const call of [auth.getUser, organizations.bootstrapCurrentUser]) {
+    call.mockImplementationOnce(refusal(status, body));
+    expect(codesOf(await controller.refresh())).toEqual(['cloud_unavailable']);
+    expect(controller.snapshot).toMatchObject({ phase: 'authenticated', validation: 'unavailable' });
+    controller.hurry();
+  }
+  expect(purge.signOut).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['is refused', refusal(403, { code: 403, error_code: 'session_not_found', msg: 'x' })],
   ['belongs to somebody else', async () => ({ id: STRANGER, email: null })],
 ])('a session that %s is removed with its local data', async (_, getUser) => {
   const { auth, controller, purge, store } = sessionFixture({ minutesLeft: 60 });
@@ -226,6 +274,15 @@ test('a member who lost the selected organization keeps none of its data', async
   expect(result.snapshot).toMatchObject({ phase: 'authenticated', selectedOrganizationId: null });
   expect(purge.organizationSwitch).toHaveBeenCalledWith({ accountId: MEMBER, organizationId: ACME });
   expect(store.stored?.selectedOrganizationId).toBeNull();
+});
+
+test('one empty list of organizations costs the member nothing', async () => {
+  const { controller, organizations, purge } = sessionFixture({ minutesLeft: 60 });
+  organizations.bootstrapCurrentUser.mockResolvedValueOnce(memberPage());
+  await controller.restore();
+  organizations.bootstrapCurrentUser.mockResolvedValueOnce(memberPage());
+  expect((await controller.refresh()).snapshot.selectedOrganizationId).toBe(ACME);
+  expect(purge.organizationSwitch).not.toHaveBeenCalled();
 });
 
 test('organization pages that contradict each other are refused', async () => {
@@ -309,16 +366,16 @@ test('background work that asks for a token does not bring back who signed out',
   expect(controller.snapshot).toBe(snapshot);
 });
 
-test('a failed save keeps the member signed in and is made up for', async () => {
-  const { controller, store, time } = sessionFixture({ minutesLeft: 60 });
-  await controller.restore();
-  await time.advance(56 * MINUTE);
-  store.save.mockRejectedValueOnce(new Error('disk full'));
-  expect(codesOf(await controller.refresh())).toEqual(['local_session_write_failed']);
-  expect(controller.snapshot).toMatchObject({ phase: 'authenticated', validation: 'unavailable' });
-  await time.advance(1000);
-  expect((await controller.refresh()).errors).toEqual([]);
-  expect(store.stored?.refreshToken).toBe('refresh-token-1');
+test('with a full disk a member signs in, chooses an organization and is remembered once there is space', async () => {
+  const { cloudSession, controller, store, time } = sessionFixture(null);
+  store.save.mockRejectedValue(new Error('disk full'));
+  expect(codesOf(await controller.installAuthenticatedSession(cloudSession()))).toEqual([]);
+  expect(codesOf(await controller.selectOrganization(BOLT))).toEqual([]);
+  expect(await controller.getAccessToken()).toBe('access-token-1');
+  await time.advance(2 * MINUTE);
+  store.save.mockRestore();
+  await time.advance(MINUTE);
+  expect(store.stored).toMatchObject({ refreshToken: 'refresh-token-1', selectedOrganizationId: BOLT });
 });
 
 test('failed validations come ever later, and a longer wait of the server wins', () => {
@@ -332,6 +389,9 @@ test('failed validations come ever later, and a longer wait of the server wins',
   expect(waits(0)).toEqual([500, 1000, 2000, 4000, 8000, 15_000, 15_000]);
   expect(waits(1)).toEqual([1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]);
   expect(waits(NaN)[0]).toBe(750);
+  const day = new ValidationBackoff(() => 1);
+  day.failed(outage({ retryAfterMilliseconds: 86_400_000 }), 0);
+  expect(day.remaining(0)).toBe(300_000);
   const backoff = new ValidationBackoff(() => 1);
   backoff.failed(outage({ retryAfterMilliseconds: 45_000 }), 0);
   expect(backoff.remaining(0)).toBe(45_000);

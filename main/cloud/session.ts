@@ -87,6 +87,11 @@ export class DesktopSessionController {
     return this.#validation.request(signal);
   }
 
+  /** For what the member presses: the next validation does not wait, whatever failed before. */
+  hurry(): void {
+    this.#validation.hurry();
+  }
+
   getAccessToken(signal?: AbortSignal): Promise<string | null> {
     return this.#tokens.getAccessToken(signal);
   }

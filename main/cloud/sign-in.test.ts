@@ -115,7 +115,10 @@ test.each([
 });
 
 test.each([
-  [json({}, 401), { code: 'unauthenticated' }],
+  [json({ code: 400, error_code: 'refresh_token_not_found' }, 400), { code: 'unauthenticated' }],
+  [json({ error: 'invalid_grant' }, 401), { code: 'unauthenticated' }],
+  [json({ error: 'Forbidden', message: 'Blocked' }, 403), { code: 'token_exchange_failed' }],
+  [(response) => void response.writeHead(403).end('<html>'), { code: 'token_exchange_failed' }],
   [json({}, 429, { 'retry-after': '7' }), { code: 'rate_limited', retryAfterMilliseconds: 7000 }],
   [json({}, 500), { code: 'token_exchange_failed' }],
   [(response) => void response.destroy(), { code: 'token_exchange_failed' }],

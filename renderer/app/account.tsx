@@ -14,7 +14,7 @@ const EXPIRED: AuthState = { kind: 'expired', message: 'The session has ended.' 
 interface AccountAccess {
   readonly state: AuthState;
   /** Asks anew where the member stands, after anything that may have changed it. */
-  readonly reload: () => Promise<void>;
+  readonly reload: (options?: { readonly atOnce?: true }) => Promise<void>;
   /** The member is signed out here in any case. */
   readonly signOut: () => Promise<void>;
   /** The last sign-out did not reach the cloud, where the session may go on. */
@@ -49,23 +49,26 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
   const [settling, setSettling] = useState(false);
   const [signOutFailed, setSignOutFailed] = useState(false);
   const leaving = useRef(false);
-  const reload = useCallback(async () => {
-    const outcome = await settlePlain(desktop.product['auth.loadState']({}));
-    if (!outcome.ok) return;
-    const next = outcome.value;
-    const askedFor = leaving.current;
-    if (next.kind === 'signed_out') leaving.current = false;
-    else if (next.kind !== 'loading') setSignOutFailed(false);
-    setSettling(next.kind === 'loading');
-    setState((current) => {
-      // While a sign-in or sign-out is going on, the member stays where they started it and can still cancel.
-      if (next.kind === 'loading' || JSON.stringify(next) === JSON.stringify(current)) return current;
-      if (scopeOf(current) !== scopeOf(next)) readings.clear();
-      // Who did not ask for it is told why they have to sign in again.
-      const wasThere = accountOf(current) !== null || current.kind === 'expired';
-      return next.kind === 'signed_out' && wasThere && !askedFor ? EXPIRED : next;
-    });
-  }, [desktop, readings]);
+  const reload = useCallback<AccountAccess['reload']>(
+    async (options = {}) => {
+      const outcome = await settlePlain(desktop.product['auth.loadState'](options));
+      if (!outcome.ok) return;
+      const next = outcome.value;
+      const askedFor = leaving.current;
+      if (next.kind === 'signed_out') leaving.current = false;
+      else if (next.kind !== 'loading') setSignOutFailed(false);
+      setSettling(next.kind === 'loading');
+      setState((current) => {
+        // While a sign-in or sign-out is going on, the member stays where they started it and can still cancel.
+        if (next.kind === 'loading' || JSON.stringify(next) === JSON.stringify(current)) return current;
+        if (scopeOf(current) !== scopeOf(next)) readings.clear();
+        // Who did not ask for it is told why they have to sign in again.
+        const wasThere = accountOf(current) !== null || current.kind === 'expired';
+        return next.kind === 'signed_out' && wasThere && !askedFor ? EXPIRED : next;
+      });
+    },
+    [desktop, readings],
+  );
   const signOut = useCallback(async () => {
     leaving.current = true;
     const outcome = await settle(desktop.product['auth.signOut']({}));

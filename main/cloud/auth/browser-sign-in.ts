@@ -12,8 +12,8 @@ import { systemClock, type Clock } from '../../support/clock.ts';
 import { deadlineSignal, type DeadlineSignal } from '../../support/deadline.ts';
 import { secretsMatch } from '../../support/digest.ts';
 import { discardBody, type HttpFetch } from '../../support/response-body.ts';
-import { CloudSupabaseError, parseRetryAfter } from '../errors.ts';
-import { parseBoundedObject } from '../http/bounded-body.ts';
+import { CloudSupabaseError, isSignInRefusalCode, parseRetryAfter } from '../errors.ts';
+import { parseBoundedObject, parseErrorPayload } from '../http/bounded-body.ts';
 import { decodeJwtPayload } from '../http/credential.ts';
 import { failedBeforeSubmission } from '../http/submission.ts';
 import {
@@ -175,10 +175,7 @@ export class BrowserAuthorizedDesktopSignIn implements AuthPort, InteractiveSign
           })
         : new BrowserAuthorizedDesktopSignInError('token_exchange_failed', cause);
     });
-    if (!response.ok) {
-      discardBody(response);
-      throw refusedRefresh(response, this.#clock);
-    }
+    if (!response.ok) throw await refusedRefresh(response, this.#clock);
     const reply = await readTokenReply(response);
     // The old token is spent by now: a lookup that failed here would lose the new pair, so the token names its user.
     const user = claimedUser(reply.access_token) ?? (await this.getUser(reply.access_token, signal));
@@ -273,12 +270,16 @@ export class BrowserAuthorizedDesktopSignIn implements AuthPort, InteractiveSign
   }
 }
 
-function endedSession(): CloudSupabaseError {
-  return new CloudSupabaseError('unauthenticated', 'The desktop session is invalid.');
+function endedSession(providerCode = 'invalid_grant'): CloudSupabaseError {
+  return new CloudSupabaseError('unauthenticated', 'The desktop session is invalid.', { providerCode });
 }
 
-function refusedRefresh({ status, headers }: Response, clock: Clock): Error {
-  if (status === 400 || status === 401 || status === 403) return endedSession();
+async function refusedRefresh(response: Response, clock: Clock): Promise<Error> {
+  const { status, headers } = response;
+  const { error_code: code, error } = await parseErrorPayload(response);
+  // A firewall's page comes with the same statuses, and says nothing of the session.
+  const refusal = [code, error].find(isSignInRefusalCode);
+  if (refusal !== undefined && [400, 401, 403].includes(status)) return endedSession(refusal);
   if (status !== 429) return new BrowserAuthorizedDesktopSignInError('token_exchange_failed');
   return new CloudSupabaseError('rate_limited', 'The session could not be refreshed yet.', {
     status,

@@ -1,9 +1,13 @@
+import { settlesWithin } from '../../support/wait.ts';
 import { isSameMember, type MemberSession } from './member.ts';
 import { DesktopSessionControllerError } from './session-errors.ts';
 
 export interface ValidatedSession extends MemberSession {
   waitForAccessToken(signal?: AbortSignal): Promise<string | null>;
 }
+
+/** How long calls wait for a repeated confirmation. The token in hand was confirmed before, and serves meanwhile. */
+const PATIENCE_MS = 5000;
 
 /** Waits until the backend has confirmed the sign-in, and fails when it could not or when another member is signed in by then. */
 export async function awaitDesktopSessionValidation(
@@ -13,7 +17,9 @@ export async function awaitDesktopSessionValidation(
   signal?.throwIfAborted();
   const before = session.snapshot;
   await session.waitForAccessToken(signal);
-  if (session.snapshot.validation === 'refreshing') await untilValidated(session, signal);
+  if (session.snapshot.validation === 'refreshing') {
+    await settlesWithin(untilValidated(session, signal), PATIENCE_MS);
+  }
   signal?.throwIfAborted();
   if (!isSameMember(before, session.snapshot)) {
     throw new DesktopSessionControllerError('session_invalid');

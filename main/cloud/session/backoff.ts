@@ -1,5 +1,5 @@
 import { backoffDelay } from '../../support/wait.ts';
-import { CloudSupabaseError } from '../errors.ts';
+import { requestedPause } from '../errors.ts';
 
 const FIRST_CEILING_MS = 1000;
 const LAST_CEILING_MS = 30_000;
@@ -22,8 +22,7 @@ export class ValidationBackoff {
     const random = this.#random();
     const jitter = Number.isFinite(random) ? Math.min(Math.max(random, 0), 1) : 0.5;
     const delay = Math.round(ceiling * (0.5 + 0.5 * jitter));
-    const asked = error instanceof CloudSupabaseError ? (error.retryAfterMilliseconds ?? 0) : 0;
-    this.#delay = Math.max(delay, asked);
+    this.#delay = Math.max(delay, requestedPause(error) ?? 0);
     this.#notBefore = now + this.#delay;
   }
 

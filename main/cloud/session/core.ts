@@ -17,6 +17,8 @@ import { storedSessionFromPrivate, type AuthSessionStore, type PrivateSession } 
 import type { DesktopSessionResult, DesktopSessionSnapshot, SessionPhase } from './snapshot.ts';
 
 const SESSION_REFRESH_WINDOW_MILLISECONDS = 300_000;
+const RENEWAL_RETRY_MS = 60_000;
+const SAVE_RETRY_MS = 60_000;
 
 /** Serves sessions made with a password, and makes them. */
 type PasswordAuthPort = AuthPort &
@@ -50,6 +52,8 @@ interface MemberState extends Omit<MemberAccess, 'identity'> {
   readonly needsPersistence: boolean;
   /** The backend counts the access token as expired, whatever its date says. */
   readonly tokenRejected: boolean;
+  /** After a renewal in vain: until then the access token goes out although its end is near. */
+  readonly renewalDueAt: number;
   /** When the backend was last asked for the member's organizations. */
   readonly accessReadAt: number;
   readonly selectedOrganizationId: string | null;
@@ -64,6 +68,7 @@ const NOBODY: MemberState = {
   validated: false,
   needsPersistence: false,
   tokenRejected: false,
+  renewalDueAt: 0,
   identity: null,
   organizations: [],
   pendingInvitations: [],
@@ -87,6 +92,7 @@ export class SessionCore {
     readonly signal: AbortSignal;
   }>();
   #member = NOBODY;
+  #cancelSave: () => void = () => undefined;
   #snapshot: DesktopSessionSnapshot;
 
   constructor(options: DesktopSessionControllerOptions) {
@@ -116,6 +122,7 @@ export class SessionCore {
 
   /** Forgets the member. */
   reset(): void {
+    this.#cancelSave();
     this.exchange.reset();
     this.backoff.reset();
     this.#member = NOBODY;
@@ -156,6 +163,27 @@ export class SessionCore {
     return (this.#member.session?.expiresAtMilliseconds ?? 0) <= this.now();
   }
 
+  /** Whether the access token may go out as it is. */
+  tokenServes(): boolean {
+    const isPostponed = this.now() < this.#member.renewalDueAt && !this.#member.tokenRejected;
+    return !this.isExpired() && (isPostponed || !this.isNearExpiry());
+  }
+
+  postponeRenewal(): void {
+    this.update({ renewalDueAt: this.now() + RENEWAL_RETRY_MS });
+  }
+
+  /** The organization that the member chose last, as far as it is known. */
+  get preference(): string | null {
+    return this.#member.selectedOrganizationId ?? this.#member.restoredPreference;
+  }
+
+  /** Whether the member may still enter the organization that they chose. */
+  allowsSelection(organizations: MemberAccess['organizations']): boolean {
+    const { preference } = this;
+    return preference === null || organizations.some(({ id }) => id === preference);
+  }
+
   isNearExpiry(): boolean {
     const { session, tokenRejected } = this.#member;
     const left = (session?.expiresAtMilliseconds ?? 0) - this.now();
@@ -173,16 +201,20 @@ export class SessionCore {
     return this.#member.session?.userId ?? this.#member.identity?.id ?? null;
   }
 
-  /** Stores the session with a selection. */
+  /** Stores the session with a selection. One that cannot be stored now, as on a full disk, serves from memory until it can. */
   async save(selectedOrganizationId: string | null): Promise<void> {
+    this.#cancelSave();
     const { session } = this.#member;
-    if (!session) throw new InternalSessionFailure('local_session_write_failed');
+    if (!session) return;
     try {
       await this.options.sessionStore.save(storedSessionFromPrivate(session, selectedOrganizationId));
-    } catch (cause) {
-      throw new InternalSessionFailure('local_session_write_failed', { cause });
+      this.update({ needsPersistence: false });
+    } catch {
+      this.update({ needsPersistence: true });
+      this.#cancelSave = this.scheduler.schedule(SAVE_RETRY_MS, () => {
+        void this.exclusive(() => this.save(this.preference));
+      });
     }
-    this.update({ needsPersistence: false });
   }
 
   /** Lets the backend calls of an operation that holds the lock take the current token, instead of waiting for that lock. */

@@ -29,7 +29,10 @@ export class DesktopAuthSessionStoreError extends Error {
   }
 }
 
-/** The member's session in one private file, encrypted by the system's own secret store and never written without. */
+/**
+ * The member's session in one private file, encrypted by the system's own secret store and never written without. A file
+ * that holds no readable session counts as empty: the member signs in again, and that replaces it.
+ */
 export class SafeStorageAuthSessionStore implements AuthSessionStore {
   readonly #path: string;
   readonly #file: PrivateRecordFile;
@@ -82,11 +85,22 @@ export class SafeStorageAuthSessionStore implements AuthSessionStore {
   async #read(): Promise<DesktopAuthSession | null> {
     const bytes = await this.#readBytes();
     if (bytes === null) return null;
-    const text = await this.#withCipher('session_decryption_failed', () => this.#cipher.decrypt(bytes));
+    const text = await this.#withCipher('session_decryption_failed', () => this.#decrypt(bytes));
     try {
-      return parseDesktopAuthSession(parseSecretJson(text));
+      return text === null ? null : parseDesktopAuthSession(parseSecretJson(text));
+    } catch {
+      return null;
+    }
+  }
+
+  /** Null for what was encrypted with a key that is gone, as after a reset of the user's password. */
+  async #decrypt(bytes: Uint8Array): Promise<string | null> {
+    try {
+      return await this.#cipher.decrypt(bytes);
     } catch (error) {
-      throw new DesktopAuthSessionStoreError('invalid_session_file', error);
+      const canEncrypt = await this.#cipher.encrypt('{}').catch(() => null);
+      if (canEncrypt) return null;
+      throw error;
     }
   }
 
@@ -94,10 +108,7 @@ export class SafeStorageAuthSessionStore implements AuthSessionStore {
     try {
       const facts = await lstat(this.#path);
       if (!facts.isFile()) throw new DesktopAuthSessionStoreError('unsafe_session_file');
-      if (facts.size < 1 || facts.size > MAX_PRIVATE_FILE_BYTES) {
-        throw new DesktopAuthSessionStoreError('invalid_session_file');
-      }
-      return await readFile(this.#path);
+      return facts.size < 1 || facts.size > MAX_PRIVATE_FILE_BYTES ? null : await readFile(this.#path);
     } catch (error) {
       if (isMissing(error)) return null;
       throw error instanceof DesktopAuthSessionStoreError

@@ -24,9 +24,9 @@ export async function onboard(
         core.update({ invitation: null });
         return complete;
       case 'choose':
-        return (await confirm(core, signal)) && (await storeSelection(core, null)).length === 0
-          ? complete
-          : unavailable;
+        if (!(await confirm(core, signal))) return unavailable;
+        await storeSelection(core, null);
+        return complete;
       case 'accept':
         return await accept(core, command, signal);
       case 'complete':
@@ -42,7 +42,7 @@ export async function onboard(
 
 async function confirm(core: SessionCore, signal: AbortSignal): Promise<boolean> {
   if (!core.member.session) return false;
-  const codes = await validateSession(core, signal, { persist: true });
+  const codes = await validateSession(core, signal);
   return codes.length === 0 && core.member.session !== null;
 }
 

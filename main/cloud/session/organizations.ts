@@ -43,24 +43,15 @@ export async function selectOrganization(
     const codes = await core.purges.organizationSwitch(identity.id, selectedOrganizationId);
     if (codes.length > 0) return codes;
   }
-  return storeSelection(core, organizationId);
+  await storeSelection(core, organizationId);
+  return [];
 }
 
 /** Stores and publishes a selection, or none. */
-export async function storeSelection(
-  core: SessionCore,
-  organizationId: string | null,
-): Promise<readonly SessionErrorCode[]> {
-  try {
-    await core.save(organizationId);
-  } catch {
-    core.update({ selectedOrganizationId: null, validated: false });
-    core.publish('failed', { errorCode: 'local_session_write_failed' });
-    return ['local_session_write_failed'];
-  }
+export async function storeSelection(core: SessionCore, organizationId: string | null): Promise<void> {
+  await core.save(organizationId);
   core.update({ selectedOrganizationId: organizationId, restoredPreference: null });
   core.publish('authenticated');
-  return [];
 }
 
 /** Founds an organization and enters it. */

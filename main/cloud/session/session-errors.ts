@@ -4,7 +4,6 @@ export type SessionErrorCode =
   | 'session_invalid'
   | 'invalid_cloud_response'
   | 'local_session_read_failed'
-  | 'local_session_write_failed'
   | 'local_session_clear_failed'
   | 'local_purge_failed'
   | 'remote_sign_out_failed'
@@ -31,11 +30,7 @@ export class DesktopSessionControllerError extends Error {
 /** Ends a step of a validation and never leaves it. */
 export class InternalSessionFailure extends Error {
   override readonly name = 'InternalSessionFailure';
-  readonly code:
-    | 'cloud_unavailable'
-    | 'local_session_write_failed'
-    | 'invalid_cloud_response'
-    | 'session_invalid';
+  readonly code: 'cloud_unavailable' | 'invalid_cloud_response' | 'session_invalid';
 
   constructor(code: InternalSessionFailure['code'], options?: ErrorOptions) {
     super(code, options);

@@ -42,6 +42,8 @@ class SharedRun<Value> {
 export class SharedValidation {
   readonly #core: SessionCore;
   #run: SharedRun<DesktopSessionResult> | null = null;
+  /** Ends the pause after a failure. */
+  #wake = new AbortController();
   #epoch = 0;
   #closed = false;
 
@@ -65,6 +67,12 @@ export class SharedValidation {
     return this.#run.join(signal);
   }
 
+  /** The member asks to try again, so nothing waits any longer for the next validation. */
+  hurry(): void {
+    this.#core.backoff.reset();
+    this.#wake.abort();
+  }
+
   /** Makes way for an operation that the member asked for. True when a validation was ended by it. */
   cancel(): boolean {
     this.#epoch += 1;
@@ -82,7 +90,8 @@ export class SharedValidation {
   #validate(abort: AbortSignal): Promise<DesktopSessionResult> {
     const core = this.#core;
     return core.exclusive(async () => {
-      await waitForSessionRetry(core.scheduler, core.backoff.remaining(core.now()), abort);
+      this.#wake = new AbortController();
+      await waitForSessionRetry(core.scheduler, core.backoff.remaining(core.now()), abort, this.#wake.signal);
       return core.result(await restoreSession(core, core.deadline(abort)));
     });
   }

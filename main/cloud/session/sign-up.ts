@@ -21,7 +21,7 @@ const signedUp = (verificationRequired: boolean): SignUpCommandResult => ({ ok: 
 
 export async function signUp(core: SessionCore, input: SignUpInput): Promise<SignUpCommandResult> {
   if (core.member.session) {
-    const codes = await validateSession(core, core.deadline(), { persist: true });
+    const codes = await validateSession(core, core.deadline());
     if (core.member.session) return answerSignedIn(core, codes, input.email);
     if (codes.some((code) => code !== 'session_invalid')) return refused('setup_unavailable');
   }

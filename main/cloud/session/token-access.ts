@@ -99,7 +99,7 @@ export class SessionTokens {
     const own = this.#core.ownToken();
     if (own !== null) return own;
     const { session, validated } = this.#core.member;
-    const serves = validated && !this.#isEnding() && !this.#core.isNearExpiry();
+    const serves = validated && !this.#isEnding() && this.#core.tokenServes();
     return session && serves ? session.accessToken : null;
   }
 
@@ -116,7 +116,7 @@ export class SessionTokens {
     const { session, validated } = this.#core.member;
     if (session && validated) return session.accessToken;
     const { errorCode } = this.#core.snapshot;
-    if (errorCode === 'cloud_unavailable' || errorCode === 'local_session_write_failed') throw unconfirmed();
+    if (errorCode === 'cloud_unavailable') throw unconfirmed();
     return null;
   }
 }

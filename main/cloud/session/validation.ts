@@ -1,5 +1,5 @@
 import type { AuthUser, CloudAuthSession } from '../auth/cloud-session.ts';
-import { CloudSupabaseError } from '../errors.ts';
+import { CloudSupabaseError, isSignInRefusalCode } from '../errors.ts';
 import type { SessionCore } from './core.ts';
 import { loadOrganizationAccess, type MemberAccess } from './organization-access.ts';
 import { settleAll, settleCleanup } from './purges.ts';
@@ -9,6 +9,8 @@ import { privateSessionFromCloud, privateSessionFromStored, type PrivateSession 
 // How a session is confirmed. Everything here runs while the caller holds the session's lock.
 
 const LOGIN_REPORT_DEADLINE_MS = 3000;
+/** How long calls wait for new tokens while the present one still serves. */
+const RENEWAL_PATIENCE_MS = 5000;
 
 type Codes = readonly SessionErrorCode[];
 
@@ -34,11 +36,9 @@ export async function restoreSession(core: SessionCore, signal: AbortSignal): Pr
 }
 
 async function refreshSession(core: SessionCore, signal: AbortSignal): Promise<Codes> {
-  const persist = core.snapshot.errorCode === 'local_session_write_failed';
-  core.update({ validated: false });
   if (core.isAuthenticated()) core.publish('authenticated', { validation: 'refreshing' });
   else core.publish('refreshing');
-  return validateSession(core, signal, { persist });
+  return validateSession(core, signal);
 }
 
 /** Takes over a session that was just obtained. The member is signed in only once it is confirmed. */
@@ -57,30 +57,25 @@ export async function installSession(
     return invalidateSession(core, 'invalid_cloud_response');
   }
   core.update({ session, validated: false, needsPersistence: true, tokenRejected: false });
-  return validateSession(core, signal, { persist: true });
+  return validateSession(core, signal);
 }
 
 /**
  * Confirms the session in memory with the backend and loads what the member may see.
  * A member who was signed in stays so while the cloud is merely out of reach.
  */
-export async function validateSession(
-  core: SessionCore,
-  signal: AbortSignal,
-  { persist = false } = {},
-): Promise<Codes> {
+export async function validateSession(core: SessionCore, signal: AbortSignal): Promise<Codes> {
   if (!core.member.session) {
     core.reset();
     core.publish('signed_out');
     return [];
   }
   const retain = core.isAuthenticated();
-  core.update({ validated: false });
   if (retain && core.snapshot.validation !== 'refreshing') {
     core.publish('authenticated', { validation: 'refreshing' });
   }
   try {
-    if (persist || core.member.needsPersistence) await persistSession(core, signal);
+    if (core.member.needsPersistence) await persistSession(core, signal);
     const { accessToken } = core.member.session;
     const access = await loadAccess(core, signal).catch((error: unknown) => {
       // One refresh settles whether the token was only too old; a refusal of that refresh signs out.
@@ -88,7 +83,9 @@ export async function validateSession(
       if (!mayRenew) throw error;
       return loadAccess(core, signal);
     });
-    return await adoptAccess(core, access, signal);
+    // One odd answer must not cost the member their organization and its data on this computer.
+    const isConfirmed = core.allowsSelection(access.organizations);
+    return await adoptAccess(core, isConfirmed ? access : await loadAccess(core, signal), signal);
   } catch (error) {
     return failValidation(core, error, signal, retain);
   }
@@ -106,7 +103,7 @@ async function loadAccess(core: SessionCore, signal: AbortSignal): Promise<Membe
 }
 
 async function persistSession(core: SessionCore, signal: AbortSignal): Promise<void> {
-  await core.save(core.member.selectedOrganizationId ?? core.member.restoredPreference);
+  await core.save(core.preference);
   signal.throwIfAborted();
 }
 
@@ -125,17 +122,23 @@ async function confirmUser(core: SessionCore, signal: AbortSignal): Promise<Auth
   return user;
 }
 
+/** Without an answer the present access token goes on serving, as long as it does. */
 async function renewTokens(core: SessionCore, session: PrivateSession, signal: AbortSignal): Promise<void> {
   const port = core.authFor(session);
   const stillServes = !core.isExpired() && !core.member.tokenRejected;
   if (!core.exchange.inFlight && stillServes) {
     // A token that may be spent is not risked while there is something to lose. Afterwards it is the only way on.
     if (core.exchange.mayBeSpent(session.refreshToken) && port.refreshTokenRecovery !== 'supabase-parent') {
-      throw new InternalSessionFailure('cloud_unavailable');
+      return core.postponeRenewal();
     }
     await confirmUser(core, signal);
   }
-  const renewed = await core.exchange.run(port, session, signal);
+  const patience = stillServes ? core.deadline(signal, RENEWAL_PATIENCE_MS) : signal;
+  const renewed = await core.exchange.run(port, session, patience).catch((error: unknown) => {
+    if (!stillServes || signal.aborted || isInvalidSessionError(error)) throw error;
+    return null;
+  });
+  if (renewed === null) return core.postponeRenewal();
   if (renewed.userId !== session.userId) throw new InternalSessionFailure('session_invalid');
   core.update({ session: renewed, needsPersistence: true, tokenRejected: false });
   await persistSession(core, signal);
@@ -178,22 +181,14 @@ function isBadToken(error: unknown): boolean {
 
 /** Takes over what was loaded and keeps the selected organization only if the member may still enter it. */
 async function adoptAccess(core: SessionCore, access: MemberAccess, signal: AbortSignal): Promise<Codes> {
-  const { selectedOrganizationId: previous, restoredPreference } = core.member;
-  const preference = previous ?? restoredPreference;
-  const allowed = access.organizations.some(({ id }) => id === preference);
+  const { preference } = core;
+  const { selectedOrganizationId: previous } = core.member;
+  const allowed = core.allowsSelection(access.organizations);
   const selectedOrganizationId = allowed ? preference : null;
   core.update({ ...access, accessReadAt: core.now(), selectedOrganizationId, restoredPreference: null });
   const codes =
     previous !== null && !allowed ? await core.purges.organizationSwitch(access.identity.id, previous) : [];
-  if (preference !== selectedOrganizationId) {
-    try {
-      await core.save(selectedOrganizationId);
-    } catch {
-      core.update({ validated: false });
-      core.publish('failed', { errorCode: 'local_session_write_failed' });
-      return [...codes, 'local_session_write_failed'];
-    }
-  }
+  if (preference !== selectedOrganizationId) await core.save(selectedOrganizationId);
   signal.throwIfAborted();
   core.update({ validated: true });
   core.backoff.reset();
@@ -223,15 +218,19 @@ const INVALID_SESSION_CODES: readonly unknown[] = [
 
 function isInvalidSessionError(error: unknown): boolean {
   if (error instanceof InternalSessionFailure) return error.code === 'session_invalid';
-  if (!(error instanceof CloudSupabaseError) || error.retryable) return false;
+  if (!isSignInRefusal(error)) return false;
   return error.code === 'unauthenticated' || INVALID_SESSION_CODES.includes(error.providerCode);
+}
+
+/** A firewall or a gateway on the way answers with the same statuses, and that is an outage. */
+function isSignInRefusal(error: unknown): error is CloudSupabaseError {
+  return error instanceof CloudSupabaseError && !error.retryable && isSignInRefusalCode(error.providerCode);
 }
 
 function mapSessionFailure(error: unknown): SessionErrorCode {
   if (error instanceof InternalSessionFailure) return error.code;
   const refused =
-    error instanceof CloudSupabaseError &&
-    (error.code === 'unauthenticated' || error.code === 'permission_denied');
+    isSignInRefusal(error) && (error.code === 'unauthenticated' || error.code === 'permission_denied');
   return refused ? 'session_invalid' : 'cloud_unavailable';
 }
 
@@ -244,7 +243,7 @@ async function failValidation(
   if (!signal.aborted && isInvalidSessionError(error)) return invalidateSession(core, 'session_invalid');
   core.update({ validated: false });
   const errorCode = signal.aborted ? 'cloud_unavailable' : mapSessionFailure(error);
-  const passes = errorCode === 'cloud_unavailable' || errorCode === 'local_session_write_failed';
+  const passes = errorCode === 'cloud_unavailable';
   if (passes) core.backoff.failed(error, core.now());
   if (passes && retain) core.publish('authenticated', { errorCode, validation: 'unavailable' });
   else core.publish('failed', { errorCode });

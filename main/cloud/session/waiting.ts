@@ -1,5 +1,5 @@
 import type { Scheduler } from '../../support/deadline.ts';
-import { raceSignal, sleep } from '../../support/wait.ts';
+import { anySignal, raceSignal, sleep } from '../../support/wait.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
 /** The failure to report for a reason that need not be one. */
@@ -23,10 +23,12 @@ export async function waitForSessionRetry(
   scheduler: Scheduler,
   delayMilliseconds: number,
   signal: AbortSignal,
+  wake: AbortSignal,
 ): Promise<void> {
   signal.throwIfAborted();
   if (delayMilliseconds <= 0) return;
-  await awaitSessionOperation(sleep(delayMilliseconds, signal, scheduler), signal);
+  const pause = sleep(delayMilliseconds, anySignal(signal, wake), scheduler).catch(() => undefined);
+  await awaitSessionOperation(pause, signal);
 }
 
 /** True when a failed refresh cannot have used up its token. */

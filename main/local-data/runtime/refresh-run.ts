@@ -1,4 +1,4 @@
-import { CloudSupabaseError } from '../../cloud/errors.ts';
+import { CloudSupabaseError, requestedPause } from '../../cloud/errors.ts';
 import type { CacheChangeSummary } from '../../contracts/product-api/system/cache-changes.ts';
 import { timestamp } from '../../support/clock.ts';
 import type { RecordAddress } from '../cache/records.ts';
@@ -227,7 +227,7 @@ export class RefreshRun {
   #retryAfter(cause: unknown): RefreshRetry {
     if (!(cause instanceof CloudSupabaseError)) return { kind: 'deferred' };
     const kind = this.#stage === 'refresh' && cause.code === 'unavailable' ? 'transient' : 'deferred';
-    const wait = cause.retryable ? cause.retryAfterMilliseconds : null;
+    const wait = requestedPause(cause);
     return wait === null ? { kind } : { kind, notBefore: this.#services.now() + wait };
   }
 

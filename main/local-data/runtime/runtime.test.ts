@@ -105,6 +105,24 @@ test('saved data is there at the next start without a network, and follows the c
   expect(task(second, 'one')).toEqual({ title: 'Two' });
 });
 
+test('polling keeps to the pause that the backend asks for, five minutes at most, and a member does not', async () => {
+  let isBusy = false;
+  const aDay = { retryAfterMilliseconds: 86_400_000 };
+  const runtime = start({
+    now: () => 1000,
+    remote: wrapReads(cloud, async (_, abort, call) => {
+      if (isBusy) throw new CloudSupabaseError('rate_limited', 'Come back tomorrow.', aDay);
+      return call(abort);
+    }),
+  });
+  await runtime.activate(cloud.scope, signal);
+  isBusy = true;
+  expect(await runtime.refresh(signal)).toMatchObject({ refreshRetry: { notBefore: 301_000 } });
+  isBusy = false;
+  expect(await runtime.refresh(signal)).toMatchObject({ phase: 'stale' });
+  expect(await runtime.refresh(signal, { afterCurrent: true })).toMatchObject({ phase: 'fresh' });
+});
+
 test('a first start without a network says so, and can be tried again', async () => {
   const runtime = start({ remote: offline });
   await expect(runtime.activate(cloud.scope, signal)).rejects.toMatchObject({ code: 'refresh_unavailable' });

@@ -116,7 +116,8 @@ export class DesktopLocalDataRuntime {
         signal.throwIfAborted();
         const current = this.#require(active);
         const { notBefore = 0 } = this.#services.publisher.current.refreshRetry ?? {};
-        if (notBefore > this.#services.now()) return this.#services.publisher.current;
+        // Only polling keeps to the pause that the backend asked for: here a command or the member is waiting.
+        if (!afterCurrent && notBefore > this.#services.now()) return this.#services.publisher.current;
         return this.#run(current, signal);
       })
       .finally(() => {

@@ -13,7 +13,10 @@ export function productOperations(services: ProductServices) {
   const news = (release: string) => new MemberOnboardingService(context, whatsNewRelease(release));
 
   return {
-    loadAuthState: () => aiSetup.loadAuthState(() => signIn.loadAuthState()),
+    loadAuthState(atOnce = false) {
+      if (atOnce) session.hurry();
+      return aiSetup.loadAuthState(() => signIn.loadAuthState());
+    },
     signIn: () => signIn.signIn(),
     signOut: () => signIn.signOut(),
     selectOrganization: (id) => signIn.selectOrganization(id),
@@ -27,7 +30,10 @@ export function productOperations(services: ProductServices) {
 
     loadCapabilities: () => device.loadCapabilities(),
     loadRuntime: () => device.loadRuntime(),
-    refreshProductData: () => context.refreshProductData(),
+    refreshProductData() {
+      session.hurry();
+      return context.refreshProductData();
+    },
     loadUpdater: (prepare) => device.loadUpdater(prepare),
     installUpdate: () => device.installUpdate(),
     openUpdateInstaller: () => device.openUpdateInstaller(),

@@ -3,6 +3,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CloudTransport, SelectRequest } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
 import {
   mapMembership,
   mapOrganization,
@@ -26,6 +27,8 @@ const PendingInvitationsSchema = z
   )
   .max(100);
 type PendingInvitations = z.infer<typeof PendingInvitationsSchema>;
+
+const INVITATIONS_PATIENCE_MS = 5000;
 
 export interface CurrentUser {
   readonly profile: ProfileRecord;
@@ -59,6 +62,7 @@ export async function bootstrapCurrentUser(
         idColumn: 'organization_id',
         ascending: true,
         map: mapMembership,
+        mustBeWhole: true,
       },
       page,
       signal,
@@ -126,24 +130,18 @@ function lacksWebsiteDomain(error: unknown): boolean {
   );
 }
 
+/** Nobody's session depends on their invitations: without an answer there are none for now. */
 async function readPendingInvitations(
   transport: CloudTransport,
   signal?: AbortSignal,
 ): Promise<PendingInvitations> {
-  const procedure = 'list_my_organization_invitations';
+  const patience = deadlineSignal(INVITATIONS_PATIENCE_MS, signal && [signal]);
   try {
-    return PendingInvitationsSchema.parse(await transport.rpc(procedure, {}, signal));
-  } catch (error) {
-    if (isMissingProcedure(error, procedure)) return [];
-    throw error;
+    return PendingInvitationsSchema.parse(
+      await transport.rpc('list_my_organization_invitations', {}, patience),
+    );
+  } catch {
+    signal?.throwIfAborted();
+    return [];
   }
-}
-
-function isMissingProcedure(error: unknown, procedure: string): boolean {
-  return (
-    error instanceof CloudSupabaseError &&
-    error.status === 404 &&
-    error.providerCode === 'PGRST202' &&
-    error.message.includes(`public.${procedure}`)
-  );
 }

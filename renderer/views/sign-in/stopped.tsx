@@ -22,7 +22,7 @@ export function Stopped({ state }: { readonly state: StoppedState }) {
   const [tries, setTries] = useState(0);
   const [title, text] = state.kind === 'suspended' ? TEXTS.suspended : TEXTS[state.reason ?? 'unavailable'];
   const retry = async () => {
-    await reload();
+    await reload({ atOnce: true });
     setTries(tries + 1);
     return null;
   };

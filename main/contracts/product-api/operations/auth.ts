@@ -2,15 +2,24 @@ import { parseEmailOnly, parseNewOrganization, parseSignIn, parseSignUp } from '
 import { parseInvitationOnboardingCommand, parseInvitationOnboardingResult } from '../auth/invitation.ts';
 import { parseAuthCommandResult, parseSignUpCommandResult } from '../auth/results.ts';
 import { parseAuthState } from '../auth/state.ts';
-import { parseEmptyPayload, parseId, parseNullProductValue, record } from '../primitives/index.ts';
+import {
+  optional,
+  parseBoolean,
+  parseEmptyPayload,
+  parseId,
+  parseNullProductValue,
+  record,
+} from '../primitives/index.ts';
 import { bareOperation, operation } from './operation.ts';
 import { PRODUCT_UNAVAILABLE } from './unavailable.ts';
 
 const refused = () => ({ ok: false, code: 'unavailable' }) as const;
 
 export const authOperations = {
-  'auth.loadState': bareOperation(parseEmptyPayload, {
+  'auth.loadState': bareOperation(record({ atOnce: optional(parseBoolean) }), {
     method: 'loadAuthState',
+    // The member asks to try again: the pause after an outage ends.
+    args: ({ atOnce }): readonly [atOnce?: boolean | undefined] => [atOnce],
     value: parseAuthState,
     unserved: () => ({ kind: 'unavailable', message: PRODUCT_UNAVAILABLE }) as const,
   }),
