@@ -9,3 +9,5 @@ export {
 } from './sqlite/row-readers.ts';
 export { ForeignSchemaError, applyMigrations } from './schema/runner.ts';
 export type { Migration, MigrationLedger } from './schema/runner.ts';
+export { hasDamagedPredecessor, openDurableDatabase } from './rescue/durable-database.ts';
+export { requireSoundDatabase } from './sqlite/damage.ts';

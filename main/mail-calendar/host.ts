@@ -67,8 +67,8 @@ export class MailCalendarHost {
   }
 
   async #create(scope: LocalDataScope): Promise<MailCalendarService> {
-    const { durableRoot, connectors } = this.#options;
-    const store = await MailCalendarStore.open(durableRoot, scope);
+    const { durableRoot, connectors, onBackgroundError } = this.#options;
+    const store = await MailCalendarStore.open(durableRoot, scope, onBackgroundError);
     const service = new MailCalendarService({ ...this.#options, store, connectors: connectors(scope) });
     try {
       service.start();

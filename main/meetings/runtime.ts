@@ -47,7 +47,7 @@ export interface MeetingsRuntime {
 /** Opens the store, picks up what the last run left, and plans the reminders. Rejects when the store cannot be opened. */
 export async function startMeetingsRuntime(options: MeetingsRuntimeOptions): Promise<MeetingsRuntime> {
   const { desktop, diagnostics, now, page, scheduler, userDataPath } = options;
-  const store = await MeetingsStore.open(userDataPath);
+  const store = await MeetingsStore.open(userDataPath, () => diagnostics.record('meetings-store-damaged'));
   const settings = followMeetingSettings(options, (cause) => {
     // Also after a failed load: a change of member has dropped what was planned.
     reminders.replan();

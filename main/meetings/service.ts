@@ -72,7 +72,9 @@ export class MeetingsService {
       await this.#transcribeLeftover(meeting).catch(() => diagnostics.record('meeting-recovery-failed'));
     }
     for (const meetingId of await listMeetingAudio(audioRoot)) {
-      if (!unfinished.some(({ id }) => id === meetingId)) await this.#deleteAudio(meetingId);
+      const meeting = store.get(meetingId);
+      const isNeeded = meeting ? ACTIVE_STATUSES.includes(meeting.status) : store.hasLostRows;
+      if (!isNeeded) await this.#deleteAudio(meetingId);
     }
   }
 

@@ -11,6 +11,8 @@ import { parseDefinitions, parseOccurrences, type Occurrence, type StoredRows } 
 
 const MAX_LISTED_FAILURES = 200;
 
+export const AUTOMATION_TABLES = ['template_automation_definitions', 'template_automation_outbox'] as const;
+
 const TABLES = `
   CREATE TABLE IF NOT EXISTS template_automation_definitions (
     scope TEXT NOT NULL, id TEXT NOT NULL, value TEXT NOT NULL, checkpoint TEXT,
@@ -23,6 +25,10 @@ const TABLES = `
   ) STRICT;`;
 const DEFINITION_ROW = 'scope = @scope AND id = @id';
 const OUTBOX_ROW = `${DEFINITION_ROW} AND nominal = @nominal`;
+
+export function createAutomationTables(connection: SqliteConnection): void {
+  connection.exec(TABLES);
+}
 
 export class AutomationResolutionConflict extends Error {
   override readonly name = 'AutomationResolutionConflict';
@@ -44,7 +50,7 @@ export class AutomationStore {
 
   constructor(connection: SqliteConnection) {
     this.#connection = connection;
-    connection.exec(TABLES);
+    createAutomationTables(connection);
   }
 
   readDefinitions(scope: Scope): StoredRows<TaskRecurrence> {
@@ -58,8 +64,15 @@ export class AutomationStore {
     return this.readDefinitions(scope).items;
   }
 
-  /** An automation that stays keeps its checkpoint. Returns whether anything differed. */
-  replace(scope: Scope, definitions: readonly TaskRecurrence[]): boolean {
+  /**
+   * An automation that stays keeps its checkpoint, also while it cannot be read: without one, a run would be made again.
+   * Returns whether anything differed.
+   */
+  replace(
+    scope: Scope,
+    definitions: readonly TaskRecurrence[],
+    unreadable: readonly { readonly id: string }[] = [],
+  ): boolean {
     const key = keyOf(scope);
     let differs = false;
     const write = (sql: string, row: Record<string, string>) => {
@@ -69,7 +82,7 @@ export class AutomationStore {
     };
     this.#connection.transaction(() => {
       const stored = new Map(this.#definitionRows(key).map(({ id, value }) => [String(id), value]));
-      for (const definition of definitions) {
+      for (const definition of [...definitions, ...unreadable]) {
         const row = { id: definition.id, value: JSON.stringify(definition) };
         if (stored.get(row.id) !== row.value) {
           write(

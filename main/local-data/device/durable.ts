@@ -2,10 +2,11 @@ import { lstat, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
+import { AUTOMATION_TABLES, createAutomationTables } from '../automations/store.ts';
 import { applyLocalDataMigrations } from '../schema/cache-migrations.ts';
-import { setDatabaseAside } from '../scope/set-aside.ts';
+import { openDurableDatabase } from '../rescue/durable-database.ts';
 import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';
-import { isDamagedDatabase, requireSoundDatabase } from '../sqlite/damage.ts';
+import { requireSoundDatabase } from '../sqlite/damage.ts';
 import { expectSqliteString } from '../sqlite/row-readers.ts';
 
 const IMPORT_BATCH = 200;
@@ -32,50 +33,24 @@ export async function openDurableDeviceState({
   const file = path.join(folder, 'device-state.sqlite3');
   const entry = await lstatIfPresent(file);
   if (entry !== null && !entry.isFile()) throw new Error('Unsafe durable state file');
-  try {
-    return openChecked(file, openConnection);
-  } catch (error) {
-    if (!isDamagedDatabase(error)) throw error;
-    report('refresh', error);
-  }
-  const damaged = await setDatabaseAside(file);
-  const connection = openChecked(file, openConnection);
-  rescueDeviceState(damaged, connection, openConnection);
-  return connection;
+  return openDurableDatabase({
+    file,
+    openConnection,
+    prepare,
+    saved: ['device_state', 'device_state_imports', ...AUTOMATION_TABLES],
+    report: (error) => report('refresh', error),
+  });
 }
 
-/** Takes what can still be read. The damaged file stays, for the rest. */
-function rescueDeviceState(
-  damaged: string,
-  target: SqliteConnection,
-  openConnection: DurableStateOptions['openConnection'],
-): void {
-  let source: SqliteConnection | undefined;
-  try {
-    source = openConnection(damaged);
-    importDeviceState(source, target);
-  } catch {
-    // Rows before the damage are there now; none after it can be read.
-  } finally {
-    source?.close();
-  }
-}
-
-function openChecked(file: string, openConnection: DurableStateOptions['openConnection']): SqliteConnection {
-  const connection = openConnection(file);
-  try {
-    applyLocalDataMigrations(connection);
-    requireSoundDatabase(connection);
-    connection.exec(`
-      PRAGMA synchronous = FULL;
-      PRAGMA fullfsync = ON;
-      CREATE TABLE IF NOT EXISTS device_state_imports (source TEXT PRIMARY KEY) STRICT;
-    `);
-    return connection;
-  } catch (error) {
-    connection.close();
-    throw error;
-  }
+function prepare(connection: SqliteConnection): void {
+  applyLocalDataMigrations(connection);
+  connection.exec(`
+    PRAGMA synchronous = FULL;
+    PRAGMA fullfsync = ON;
+    CREATE TABLE IF NOT EXISTS device_state_imports (source TEXT PRIMARY KEY) STRICT;
+  `);
+  createAutomationTables(connection);
+  requireSoundDatabase(connection);
 }
 
 /** Takes over, once for each source, what older builds kept inside a cache database. What is here already stays. */

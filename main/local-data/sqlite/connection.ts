@@ -31,7 +31,7 @@ const CONNECTION_OPTIONS: DatabaseSyncOptions = {
 
 /** One open database. Whoever opened it closes it; those it is handed to only use it. */
 export class SqliteConnection {
-  readonly #database: DatabaseSync;
+  #database: DatabaseSync;
   /** Compiling a write to a table with many indexes takes far longer than running it. */
   readonly #statements = new Map<string, StatementSync>();
   #depth = 0;
@@ -62,6 +62,13 @@ export class SqliteConnection {
   /** Tells the owner of every statement that fails: only so does it learn that the file is damaged. */
   watchFailures(listener: (error: unknown) => void): void {
     this.#onFailure = listener;
+  }
+
+  /** Goes on with another database under all who hold this connection. What was not committed is gone. */
+  exchange(open: () => SqliteConnection): void {
+    this.#statements.clear();
+    this.#database.close();
+    this.#database = open().#database;
   }
 
   exec(sql: string): void {

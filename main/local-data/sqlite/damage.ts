@@ -3,14 +3,16 @@ import type { SqliteConnection } from './connection.ts';
 const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
 const SQLITE_NOTADB = 26;
+/** With a full disk there is no room for the shared memory of a database that is just being opened. */
+const SQLITE_IOERR_SHMSIZE = 4874;
 
 class DamagedDatabaseError extends Error {
   override readonly name = 'DamagedDatabaseError';
 }
 
-/** Reads the whole file: for small databases, where damage must show before something is stored on top of it. */
-export function requireSoundDatabase(connection: SqliteConnection): void {
-  const found = connection.get('PRAGMA quick_check(1)')?.['quick_check'];
+/** Reads the whole file, or one table of a large one: damage must show before something is stored on top of it. */
+export function requireSoundDatabase(connection: SqliteConnection, table?: string): void {
+  const found = connection.get(`PRAGMA quick_check(${table ?? 1})`)?.['quick_check'];
   if (found !== 'ok') throw new DamagedDatabaseError(`The database is damaged: ${String(found)}`);
 }
 
@@ -24,8 +26,13 @@ export function isDamagedDatabase(error: unknown): boolean {
 /** True when the disk has no room, whether the engine or the file system says so. */
 export function isStorageFull(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
-  const { code } = error as NodeJS.ErrnoException;
-  return engineCode(error) === SQLITE_FULL || code === 'ENOSPC' || code === 'EDQUOT';
+  const { code, errcode } = error as NodeJS.ErrnoException & { readonly errcode?: unknown };
+  return (
+    errcode === SQLITE_IOERR_SHMSIZE ||
+    engineCode(error) === SQLITE_FULL ||
+    code === 'ENOSPC' ||
+    code === 'EDQUOT'
+  );
 }
 
 /** The engine's primary code; the rest of the number tells details. */

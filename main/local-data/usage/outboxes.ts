@@ -8,8 +8,8 @@ import {
   applyLibraryUsageOutboxMigrations,
   applyPlanUsageOutboxMigrations,
 } from '../schema/outbox-migrations.ts';
-import { setDatabaseAside } from '../scope/set-aside.ts';
-import { isDamagedDatabase, requireSoundDatabase } from '../sqlite/damage.ts';
+import { openDurableDatabase } from '../rescue/durable-database.ts';
+import { requireSoundDatabase } from '../sqlite/damage.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import {
   flushLibraryUsageOutbox,
@@ -55,19 +55,18 @@ export class UsageOutboxes {
     this.#plan = new SqlitePlanUsageOutbox(connection);
   }
 
-  /** A file that nobody can read any more is set aside, for nothing else could ever be stored beside it. */
   static async open(services: UsageServices, scope: LocalDataScope, folder: string): Promise<UsageOutboxes> {
     const file = path.join(folder, FILE);
     const entry = await lstatIfPresent(file);
     if (entry !== null && !entry.isFile()) throw new TypeError('Usage outbox path is not a regular file.');
-    try {
-      return new UsageOutboxes(services, scope, openDatabase(services, file));
-    } catch (error) {
-      if (!isDamagedDatabase(error)) throw error;
-      services.reportUsageFailure(error);
-      await setDatabaseAside(file);
-      return new UsageOutboxes(services, scope, openDatabase(services, file));
-    }
+    const connection = openDurableDatabase({
+      file,
+      openConnection: services.openConnection,
+      prepare,
+      saved: ['library_usage_outbox', 'library_usage_skill_receipts', 'plan_usage_outbox'],
+      report: services.reportUsageFailure,
+    });
+    return new UsageOutboxes(services, scope, connection);
   }
 
   enqueueLibraryUsage(facts: readonly unknown[]): void {
@@ -152,17 +151,10 @@ export class UsageOutboxes {
   }
 }
 
-function openDatabase({ openConnection }: UsageServices, file: string): SqliteConnection {
-  const connection = openConnection(file);
-  try {
-    applyLibraryUsageOutboxMigrations(connection);
-    applyPlanUsageOutboxMigrations(connection);
-    requireSoundDatabase(connection);
-    // Usage is accounting data: it must outlive a power cut too.
-    connection.exec('PRAGMA synchronous = FULL; PRAGMA fullfsync = ON');
-    return connection;
-  } catch (error) {
-    connection.close();
-    throw error;
-  }
+function prepare(connection: SqliteConnection): void {
+  applyLibraryUsageOutboxMigrations(connection);
+  applyPlanUsageOutboxMigrations(connection);
+  requireSoundDatabase(connection);
+  // Usage is accounting data: it must outlive a power cut too.
+  connection.exec('PRAGMA synchronous = FULL; PRAGMA fullfsync = ON');
 }

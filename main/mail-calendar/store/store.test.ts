@@ -50,10 +50,10 @@ const page = (...ids: string[]) => ({
 
 test('the file keeps its mail, opens for its own scope alone, and lies behind no link', async () => {
   const [root, elsewhere] = [testFolder(), testFolder()];
-  const first = await MailCalendarStore.open(root, SCOPE);
+  const first = await MailCalendarStore.open(root, SCOPE, () => undefined);
   first.outbox.enqueue({ id: 'q', draft: DRAFT, sendAt: day(2), createdAt: NOW });
   first.close();
-  const second = await MailCalendarStore.open(root, SCOPE);
+  const second = await MailCalendarStore.open(root, SCOPE, () => undefined);
   expect(second.outbox.nextOutboxAt()).toBe(day(2));
   second.close();
 
@@ -62,7 +62,9 @@ test('the file keeps its mail, opens for its own scope alone, and lies behind no
   );
   const linked = testFolder({ 'mail-calendar/': '' });
   symlinkSync(elsewhere, path.join(linked, 'mail-calendar', 'accounts'));
-  await expect(MailCalendarStore.open(linked, SCOPE)).rejects.toThrow('non-directory or symlink');
+  await expect(MailCalendarStore.open(linked, SCOPE, () => undefined)).rejects.toThrow(
+    'non-directory or symlink',
+  );
   expect(readdirSync(elsewhere)).toEqual([]);
 });
 

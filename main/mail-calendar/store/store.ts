@@ -1,7 +1,12 @@
 import { lstat, mkdir } from 'node:fs/promises';
 import { assertLocalDataScope, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { organizationDirectories } from '../../local-data/locations.ts';
-import { applyMigrations, SqliteConnection } from '../../local-data/sqlite.ts';
+import {
+  applyMigrations,
+  openDurableDatabase,
+  requireSoundDatabase,
+  type SqliteConnection,
+} from '../../local-data/sqlite.ts';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { resolveContainedPath } from '../../support/storage-path.ts';
@@ -10,6 +15,12 @@ import { CalendarStore } from './calendars.ts';
 import { MailStore } from './mail.ts';
 import { LEDGER, MIGRATIONS } from './migrations.ts';
 import { OutboxStore } from './outbox.ts';
+
+const SAVED_TABLES = ['outbox', 'accounts', 'sync_state'];
+/** Without the copies, nothing counts as fetched. */
+const FORGET_COPIES = `
+UPDATE accounts SET synced_at = NULL;
+DELETE FROM sync_state WHERE key GLOB 'folders:*' OR key GLOB 'calendars:*'`;
 
 /** One member's mail and calendars in one organization. It owns its connection. */
 export class MailCalendarStore {
@@ -27,14 +38,23 @@ export class MailCalendarStore {
     this.outbox = new OutboxStore(connection);
   }
 
-  static async open(durableRoot: string, scope: LocalDataScope): Promise<MailCalendarStore> {
-    const connection = SqliteConnection.open(await mailCalendarStorePath(durableRoot, scope));
-    try {
-      return MailCalendarStore.attach(connection, scope);
-    } catch (error) {
-      connection.close();
-      throw error;
-    }
+  /** What was read from mailboxes and calendars is fetched again after damage; the rest is saved. */
+  static async open(
+    durableRoot: string,
+    scope: LocalDataScope,
+    report: (error: unknown) => void,
+  ): Promise<MailCalendarStore> {
+    const connection = openDurableDatabase({
+      file: await mailCalendarStorePath(durableRoot, scope),
+      prepare(opened) {
+        MailCalendarStore.attach(opened, scope);
+        for (const table of SAVED_TABLES) requireSoundDatabase(opened, table);
+      },
+      saved: SAVED_TABLES,
+      reconcile: (rescued) => rescued.exec(FORGET_COPIES),
+      report,
+    });
+    return new MailCalendarStore(connection);
   }
 
   /** The first open binds the file to its scope for good. */

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { AUDIO_BATCH_SECONDS as BATCH, AUDIO_OVERLAP_SECONDS as OVERLAP } from '../../contracts/media/wav.ts';
 import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import { listMeetingAudio, meetingAudioPath } from '../recording/audio-files.ts';
+import { testFolder } from '../../support/testing/folder.ts';
 import { JONAS, MARA, meetingsHarness } from '../testing/harness.ts';
 import { MEETING_TRANSCRIPTION_MAX_STALLS } from './queue.ts';
 
@@ -39,6 +40,14 @@ test('after a crash the meeting ends with its last write, and goes on after its 
   expect(after.words(id)).toEqual(['you-0', 'you-1']);
   expect(after.store.get(id)?.endedAt).toBe(lastWrite.toISOString());
   expect(await listMeetingAudio(after.audioRoot)).toEqual([]);
+});
+
+test('audio stays when the list of meetings that could name its owner was damaged', async () => {
+  const folder = testFolder({ 'durable/meetings.sqlite3': 'x'.repeat(8192), 'audio/lost/you.pcm': 'speech' });
+  for (const codes of [['meetings-store-damaged'], []]) {
+    const { audioRoot, seen } = await meetingsHarness({}, folder);
+    expect([seen.codes, await listMeetingAudio(audioRoot)]).toEqual([codes, ['lost']]);
+  }
 });
 
 test.each<[string, (harness: Harness) => unknown]>([

@@ -24,7 +24,7 @@ test.each([
 ])('a link at %s is not followed', async (link, target, message) => {
   const folder = testFolder({ [target]: '' });
   symlinkSync(path.join(folder, target), path.join(folder, link));
-  await expect(MeetingsStore.open(folder)).rejects.toThrow(message);
+  await expect(MeetingsStore.open(folder, () => undefined)).rejects.toThrow(message);
 });
 
 test.each([

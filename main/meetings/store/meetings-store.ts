@@ -8,7 +8,10 @@ import {
   applyMigrations,
   expectSqliteNumber,
   expectSqliteString,
-  SqliteConnection,
+  hasDamagedPredecessor,
+  openDurableDatabase,
+  requireSoundDatabase,
+  type SqliteConnection,
   type SqliteParameters,
 } from '../../local-data/sqlite.ts';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
@@ -31,6 +34,10 @@ export const MAX_STORED_TITLE_LENGTH = 1000;
 const MAX_SEARCH_RESULTS = 500;
 const IN_SCOPE = 'account_id = @accountId AND organization_id = @organizationId';
 
+const DROP_OWNERLESS = `
+DELETE FROM meeting_transcripts WHERE meeting_id NOT IN (SELECT id FROM meetings);
+DELETE FROM meeting_transcription_batches WHERE meeting_id NOT IN (SELECT id FROM meetings)`;
+
 export type NewMeeting = Pick<
   Meeting,
   'id' | 'eventId' | 'title' | 'startedAt' | 'scheduledEndAt' | 'attendees'
@@ -46,29 +53,38 @@ interface TransitionDetails {
 export class MeetingsStore {
   readonly #db: SqliteConnection;
   readonly #timeZone: string | undefined;
+  readonly #hasLostRows: () => boolean;
 
   /** `timeZone` decides the day in a new meeting's summary path; by default the computer's. */
-  constructor(connection: SqliteConnection, timeZone?: string) {
-    applyMigrations(connection, MEETINGS_MIGRATIONS);
-    // The audio is deleted once its transcript is committed, so a commit must survive a power cut.
-    connection.exec('PRAGMA synchronous = FULL');
+  constructor(connection: SqliteConnection, timeZone?: string, hasLostRows = () => false) {
+    prepare(connection);
     this.#db = connection;
     this.#timeZone = timeZone;
+    this.#hasLostRows = hasLostRows;
   }
 
-  static async open(userDataPath: string): Promise<MeetingsStore> {
+  static async open(userDataPath: string, report: (error: unknown) => void): Promise<MeetingsStore> {
     const folder = path.join(userDataPath, 'durable');
     if (!(await lstatIfPresent(folder))) await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
     if (!(await lstat(folder)).isDirectory()) throw new Error('Unsafe durable state root');
     const file = path.join(folder, 'meetings.sqlite3');
     if ((await lstatIfPresent(file))?.isFile() === false) throw new Error('Unsafe meetings database file');
-    const connection = SqliteConnection.open(file);
-    try {
-      return new MeetingsStore(connection);
-    } catch (error) {
-      connection.close();
-      throw error;
-    }
+    const connection = openDurableDatabase({
+      file,
+      prepare(opened) {
+        prepare(opened);
+        requireSoundDatabase(opened);
+      },
+      saved: ['meetings', 'meeting_transcripts', 'meeting_transcription_batches'],
+      reconcile: (rescued) => rescued.exec(DROP_OWNERLESS),
+      report,
+    });
+    return new MeetingsStore(connection, undefined, () => hasDamagedPredecessor(file));
+  }
+
+  /** Whether a damaged file may have taken meetings with it. Their audio is then all that is left of them. */
+  get hasLostRows(): boolean {
+    return this.#hasLostRows();
   }
 
   create(meeting: NewMeeting, now: string): Meeting {
@@ -261,6 +277,12 @@ export class MeetingsStore {
     if (!meeting) throw new Error(`Unknown meeting ${id}`);
     return meeting;
   }
+}
+
+function prepare(connection: SqliteConnection): void {
+  applyMigrations(connection, MEETINGS_MIGRATIONS);
+  // The audio is deleted once its transcript is committed, so a commit must survive a power cut.
+  connection.exec('PRAGMA synchronous = FULL');
 }
 
 function scopeParameters({ accountId, organizationId }: MeetingScope) {

@@ -23,7 +23,6 @@ export async function meetingsHarness(
   overrides: Partial<MeetingsServiceOptions> = {},
   folder = testFolder(),
 ) {
-  const store = await MeetingsStore.open(folder);
   const scheduler = new ManualScheduler();
   const quit = new AbortController();
   const seen = {
@@ -35,6 +34,7 @@ export async function meetingsHarness(
     brokenOff: 0,
     followedUp: [] as string[],
   };
+  const store = await MeetingsStore.open(folder, () => seen.codes.push('meetings-store-damaged'));
   const world = {
     scope: MARA as MeetingScope | null,
     now: Date.now(),
