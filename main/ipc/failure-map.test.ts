@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { UntrustedIpcSenderError, mapIpcFailure } from './failure-map.ts';
 import { ProductContractError } from '../contracts/product-api/primitives/index.ts';
+import { ForeignSchemaError } from '../local-data/sqlite.ts';
+import { productResultFromError } from '../product/context/results.ts';
 import { DesktopContractError } from '../contracts/ipc/fields.ts';
 
 function failure(name: string, code?: string): Error {
@@ -27,6 +29,15 @@ test.each<[unknown, string, string]>([
   ['thrown text', 'internal-error', 'The desktop operation could not be completed.'],
 ])('%s is answered %s', (error, code, message) => {
   expect(mapIpcFailure(error)).toEqual({ schemaVersion: 1, ok: false, error: { code, message } });
+});
+
+test.each([
+  ['There is no space left on the disk.', Object.assign(new Error('full'), { code: 'ENOSPC' })],
+  ['Update Ostrel to go on.', new ForeignSchemaError('Mail store version 9 is newer than this build.')],
+])('“%s” stands in for the usual sentence, however deep the cause lies', (message, cause) => {
+  const error = Object.assign(new Error('x', { cause }), { name: 'DesktopPrivateHarnessApplicationError' });
+  expect(mapIpcFailure(error).error).toEqual({ code: 'not-ready', message });
+  expect(productResultFromError(cause)).toMatchObject({ issue: 'unknown', message });
 });
 
 test('only the refusal of a large file speaks for itself, within what the window accepts', () => {

@@ -1,7 +1,7 @@
 /** The local data of the open organization, and when it is refreshed. */
 export { DesktopLocalDataRuntime } from './runtime/runtime.ts';
 export type { DesktopLocalDataRuntimeOptions } from './runtime/options.ts';
-export { DesktopLocalDataRuntimeError } from './runtime/errors.ts';
+export { DesktopLocalDataRuntimeError, localObstacle } from './runtime/errors.ts';
 export type { LocalDataAccess } from './runtime/active-scope.ts';
 export type { AppliedReceipt } from './runtime/receipts.ts';
 export type { LocalDataPhase, LocalDataSnapshot, RefreshRetry } from './runtime/snapshot.ts';

@@ -1,3 +1,4 @@
+import type { LocalObstacle } from '../../contracts/product/local-obstacles.ts';
 import { ForeignSchemaError } from '../schema/runner.ts';
 import { isDamagedDatabase, isStorageFull } from '../sqlite/damage.ts';
 
@@ -33,6 +34,19 @@ export function failureOf<Otherwise extends LocalDataFailure>(
 ): Otherwise | 'storage_full' | 'update_required' {
   if (error instanceof ForeignSchemaError) return 'update_required';
   return isStorageFull(error) ? 'storage_full' : otherwise;
+}
+
+const MAX_CAUSE_DEPTH = 4;
+
+/** The same of an error that other subsystems have wrapped in theirs. */
+export function localObstacle(error: unknown): LocalObstacle | null {
+  let held = error;
+  for (let depth = 0; held instanceof Error && depth <= MAX_CAUSE_DEPTH; depth += 1) {
+    const failure = held instanceof DesktopLocalDataRuntimeError ? held.code : failureOf(held, 'not_active');
+    if (failure === 'storage_full' || failure === 'update_required') return failure;
+    held = held.cause;
+  }
+  return null;
 }
 
 /** True for a database that this build can never read: damaged, or written by another one. */

@@ -1,6 +1,7 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { safeErrorDetails } from '../../contracts/diagnostics/error-details.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { OBSTACLE_MESSAGES } from '../../contracts/product/local-obstacles.ts';
 import {
   AUTH_REQUIRED,
   PRODUCT_DATA_UNAVAILABLE,
@@ -8,6 +9,7 @@ import {
   archiveRecoveryMessages,
 } from '../../contracts/product/messages.ts';
 import {
+  MAX_UNREADABLE_ENTRIES,
   productCancelled,
   productOk,
   type ProductFailure,
@@ -16,10 +18,13 @@ import {
 } from '../../contracts/product/result.ts';
 import { roleRefusalSentence } from '../../contracts/product/role-refusal.ts';
 import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
+import { localObstacle } from '../../local-data/runtime.ts';
 import { skillPackageFailureMessage } from '../../skills/failures.ts';
 import { isCancellation, operationFailure } from '../../support/operation-failure.ts';
+import { followUnreadableEntries } from '../../support/readable-entries.ts';
 import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
 import { projectRoleRefusal } from '../../repositories/projects.ts';
+import { operationState, withOperationState } from './operation-state.ts';
 
 const CLOUD_FAILURES: Readonly<Record<CloudErrorCode, readonly [ProductIssue, string]>> = {
   unauthenticated: ['auth_expired', AUTH_REQUIRED],
@@ -41,8 +46,14 @@ export async function runProductOperation<Value>(
   operation: () => Promise<Value>,
   record?: RecordDiagnostic,
 ): Promise<ProductResult<Value>> {
+  const found = new Set<string>();
+  const stop = followUnreadableEntries(({ list, id }) => {
+    if (operationState().unreadable === found) found.add(`${list} ${id}`);
+  });
   try {
-    return productOk(await operation());
+    const value = await withOperationState({ unreadable: found }, operation);
+    if (found.size === 0) return productOk(value);
+    return { ok: true, value, unreadable: [...found].slice(0, MAX_UNREADABLE_ENTRIES) };
   } catch (error) {
     const cancelled = isCancellation(error);
     emitOperationDiagnostic(record, {
@@ -56,6 +67,8 @@ export async function runProductOperation<Value>(
       },
     });
     return productResultFromError(error);
+  } finally {
+    stop();
   }
 }
 
@@ -64,7 +77,10 @@ export function productResultFromError(error: unknown): ProductFailure {
   if (error instanceof ProductBoundaryError) return failure(error.issue, error.message, error.retryable);
   const skillRefusal = skillPackageFailureMessage(error);
   if (skillRefusal) return failure('invalid_argument', skillRefusal);
-  if (!(error instanceof CloudSupabaseError)) return failure('unknown', PRODUCT_DATA_UNAVAILABLE);
+  if (!(error instanceof CloudSupabaseError)) {
+    const obstacle = localObstacle(error);
+    return failure('unknown', obstacle ? OBSTACLE_MESSAGES[obstacle] : PRODUCT_DATA_UNAVAILABLE);
+  }
   const { code, message, retryable } = error;
   if (code === 'failed_precondition' && archiveRecoveryMessages.has(message)) return failure(code, message);
   if (message === 'task_superseded') return failure('failed_precondition', TASK_SUPERSEDED);

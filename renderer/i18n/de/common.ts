@@ -27,6 +27,9 @@ export const common: Translation<typeof source> = {
     auth_expired:
       'Ihre Anmeldung ist abgelaufen. Melden Sie sich wieder an und versuchen Sie es noch einmal.',
     invalid_argument: 'Etwas darin passt nicht. Prüfen Sie Ihre Angaben.',
+    storage_full:
+      'Auf der Festplatte ist kein Platz mehr. Geben Sie Speicherplatz frei und versuchen Sie es erneut.',
+    update_required: 'Aktualisieren Sie Ostrel, um fortzufahren.',
     unknown: 'Das hat nicht geklappt. Versuchen Sie es erneut.',
   },
 };

@@ -23,6 +23,8 @@ export const common = {
     offline: 'You were offline. Try again when you are connected.',
     auth_expired: 'Your sign-in has ended. Sign in again, then try once more.',
     invalid_argument: 'Something in it does not fit. Check what you entered.',
+    storage_full: 'There is no space left on the disk. Free some space, then try again.',
+    update_required: 'Update Ostrel to go on.',
     unknown: 'This did not work. Try again.',
   },
 } as const;

@@ -26,6 +26,8 @@ export const common: Translation<typeof source> = {
     offline: 'No tenías conexión. Inténtalo de nuevo cuando la tengas.',
     auth_expired: 'Tu sesión ha terminado. Inicia sesión e inténtalo otra vez.',
     invalid_argument: 'Hay algo que no encaja. Revisa lo que has escrito.',
+    storage_full: 'No queda espacio en el disco. Libera espacio y vuelve a intentarlo.',
+    update_required: 'Actualiza Ostrel para continuar.',
     unknown: 'No ha funcionado. Inténtalo de nuevo.',
   },
 };

@@ -26,6 +26,8 @@ export const common: Translation<typeof source> = {
     offline: 'Vous étiez hors ligne. Réessayez une fois connecté.',
     auth_expired: 'Votre session a pris fin. Reconnectez-vous, puis réessayez.',
     invalid_argument: 'Quelque chose ne convient pas. Vérifiez votre saisie.',
+    storage_full: 'Il n’y a plus d’espace sur le disque. Libérez-en, puis réessayez.',
+    update_required: 'Mettez Ostrel à jour pour continuer.',
     unknown: 'Cela n’a pas fonctionné. Réessayez.',
   },
 };

@@ -26,6 +26,8 @@ export const common: Translation<typeof source> = {
     offline: 'Je was offline. Probeer het opnieuw als je verbinding hebt.',
     auth_expired: 'Je sessie is verlopen. Log weer in en probeer het nog eens.',
     invalid_argument: 'Er klopt iets niet. Controleer wat je hebt ingevuld.',
+    storage_full: 'Er is geen ruimte meer op de schijf. Maak ruimte vrij en probeer het opnieuw.',
+    update_required: 'Werk Ostrel bij om verder te gaan.',
     unknown: 'Dit is niet gelukt. Probeer het opnieuw.',
   },
 };

@@ -26,6 +26,8 @@ export const common: Translation<typeof source> = {
     offline: 'Estava sem ligação. Tente de novo quando a tiver.',
     auth_expired: 'A sua sessão terminou. Inicie sessão e tente outra vez.',
     invalid_argument: 'Há algo que não está certo. Verifique o que escreveu.',
+    storage_full: 'Não há espaço livre no disco. Liberte espaço e tente novamente.',
+    update_required: 'Atualize o Ostrel para continuar.',
     unknown: 'Isto não funcionou. Tente de novo.',
   },
 };

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { EVENT_OUTCOME_UNKNOWN, SEND_OUTCOME_UNKNOWN } from '../../../main/contracts/mail/failures.ts';
 import type { MailCalendarMethods } from '../../../main/contracts/mail/methods.ts';
 import type { MailCalendarChange } from '../../../main/contracts/mail/notices.ts';
+import { obstacleIn } from '../../../main/contracts/product/local-obstacles.ts';
 import { RecentMap } from '../../../main/contracts/values/recent-map.ts';
 import { Cell, useCell } from '../../data/cell.ts';
 import { useRuntime } from '../../data/context.tsx';
@@ -40,7 +41,8 @@ const FAULT_TEXTS: Partial<Readonly<Record<CallFailure['fault'], PlainTextKey>>>
 export function failureText({ fault, message }: CallFailure, t: Translate): string {
   if (message === SEND_OUTCOME_UNKNOWN) return t('mail.outbox.interrupted');
   if (message === EVENT_OUTCOME_UNKNOWN) return t('calendar.mayBeCreated');
-  const key = FAULT_TEXTS[fault];
+  const obstacle = obstacleIn(message);
+  const key = obstacle ? (`common.faults.${obstacle}` as const) : FAULT_TEXTS[fault];
   if (key) return t(key);
   return message ? t('mail.faults.refused', { reason: message }) : t('mail.faults.unknown');
 }

@@ -11,7 +11,6 @@ import {
 import { useEffect, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
 import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
-import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
 import type { ProjectView } from '../../../../main/contracts/product-api/projects/views.ts';
 import { useNavigation } from '../../../app/route.tsx';
 import { Cell, useCell, useCellValue } from '../../../data/cell.ts';
@@ -29,7 +28,7 @@ import { returnFocusToBox } from '../focus.ts';
 import { OpenChat } from '../open-chat.tsx';
 import { useChats, useOpenChat, useWaitsByChat } from '../state/context.tsx';
 import { itemChatOf } from '../state/directory.ts';
-import { failureKey } from '../state/failures.ts';
+import { failureKey, type ChatFault } from '../state/failures.ts';
 import { NewChat } from '../state/new-chat.ts';
 import type { ReadyPrompt } from '../state/prompts.ts';
 import { chatTitle } from '../titles.ts';
@@ -80,7 +79,7 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
   const panel = useSlide(height);
   const input = useRef<HTMLTextAreaElement>(null);
   const [creating, setCreating] = useState(false);
-  const [failure, setFailure] = useState<{ code: IpcErrorCode; prompt: ReadyPrompt } | null>(null);
+  const [failure, setFailure] = useState<{ code: ChatFault; prompt: ReadyPrompt } | null>(null);
   const shared = !session && project?.kind === 'shared' ? project : null;
   const folder = useProjectFolder(shared);
 

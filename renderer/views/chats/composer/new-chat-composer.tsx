@@ -1,13 +1,12 @@
 import { Folder } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
 import { useProjects } from '../../../app/current-project.ts';
 import { useNavigation } from '../../../app/route.tsx';
 import { useCell } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Select } from '../../../parts/menu.tsx';
 import { useChats, useOpenChat } from '../state/context.tsx';
-import { failureKey } from '../state/failures.ts';
+import { failureKey, type ChatFault } from '../state/failures.ts';
 import type { ReadyPrompt } from '../state/prompts.ts';
 import { Composer } from './composer.tsx';
 
@@ -20,7 +19,7 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
   const openChat = useOpenChat();
   const input = useRef<HTMLTextAreaElement>(null);
   const [creating, setCreating] = useState(false);
-  const [failure, setFailure] = useState<IpcErrorCode | null>(null);
+  const [failure, setFailure] = useState<ChatFault | null>(null);
   useEffect(() => void newChat.record.load(), [newChat]);
   // Also when "New chat" is chosen while the box is there already.
   const { route } = useNavigation();

@@ -4,18 +4,18 @@ import type {
   HarnessApprovalDecision,
   HarnessApprovalRequest,
 } from '../../../../main/contracts/harness/approvals.ts';
-import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
 import { useReading } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { FaultLine } from '../../../parts/fault-line.tsx';
 import { useChats } from '../state/context.tsx';
-import { failureKey } from '../state/failures.ts';
+import { failureKey, type ChatFault } from '../state/failures.ts';
 import { ApprovalFacts } from './approval-facts.tsx';
 import {
   alwaysAllowText,
   approvalHeading,
   approvalSubtitle,
+  coversEveryCommand,
   offeredPermissions,
   revealHidden,
 } from './approval-texts.ts';
@@ -23,14 +23,15 @@ import { CardFrame, type CardProps } from './card-frame.tsx';
 import css from './dock.module.css';
 
 export function ApprovalCard({ wait: approval, onAnswered, onFold }: CardProps<HarnessApprovalRequest>) {
-  const { t, locale } = useTexts();
+  const texts = useTexts();
+  const { t, locale } = texts;
   const { waits } = useChats();
   const { sessionId, approvalId } = approval;
   const explanation = useReading('chat.approvalText', { sessionId, approvalId, locale }).value;
   const [deciding, setDeciding] = useState<HarnessApprovalDecision | null>(null);
-  const [failure, setFailure] = useState<IpcErrorCode | null>(null);
+  const [failure, setFailure] = useState<ChatFault | null>(null);
   const coverId = useId();
-  const cover = alwaysAllowText(approval, t);
+  const cover = alwaysAllowText(approval, texts);
 
   const decide = async (decision: HarnessApprovalDecision, { detail }: MouseEvent) => {
     // The second half of a double click would land on the next card, unread.
@@ -58,6 +59,9 @@ export function ApprovalCard({ wait: approval, onAnswered, onFold }: CardProps<H
           <strong>{t('chats.approval.plainly')}</strong> {revealHidden(explanation)}
         </p>
       )}
+      {approval.sandboxGap && (
+        <p className={css.quiet}>{t(`chats.approval.sandboxGap.${approval.sandboxGap}`)}</p>
+      )}
       <div className={css.buttons}>
         {[...offeredPermissions(approval), 'deny' as const].map((decision, index) => (
           <Button
@@ -69,7 +73,9 @@ export function ApprovalCard({ wait: approval, onAnswered, onFold }: CardProps<H
             off={deciding !== null}
             onClick={(event) => void decide(decision, event)}
           >
-            {t(`chats.approval.${decision}`)}
+            {decision === 'allow_always' && coversEveryCommand(approval)
+              ? t('chats.approval.allowEveryCommand')
+              : t(`chats.approval.${decision}`)}
           </Button>
         ))}
       </div>

@@ -79,7 +79,7 @@ export function QuestionCard({ wait: request, onAnswered, onFold }: CardProps<Ha
           if (result.ok) return ipcSuccess(null);
           await waits.reload(sessionId);
           return ipcFailure(
-            result.code,
+            'internal-error',
             t(result.code === 'invalid-request' ? 'chats.composer.secret' : failureKey(result.code)),
           );
         },

@@ -3,10 +3,10 @@ import type { HarnessMessageId, HarnessSessionId } from '../../../../main/contra
 import type { HarnessMessage } from '../../../../main/contracts/harness/messages.ts';
 import type { HarnessTodo } from '../../../../main/contracts/harness/todos.ts';
 import type { HarnessContextUsage } from '../../../../main/contracts/harness/usage.ts';
-import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
 import { Cell } from '../../../data/cell.ts';
 import type { Relay, Result } from './relay.ts';
 import { Transcript } from './transcript.ts';
+import type { ChatFault } from './failures.ts';
 
 /** Few enough to paint at once; the rest is read as the member scrolls up. */
 const NEWEST_PAGE_SIZE = 20;
@@ -16,7 +16,7 @@ export interface History {
   readonly messages: readonly HarnessMessage[];
   readonly loaded: boolean;
   /** Why the newest messages could not be read. */
-  readonly failure: IpcErrorCode | null;
+  readonly failure: ChatFault | null;
   readonly older: 'none' | 'more' | 'loading' | 'failed';
 }
 

@@ -1,8 +1,13 @@
 import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
+import type { LocalObstacle } from '../../../../main/contracts/product/local-obstacles.ts';
 import type { PlainTextKey } from '../../../i18n/texts.ts';
 
+export type ChatFault = IpcErrorCode | LocalObstacle;
+
 /** The relay's own messages are English and written for logs; the member reads these. */
-const FAILURE_TEXTS: Partial<Readonly<Record<IpcErrorCode, PlainTextKey>>> = {
+const FAILURE_TEXTS: Partial<Readonly<Record<ChatFault, PlainTextKey>>> = {
+  storage_full: 'common.faults.storage_full',
+  update_required: 'common.faults.update_required',
   'prompt-not-admitted': 'chats.failures.notSent',
   'connector-not-ready': 'chats.failures.connectorNotReady',
   'model-not-ready': 'chats.failures.modelNotReady',
@@ -20,12 +25,12 @@ const FAILURE_TEXTS: Partial<Readonly<Record<IpcErrorCode, PlainTextKey>>> = {
   'not-ready': 'chats.failures.unavailable',
 };
 
-export function failureKey(code: IpcErrorCode): PlainTextKey {
+export function failureKey(code: ChatFault): PlainTextKey {
   return FAILURE_TEXTS[code] ?? 'chats.failures.unknown';
 }
 
 /** After any other failure the prompt may have reached the engine. */
-const NOT_SENT: ReadonlySet<IpcErrorCode> = new Set([
+const NOT_SENT: ReadonlySet<ChatFault> = new Set([
   'prompt-not-admitted',
   'connector-not-ready',
   'model-not-ready',
@@ -35,6 +40,6 @@ const NOT_SENT: ReadonlySet<IpcErrorCode> = new Set([
   'invalid-request',
 ]);
 
-export function wasNotSent(code: IpcErrorCode): boolean {
+export function wasNotSent(code: ChatFault): boolean {
   return NOT_SENT.has(code);
 }

@@ -8,11 +8,10 @@ import type {
   HarnessQueuedPrompt,
   HarnessSessionUiEntry,
 } from '../../../../main/contracts/harness/ui-state.ts';
-import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
 import type { UtcTimestamp } from '../../../../main/contracts/values/times.ts';
 import { Cell } from '../../../data/cell.ts';
 import { isBusy, type ChatDirectory } from './directory.ts';
-import { wasNotSent } from './failures.ts';
+import { wasNotSent, type ChatFault } from './failures.ts';
 import {
   cleared,
   createChatRecord,
@@ -46,7 +45,7 @@ interface OutboxOptions {
 
 export interface Sending {
   readonly active: boolean;
-  readonly failure: IpcErrorCode | null;
+  readonly failure: ChatFault | null;
 }
 
 /**

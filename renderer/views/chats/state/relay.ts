@@ -1,12 +1,14 @@
 import type { DesktopApi } from '../../../../bridge/desktop-api.ts';
 import type { HarnessAnswer, HarnessRequest } from '../../../../bridge/harness-client.ts';
-import type { IpcErrorCode, IpcResult } from '../../../../main/contracts/ipc/envelope.ts';
+import type { IpcResult } from '../../../../main/contracts/ipc/envelope.ts';
 import type { ProductHarnessRelayOperation } from '../../../../main/contracts/ipc/harness-relay-operations.ts';
+import { obstacleIn } from '../../../../main/contracts/product/local-obstacles.ts';
 import type { OrganizationId } from '../../../../main/contracts/values/identifiers.ts';
+import type { ChatFault } from './failures.ts';
 
 export type Result<Value> =
   | { readonly ok: true; readonly value: Value }
-  | { readonly ok: false; readonly code: IpcErrorCode };
+  | { readonly ok: false; readonly code: ChatFault };
 
 export type ChatDesktop = Pick<DesktopApi, 'harness' | 'engine' | 'localChats' | 'files'>;
 
@@ -17,7 +19,9 @@ const MAX_CALLS_IN_FLIGHT = 16;
 export async function resultOf<Value>(reply: Promise<IpcResult<Value>>): Promise<Result<Value>> {
   try {
     const answer = await reply;
-    return answer.ok ? { ok: true, value: answer.value } : { ok: false, code: answer.error.code };
+    if (answer.ok) return { ok: true, value: answer.value };
+    const { code, message } = answer.error;
+    return { ok: false, code: obstacleIn(message) ?? code };
   } catch {
     return { ok: false, code: 'harness-unavailable' };
   }
