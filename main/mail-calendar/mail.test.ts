@@ -599,6 +599,29 @@ describe('a scheduled mail', () => {
     expect(scheduler.delays).toEqual([5 * MINUTE]);
   });
 
+  test.for([
+    ['is not sent again when it is among the sent mail', 'is there', 0, []],
+    ['goes out when another mail with its subject is there', 'is another', 1, []],
+    ['waits for the member when nobody can look there', 'is hidden', 0, ['interrupted']],
+  ] as const)('that is long overdue %s', async ([, found, count, failures]) => {
+    for (const setup of PROVIDERS) {
+      const box = await mailbox(setup);
+      const sendAt = new Date(box.now() + 10 * MINUTE).toISOString();
+      await box.ask('send', box.draft({ sendAt }));
+      const html = found === 'is another' ? '<p>Not yet.</p>' : '<p>Ready?</p>';
+      // As the outbox of a restored backup finds it.
+      await (await box.elsewhere()).ask('send', box.draft({ html }));
+      const before = (await box.arrived('Cups')).length;
+      if (found === 'is hidden') box.world.preferences.set(setup.readTool, 'ask');
+      box.world.aheadMs = 60 * MINUTE;
+      box.host.wake();
+      await box.scheduler.expire(0);
+      await box.idle();
+      const left = (await box.list('scheduled')).map(({ scheduled: one }) => one?.failure ?? one?.state);
+      expect([(await box.arrived('Cups')).length - before, left]).toEqual([count, failures]);
+    }
+  });
+
   test('that is on its way at a sign-out is reported as interrupted at the next sign-in', async () => {
     const { host, world, control, scheduler, ask, queuedId, arrived, states, notices } = await scheduled();
     await control.fail({

@@ -20,6 +20,7 @@ import { outboxSummary } from './queued-mail.ts';
 
 const MAIL_STALE_MS = 120_000;
 const MAX_FRESH_VIEWS = 6;
+const MAX_SENT_PAGES = 4;
 
 const sentView = ({ kind }: MailCalendarConnection): ListingKey => ({
   folderId: kind === 'gmail' ? 'SENT' : 'sentitems',
@@ -87,6 +88,23 @@ export class MailLists {
       void context.background(this.#syncListing(connection, query));
     const { threads = [], nextCursor = null, total = null } = stored ?? mail.listing(accountId, query) ?? {};
     return { threads, nextCursor, total };
+  }
+
+  /** The conversations in which the member has sent mail since then, as the provider has them; null when they are too many. */
+  async sentSince(accountId: string, since: string): Promise<readonly MailThreadSummary[] | null> {
+    const connection = await this.readableMail(accountId);
+    const found: MailThreadSummary[] = [];
+    let cursor: string | null = null;
+    for (let pages = 0; pages < MAX_SENT_PAGES; pages += 1) {
+      const query = { accountId, ...sentView(connection), search: null, cursor };
+      const { threads, nextPageToken }: ProviderThreadPage = await this.#fetchPage(connection, query);
+      this.#context.store.mail.putThreads(accountId, threads, this.#context.now());
+      const recent = threads.filter(({ summary }) => summary.receivedAt >= since);
+      found.push(...recent.map(({ summary }) => summary));
+      if (recent.length < threads.length || nextPageToken === null) return found;
+      cursor = nextPageToken;
+    }
+    return null;
   }
 
   /** Keeps each account's folders and its most recent views fresh. One account's failure stops no other. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { MailCalendarError, SEND_OUTCOME_UNKNOWN } from '../../contracts/mail/failures.ts';
 import type { MailOutboxFailure } from '../../contracts/mail/mail-records.ts';
 import type { MailDraft } from '../../contracts/mail/mail-requests.ts';
+import { MAX_OUTBOX_NOTICES, type MailOutboxNotice } from '../../contracts/mail/notices.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { timestamp } from '../../support/clock.ts';
 import { hasTool } from '../connectors/connection.ts';
@@ -13,6 +14,7 @@ import { type Composition, draftCall, sendCall } from './compose.ts';
 import type { ServiceContext } from './context.ts';
 import { answeredKey } from './conversations.ts';
 import { deliveryFailure } from './delivery-failure.ts';
+import { isAmongSent } from './late-mail.ts';
 import type { MailLists } from './mail-lists.ts';
 
 /** Timers pause while the computer sleeps, and its clock can be set. */
@@ -91,6 +93,13 @@ export class MailSender {
     this.#context.emit('mail', item.accountId);
   }
 
+  /** For a window that was not open when they failed. */
+  failedSends(): MailOutboxNotice[] {
+    return this.#context.store.outbox
+      .failedOutbox(MAX_OUTBOX_NOTICES)
+      .map(({ draft, failure }) => ({ subject: draft.subject, reason: failure ?? 'rejected' }));
+  }
+
   armOutbox(minWaitMs = 0): void {
     const context = this.#context;
     this.#cancelTimer?.();
@@ -125,6 +134,11 @@ export class MailSender {
   async #dispatch(item: OutboxItem): Promise<boolean> {
     const context = this.#context;
     const { outbox } = context.store;
+    if (context.ageMs(item.sendAt) > OUTBOX_MAX_WAIT_MS) {
+      const found = await this.#findSent(item);
+      if (found === 'later') return false;
+      if (found !== 'unsent') return this.#settleLate(item, found);
+    }
     if (!outbox.transitionOutbox(item.id, 'scheduled', 'sending', context.now())) return true;
     const failure = await this.#deliver(item.draft);
     if (!failure) {
@@ -139,6 +153,34 @@ export class MailSender {
     if (outcome === 'interrupted' && context.signal.aborted) return true;
     outbox.transitionOutbox(item.id, 'sending', 'failed', context.now(), outcome);
     this.#reportFailure(item, outcome);
+    return true;
+  }
+
+  /** Only a restored backup holds mail this late that has gone out. One that cannot be looked for may have, too. */
+  async #findSent(item: OutboxItem): Promise<'sent' | 'unsent' | 'later' | 'interrupted'> {
+    try {
+      return (await isAmongSent(this.#context, this.#lists, item)) ? 'sent' : 'unsent';
+    } catch (error) {
+      const failure = deliveryFailure(error, false);
+      // Sending fails for the same reason, and says so.
+      if (failure === 'not_connected') return 'unsent';
+      this.#context.report(error);
+      return failure === 'later' ? failure : 'interrupted';
+    }
+  }
+
+  #settleLate(item: OutboxItem, found: 'sent' | 'interrupted'): true {
+    const { outbox } = this.#context.store;
+    const now = this.#context.now();
+    // Taken by its owner meanwhile, it is nobody's concern any more.
+    if (!outbox.transitionOutbox(item.id, 'scheduled', 'sending', now)) return true;
+    if (found === 'sent') {
+      outbox.transitionOutbox(item.id, 'sending', 'sent', now);
+      this.#context.emit('mail', item.accountId);
+    } else {
+      outbox.transitionOutbox(item.id, 'sending', 'failed', now, found);
+      this.#reportFailure(item, found);
+    }
     return true;
   }
 
