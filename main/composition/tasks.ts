@@ -13,6 +13,7 @@ import type { DesktopPrivateHarnessApplication } from '../harness-state/applicat
 import type { ProductWindowHarnessRelay } from '../harness-state/relay.ts';
 import { DesktopTaskAttention, TaskRetryVisibility } from '../harness-state/task-chats.ts';
 import type { PlanProviderService } from '../plans/service.ts';
+import { driveAnswers } from '../support/drive-answers.ts';
 import { DependencySetupIncompleteError } from '../tasks/dependencies.ts';
 import { TaskAgentExecutor } from '../tasks/executor.ts';
 import type { ApplicationContext } from './context.ts';
@@ -124,6 +125,7 @@ function createExecutor(
       const organizationId = openOrganization();
       if (!organizationId) return false;
       const folder = await files.workspaceCatalogue.resolve({ organizationId, workspaceHandleId });
+      if (!(await driveAnswers(folder))) return false;
       return (await stat(folder).catch(() => null))?.isDirectory() ?? false;
     },
     async prepareWorkspaceTask(task) {

@@ -131,6 +131,26 @@ describe('a launch', () => {
     expect(computer.journal.read(id)).toMatchObject({ phase: 'admitted', attempts: 1 });
   });
 
+  test.each([
+    ['knows', () => undefined, true],
+    ['does not wait long for', () => new Promise<void>(() => undefined), false],
+  ])('%s what was written elsewhere a second ago', async (_what, onReceipt, isKnown) => {
+    const item = await office.supplier();
+    const [sampled] = await office.tasks({ workflow_id: `eq.${item}`, status: 'eq.not_started' });
+    await office.bare.rpc('set_task_execution_status_command', {
+      target_task_id: sampled.id,
+      expected_revision: sampled.revision,
+      target_status: 'completed',
+      command_key: randomUUID(),
+    });
+    const [next] = await office.tasks({ workflow_id: `eq.${item}`, status: 'eq.not_started' });
+    once('applyReceipt', 'before', onReceipt);
+    computer.start();
+    await office.pass();
+    await office.pass(5000);
+    expect(promptsOf(chatOf(next.id))[0]?.includes('Origin: Peru')).toBe(isKnown);
+  });
+
   test('that the engine refuses fails its task, and runs again once when the owner opens it', async () => {
     computer.engine.refusals.push('engine-locked');
     const { id } = await launched();
@@ -311,10 +331,48 @@ test.each([
   expect(computer.journal.unfinishedKeys()).toEqual([]);
 });
 
-test('a reply with the character NUL is saved without it', async () => {
+test.each([
+  ['the character NUL', 'For\0ty.', 'Forty.'],
+  ['more than a comment may have', 'x'.repeat(131_073), `${'x'.repeat(131_071)}…`],
+])('a reply with %s is saved without it', async (_what, text, saved) => {
   const { id, chat } = await launched();
-  await answer(chat, 'For\0ty.');
-  expect(await office.replies(id)).toEqual(['Forty.']);
+  await answer(chat, text);
+  expect(await office.replies(id)).toEqual([saved]);
+});
+
+test.each<[string, (id: string, chat: MemoryChat) => Promise<unknown>]>([
+  [
+    'the agent wakes up',
+    async (_id, chat) => {
+      expect(await office.pause(computer, chat)).toBe(true);
+      await answer(chat, 'First.');
+      await office.pass(300_000);
+    },
+  ],
+  [
+    'a queued message follows at once',
+    async (_id, chat) => {
+      computer.engine.endTurn(chat, 'completed', 'First.');
+      await followUp(chat);
+    },
+  ],
+  [
+    'the result of a subagent follows at once',
+    async (id, chat) => {
+      const work = { jobId: 'job', childSessionId: 'child' };
+      for (const phase of ['pending', 'delivering'] as const)
+        await computer.executor.observeSubagentWork(id, chat.session.id, { ...work, phase });
+      computer.engine.endTurn(chat, 'completed', 'First.');
+      await followUp(chat, subagentCompletionPromptId('job'));
+      await computer.executor.observeSubagentWork(id, chat.session.id, { ...work, phase: 'delivered' });
+    },
+  ],
+])('an answer reaches the task, once, although %s', async (_what, follow) => {
+  const { id, chat } = await launched({}, 'Count.', { retry_limit: 1 });
+  await follow(id, chat);
+  await answer(chat, 'Second.');
+  await office.pass();
+  expect(await office.replies(id)).toEqual(['First.', 'Second.']);
 });
 
 test('a damaged record stops no other task, and its own can be reset and run again', async () => {

@@ -28,7 +28,7 @@ export interface TaskAgentExecutorOptions {
     isReadyForScope(scope: LocalDataScope): boolean;
     subscribeStatus(listener: () => void): () => void;
   };
-  readonly localData: Pick<DesktopLocalDataRuntime, 'access' | 'snapshot' | 'subscribe'>;
+  readonly localData: Pick<DesktopLocalDataRuntime, 'access' | 'applyReceipt' | 'snapshot' | 'subscribe'>;
   readonly session: Pick<DesktopSessionController, 'snapshot' | 'subscribe'>;
   readonly cloud: CollaborationRepository;
   readonly catalog: Pick<ManagedDesktopHarnessCatalog, 'loadCatalog' | 'loadSkillVersions' | 'planModelsFor'>;

@@ -9,6 +9,7 @@ import { taskAgentLaunchPrompt } from '../../contracts/work-items/launch-prompt.
 import { resolveTaskLaunchSkillSelections } from '../../contracts/work-items/skill-pins.ts';
 import type { ChatCatalog } from '../../governance/catalogue.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
+import { raceSignal } from '../../support/wait.ts';
 import { unavailableForNow } from '../access/errors.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
 import { taskAgentMessageId } from '../journal/identities.ts';
@@ -19,10 +20,11 @@ const WORKSPACE_PAGE_SIZE = 100;
 const MAX_WORKSPACE_PAGES = 10;
 /** A task's title may be longer than a chat's. */
 const MAX_CHAT_TITLE_LENGTH = 240;
+const CATCH_UP_TIMEOUT_MS = 5000;
 
 const WorkspacesSchema = z.array(z.object({ id: z.string() }));
 
-/** The chat and the first prompt of a launch. It writes nothing. */
+/** The chat and the first prompt of a launch. It starts nothing. */
 export async function prepareLaunch(
   run: TaskRunContext,
   task: TaskRecord,
@@ -41,6 +43,7 @@ export async function prepareLaunch(
   const versions = hasPins
     ? await run.briefly((signal) => catalog.loadSkillVersions(access.scope, signal))
     : [];
+  if (text === undefined) await catchUpWithItem(run, task);
   return PreparedLaunchSchema.parse({
     session: {
       schemaVersion: 1,
@@ -66,6 +69,18 @@ export async function prepareLaunch(
       connectorServerIds: configuration?.['connector_server_ids'] ?? [],
     },
   });
+}
+
+/** The step before may have left its note at another computer a second ago. Without an answer, the copy here has to do. */
+async function catchUpWithItem(run: TaskRunContext, { workflowId }: TaskRecord): Promise<void> {
+  if (workflowId === null) return;
+  const signal = run.deadline(CATCH_UP_TIMEOUT_MS);
+  const receipt = run.state.options.localData.applyReceipt(
+    { taskIds: [], workflowIds: [workflowId] },
+    signal,
+  );
+  await raceSignal(receipt, signal).catch(() => null);
+  run.check();
 }
 
 async function prepareWorkspace(run: TaskRunContext, task: TaskRecord): Promise<WorkspaceSelection | null> {

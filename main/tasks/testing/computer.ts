@@ -65,7 +65,17 @@ export class Computer {
     const executor = new TaskAgentExecutor({
       ...this.#time,
       runtime: engine,
-      localData,
+      localData: {
+        get access() {
+          return localData.access;
+        },
+        get snapshot() {
+          return localData.snapshot;
+        },
+        subscribe: (listener) => localData.subscribe(listener),
+        applyReceipt: (targets, signal) =>
+          this.#call(life, 'applyReceipt', targets, () => localData.applyReceipt(targets, signal)),
+      },
       session,
       cloud,
       catalog: {

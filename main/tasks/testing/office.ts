@@ -93,6 +93,25 @@ export async function startOffice() {
       return saved.id;
     },
 
+    /** Starts an item of the seeded board, whose second step is an agent's. Returns the workflow's id. */
+    async supplier(): Promise<string> {
+      const select = 'id,revision,content_hash,definition';
+      const [template] = await bare.rows('workflow_templates', { select, title: 'eq.Supplier onboarding' });
+      const [origin, bags] = template.definition.settings.workflow_board.entity.fields;
+      const { context } = await bare.rpc('workflow_board_request', {
+        target_organization_id: await bare.organizationId(),
+        command_key: randomUUID(),
+        request: {
+          action: 'launch',
+          templateId: template.id,
+          expectedRevision: template.revision,
+          expectedContentHash: template.content_hash,
+          data: { [origin.id]: 'Peru', [bags.id]: 40 },
+        },
+      });
+      return context.workflowId;
+    },
+
     raiseRevision: (id: string) =>
       new BackendControl(backend.control!).change({ change: 'raise_revision', collection: 'tasks', id }),
 
