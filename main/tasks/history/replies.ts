@@ -34,6 +34,13 @@ export function holdsExactPrompt(messages: readonly HarnessMessage[], record: Ta
   );
 }
 
+/** The finished answers that the run owes its task, those that stand there already included. */
+export function runReplies(messages: readonly HarnessMessage[], record: TaskAgentDispatch): AgentReply[] {
+  const { owedPromptId } = record;
+  const isThere = owedPromptId !== undefined && findPrompt(messages, owedPromptId) !== undefined;
+  return taskAgentReplies(messages, isThere ? owedPromptId : runPromptId(record));
+}
+
 /** The agent's finished answers to this prompt and to every later one. */
 export function taskAgentReplies(messages: readonly HarnessMessage[], promptId: string): AgentReply[] {
   const first = findPrompt(messages, promptId);

@@ -74,6 +74,8 @@ const RecordSchema = z.object({
   dispatchedAt: z.number().optional(),
   idleObservedAt: z.number().optional(),
   receiptConfirmed: flag,
+  /** The first of the run's prompts whose answers may not all stand on the task yet, when others have followed it. */
+  owedPromptId: id.optional(),
   publishedReplyIds: z.array(z.string()).max(MAX_PUBLISHED_REPLIES).optional(),
   /** Superseded: the turn must still be stopped, and the stop confirmed. */
   revoked: flag,

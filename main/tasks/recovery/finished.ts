@@ -1,8 +1,8 @@
 import { isFinalHarnessResponse } from '../../contracts/harness/responses.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
 import { awaitedInput, cancelPrompt, isWorking, observeChat, readMessages } from '../history/reads.ts';
-import { taskAgentReplies } from '../history/replies.ts';
-import { runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
+import { runReplies } from '../history/replies.ts';
+import type { TaskAgentDispatch } from '../journal/record.ts';
 import { isPublished, releaseClosingReply } from '../runs/closing-reply.ts';
 
 /** The task is completed or in review. Its run retires once its last words stand on the task. */
@@ -24,8 +24,6 @@ export async function recoverFinishedTask(run: TaskRunContext, record: TaskAgent
   const isFinal = newest !== undefined && isFinalHarnessResponse(newest);
   const hasBrokenOff =
     chat.state === 'failed' || newest?.state === 'cancelled' || newest?.state === 'interrupted';
-  const isShared = taskAgentReplies(messages, runPromptId(record)).every((reply) =>
-    isPublished(run, record, reply),
-  );
+  const isShared = runReplies(messages, record).every((reply) => isPublished(run, record, reply));
   if (isShared && (isFinal || hasBrokenOff) && (await releaseClosingReply(run, record)) && isFinal) retire();
 }

@@ -62,7 +62,10 @@ async function nextStep(run: TaskRunContext, record: TaskAgentDispatch): Promise
   if (task.ownerId !== access.scope.accountId || task.runId !== record.launchId)
     return revokeRun(run, current);
   if (task.archivedAt !== null) return endArchived(run, current, task);
-  if (task.status === 'waiting') return retryWaiting(run, current, task);
+  if (task.status === 'waiting') {
+    if (current.phase === 'admitted') await publishReplies(run, current, task);
+    return retryWaiting(run, current, task);
+  }
   state.wakeups.clear(task.id);
   // A run at work is looked at in every pass, however many finished ones the journal holds.
   if (task.status === 'in_progress') state.urgent.add(task.id);
@@ -112,11 +115,12 @@ async function stepByStatus(run: TaskRunContext, record: TaskAgentDispatch, task
   }
   const live = isLive(task);
   const isFinished = status === 'completed' || status === 'needs_review';
-  if (live && record.terminal) return reportTurnEnd(run, record, task, record.terminal);
-  if (isFinished && record.phase === 'dispatching') return recoverClosingReply(run, record, task);
+  // Answers are saved first: a prompt that follows at once may keep the turn's end from ever being reported.
   if ((live || isFinished) && status !== 'error' && record.phase === 'admitted') {
     await publishReplies(run, record, task);
   }
+  if (live && record.terminal) return reportTurnEnd(run, record, task, record.terminal);
+  if (isFinished && record.phase === 'dispatching') return recoverClosingReply(run, record, task);
   if (live) return recoverLiveRun(run, record, task);
   return isFinished && hasChat ? recoverFinishedTask(run, record) : abandon(run, record);
 }

@@ -1,9 +1,11 @@
 import type { HarnessSession } from '../../contracts/harness/sessions.ts';
+import { MAX_COMMENT_LENGTH } from '../../contracts/product-api/tasks/comments.ts';
+import { cutText } from '../../contracts/values/text.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import { isLastingCloudRefusal } from '../access/errors.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
 import { isAtRest, observeChat, readChat, readMessages } from '../history/reads.ts';
-import { holdsExactPrompt, taskAgentReplies, type AgentReply } from '../history/replies.ts';
+import { holdsExactPrompt, runReplies, taskAgentReplies, type AgentReply } from '../history/replies.ts';
 import { runPromptId, withIds, type TaskAgentDispatch } from '../journal/record.ts';
 
 /** Asks the cloud to keep a workflow's next steps back until the run's last words are saved. Never rejects. */
@@ -51,7 +53,8 @@ async function publish(
 ): Promise<boolean> {
   if (isPublished(run, record, reply)) return true;
   const source = { expectedRevision: task.revision, sessionId: chat.id, sessionName: chat.title };
-  const request = { ...run.identity(record), ...source, ...reply };
+  const body = cutText(reply.body, MAX_COMMENT_LENGTH);
+  const request = { ...run.identity(record), ...source, messageId: reply.messageId, body };
   if (!(await run.cloud((cloud, signal) => cloud.publishTaskAgentReply(request, signal)))) return false;
   const publishedReplyIds = withIds(run.journal.current(record)?.publishedReplyIds, reply.messageId);
   run.journal.amend(record, { publishedReplyIds });
@@ -73,11 +76,13 @@ export async function publishReplies(
 ): Promise<void> {
   const chat = await observeChat(run, record);
   if (!chat || !isAtRest(chat)) return;
-  const replies = taskAgentReplies(await readMessages(run, record), runPromptId(record));
+  const replies = runReplies(await readMessages(run, record), record);
   try {
     for (const reply of replies) {
       if (!(await publish(run, record, task, chat, reply))) return;
     }
+    if (record.owedPromptId && run.journal.current(record)?.owedPromptId === record.owedPromptId)
+      run.journal.amend(record, { owedPromptId: undefined });
   } catch (error) {
     publicationFailed(run, task.id, error);
   }

@@ -98,6 +98,7 @@ async function acceptDelivery(
   if (!record || record.retired || record.stopped || isKnown(record, promptId)) return;
   state.journalFor(taskId)?.amend(record, {
     promptMessageId: promptId,
+    owedPromptId: record.owedPromptId ?? runPromptId(record),
     awaitingPrompt: record.activePromptId !== promptId,
     supersededPromptIds: withIds(record.supersededPromptIds, runPromptId(record)),
     terminal: undefined,

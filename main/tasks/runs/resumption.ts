@@ -104,7 +104,7 @@ function withoutResumption(stored: TaskAgentDispatch, refused: Resumption): Part
   };
 }
 
-/** Only the chat and what is known of its prompts pass on to the new launch. */
+/** Only the chat, what is known of its prompts and the answers still owed pass on to the new launch. */
 function resumedRecord(
   stored: TaskAgentDispatch,
   resumption: Resumption,
@@ -126,6 +126,8 @@ function resumedRecord(
     receiptConfirmed: !retry,
     childWork,
     promptMessageId,
+    owedPromptId: stored.owedPromptId ?? runPromptId(stored),
+    publishedReplyIds: stored.publishedReplyIds,
     adoptedChat: stored.adoptedChat && { initializing: false, waitingForNextPrompt: false },
     activePromptId,
     awaitingPrompt: activePromptId ? activePromptId !== promptMessageId : (stored.awaitingPrompt ?? false),

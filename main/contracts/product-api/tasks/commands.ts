@@ -31,7 +31,7 @@ import {
   variants,
   whole,
 } from '../primitives/index.ts';
-import { parseTaskCommentView, type TaskCommentView } from './comments.ts';
+import { MAX_COMMENT_LENGTH, parseTaskCommentView, type TaskCommentView } from './comments.ts';
 import {
   parseCompletedOutcome,
   parseRetryRemaining,
@@ -96,7 +96,7 @@ const readCommand = variants('task command', {
   cancel_share: versioned,
   add_comment: {
     taskId: parseId,
-    body: text(131_072),
+    body: text(MAX_COMMENT_LENGTH),
     attachmentHandleIds: parseUniqueOpaqueAttachmentHandleIds,
   },
   configure_agent: {

@@ -20,6 +20,7 @@ import {
 } from '../primitives/index.ts';
 
 const MAX_ATTACHMENT_BYTES = 1024 ** 3;
+export const MAX_COMMENT_LENGTH = 131_072;
 
 export const parseAttachmentView = record({
   id: named('attachment id', parseId),
@@ -33,7 +34,7 @@ export const parseTaskCommentView = record({
   id: named('comment id', parseId),
   author: nullable(parsePersonView),
   kind: named('comment kind', oneOf(['automated', 'user'])),
-  body: named('comment body', openText(131_072)),
+  body: named('comment body', openText(MAX_COMMENT_LENGTH)),
   attachments: named('comment attachments', list(parseAttachmentView, 50)),
   createdAt: named('comment createdAt', parseTimestamp),
   /** The agent chat that an automated comment came from. */
