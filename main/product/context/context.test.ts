@@ -177,11 +177,27 @@ test('names are read in batches, kept for five minutes and across a restart, and
   loadProfiles.mockRejectedValue(new CloudSupabaseError('unavailable', 'away'));
   const people = await context.people.loadPeople(ACME, ['user-1', 'new']);
   expect([...people.values()].map(({ name }) => name)).toEqual(['Name user-1', 'Unavailable member']);
-  expect(loadProfiles).toHaveBeenCalledTimes(4);
 
   context.people.clear();
   localData.publish('stale');
   expect(await context.people.loadPerson(ACME, 'user-7')).toMatchObject({ name: 'Name user-7' });
+});
+
+test('an aged name answers at once and is renewed beside, and an unknown one is not waited for for long', async () => {
+  const { context, loadProfiles, localData, pass } = await fixture();
+  await context.people.loadPerson(ACME, 'bo');
+  pass(300_000);
+  const answer = Promise.withResolvers<{ userId: string; displayName: string }[]>();
+  loadProfiles.mockReturnValueOnce(answer.promise);
+  for (let read = 0; read < 2; read += 1) {
+    expect(await context.people.loadPerson(ACME, 'bo')).toMatchObject({ name: 'Name bo' });
+  }
+  expect(loadProfiles).toHaveBeenCalledTimes(2);
+  answer.resolve([{ userId: 'bo', displayName: 'Bo Lind' }]);
+  await expect.poll(() => localData.calls).toEqual(['people changed']);
+  expect(await context.people.loadPerson(ACME, 'bo')).toMatchObject({ name: 'Bo Lind' });
+  loadProfiles.mockReturnValueOnce(new Promise(() => undefined));
+  expect(await context.people.loadPerson(ACME, 'kim')).toMatchObject({ name: 'Unavailable member' });
 });
 
 test('a member shown without a name gets it once the cloud answers, and views are told', async () => {

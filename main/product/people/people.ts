@@ -5,14 +5,18 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { DesktopSessionController } from '../../cloud/session.ts';
 import type { PersonView } from '../../contracts/product-api/people/people.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
+import { settlesWithin } from '../../support/wait.ts';
 import { activeAccess } from '../context/active-scope.ts';
 import { firstVersionCodec, organizationRecord } from '../../local-data/device-records.ts';
 import type { LocalDataAccess, ProductLocalData } from '../context/local-data.ts';
 import { displayPerson, unavailablePerson } from './display-person.ts';
 
-const MAX_CACHED_PEOPLE = 500;
+const MAX_CACHED_PEOPLE = 5000;
 const MAX_PROFILE_FAN_OUT = 200;
 const NAME_LIFETIME_MILLISECONDS = 300_000;
+/** A list without some names beats no list. */
+const ANSWER_PATIENCE_MS = 3000;
+const RENEWAL_PATIENCE_MS = 30_000;
 
 const PersonSchema = z.object(
   { id: z.string().max(128), name: z.string().max(512), initials: z.string().max(32) },
@@ -52,6 +56,8 @@ class KnownPeople {
   readonly people = new Map<string, KnownPerson>();
   /** People shown without their name, who are worth another try once the cloud answers. */
   readonly placeholders = new Set<string>();
+  /** People whose aged names are being read. */
+  readonly renewing = new Set<string>();
   restoredOrganizationId: string | null = null;
 
   bound(): void {
@@ -86,7 +92,10 @@ export class PeopleDisplay {
     return (await this.loadPeople(organizationId, [userId])).get(userId) ?? unavailablePerson(userId);
   }
 
-  /** Returns a person for every identifier: from memory while the name is young, and whenever the cloud is out of reach. */
+  /**
+   * Returns a person for every identifier. Known names answer at once and are renewed beside; only unknown ones are waited
+   * for, and not for long.
+   */
   async loadPeople(
     organizationId: string,
     userIds: readonly string[],
@@ -96,30 +105,17 @@ export class PeopleDisplay {
     const now = this.#options.now();
     const isFresh = this.#options.localData.snapshot.phase === 'fresh';
     const ids = [...new Set(userIds)];
-    const missing = ids.filter((id) => {
-      const person = known.people.get(personKey(organizationId, id));
-      return !person || (isFresh && now - person.at >= NAME_LIFETIME_MILLISECONDS);
-    });
-    const mayAsk = missing.length > 0 && this.#options.canRefresh();
-    const names = mayAsk ? await this.#readNames(known, organizationId, missing) : null;
-    let resolved = false;
-    for (const id of missing) {
-      const key = personKey(organizationId, id);
-      const name = names?.get(id);
-      if (name !== undefined) {
-        known.people.set(key, { at: now, person: displayPerson(id, name) });
-        resolved = known.placeholders.delete(key) || resolved;
-      } else if (names) {
-        known.people.delete(key);
-        known.placeholders.delete(key);
-      } else if (!known.people.has(key)) known.placeholders.add(key);
+    const personOf = (id: string) => known.people.get(personKey(organizationId, id));
+    const unknown = ids.filter((id) => !personOf(id));
+    const aged = ids.filter((id) => isFresh && now - (personOf(id)?.at ?? now) >= NAME_LIFETIME_MILLISECONDS);
+    const mayAsk = unknown.length + aged.length > 0 && this.#options.canRefresh();
+    if (mayAsk) this.#renew(known, organizationId, aged);
+    const answered = mayAsk && unknown.length > 0 && (await this.#ask(known, organizationId, unknown));
+    if (!answered) {
+      for (const id of unknown) if (!personOf(id)) known.placeholders.add(personKey(organizationId, id));
     }
-    const people = new Map(
-      ids.map((id) => [id, known.people.get(personKey(organizationId, id))?.person ?? unavailablePerson(id)]),
-    );
+    const people = new Map(ids.map((id) => [id, personOf(id)?.person ?? unavailablePerson(id)]));
     known.bound();
-    if (names) this.#save(organizationId);
-    if (resolved) this.#announce();
     return people;
   }
 
@@ -135,48 +131,54 @@ export class PeopleDisplay {
     const ids = [...keys]
       .filter((key) => key.startsWith(prefix) && key !== personKey(organizationId, accountId))
       .map((key) => key.slice(prefix.length));
-    const now = this.#options.now();
-    let changed = false;
-    for (let start = 0; start < ids.length; start += MAX_PROFILE_FAN_OUT) {
-      const asked = ids.slice(start, start + MAX_PROFILE_FAN_OUT);
-      const names = await this.#readBatch(organizationId, asked).catch(() => null);
-      if (known !== this.#known) return;
-      if (!names) break;
-      for (const id of asked) {
-        const key = personKey(organizationId, id);
-        const name = names.get(id);
-        const wasPlaceholder = known.placeholders.delete(key);
-        if (name === undefined) changed = known.people.delete(key) || changed;
-        else {
-          changed ||= wasPlaceholder || known.people.get(key)?.person.name !== name;
-          known.people.set(key, { at: now, person: displayPerson(id, name) });
-        }
-      }
-    }
-    if (!changed) return;
-    known.bound();
-    this.#save(organizationId);
-    this.#announce();
+    await this.#load(known, organizationId, ids).catch(() => undefined);
   }
 
-  /** Null when the cloud did not answer: then what is known still serves. */
-  async #readNames(
-    known: KnownPeople,
-    organizationId: string,
-    ids: readonly string[],
-  ): Promise<ReadonlyMap<string, string> | null> {
-    const names = new Map<string, string>();
-    for (let start = 0; start < ids.length; start += MAX_PROFILE_FAN_OUT) {
-      const asked = ids.slice(start, start + MAX_PROFILE_FAN_OUT);
-      const batch = await this.#readBatch(organizationId, asked).catch((error: unknown) => {
-        if (error instanceof ProductBoundaryError) throw error;
-        return null;
-      });
-      if (known !== this.#known) throw new ProductBoundaryError('auth_expired', AUTH_REQUIRED);
-      if (!batch) return null;
-      for (const [id, name] of batch) names.set(id, name);
+  /** Whether the cloud answered in time. A later answer still reaches the views. */
+  async #ask(known: KnownPeople, organizationId: string, ids: readonly string[]): Promise<boolean> {
+    const loading = this.#load(known, organizationId, ids);
+    return (await settlesWithin(loading, ANSWER_PATIENCE_MS)) && loading;
+  }
+
+  #renew(known: KnownPeople, organizationId: string, ids: readonly string[]): void {
+    const due = ids.filter((id) => !known.renewing.has(personKey(organizationId, id)));
+    if (due.length === 0) return;
+    for (const id of due) known.renewing.add(personKey(organizationId, id));
+    void settlesWithin(this.#load(known, organizationId, due), RENEWAL_PATIENCE_MS).then(() => {
+      for (const id of due) known.renewing.delete(personKey(organizationId, id));
+    });
+  }
+
+  /** Reads names, keeps them, and tells the views of those that they may show otherwise. False when the cloud did not answer. */
+  async #load(known: KnownPeople, organizationId: string, ids: readonly string[]): Promise<boolean> {
+    let changed = false;
+    try {
+      for (let start = 0; start < ids.length; start += MAX_PROFILE_FAN_OUT) {
+        const asked = ids.slice(start, start + MAX_PROFILE_FAN_OUT);
+        const names = await this.#readBatch(organizationId, asked);
+        if (known !== this.#known) throw new ProductBoundaryError('auth_expired', AUTH_REQUIRED);
+        for (const id of asked) changed = this.#keep(organizationId, id, names.get(id)) || changed;
+        known.bound();
+        this.#save(organizationId);
+      }
+      return true;
+    } catch (error) {
+      if (error instanceof ProductBoundaryError) throw error;
+      return false;
+    } finally {
+      if (changed && known === this.#known) this.#announce();
     }
-    return names;
+  }
+
+  /** Returns whether a view may show somebody otherwise by now. */
+  #keep(organizationId: string, id: string, name: string | undefined): boolean {
+    const { people, placeholders } = this.#known;
+    const key = personKey(organizationId, id);
+    const shown = people.get(key)?.person.name;
+    const wasPlaceholder = placeholders.delete(key);
+    if (name === undefined) people.delete(key);
+    else people.set(key, { at: this.#options.now(), person: displayPerson(id, name) });
+    return shown === undefined ? wasPlaceholder && name !== undefined : shown !== name;
   }
 
   async #readBatch(organizationId: string, ids: readonly string[]): Promise<ReadonlyMap<string, string>> {
