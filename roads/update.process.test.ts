@@ -10,6 +10,7 @@ import { writeBundle, writeTestHelper, zipBundle } from '../main/tools/update-he
 import { Desk } from '../platform/testing/desk.ts';
 import { startDisplay } from '../platform/testing/display.ts';
 import { type FeedFault, UpdateFeedServer } from '../standins/update-feed/feed.ts';
+import { DOMAIN, startCompanyNetwork } from './testing/company-network.ts';
 import { buildPacked, RESOURCES } from '../tooling/build.ts';
 import { memberEnvironment } from '../tooling/packed-run.ts';
 
@@ -19,7 +20,7 @@ const OPEN = `cd "$(dirname "$0")"; echo $$ > "$HOME/pid"; exec ./MacOS/Ostrel R
 const eventually = (read: () => unknown) => expect.poll(read, { timeout: 150_000, interval: 500 });
 
 /** Only the helper's system tools are stand-ins: this machine cannot verify a code signature. */
-function packedBundle(folder: string, version: string, feed: UpdateFeedServer): string {
+function packedBundle(folder: string, version: string, feedUrl: string): string {
   const bundle = writeBundle(folder, { version, open: OPEN });
   const resources = path.join(bundle, 'Contents', 'Resources');
   cpSync(RESOURCES, resources, { recursive: true });
@@ -30,7 +31,7 @@ function packedBundle(folder: string, version: string, feed: UpdateFeedServer): 
     writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), ...values }));
   };
   change('package.json', { version });
-  change('public-configuration.json', { OSTREL_UPDATER_ENABLED: '1', OSTREL_UPDATE_FEED_BASE_URL: feed.url });
+  change('public-configuration.json', { OSTREL_UPDATER_ENABLED: '1', OSTREL_UPDATE_FEED_BASE_URL: feedUrl });
   return bundle;
 }
 
@@ -41,10 +42,14 @@ test(
     await buildPacked();
     const home = testFolder();
     const display = (await startDisplay())!;
-    const feed = await UpdateFeedServer.start('1.0.0', path.join(home, 'feed', 'certificate.pem'));
+    const feed = await UpdateFeedServer.start('1.0.0');
+    const { origin, pathname } = new URL(feed.url);
+    // The feed stands behind a company's proxy, as the one way out.
+    const network = await startCompanyNetwork(path.join(home, 'company.pem'), { updates: origin });
+    const feedUrl = `https://updates.${DOMAIN}${pathname}`;
     const applications = path.join(home, 'Applications');
-    const bundle = packedBundle(applications, '1.0.0', feed);
-    const address = feed.release('1.1.0', readFileSync(zipBundle(packedBundle(home, '1.1.0', feed))));
+    const bundle = packedBundle(applications, '1.0.0', feedUrl);
+    const address = feed.release('1.1.0', readFileSync(zipBundle(packedBundle(home, '1.1.0', feedUrl))));
     feed.requireVersion('1.1.0');
     feed.fail(address, ...FAULTS);
 
@@ -63,7 +68,7 @@ test(
         HOME: home,
         XDG_CONFIG_HOME: path.dirname(data),
         DISPLAY: display.name,
-        NODE_EXTRA_CA_CERTS: feed.settings['NODE_EXTRA_CA_CERTS'],
+        ...network.settings,
       },
     });
     const ended = once(old, 'exit');
@@ -71,6 +76,7 @@ test(
       if (isRunning()) process.kill(runningPid(), 'SIGTERM');
       await eventually(isRunning).toBe(false);
       display.stop();
+      network.close();
       await feed.close();
     });
 

@@ -1,5 +1,8 @@
+import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { createServer as createProxy } from 'node:http';
+import { connect, createServer, type AddressInfo } from 'node:net';
+import { pipeline } from 'node:stream';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { openTestView } from '../../platform/testing/window.ts';
 import { PRICE_LIST, SITE_LOGIN, startSite } from '../../standins/site/site.ts';
@@ -83,6 +86,28 @@ test('an agent downloads a file, fills a form with it and sends it; what is type
   await expect(asOther({ ...upload, tabId: other.tabId, ref })).rejects.toThrow('Attach this file');
   await driver.destroy();
   expect(readdirSync(device.path('transfers'))).toEqual([]);
+});
+
+test('behind a company’s proxy a site is found by the proxy, and this computer still by nobody', async () => {
+  const asked: unknown[] = [];
+  const proxy = createProxy().on('connect', ({ url }, client) => {
+    asked.push(url);
+    const server = connect(site.port, '127.0.0.1');
+    client.write('HTTP/1.1 200 OK\r\n\r\n');
+    pipeline(client, server, client, () => undefined);
+  });
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void proxy.close());
+  vi.stubEnv('HTTP_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const resolveHost = async (host: string) => {
+    if (host === 'rebound.example') return ['127.0.0.1'];
+    throw new Error('No such name.');
+  };
+  const { open, text } = start({ knownSite: () => undefined, resolveHost });
+  expect(await text(await open('http://coffee.example/'))).toContain('Price list');
+  await expect(open('http://rebound.example/')).rejects.toThrow();
+  expect(new Set(asked)).toEqual(new Set(['coffee.example:80']));
 });
 
 test("only the member answers a site's login box, and the login then serves downloads by address", async () => {

@@ -2,9 +2,10 @@ import { EventEmitter, once } from 'node:events';
 import { connect, createServer, type AddressInfo, type Server, type Socket } from 'node:net';
 import { BoundedSet } from '../../main/contracts/values/recent-map.ts';
 import { LOOPBACK_HOST } from '../../main/support/loopback-server.ts';
-import type { Endpoint, PartitionOptions } from '../ports.ts';
+import type { Endpoint, PartitionOptions, Route } from '../ports.ts';
+import { openTunnel } from './tunnel.ts';
 
-type Route = NonNullable<PartitionOptions['connect']>;
+type Routing = NonNullable<PartitionOptions['connect']>;
 
 interface Tunnel {
   readonly target: Endpoint;
@@ -34,15 +35,15 @@ export class PartitionProxy {
   readonly #forWebSockets = this.#createServer(async () => {});
   readonly #requestedHosts = new BoundedSet<string>(MAX_REQUESTED_HOSTS);
   readonly #hostRequested = new EventEmitter().setMaxListeners(0);
-  readonly #route: Route;
+  readonly #route: Routing;
   readonly #sockets = new Set<Socket>();
   readonly #tunnels = new Set<Tunnel>();
 
-  private constructor(route: Route) {
+  private constructor(route: Routing) {
     this.#route = route;
   }
 
-  static async start(route: Route): Promise<PartitionProxy> {
+  static async start(route: Routing): Promise<PartitionProxy> {
     const proxy = new PartitionProxy(route);
     for (const server of [proxy.#forRequests, proxy.#forWebSockets]) {
       await once(server.listen({ host: LOOPBACK_HOST, port: 0, exclusive: true }), 'listening');
@@ -130,11 +131,17 @@ export class PartitionProxy {
     });
   }
 
-  async #connect(endpoints: readonly Endpoint[]): Promise<Socket | null> {
-    for (const endpoint of endpoints) {
+  async #connect(routes: readonly Route[]): Promise<Socket | null> {
+    for (const { proxy, ...endpoint } of routes) {
+      const signal = AbortSignal.timeout(CONNECT_TIMEOUT_MS);
+      if (proxy !== undefined) {
+        const tunnel = await openTunnel(proxy, endpoint, signal).catch(() => null);
+        if (tunnel) return this.#track(tunnel);
+        continue;
+      }
       const socket = this.#track(connect({ ...endpoint, noDelay: true }));
       try {
-        await once(socket, 'connect', { signal: AbortSignal.timeout(CONNECT_TIMEOUT_MS) });
+        await once(socket, 'connect', { signal });
         return socket;
       } catch {
         socket.destroy();

@@ -86,5 +86,6 @@ export function createHost(options: HostOptions): HostPort {
       if (process.platform === 'linux') return languagesOf(environment);
       return [new Intl.DateTimeFormat().resolvedOptions().locale];
     },
+    proxies: () => ({}),
   };
 }

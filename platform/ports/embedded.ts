@@ -30,6 +30,11 @@ export interface Endpoint {
   readonly port: number;
 }
 
+/** An endpoint that is reached through an HTTP proxy may be a name: the proxy looks it up. */
+export interface Route extends Endpoint {
+  readonly proxy?: string;
+}
+
 export interface PartitionOptions {
   /** Where cookies, storage and cache are kept between runs. Without it they live in memory until `close`. */
   readonly folder?: string;
@@ -48,7 +53,7 @@ export interface PartitionOptions {
    * Asked for every TCP connection of a page, WebSockets included. Returns the IP endpoints to try in order; none refuses.
    * Without it the partition has no network at all.
    */
-  readonly connect?: (target: Endpoint) => Promise<readonly Endpoint[]>;
+  readonly connect?: (target: Endpoint) => Promise<readonly Route[]>;
 }
 
 /** Cookies, storage and connections that its views share with nobody else. Every permission is denied. */
@@ -205,6 +210,8 @@ export interface DebugSession {
     event: Name,
     listener: (detail: Events[Name] extends [infer Only] ? Only : undefined) => void,
   ): Remove;
+  /** The session of a frame that has a process of its own, as those of other sites do. It ends with this one. */
+  frame(frameId: string): Promise<DebugSession>;
   /** Rejects every command that still waits. */
   detach(): void;
 }

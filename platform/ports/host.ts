@@ -3,6 +3,13 @@
 export type HostSystem = 'darwin' | 'win32';
 export type HostArchitecture = 'arm64' | 'x64';
 
+/** As the environment's variables of these names. */
+export interface SystemProxies {
+  readonly HTTPS_PROXY?: string;
+  readonly HTTP_PROXY?: string;
+  readonly NO_PROXY?: string;
+}
+
 export interface HostPort {
   readonly system: HostSystem;
   readonly architecture: HostArchitecture;
@@ -18,6 +25,8 @@ export interface HostPort {
   readonly packaged: boolean;
   /** Preferred languages in order, read afresh at each call. */
   languages(): readonly string[];
+  /** From the system's own network settings; none where only the environment tells of proxies. */
+  proxies(): SystemProxies;
 }
 
 export interface Places {

@@ -1,6 +1,8 @@
 import { lookup } from 'node:dns/promises';
 import { isIPv6 } from 'node:net';
+import process from 'node:process';
 import type { Endpoint, PartitionOptions } from '../../../platform/ports.ts';
+import { proxyFor } from '../../support/system-network.ts';
 import { isBrowserUrl, portOf } from '../managed/addresses.ts';
 
 export interface SiteRouting {
@@ -11,7 +13,9 @@ export interface SiteRouting {
 
 const systemResolver = async (host: string) =>
   (await lookup(host, { all: true })).map(({ address }) => address);
-const isPermittedHost = (host: string) => isBrowserUrl(`http://${isIPv6(host) ? `[${host}]` : host}/`);
+const addressOf = ({ host, port }: Endpoint) =>
+  `${port === 80 ? 'http' : 'https'}://${isIPv6(host) ? `[${host}]` : host}:${port}/`;
+const isPermittedHost = (host: string) => isBrowserUrl(addressOf({ host, port: 80 }));
 
 /** Keeps web sites away from this computer: by address, by port, and by what a name resolves to. */
 export function siteNetwork(
@@ -25,8 +29,16 @@ export function siteNetwork(
       if (protectedPorts.has(port) || !isPermittedHost(host)) return [];
       const known = knownSite?.(target);
       if (known) return [known];
-      const addresses = await resolveHost(host);
-      return addresses.every(isPermittedHost) ? addresses.map((address) => ({ host: address, port })) : [];
+      const proxy = proxyFor(new URL(addressOf(target)), process.env);
+      // Behind a proxy this computer need not know the name, but what it does know still counts.
+      const addresses = await resolveHost(host).catch((error: unknown) => {
+        if (proxy === null) throw error;
+        return [];
+      });
+      if (!addresses.every(isPermittedHost)) return [];
+      return proxy
+        ? [{ ...target, proxy: proxy.href }]
+        : addresses.map((address) => ({ host: address, port }));
     },
   };
 }

@@ -1,12 +1,12 @@
-import { request, type RequestOptions } from 'node:https';
+import https, { type RequestOptions } from 'node:https';
 import { Readable } from 'node:stream';
 
 const IDLE_TIMEOUT_MS = 30_000;
 
 export interface PinnedRequest {
   readonly url: URL;
-  /** The IP address that was checked. The host's name is not looked up again. */
-  readonly address: string;
+  /** The IP address that was checked. The host's name is not looked up again. Null has the proxy find the host. */
+  readonly address: string | null;
   readonly method: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly signal: AbortSignal;
@@ -18,11 +18,11 @@ export function pinnedRequest(
   connection: Pick<RequestOptions, 'port' | 'ca'> = {},
 ): Promise<Response> {
   return new Promise((resolve, reject) => {
-    const outgoing = request({
+    const outgoing = https.request({
       ...connection,
-      host: address,
+      host: address ?? url.hostname,
       servername: url.hostname,
-      agent: false,
+      agent: address === null ? https.globalAgent : false,
       method,
       path: url.pathname + url.search,
       headers: { ...headers, host: url.hostname },

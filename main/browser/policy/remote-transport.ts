@@ -1,8 +1,10 @@
 import { lookup } from 'node:dns/promises';
+import process from 'node:process';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { sha256 } from '../../support/digest.ts';
 import { discardBody, readBodyChunks } from '../../support/response-body.ts';
 import { Slots } from '../../support/slots.ts';
+import { proxyFor } from '../../support/system-network.ts';
 import { raceSignal } from '../../support/wait.ts';
 import { remoteResourceRule, type PreviewHosts, type RemoteResourceRule } from './allow-list.ts';
 import type { PreviewRunBudget } from './budgets.ts';
@@ -30,6 +32,8 @@ const PASSED_HEADERS = [
 export interface PreviewNetwork {
   readonly hosts: PreviewHosts;
   readonly lookup: (host: string) => Promise<readonly string[]>;
+  /** Whether a proxy makes the connection, and looks up the host. */
+  readonly isProxied?: (url: URL) => boolean;
   readonly request: (request: PinnedRequest) => Promise<Response>;
 }
 
@@ -38,6 +42,7 @@ export function previewNetwork(hosts: PreviewHosts): PreviewNetwork {
     hosts,
     lookup: async (host) =>
       (await lookup(host, { all: true, order: 'verbatim' })).map(({ address }) => address),
+    isProxied: (url) => proxyFor(url, process.env) !== null,
     request: pinnedRequest,
   };
 }
@@ -133,9 +138,7 @@ export class PreviewRemoteTransport {
     let url = new URL(rule.url);
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
       const signal = deadlineSignal(rule.kind === 'media' ? MEDIA_TIMEOUT_MS : TIMEOUT_MS, [request.signal]);
-      const addresses = await raceSignal(network.lookup(url.hostname), signal);
-      const [address] = addresses;
-      if (!address || !addresses.every(isPublicPreviewAddress)) throw new Error('preview-resource-address');
+      const address = network.isProxied?.(url) ? null : await this.#publicAddress(url.hostname, signal);
       const response = await network.request({ ...request, url, address, signal });
       if (!REDIRECTS.includes(response.status)) return response;
       await response.body?.cancel();
@@ -145,6 +148,13 @@ export class PreviewRemoteTransport {
       url = target;
     }
     throw new Error('preview-resource-redirect');
+  }
+
+  async #publicAddress(host: string, signal: AbortSignal): Promise<string> {
+    const addresses = await raceSignal(this.#network.lookup(host), signal);
+    const [address] = addresses;
+    if (address && addresses.every(isPublicPreviewAddress)) return address;
+    throw new Error('preview-resource-address');
   }
 
   #assertSameVersion(url: string, headers: Headers): void {

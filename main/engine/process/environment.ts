@@ -3,7 +3,7 @@ import { GOVERNED_ENVIRONMENT } from '../../contracts/agents/engine-names.ts';
 import type { PythonRuntime } from '../artifacts/python.ts';
 import type { SidecarLaunchOptions } from './launch-options.ts';
 
-const NO_PROXY = '127.0.0.1,localhost,::1';
+const LOOPBACK = '127.0.0.1,localhost,::1';
 
 type Environment = Readonly<Record<string, string>>;
 
@@ -49,7 +49,8 @@ export function buildSidecarEnvironment(
   credentials: SidecarCredentials,
 ): Environment {
   const { pythonRuntime, modelCatalogPath } = options;
-  const { PATH: hostPath, ...host } = options.hostEnvironment;
+  const { PATH: hostPath, NO_PROXY: direct, ...host } = options.hostEnvironment;
+  const exceptions = direct ? `${LOOPBACK},${direct}` : LOOPBACK;
   const runtime = path.resolve(options.privateRuntimeDirectory);
   const searchPath = [pythonRuntime?.bin, options.nativeToolDirectory, options.privatePathPrefix, hostPath];
   return Object.freeze({
@@ -57,8 +58,10 @@ export function buildSidecarEnvironment(
     ...Object.fromEntries(Object.entries(host).filter(([, value]) => value)),
     ...privateFolderEnvironment(runtime),
     ...enginePythonEnvironment(pythonRuntime, options.pythonBaseDirectory, runtime),
-    NO_PROXY,
-    no_proxy: NO_PROXY,
+    NO_PROXY: exceptions,
+    no_proxy: exceptions,
+    NODE_USE_ENV_PROXY: '1',
+    NODE_USE_SYSTEM_CA: '1',
     OPENCODE_SERVER_USERNAME: credentials.username,
     OPENCODE_SERVER_PASSWORD: credentials.password,
     OPENCODE_CONFIG_DIR: options.configuration.directory,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { Agent, fetch } from 'undici';
+import { EnvHttpProxyAgent, fetch } from 'undici';
 import { PROMPT_CACHE_PLUGIN_HEADERS } from '../../contracts/agents/model-call-headers.ts';
 import { modelGatewayFailureDetails } from '../../contracts/harness/model-failure-classification.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
@@ -48,7 +48,7 @@ export class GatewayForwarder {
   readonly #imageLimits = new RequestMediaLimits();
   readonly #promptCache: PromptCacheTracker;
   /** A model may think, and an event stream stay silent, for longer than any default timeout. */
-  readonly #connections = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+  readonly #connections = new EnvHttpProxyAgent({ headersTimeout: 0, bodyTimeout: 0 });
 
   constructor(options: RelayOptions, access: RelayAccess) {
     this.#options = options;

@@ -3,6 +3,7 @@ import process from 'node:process';
 import { ProductionDesktopApplication } from '../../composition/application.ts';
 import { registerDesktopIpc } from '../../ipc/register.ts';
 import { resolveRendererTarget } from '../../ipc/renderer-target.ts';
+import { trustSystemCertificates, useProxies } from '../../support/system-network.ts';
 import { settlesWithin, sleep } from '../../support/wait.ts';
 import { startDesktopUpdateChecks } from '../../updates/schedule.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
@@ -31,7 +32,10 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   const { recorder, interfaceHealth } = diagnostics;
   const stage = (name: string) => reportPackagedStartupStage(settings.smoke, name);
 
-  await platform.life.ready();
+  const ready = platform.life.ready();
+  // While the browser is still starting: this reads hundreds of certificates.
+  joinNetwork(start);
+  await ready;
   start.shutdown.register('interface-health', interfaceHealth.start());
   await loadLocale(start);
   if (settings.measuresPerformance) await measurePerformance(start);
@@ -160,6 +164,22 @@ async function loadLocale({ preferences, diagnostics }: DesktopStart): Promise<v
       code: 'load-failed',
       attributes: diagnosticErrorDetails(error),
     });
+  }
+}
+
+/** Before the first call to the outside: a company's network may let nothing out but through its proxy. */
+function joinNetwork({ platform, diagnostics }: DesktopStart): void {
+  for (const step of [() => useProxies(platform.host.proxies()), trustSystemCertificates]) {
+    try {
+      step();
+    } catch (error) {
+      diagnostics.recorder.record({
+        level: 'warning',
+        component: 'network',
+        code: 'settings-failed',
+        attributes: diagnosticErrorDetails(error),
+      });
+    }
   }
 }
 

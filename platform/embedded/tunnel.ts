@@ -1,0 +1,34 @@
+import { once } from 'node:events';
+import { request, type IncomingMessage } from 'node:http';
+import { request as secureRequest } from 'node:https';
+import type { Socket } from 'node:net';
+import type { Endpoint } from '../ports.ts';
+
+/** A connection to the host that an HTTP proxy makes, which also looks up its name. */
+export async function openTunnel(
+  proxy: string,
+  { host, port }: Endpoint,
+  signal: AbortSignal,
+): Promise<Socket> {
+  const url = new URL(proxy);
+  const target = `${host.includes(':') ? `[${host}]` : host}:${port}`;
+  const connect = url.protocol === 'https:' ? secureRequest : request;
+  const asked = connect(url, {
+    method: 'CONNECT',
+    path: target,
+    headers: { host: target },
+    agent: false,
+    signal,
+  });
+  const [answer, socket, first] = (await once(asked.end(), 'connect', { signal })) as [
+    IncomingMessage,
+    Socket,
+    Buffer,
+  ];
+  if (answer.statusCode !== 200) {
+    socket.destroy();
+    throw new Error(`The proxy answered HTTP ${answer.statusCode}.`);
+  }
+  if (first.length > 0) socket.unshift(first);
+  return socket.setNoDelay();
+}
