@@ -112,14 +112,6 @@ test.each([
   ['out of code-unit order', [record('b'), record('B')], 'b', true, 'strict id order'],
   ['without a next id', [record('b')], null, true, 'inconsistent next id'],
   ['of another organization', [record('b', { organizationId: TASK })], 'b', true, 'crossed'],
-  ['with an unknown field', [record('b', { more: 1 })], 'b', true, 'unexpected fields'],
-  [
-    'with a payload beyond its bound',
-    [record('b', { payload: 'x'.repeat(1_048_575) })],
-    'b',
-    true,
-    'exceeds its bound',
-  ],
 ])('a bootstrap page %s', async (_, records, nextAfterId, done, refusal) => {
   const page = { ...reply, collection: 'tasks', done, nextAfterId, records };
   const read = answering(page).feed.readFeedBootstrap({
@@ -354,8 +346,56 @@ test.each<[string, object, Partial<DiffPageInput>, string | null]>([
     ...changed,
   };
   const read = answering(page).v5.readDiffPage({ ...diffInput, ...asked });
-  if (refusal === null) expect(await read).toEqual(page);
+  if (refusal === null) expect(await read).toEqual({ ...page, unreadableIds: [] });
   else expect(await reasonOf(read)).toContain(refusal);
+});
+
+const snapshot = { snapshotToken: TOKEN, baseRemoteRevision: 0, targetRemoteRevision: 3 };
+const oddForms: readonly object[] = [{ payload: { ['\0']: 1 } }, { payload: nested(33) }, { more: 1 }];
+
+function nested(depth: number): unknown {
+  return depth === 0 ? 1 : [nested(depth - 1)];
+}
+
+test.each(oddForms)('a record that cannot be read is missing, and its older form goes (%#)', async (odd) => {
+  const records = [record('a'), record('b', odd)];
+  const last = { nextCursor: cursorOf(record('b')), done: true };
+  const bootstrap = answering({ ...reply, collection: 'tasks', done: true, nextAfterId: 'b', records });
+  const pageInput = { scope, collection: 'tasks', limit: 20 } as const;
+  expect(await bootstrap.feed.readFeedBootstrap({ ...pageInput, afterId: null })).toMatchObject({
+    records: [{ id: 'a' }],
+    nextAfterId: 'b',
+  });
+
+  const entries = [{ ...position(6), kind: 'record', record: record('b', odd) }];
+  const page = { ...reply, done: true, entries, nextCursor: position(6), resync: false, untilRevision: 9 };
+  const feedInput = {
+    scope,
+    sinceRevision: 5,
+    afterRevision: 5,
+    untilRevision: null,
+    after: null,
+    limit: 20,
+  };
+  expect((await answering(page).feed.readFeedPage(feedInput)).entries).toEqual([removal(6)]);
+
+  const { v4 } = answering({ ...place, ...last, records, tombstones: [] });
+  expect(await v4.readPage({ ...pageInput, ...snapshot, after: null })).toMatchObject({
+    records: [{ id: 'a' }],
+    tombstones: [{ id: 'b', revision: 1 }],
+  });
+
+  const difference = { baseSnapshotToken: BASE, recordsDone: true, removedIds: [], nextRemovedAfter: null };
+  const { nextCursor } = last;
+  const { v5 } = answering({ ...place, ...difference, records, nextCursor, removalsDone: true });
+  expect(await v5.readDiffPage(diffInput)).toMatchObject({ records: [{ id: 'a' }], unreadableIds: ['b'] });
+
+  const receipt = { contractVersion: 1, scope, complete: true, absent: [] };
+  const told = answering({ ...receipt, collections: { ...collections, workflows: records } });
+  expect(await told.v5.readReceipt(scope, { taskIds: [], workflowIds: [] })).toMatchObject({
+    collections: { workflows: [{ id: 'a' }] },
+    complete: false,
+  });
 });
 
 test('a base that is gone is told apart from a head that is not known', async () => {

@@ -7,6 +7,7 @@ export {
   type ReceiptCollection,
 } from './cache-protocol/collections.ts';
 export {
+  CACHE_PAYLOAD_LIMITS,
   CACHE_REFRESH_CONTRACT_VERSION,
   CACHE_REFRESH_RPC_PAGE_LIMIT,
   type CacheRecord,

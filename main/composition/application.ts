@@ -6,6 +6,7 @@ import {
   type CloudDesktopProductApplication,
 } from '../product/application.ts';
 import { DesktopRuntimeHealthAdapter } from '../product/runtime-health.ts';
+import { recordUnreadableEntries } from '../support/readable-entries.ts';
 import { productPorts } from './agent-ports.ts';
 import { createDesktopCloudComposition, type CloudComposition } from './cloud.ts';
 import type { ApplicationContext } from './context.ts';
@@ -15,7 +16,7 @@ import { keepLocalDataFresh, reportAchievementFailure } from './local-data.ts';
 import type { ProductionApplicationOptions } from './options.ts';
 import { createPreviews, type Previews } from './previews.ts';
 import { relayValue } from './relay-value.ts';
-import { stopApplication } from './shutdown.ts';
+import { stopApplication, type StopOptions } from './shutdown.ts';
 import { startUpdates, type Updates } from './updates.ts';
 import { startVoice, type Voice } from './voice.ts';
 
@@ -34,6 +35,7 @@ export class ProductionDesktopApplication implements ApplicationContext {
   readonly voice: Voice;
   readonly achievementSync: AchievementSyncScheduler;
   readonly stopFollowingSession: () => void;
+  readonly stopRecordingEntries: () => void;
   #shutdown: Promise<void> | undefined;
 
   private constructor(
@@ -85,6 +87,7 @@ export class ProductionDesktopApplication implements ApplicationContext {
       diagnostic,
     });
 
+    this.stopRecordingEntries = recordUnreadableEntries(record);
     achievements.start();
     product.startDisplayChecks();
     this.achievementSync.start();
@@ -112,8 +115,8 @@ export class ProductionDesktopApplication implements ApplicationContext {
   }
 
   /** An install needs the updater to the very end: it is what quits the application. */
-  shutdown({ preserveUpdater = false } = {}): Promise<void> {
-    this.#shutdown ??= stopApplication(this, preserveUpdater);
+  shutdown(options?: StopOptions): Promise<void> {
+    this.#shutdown ??= stopApplication(this, options);
     return this.#shutdown;
   }
 }

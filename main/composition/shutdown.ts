@@ -1,7 +1,7 @@
 import type { DesktopLocalDataRefreshLifecycle } from '../local-data/runtime.ts';
 import type { AchievementSyncScheduler } from '../product/application.ts';
 import { deadlineSignal } from '../support/deadline.ts';
-import { runEveryStep } from '../support/run-steps.ts';
+import { nameSteps, runEveryStep } from '../support/run-steps.ts';
 import { settlesWithin } from '../support/wait.ts';
 import type { Agents } from './agents.ts';
 import type { ApplicationContext } from './context.ts';
@@ -18,6 +18,7 @@ interface RunningApplication extends Pick<ApplicationContext, 'cloud' | 'files' 
   readonly productDataRefresh: DesktopLocalDataRefreshLifecycle;
   readonly achievementSync: AchievementSyncScheduler;
   readonly stopFollowingSession: () => void;
+  readonly stopRecordingEntries: () => void;
 }
 
 /** Admits no new work. Each result is true when the running work ended before the signal. */
@@ -38,39 +39,47 @@ function drainTasks({ automations, projects, tasks }: Agents, signal: AbortSigna
   return tasks.executor.beginShutdown(signal);
 }
 
+export interface StopOptions {
+  readonly preserveUpdater?: boolean;
+  readonly enterStep?: (name: string) => void;
+}
+
 /** Leaves the engine, voice, plans, meetings and the relay running: the shell stops them afterwards. */
 export async function stopApplication(
   application: RunningApplication,
-  preserveUpdater: boolean,
+  { preserveUpdater = false, enterStep = () => undefined }: StopOptions = {},
 ): Promise<void> {
   const { product } = application;
+  enterStep('agents-start');
   const agents = await application.agents.stopLoading();
-  await runEveryStep('Production desktop application shutdown failed.', [
-    () => agents?.skills.stop(),
-    () => application.files.dispose(),
-    () => application.productDataRefresh.stop(),
-    () => application.previews.stop(),
-    () => agents && settlesWithin(agents.memory.scheduler.stop(), HIDDEN_CHATS_MS),
-    () => agents && drainTasks(agents, deadlineSignal(EXECUTION_DRAIN_MS)),
-    () => agents?.mailCalendar.stop(),
-    () => agents?.connectors.stop(),
-    () => application.achievementSync.stop(),
-    () => product.achievementService.stop(),
-    () => product.stopDisplayChecks(),
-    () => application.stopFollowingSession(),
-    () => agents?.learning.stop(),
-    () => agents?.projects.stop(),
-    () => agents?.coordinator.shutdown(),
+  const steps = {
+    skills: () => agents?.skills.stop(),
+    files: () => application.files.dispose(),
+    'data-refresh': () => application.productDataRefresh.stop(),
+    previews: () => application.previews.stop(),
+    'memory-pass': () => agents && settlesWithin(agents.memory.scheduler.stop(), HIDDEN_CHATS_MS),
+    'task-drain': () => agents && drainTasks(agents, deadlineSignal(EXECUTION_DRAIN_MS)),
+    'mail-calendar': () => agents?.mailCalendar.stop(),
+    connectors: () => agents?.connectors.stop(),
+    'achievement-sync': () => application.achievementSync.stop(),
+    achievements: () => product.achievementService.stop(),
+    'display-checks': () => product.stopDisplayChecks(),
+    'session-listener': () => application.stopFollowingSession(),
+    learning: () => agents?.learning.stop(),
+    projects: () => agents?.projects.stop(),
+    'engine-coordinator': () => agents?.coordinator.shutdown(),
     // After the engine, so that the turns which its end cuts off are marked to be continued.
-    () => agents?.tasks.executor.stop(),
-    () => agents?.scriptRunner.dispose(),
+    tasks: () => agents?.tasks.executor.stop(),
+    'script-runner': () => agents?.scriptRunner.dispose(),
     // While the local data is open: a stopped turn still queues its usage there.
-    () => agents?.planChats.stopTurns(),
-    () => agents?.browser.stop(),
-    () => agents?.localConnectors.stop(),
-    () => agents?.harness.stopCleanups(),
-    () => agents?.agentData.stop(),
-    () => preserveUpdater || application.updates.stop(),
-    () => application.cloud.shutdown(),
-  ]);
+    'plan-turns': () => agents?.planChats.stopTurns(),
+    browser: () => agents?.browser.stop(),
+    'local-connectors': () => agents?.localConnectors.stop(),
+    'file-cleanups': () => agents?.harness.stopCleanups(),
+    'agent-data': () => agents?.agentData.stop(),
+    updates: () => preserveUpdater || application.updates.stop(),
+    cloud: () => application.cloud.shutdown(),
+    'unreadable-entries': () => application.stopRecordingEntries(),
+  };
+  await runEveryStep('Production desktop application shutdown failed.', nameSteps(enterStep, steps));
 }

@@ -45,7 +45,7 @@ test('a task that an agent created is claimed once, answered once and completed'
 
   aheadMs = 600_000;
   const due = await work.listDueTaskAgents(organizationId);
-  expect(due.map((found) => found.id)).toContain(taskId);
+  expect(due.tasks.map((found) => found.id)).toContain(taskId);
   const run = { taskId, launchId: crypto.randomUUID(), deviceId: crypto.randomUUID() };
   const claim = { ...run, expectedRevision: edited.revision, automatic: true };
   const claimed = await work.claimTaskAgent(claim);

@@ -217,6 +217,15 @@ test('a reservation whose parts disagree is refused', async () => {
   }
 });
 
+test('due tasks go on behind a page that ends with one that cannot be read', async () => {
+  const rows = Array.from({ length: 20 }, (_, index) => taskRow({ id: uuid(index) }));
+  const transport = new TableTransport([...rows.slice(0, 19), { id: uuid(19) }], rows.slice(0, 19));
+  const due = new CollaborationRepository(transport);
+  const page = await due.listDueTaskAgents(ORGANIZATION);
+  expect([page.tasks.length, page.next]).toEqual([19, uuid(19)]);
+  expect(await due.listDueTaskAgents(ORGANIZATION)).toMatchObject({ next: null });
+});
+
 test('only a plain yes confirms a run, and a claim must name its task', async () => {
   const run = { taskId: uuid(1), launchId: uuid(2), deviceId: uuid(3) };
   const transport = new TableTransport('yes', true, { claimed: true }, 'yes');

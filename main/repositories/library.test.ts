@@ -38,10 +38,12 @@ const branch = (changes: object = {}) => ({
 test('the details of a long catalogue are read in a few large pieces, in their order', async () => {
   const ids = Array.from({ length: 450 }, (_, index) => uuid(index));
   const rows = ids.map((branchId) => ({ id: branchId, created_at: TIME, branch_kind: 'personal' }));
-  const { library, transport } = answering(rows.slice(0, 200), rows.slice(200, 400), rows.slice(400));
+  const { library, transport } = answering(
+    ...[0, 100, 200, 300, 400].map((start) => rows.slice(start, start + 100)),
+  );
   const times = await library.loadBranchCreationTimes(ORGANIZATION, ids);
   expect(times.map((entry) => entry.id)).toEqual(ids);
-  expect(transport.calls.map(({ input }) => input.limit)).toEqual([200, 200, 50]);
+  expect(transport.calls.map(({ input }) => input.limit)).toEqual([100, 100, 100, 100, 50]);
   expect(await library.loadTaskTemplatesByBranches(ORGANIZATION, [])).toEqual([]);
   for (const wrong of [
     [...ids, ...Array.from({ length: 51 }, (_, index) => uuid(1000 + index))],

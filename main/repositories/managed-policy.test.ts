@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { followUnreadableEntries } from '../support/readable-entries.ts';
 import { uuid } from '../support/testing/uuid.ts';
 import { ManagedPolicyRepository } from './managed-policy.ts';
 import { mapManagedPolicyCheck, mapPolicyGroupRow } from './mappers/policy.ts';
@@ -98,17 +99,9 @@ test('a catalogue is answered whole', async () => {
   expect(await load(null)).toBeNull();
 });
 
-const localRoute = {
-  authenticationMode: 'local',
-  providerKey: 'lmstudio',
-  providerKind: 'custom',
-  baseUrl: 'http://127.0.0.1:1234/v1',
-};
-
 test.each([
   ['another organization', { organizationId: uuid(9), planModels: [] }, 'runtime_catalog_scope_invalid'],
   ['local servers before their time', { schemaVersion: 5 }, 'runtime_catalog_inconsistent'],
-  ['a shared login before its time', { schemaVersion: 7 }, 'runtime_catalog_inconsistent'],
   [
     'one identity for two models',
     { planModels: [planModel({ id: uuid(1) })] },
@@ -124,23 +117,12 @@ test.each([
     { models: [model(), model({ id: uuid(7), baseUrl: 'https://other.example' })] },
     'runtime_catalog_inconsistent',
   ],
-  ['a server without a state', { connectionStates: [] }, 'runtime_catalog_inconsistent'],
   [
-    'a local model elsewhere',
-    { models: [model({ ...localRoute, baseUrl: 'http://10.0.0.1:1234/v1' })] },
-    'runtime_catalog_schema_invalid-models-0-custom',
-  ],
-  [
-    'a plan of another kind',
-    { planModels: [planModel({ providerKind: 'anthropic' })] },
-    'runtime_catalog_schema_invalid-planModels-0-custom',
+    'a plan model of another organization',
+    { planModels: [planModel({ organizationId: uuid(9) })] },
+    'runtime_catalog_inconsistent',
   ],
   ['an unknown key', { extra: 1 }, 'runtime_catalog_schema_invalid-root-unrecognized_keys'],
-  [
-    'a bad provider',
-    { models: [model({ providerKey: 'A' })] },
-    'runtime_catalog_schema_invalid-models-0-providerKey-invalid_format',
-  ],
 ])('a catalogue with %s is refused whole, and says why', async (_, changes, code) => {
   await expect(load(catalog(changes))).rejects.toMatchObject({
     code,
@@ -148,12 +130,55 @@ test.each([
   });
 });
 
-test('a local model is called only on this computer, and a manifest must be an object', async () => {
-  expect(await load(catalog({ models: [model(localRoute)] }))).toBeTruthy();
-  await expect(load(catalog({ mcpServers: [server({ activeToolManifest: [] })] }))).rejects.toMatchObject({
-    code: 'unavailable',
-    message: 'runtime MCP tool manifest must be a JSON object.',
-  });
+const localRoute = {
+  authenticationMode: 'local',
+  providerKey: 'lmstudio',
+  providerKind: 'custom',
+  baseUrl: 'http://127.0.0.1:1234/v1',
+};
+const remote = (change: object) => ({
+  mcpServers: [server(), server({ id: uuid(8), serverKey: 'odd', ...change })],
+  connectionStates: [state(uuid(4)), state(uuid(8))],
+  oauthClients: [{ id: uuid(6), serverId: uuid(8), clientName: 'Odd' }],
+});
+const anotherModel = (change: object) => ({ models: [model(), model({ id: uuid(8), ...change })] });
+const anotherLocal = (change: object) => ({
+  localMcpServers: [localServer(), localServer({ id: uuid(8), serverKey: 'odd', ...change })],
+});
+
+test('a model of this computer is called there', async () => {
+  expect(await load(catalog({ models: [model(localRoute)] }))).toMatchObject({ models: [localRoute] });
+});
+
+test.each([
+  ['a model without a context size', anotherModel({ contextTokenLimit: null }), 'invalid_type'],
+  [
+    'a model of this computer elsewhere',
+    anotherModel({ ...localRoute, baseUrl: 'http://10.0.0.1:1234/v1' }),
+    'custom',
+  ],
+  ['a connector with an odd icon address', remote({ faviconBaseUrl: 'favicon.ico' }), 'custom'],
+  ['a connector without a manifest', remote({ activeToolManifest: [] }), 'unavailable'],
+  [
+    'a connector without a state',
+    { ...remote({}), connectionStates: [state(uuid(4))] },
+    'runtime_catalog_inconsistent',
+  ],
+  ['a local connector with a state of its own', anotherLocal({ status: 'connected' }), 'unrecognized_keys'],
+])('%s is missing, with what refers to it, and the rest is there', async (_, changes, reason) => {
+  const codes: string[] = [];
+  const stop = followUnreadableEntries(({ id, error }) => codes.push(`${id} ${(error as any).code}`));
+  const read: any = await load(catalog(changes));
+  stop();
+  expect(codes).toEqual([expect.stringMatching(`^${uuid(8)} .*${reason}$`)]);
+  const lists = ['models', 'planModels', 'localMcpServers', 'mcpServers'];
+  expect(lists.map((list) => read[list].map(({ id }: any) => id))).toEqual([
+    [uuid(1)],
+    [uuid(3)],
+    [uuid(5)],
+    [uuid(4)],
+  ]);
+  expect(JSON.stringify([read.connectionStates, read.oauthClients])).not.toContain(uuid(8));
 });
 
 test('what governs a member is answered exactly, or not at all', async () => {

@@ -1,3 +1,5 @@
+import { FileX } from 'lucide-react';
+import { useCell } from '../data/cell.ts';
 import { useIsCloudUnreachable, useRuntime } from '../data/context.tsx';
 import { useLasting } from '../data/delayed.ts';
 import { useNow } from '../data/now.ts';
@@ -11,14 +13,22 @@ import { useManualRefresh } from './refresh.ts';
 /** A refresh may take a moment; a copy that stays behind for longer has lost the cloud. */
 const PATIENCE_MS = 10_000;
 
-/** The state of the connection, above a view. */
+/** The state of the connection and of the data, above a view. */
 export function OfflineNotice() {
   return (
     <>
       <OutdatedNotice />
+      <UnreadableNotice />
       <RecoveryStrip />
     </>
   );
+}
+
+/** One damaged entry costs only itself, but nobody should look for it in vain. */
+function UnreadableNotice() {
+  const { t } = useTexts();
+  const count = useCell(useRuntime().readings.unreadable);
+  return count > 0 && <OfflineStrip icon={FileX}>{t('shell.unreadable', { count })}</OfflineStrip>;
 }
 
 /** The view's content may have changed elsewhere since the connection was lost. */

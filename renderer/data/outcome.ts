@@ -5,7 +5,8 @@ import type { IpcResult } from '../../main/contracts/ipc/envelope.ts';
 export type Fault = Exclude<ProductIssue, 'saved'> | 'account_changed';
 
 export type Outcome<Value> =
-  | { readonly ok: true; readonly value: Value }
+  /** Names what the value lacks since it cannot be read. */
+  | { readonly ok: true; readonly value: Value; readonly unreadable?: readonly string[] }
   /** The change was made, but the changed item could not be read back. */
   | { readonly ok: false; readonly fault: 'saved' }
   | { readonly ok: false; readonly fault: Fault; readonly retryable: boolean };

@@ -35,6 +35,21 @@ test('a late answer replaces neither a later one nor what a command answered', a
   expect(title()).toBe('saved');
 });
 
+test('what shows says how many entries are missing from it, each counted once', async () => {
+  const answer = (...unreadable: string[]) => ({ ok: true, value: { ok: true, value: [], unreadable } });
+  const methods = { 'projects.list': answer('tasks a'), 'tasks.list': answer('tasks a', 'tasks b') };
+  const readings = new Readings(
+    Object.fromEntries(
+      Object.entries(methods).map(([name, reply]) => [name, async () => reply]),
+    ) as never as ProductMethods,
+  );
+  readings.watch('projects.list', {}, () => undefined);
+  const leave = readings.watch('tasks.list', {} as never, () => undefined);
+  await expect.poll(() => readings.unreadable.get()).toBe(2);
+  leave();
+  expect(readings.unreadable.get()).toBe(1);
+});
+
 test('a list that fell between two states of the local copy is read again, once', async () => {
   const stale = { ok: true, value: { ok: false, issue: 'stale', message: '', retryable: true } };
   const load = vi.fn(async () => stale as unknown);

@@ -4,6 +4,7 @@ import type { ProductPayload } from '../../main/contracts/product-api/requests.t
 import type { ProductAnswer } from '../../bridge/product-client.ts';
 import type { ProductMethods } from '../../bridge/desktop-api.ts';
 import type { RuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
+import { Cell, type Observable } from './cell.ts';
 import { mayShow, type Changes, type ReadingName } from './live.ts';
 import { settle, type Fault } from './outcome.ts';
 
@@ -22,6 +23,7 @@ interface Entry {
   readonly payload: unknown;
   readonly listeners: Set<() => void>;
   state: Reading<unknown>;
+  unreadable: readonly string[];
   /** Counts the requests, so that an earlier answer never replaces a later one. */
   request: number;
 }
@@ -34,10 +36,16 @@ const MAX_UNWATCHED = 100;
 export class Readings {
   readonly #methods: ProductMethods;
   readonly #entries = new Map<string, Entry>();
+  readonly #unreadable = new Cell(0);
   #health: RuntimeHealth | undefined;
 
   constructor(methods: ProductMethods) {
     this.#methods = methods;
+  }
+
+  /** How many entries are missing from what shows, since they cannot be read. */
+  get unreadable(): Observable<number> {
+    return this.#unreadable;
   }
 
   get<Name extends ReadingName>(name: Name, payload: ProductPayload<Name>): Reading<ValueOf<Name>> {
@@ -52,7 +60,7 @@ export class Readings {
     const key = keyOf(name, payload);
     let entry = this.#entries.get(key);
     if (!entry) {
-      entry = { name, payload, listeners: new Set(), state: NOTHING_READ, request: 0 };
+      entry = { name, payload, listeners: new Set(), state: NOTHING_READ, unreadable: [], request: 0 };
       this.#entries.set(key, entry);
       this.#dropUnwatched();
     }
@@ -60,7 +68,11 @@ export class Readings {
     const first = watched.listeners.size === 0;
     watched.listeners.add(listener);
     if (first) void this.#read(watched);
-    return () => void watched.listeners.delete(listener);
+    this.#countUnreadable();
+    return () => {
+      watched.listeners.delete(listener);
+      this.#countUnreadable();
+    };
   }
 
   async reload<Name extends ReadingName>(name: Name, payload: ProductPayload<Name>): Promise<void> {
@@ -135,6 +147,7 @@ export class Readings {
     if (!outcome.ok && outcome.fault === 'stale') outcome = await settle(method(entry.payload));
     if (request !== entry.request) return;
     if (outcome.ok) {
+      entry.unreadable = outcome.unreadable ?? [];
       this.#show(entry, { value: outcome.value, fault: null, loading: false });
       return;
     }
@@ -144,8 +157,15 @@ export class Readings {
     this.#show(entry, { value: gone ? undefined : entry.state.value, fault, loading: false });
   }
 
+  #countUnreadable(): void {
+    const shown = [...this.#entries.values()].filter(({ listeners }) => listeners.size > 0);
+    this.#unreadable.set(new Set(shown.flatMap(({ unreadable }) => unreadable)).size);
+  }
+
   #show(entry: Entry, state: Reading<unknown>): void {
     entry.state = state;
+    if (state === NOTHING_READ) entry.unreadable = [];
+    this.#countUnreadable();
     for (const listener of Array.from(entry.listeners)) listener();
   }
 

@@ -1,4 +1,4 @@
-import { CloudOff } from 'lucide-react';
+import { CloudOff, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTexts } from '../i18n/context.tsx';
 import { useAppearance } from '../theme/appearance.tsx';
@@ -61,10 +61,15 @@ export function SkeletonRows({ count }: { readonly count: number }) {
   );
 }
 
-export function OfflineStrip({ children }: { readonly children: ReactNode }) {
+interface StripProps {
+  readonly icon?: LucideIcon;
+  readonly children: ReactNode;
+}
+
+export function OfflineStrip({ icon: Icon = CloudOff, children }: StripProps) {
   return (
     <p className={css.offline} role="status">
-      <CloudOff size={14} strokeWidth={1.75} aria-hidden="true" />
+      <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
       {children}
     </p>
   );

@@ -49,6 +49,18 @@ test('only the latest missed run is made, once, and the scheduler sleeps until t
   expect(world.admitted).toHaveLength(1);
 });
 
+test('an automation that cannot be read for a while holds up no other, and its run is not made twice', async () => {
+  const world = schedulerWorld([automation(1), automation(2)]);
+  world.unreadable = [uuid(2)];
+  await world.pass();
+  expect(world.admitted).toEqual([`1 ${MONDAY}`]);
+  world.unreadable = [uuid(1)];
+  await world.pass();
+  world.unreadable = [];
+  await world.pass();
+  expect(world.admitted).toEqual([`1 ${MONDAY}`, `2 ${MONDAY}`]);
+});
+
 test.each<[string, Partial<TaskRecurrence>]>([
   ['is off', { active: false }],
   ['is a colleague’s', { ownerId: uuid(7) }],

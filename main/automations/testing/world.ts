@@ -74,6 +74,8 @@ export function schedulerWorld(
     now: Date.parse('2026-01-05T10:00Z'),
     scope: SCOPE as LocalDataScope | null,
     definitions,
+    /** The ids of those that the cloud lists in a form that nobody here knows. */
+    unreadable: [] as readonly string[],
     states: [] as readonly AutomationCheckState[],
     /** Throws to refuse a call of that name. */
     before: (_call: 'list' | 'checks' | 'admit' | 'record', _automationId?: string): unknown => undefined,
@@ -87,7 +89,11 @@ export function schedulerWorld(
     scope: () => world.scope,
     local: () => ({ scope: SCOPE, store, confirmed: () => true }),
     cloud: {
-      listTaskRecurrences: async () => (await world.before('list'), world.definitions),
+      async listTaskRecurrences(_organization, _branch, _signal, onUnreadable) {
+        await world.before('list');
+        for (const id of world.unreadable) onUnreadable?.({ id });
+        return world.definitions.filter(({ id }) => !world.unreadable.includes(id));
+      },
       listAutomationChecks: async () => (await world.before('checks'), world.states),
       async admitTemplateAutomationInstance(_organization, { automationId, nominalAt }) {
         await world.before('admit', automationId);

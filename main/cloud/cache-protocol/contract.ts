@@ -8,8 +8,14 @@ import {
   scopesEqual,
   type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
-import { hasExactKeys, isWholeNumberWithin, type PlainRecord } from '../../contracts/values/records.ts';
-import { canonicalJson } from '../../support/canonical-json.ts';
+import {
+  fieldsOf,
+  hasExactKeys,
+  isWholeNumberWithin,
+  type PlainRecord,
+} from '../../contracts/values/records.ts';
+import { canonicalJson, type JsonLimits } from '../../support/canonical-json.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import { CloudSupabaseError } from '../errors.ts';
 
 // What every cache protocol shares: one exact-object rule, one reader for each form of value, one record.
@@ -18,6 +24,12 @@ export const CACHE_REFRESH_CONTRACT_VERSION = 1;
 export const CACHE_REFRESH_RPC_PAGE_LIMIT = 20;
 export const MAXIMUM_REVISION = Number.MAX_SAFE_INTEGER;
 export const MAXIMUM_RECHECK_AFTER_MS = 86_400_000;
+/** As large as the template editor lets a template become. */
+export const CACHE_PAYLOAD_LIMITS: JsonLimits = {
+  maximumBytes: 33_554_432,
+  maximumDepth: 32,
+  maximumKeys: 100_000,
+};
 
 /** One row of the organization's data as every cache protocol sends it. */
 export interface CacheRecord {
@@ -59,7 +71,7 @@ export function assertPageLimit(limit: number): void {
   );
 }
 
-/** Reads a whole reply or refuses it whole: a page with one bad record gives nothing. */
+/** Reads a whole reply or refuses it whole. Only single records may be missing from it, see `readRecords`. */
 export function verifyReply<Result>(message: string, read: () => Result): Result {
   try {
     return read();
@@ -121,7 +133,26 @@ export function readEnvelope(
   return { contractVersion: CACHE_REFRESH_CONTRACT_VERSION, scope };
 }
 
-export function readRecord(value: unknown, { organizationId: requested }: LocalDataScope): CacheRecord {
+/**
+ * What can be read of a page's records. Those that cannot are missing, and the caller takes their older forms away: kept,
+ * they would look current. One record of another organization refuses all.
+ */
+export function readRecords(
+  collection: string,
+  values: readonly unknown[],
+  { organizationId: requested }: LocalDataScope,
+): readonly CacheRecord[] {
+  for (const value of values) {
+    const { organizationId } = fieldsOf(value);
+    assertReply(
+      typeof organizationId !== 'string' || organizationId.toLowerCase() === requested.toLowerCase(),
+      'Cache record crossed its requested organization scope.',
+    );
+  }
+  return readableEntries(collection, values, readRecord);
+}
+
+function readRecord(value: unknown): CacheRecord {
   const fields = asExactObject(value, 'Cache record', [
     'id',
     'organizationId',
@@ -129,23 +160,37 @@ export function readRecord(value: unknown, { organizationId: requested }: LocalD
     'revision',
     'updatedAt',
   ]);
-  const organizationId = readUuid(fields.organizationId, 'Cache record organizationId');
-  assertReply(
-    organizationId.toLowerCase() === requested.toLowerCase(),
-    'Cache record crossed its requested organization scope.',
-  );
   return {
+    organizationId: readUuid(fields.organizationId, 'Cache record organizationId'),
     payload: readPayload(fields.payload),
-    id: readOpaqueId(fields.id, 'Cache record id'),
-    organizationId,
-    revision: readRevision(fields.revision, 'Cache record revision'),
-    updatedAt: readTimestamp(fields.updatedAt, 'Cache record updatedAt'),
+    ...readVersion(fields),
   };
+}
+
+type RecordVersion = Pick<CacheRecord, 'id' | 'revision' | 'updatedAt'>;
+
+/** Which version of which record a value is, readable or not. */
+export function readVersion(value: unknown): RecordVersion {
+  const fields = fieldsOf(value);
+  return {
+    id: readOpaqueId(fields['id'], 'Cache record id'),
+    revision: readRevision(fields['revision'], 'Cache record revision'),
+    updatedAt: readTimestamp(fields['updatedAt'], 'Cache record updatedAt'),
+  };
+}
+
+/** The versions whose records could not be read. */
+export function unreadableVersions(
+  versions: readonly RecordVersion[],
+  records: readonly CacheRecord[],
+): readonly RecordVersion[] {
+  const ids = new Set(records.map(({ id }) => id));
+  return versions.filter(({ id }) => !ids.has(id));
 }
 
 function readPayload(payload: unknown): JsonValue {
   try {
-    return canonicalJson(payload).value;
+    return canonicalJson(payload, CACHE_PAYLOAD_LIMITS).value;
   } catch (cause) {
     throw new ResponseContractError('Cache record payload is malformed or exceeds its bound.', { cause });
   }

@@ -5,14 +5,7 @@ import {
   type CacheCursor,
 } from '../../contracts/cloud/local-data.ts';
 import { CloudSupabaseError } from '../errors.ts';
-import {
-  asExactObject,
-  assertReply,
-  isStrictlyAscending,
-  readOpaqueId,
-  readTimestamp,
-  type CacheRecord,
-} from './contract.ts';
+import { asExactObject, assertReply, isStrictlyAscending, readOpaqueId, readTimestamp } from './contract.ts';
 
 // Snapshots, differences and receipts give a collection's records by time of change and then identifier.
 
@@ -24,16 +17,16 @@ export function readCursor(value: unknown, label: string): CacheCursor {
   };
 }
 
-export function assertRecordOrder(records: readonly CacheRecord[], after: CacheCursor | null = null): void {
+export function assertRecordOrder(records: readonly CacheCursor[], after: CacheCursor | null = null): void {
   assertReply(
-    isStrictlyAscending<CacheCursor>(records, compareCacheCursors, after),
+    isStrictlyAscending(records, compareCacheCursors, after),
     'Cache records are not in strict cursor order.',
   );
 }
 
 /** A page leads on from its last record, and an empty one nowhere. */
 export function assertNextCursor(
-  records: readonly CacheRecord[],
+  records: readonly CacheCursor[],
   next: CacheCursor | null,
   label: string,
 ): void {

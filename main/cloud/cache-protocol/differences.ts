@@ -17,7 +17,9 @@ import {
   readEnvelope,
   readList,
   readOpaqueId,
-  readRecord,
+  readRecords,
+  readVersion,
+  unreadableVersions,
   readUuid,
   type CacheRecord,
 } from './contract.ts';
@@ -51,6 +53,8 @@ export interface DiffPage {
   readonly removedIds: readonly string[];
   readonly nextRemovedAfter: string | null;
   readonly removalsDone: boolean;
+  /** Changed records that cannot be read, whose older forms must go. */
+  readonly unreadableIds: readonly string[];
 }
 
 export function validateDiffInput(input: DiffPageInput): void {
@@ -122,18 +126,20 @@ function readChanged(
   values: readonly unknown[],
   next: unknown,
   done: unknown,
-  { scope, after, limit }: DiffPageInput,
-): Pick<DiffPage, 'records' | 'nextCursor' | 'recordsDone'> {
-  const records = values.map((value) => readRecord(value, scope));
-  assertRecordOrder(records, after);
+  { scope, collection, after, limit }: DiffPageInput,
+): Pick<DiffPage, 'records' | 'nextCursor' | 'recordsDone' | 'unreadableIds'> {
+  const records = readRecords(collection, values, scope);
+  const versions = values.map(readVersion);
+  assertRecordOrder(versions, after);
   const nextCursor = nullable(readCursor)(next, 'Cache diff nextCursor');
-  assertNextCursor(records, nextCursor, 'Cache diff page');
+  assertNextCursor(versions, nextCursor, 'Cache diff page');
   const recordsDone = readBoolean(done, 'Cache diff recordsDone');
   assertReply(
-    recordsDone || records.length === limit,
+    recordsDone || values.length === limit,
     'A non-terminal cache diff record page must fill its requested page.',
   );
-  return { records, nextCursor, recordsDone };
+  const unreadableIds = unreadableVersions(versions, records).map(({ id }) => id);
+  return { records, nextCursor, recordsDone, unreadableIds };
 }
 
 function readRemoved(

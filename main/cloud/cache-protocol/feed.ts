@@ -23,7 +23,7 @@ import {
   readList,
   readNamespace,
   readOpaqueId,
-  readRecord,
+  readRecords,
   readRevision,
   readString,
   type CacheRecord,
@@ -246,7 +246,7 @@ export function parseBootstrapPage(reply: unknown, input: FeedBootstrapInput): F
   const bound = `${label} exceeds its requested record bound.`;
   const values = readList(fields.records, bound);
   assertReply(values.length <= input.limit, bound);
-  const records = values.map((value) => readRecord(value, input.scope));
+  const records = readRecords(input.collection, values, input.scope);
   const ids = records.map((record) => record.id);
   assertReply(
     isStrictlyAscending(ids, compareCodeUnits, input.afterId),
@@ -256,7 +256,7 @@ export function parseBootstrapPage(reply: unknown, input: FeedBootstrapInput): F
   const done = readBoolean(fields.done, 'Cache feed bootstrap done');
   assertReply(
     nextAfterId === null
-      ? done && records.length === 0
+      ? done && values.length === 0
       : nextAfterId >= (ids.at(-1) ?? '') && nextAfterId > (input.afterId ?? ''),
     `${label} returned an inconsistent next id.`,
   );
@@ -353,14 +353,11 @@ function parseEntry(value: unknown, scope: LocalDataScope): FeedEntry {
     const fields = asExactObject(value, 'Cache feed record entry', keys);
     const collection = readFeedCollection(fields.collection, 'Cache feed entry collection');
     const key = readKey(fields.key, 'Cache feed entry key');
-    const record = readRecord(fields.record, scope);
-    return {
-      kind,
-      collection,
-      key,
-      record,
-      revision: readRevision(fields.revision, 'Cache feed entry revision'),
-    };
+    const revision = readRevision(fields.revision, 'Cache feed entry revision');
+    const [record] = readRecords(collection, [fields.record], scope);
+    return record
+      ? { kind, collection, key, record, revision }
+      : { kind: 'removal', collection, key, revision };
   }
   assertReply(kind === 'removal', 'Cache feed entry kind is unknown to this client.');
   const fields = asExactObject(value, 'Cache feed removal entry', ['collection', 'key', 'kind', 'revision']);

@@ -8,7 +8,7 @@ import {
   readBoolean,
   readEnvelope,
   readList,
-  readRecord,
+  readRecords,
   readString,
   readUuid,
   assertReply,
@@ -38,7 +38,7 @@ export interface CacheReceipt {
   readonly collections: Readonly<Record<ReceiptCollection, readonly CacheRecord[]>>;
   /** Asked for and not returned: removed, or no longer visible. */
   readonly absent: readonly AbsentTarget[];
-  /** False when the backend cut the receipt short. */
+  /** False when the backend cut the receipt short, or a record of it cannot be read. */
   readonly complete: boolean;
 }
 
@@ -69,23 +69,30 @@ export function parseReceipt(reply: unknown, scope: LocalDataScope, targets: Rec
   const envelope = readEnvelope(fields, scope, label);
   const lists = asExactObject(fields.collections, 'Cache receipt collections', RECEIPT_COLLECTIONS);
   let total = 0;
+  let readable = 0;
   const entries = RECEIPT_COLLECTIONS.map((collection) => {
     const values = readList(lists[collection], 'Cache receipt collection records must be an array.');
     total += values.length;
     assertReply(total <= RECEIPT_MAX_RECORDS, 'Cache receipt exceeds its record bound.');
-    return [collection, readReceiptRecords(values, scope)] as const;
+    const records = readReceiptRecords(collection, values, scope);
+    readable += records.length;
+    return [collection, records] as const;
   });
   const collections = Object.fromEntries(entries) as Record<ReceiptCollection, readonly CacheRecord[]>;
   return {
     ...envelope,
     collections,
     absent: readAbsentTargets(fields.absent, targets, collections),
-    complete: readBoolean(fields.complete, 'Cache receipt complete'),
+    complete: readBoolean(fields.complete, 'Cache receipt complete') && readable === total,
   };
 }
 
-function readReceiptRecords(values: readonly unknown[], scope: LocalDataScope): readonly CacheRecord[] {
-  const records = values.map((value) => readRecord(value, scope));
+function readReceiptRecords(
+  collection: string,
+  values: readonly unknown[],
+  scope: LocalDataScope,
+): readonly CacheRecord[] {
+  const records = readRecords(collection, values, scope);
   assertRecordOrder(records);
   const ids = new Set(records.map((record) => record.id));
   assertReply(ids.size === records.length, 'Cache receipt repeats a record.');

@@ -18,9 +18,11 @@ import {
   readEnvelope,
   readList,
   readNamespace,
-  readRecord,
+  readRecords,
   readRevision,
   readUuid,
+  readVersion,
+  unreadableVersions,
   verifyReply,
   type CacheRecord,
 } from './contract.ts';
@@ -48,6 +50,13 @@ export interface SnapshotPageInput {
   readonly limit: number;
 }
 
+interface SnapshotTombstone {
+  readonly organizationId: string;
+  readonly id: string;
+  readonly revision: number;
+  readonly deletedAt: string;
+}
+
 export interface SnapshotPage {
   readonly contractVersion: 1;
   readonly scope: LocalDataScope;
@@ -55,8 +64,8 @@ export interface SnapshotPage {
   readonly collection: string;
   readonly targetRemoteRevision: number;
   readonly records: readonly CacheRecord[];
-  /** Always empty: a removal shows as a new scope marker. */
-  readonly tombstones: readonly never[];
+  /** Records that cannot be read, whose older forms must go. Other removals show as a new scope marker. */
+  readonly tombstones: readonly SnapshotTombstone[];
   readonly nextCursor: CacheCursor | null;
   readonly done: boolean;
 }
@@ -175,12 +184,13 @@ function parsePage(reply: unknown, input: SnapshotPageInput): SnapshotPage {
     'This cache refresh contract does not emit tombstones.',
   );
   assertReply(typeof done === 'boolean', `${label} done must be a boolean.`);
-  const records = values.map((value) => readRecord(value, input.scope));
-  assertRecordOrder(records, input.after);
+  const records = readRecords(collection, values, input.scope);
+  const versions = values.map(readVersion);
+  assertRecordOrder(versions, input.after);
   const nextCursor = nullable(readCursor)(fields.nextCursor, 'Cache page nextCursor');
-  assertNextCursor(records, nextCursor, label);
+  assertNextCursor(versions, nextCursor, label);
   assertReply(
-    done || records.length === limit,
+    done || values.length === limit,
     'A non-terminal cache refresh page must fill its requested page.',
   );
   return {
@@ -189,7 +199,11 @@ function parsePage(reply: unknown, input: SnapshotPageInput): SnapshotPage {
     collection,
     targetRemoteRevision,
     records,
-    tombstones: [],
+    tombstones: unreadableVersions(versions, records).map(({ updatedAt: deletedAt, ...version }) => ({
+      ...version,
+      organizationId: input.scope.organizationId,
+      deletedAt,
+    })),
     nextCursor,
     done,
   };

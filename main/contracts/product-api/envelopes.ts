@@ -1,5 +1,6 @@
 import {
   COMMITTED_RESOURCES,
+  MAX_UNREADABLE_ENTRIES,
   PRODUCT_ISSUES,
   type CommitReceipt,
   type ProductResult,
@@ -11,6 +12,7 @@ import {
   assertJsonBound,
   boundedString,
   exactKeys,
+  list,
   named,
   oneOf,
   optional,
@@ -35,6 +37,8 @@ const parseFailure = record({
   commit: optional(parseCommitReceipt),
 });
 
+const parseUnreadable = list(text(512), MAX_UNREADABLE_ENTRIES);
+
 export function parseProductResult<Value>(
   value: unknown,
   parseValue: (value: unknown) => Value,
@@ -42,8 +46,12 @@ export function parseProductResult<Value>(
   assertJsonBound(value, MAX_PRODUCT_AGGREGATE_JSON_CHARS, 'Product response');
   const result = asRecord(value);
   if (result.ok === true) {
-    exactKeys(result, ['ok', 'value']);
-    return { ok: true, value: parseValue(result.value) };
+    const { unreadable } = result;
+    exactKeys(result, ['ok', 'value', ...(unreadable === undefined ? [] : ['unreadable'])]);
+    const value = parseValue(result.value);
+    return unreadable === undefined
+      ? { ok: true, value }
+      : { ok: true, value, unreadable: parseUnreadable(unreadable, 'unreadable entries') };
   }
   if (result.ok !== false) throw new ProductContractError('Product result status is invalid');
   const saved = result.issue === 'saved';
@@ -58,7 +66,10 @@ export function serializeProductResult<Value>(
   result: ProductResult<Value>,
   serialize: (value: Value) => unknown,
 ): ProductResult<unknown> {
-  if (result.ok) return { ok: true, value: serialize(result.value) };
+  if (result.ok) {
+    const { unreadable } = result;
+    return { ok: true, value: serialize(result.value), ...(unreadable && { unreadable }) };
+  }
   const { issue, message, retryable, commit } = result;
   return {
     ok: false,

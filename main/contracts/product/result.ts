@@ -28,9 +28,14 @@ export interface CommitReceipt {
   readonly revision?: number;
 }
 
+/** More are not counted. */
+export const MAX_UNREADABLE_ENTRIES = 1000;
+
 interface ProductSuccess<Value> {
   readonly ok: true;
   readonly value: Value;
+  /** Names the entries that the value lacks since they cannot be read. */
+  readonly unreadable?: readonly string[];
 }
 export interface ProductFailure {
   readonly ok: false;

@@ -1,4 +1,4 @@
-import { isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../values/records.ts';
+import { fieldsOf, isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../values/records.ts';
 import { MAX_TASK_RETRY_LIMIT, MODEL_ROLES, type ModelRole } from './task-constants.ts';
 import { CLOCK_TIME_PATTERN, OPAQUE_ID_PATTERN } from '../values/text-forms.ts';
 import { requireTimeZone } from '../values/times.ts';
@@ -54,8 +54,21 @@ export function taskExecutionPreferences(configuration: unknown): TaskExecutionP
   };
 }
 
+/** What can be read of the same, for showing it: a setting that this version does not know costs only itself. */
+export function readableExecutionPreferences(configuration: unknown): TaskExecutionPreferences {
+  const settings = Object.entries(fieldsOf(configuration)).filter(([name, value]) => {
+    try {
+      taskExecutionPreferences({ [name]: value });
+      return true;
+    } catch {
+      return false;
+    }
+  });
+  return taskExecutionPreferences(Object.fromEntries(settings));
+}
+
 export function taskRetryLimit(configuration: unknown): number | null {
-  return taskExecutionPreferences(configuration).retry_limit ?? null;
+  return readableExecutionPreferences(configuration).retry_limit ?? null;
 }
 
 /** The folder that all tasks of a workflow share, read from the workflow's settings. */

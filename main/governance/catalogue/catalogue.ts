@@ -316,7 +316,7 @@ export class ManagedDesktopHarnessCatalog {
     const permitted = runtime.localMcpServers.filter(({ id }) => permittedIds.includes(id));
     this.#options.localConnectors.onResolved(
       scope,
-      new Set(permitted.map(({ id }) => id)),
+      new Set(runtime.namedLocalServerIds.filter((id) => permittedIds.includes(id))),
       new Map(permitted.flatMap(({ id, sharedLogin }) => (sharedLogin ? [[id, sharedLogin.version]] : []))),
     );
   }

@@ -1,3 +1,4 @@
+import { CACHE_PAYLOAD_LIMITS } from '../../cloud/cache-protocol.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 
 export interface SqliteCacheLimits {
@@ -10,7 +11,7 @@ export interface SqliteCacheLimits {
 }
 
 export const DEFAULT_SQLITE_CACHE_LIMITS: SqliteCacheLimits = {
-  maximumJsonBytes: 1_048_576,
+  maximumJsonBytes: CACHE_PAYLOAD_LIMITS.maximumBytes,
   maximumPageRecords: 500,
   maximumReadPage: 200,
 };

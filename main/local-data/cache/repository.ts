@@ -1,3 +1,4 @@
+import { CACHE_PAYLOAD_LIMITS } from '../../cloud/cache-protocol.ts';
 import { assertUuid, normalizeScope, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import {
@@ -16,6 +17,8 @@ import {
 import { applyDiffPage, type DiffPage } from './differences.ts';
 import {
   applyFeedBootstrapPage,
+  loadedCollection,
+  type LoadedCollection,
   applyFeedPage,
   recordIdForRemovalKey,
   type FeedBootstrapPage,
@@ -115,7 +118,7 @@ export class SqliteLocalCacheRepository {
 
   constructor(connection: SqliteConnection, limits: SqliteCacheLimits = DEFAULT_SQLITE_CACHE_LIMITS) {
     assertCacheLimits(limits);
-    const json = { maximumBytes: limits.maximumJsonBytes, maximumDepth: 32, maximumKeys: 10_000 };
+    const json = { ...CACHE_PAYLOAD_LIMITS, maximumBytes: limits.maximumJsonBytes };
     this.#store = { connection, limits, json };
     // Filters read many payloads to show few: through the page cache each costs a call to the system.
     connection.exec(`PRAGMA mmap_size = ${MAPPED_BYTES}`);
@@ -145,6 +148,11 @@ export class SqliteLocalCacheRepository {
 
   applyFeedBootstrapPage(page: FeedBootstrapPage): void {
     applyFeedBootstrapPage(this.#store, normalized(page));
+  }
+
+  /** Of a generation that is still being built. */
+  loadedCollection(generationId: string, collection: string): LoadedCollection {
+    return loadedCollection(this.#store, generationId, collection);
   }
 
   applyFeedPage(page: FeedPage): void {

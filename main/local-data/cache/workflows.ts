@@ -5,7 +5,6 @@ import {
   type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
-import { DATABASE_TASK_STATUSES } from '../../contracts/work-items/records.ts';
 import { CacheInvariantError } from '../scope/errors.ts';
 import type { SqliteParameters } from '../sqlite/connection.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
@@ -126,8 +125,7 @@ export function workflowTaskCounts(
   const rows = store.connection.all(
     `SELECT ${taskField('workflow_id')} AS workflow_id, COUNT(*) AS total,
        SUM(${taskField('status')} IN ('completed', 'cancelled')) AS final,
-       SUM(${taskField('organization_id')} IS NOT @organizationId
-         OR COALESCE(${taskField('status')}, '') NOT IN (SELECT value FROM json_each(@statuses))) AS invalid
+       SUM(${taskField('organization_id')} IS NOT @organizationId) AS foreign_tasks
      FROM cache_records AS t INDEXED BY cache_tasks_workflow
      WHERE t.generation_id = @storageId AND t.collection = 'tasks'
        AND ${taskField('workflow_id')} IN (SELECT value FROM json_each(@ids))
@@ -136,11 +134,10 @@ export function workflowTaskCounts(
     {
       storageId: active.storageId,
       organizationId: scope.organizationId,
-      statuses: JSON.stringify(DATABASE_TASK_STATUSES),
       ids: JSON.stringify([...new Set(workflowIds)]),
     },
   );
-  if (rows.some((row) => expectSqliteNumber(row, 'invalid') > 0)) {
+  if (rows.some((row) => expectSqliteNumber(row, 'foreign_tasks') > 0)) {
     throw new CacheInvariantError('record_scope');
   }
   return new Map(

@@ -1,4 +1,4 @@
-import type { CacheRecord, FeedEntry } from '../../cloud/cache-protocol.ts';
+import { CACHE_PAYLOAD_LIMITS, type CacheRecord, type FeedEntry } from '../../cloud/cache-protocol.ts';
 import { canonicalJson } from '../../support/canonical-json.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import type { CacheCursor, LocalDataScope } from '../../contracts/cloud/local-data.ts';
@@ -172,9 +172,9 @@ function samePolicies(
 
 /** A configuration's text without what changes at every save. */
 function semantic(payload: JsonValue): string {
-  if (!isPlainRecord(payload)) return canonicalJson(payload).json;
+  if (!isPlainRecord(payload)) return canonicalJson(payload, CACHE_PAYLOAD_LIMITS).json;
   const fields = Object.entries(payload).filter(([name]) => !BOOKKEEPING_FIELDS.has(name));
-  return canonicalJson(Object.fromEntries(fields)).json;
+  return canonicalJson(Object.fromEntries(fields), CACHE_PAYLOAD_LIMITS).json;
 }
 
 function membershipOf(payload: JsonValue): Membership | null {

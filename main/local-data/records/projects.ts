@@ -6,6 +6,7 @@ import {
   type WorkspaceSelection,
 } from '../../contracts/work-items/execution-preferences.ts';
 import { ACCESS_ROLES } from '../../contracts/work-items/records.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import type { CacheRecordView } from '../cache/records.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import {
@@ -88,15 +89,14 @@ export interface MirrorProjects {
 /** The member's projects, or those of them that are named, with everybody in them. */
 export function readMirrorProjects(access: MirrorAccess, ids?: readonly string[]): MirrorProjects {
   const { cache, scope } = access;
-  const projects = memberProjectRecords(access)
-    .filter(({ id }) => ids?.includes(id) ?? true)
-    .map(projectFromCache);
+  const records = memberProjectRecords(access).filter(({ id }) => ids?.includes(id) ?? true);
+  const projects = readableEntries('projects', records, projectFromCache);
   if (projects.some(({ organizationId }) => organizationId !== scope.organizationId)) {
     throw new Error('Mirrored project crossed its organization scope.');
   }
   const members = new Map(projects.map(({ id }): [string, MirroredProjectMember[]] => [id, []]));
-  for (const record of cache.listProjectMemberRecords({ scope, projectIds: [...members.keys()] })) {
-    const member = projectMemberFromCache(record);
+  const people = cache.listProjectMemberRecords({ scope, projectIds: [...members.keys()] });
+  for (const member of readableEntries('project_members', people, projectMemberFromCache)) {
     members.get(member.projectId)?.push(member);
   }
   return { projects, members };

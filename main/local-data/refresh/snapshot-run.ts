@@ -218,7 +218,8 @@ export class CacheSnapshotRefresh {
       const page: DiffPage = await offered(this.#remote, 'readDiffPage')(input, signal);
       throwIfCancelled(signal);
       checkDiffPage(page, input);
-      const { records, removedIds, nextCursor, recordsDone, removalsDone } = page;
+      const { records, nextCursor, recordsDone, removalsDone } = page;
+      const removedIds = [...page.removedIds, ...page.unreadableIds];
       this.#count(records.length + removedIds.length);
       this.#cache.applyDiffPage({
         scope,

@@ -83,6 +83,18 @@ export class ModelCloud implements CacheFeedReads, CacheSnapshotReads, CacheDiff
     this.#snapshots.clear();
   }
 
+  /** What a restored backup brings back. */
+  copy(): () => void {
+    const [records, log, revision] = [new Map(this.records), new Map(this.#log), this.#revision];
+    return () => {
+      this.records.clear();
+      this.#log.clear();
+      for (const [address, record] of records) this.records.set(address, record);
+      for (const [address, entry] of log) this.#log.set(address, entry);
+      this.#revision = revision;
+    };
+  }
+
   async checkRevisions(scope: LocalDataScope): Promise<RevisionManifest> {
     await Promise.resolve();
     const snapshotToken = randomUUID();
@@ -134,6 +146,7 @@ export class ModelCloud implements CacheFeedReads, CacheSnapshotReads, CacheDiff
       records,
       nextCursor,
       removedIds,
+      unreadableIds: [],
       nextRemovedAfter: removedIds.at(-1) ?? null,
       recordsDone: done,
       removalsDone: input.skipRemovals === true || gone.length <= limit,

@@ -10,6 +10,8 @@ interface OperationState {
   /** What was committed, should a later step fail. */
   readonly commit?: { receipt: CommitReceipt | null };
   readonly reads?: Map<string, unknown>;
+  /** Entries that the operation leaves out since they cannot be read. */
+  readonly unreadable?: Set<string>;
 }
 
 const states = new AsyncLocalStorage<OperationState>();

@@ -1,6 +1,6 @@
 import { WorkflowEntityIconSchema, type WorkflowEntityIcon } from '../../contracts/boards/elements.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
-import { isPlainRecord } from '../../contracts/values/records.ts';
+import { fieldsOf, isPlainRecord } from '../../contracts/values/records.ts';
 import {
   parseLibrarySkillMetadata,
   type LibrarySkillMetadata,
@@ -10,6 +10,7 @@ import type { LibraryComponentType } from '../../contracts/work-items/library.ts
 import { jsonRecord, nullableString, requiredString } from '../../local-data/records.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { LibraryBranch } from '../../repositories/records.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { libraryAccessUnavailable } from './readable-branch.ts';
 
@@ -61,9 +62,14 @@ function savedDetails(
   for (const [componentType, collection, titleColumn] of COLLECTIONS) {
     const own = new Map(ofType(branches, componentType).map((branch) => [branch.id, branch]));
     if (own.size === 0) continue;
-    for (const { payload } of pages.cacheLibraryContent(collection, [...own.keys()])) {
+    const records = pages.cacheLibraryContent(collection, [...own.keys()]);
+    for (const { payload } of records) {
+      const { organization_id: owner } = fieldsOf(payload);
+      if (typeof owner === 'string') assertOwn(owner, organizationId);
+    }
+    // Whoever shows an item without its content finds that it cannot be read, and leaves it out.
+    readableEntries(collection, records, ({ payload }) => {
       const row = jsonRecord(payload, collection);
-      assertOwn(nullableString(row, 'organization_id', collection), organizationId);
       const branch = own.get(requiredString(row, 'library_branch_id', collection));
       if (!branch || details.has(branch.id)) throw inconsistentDetails();
       details.set(branch.id, {
@@ -74,7 +80,7 @@ function savedDetails(
         connectorIds: templateConnectorIds(componentType, row['agent_configuration'], row['definition']),
         materializable: isMaterializable(branch, row['revision'], row['content_hash']),
       });
-    }
+    });
   }
   return details;
 }

@@ -11,9 +11,11 @@ import { libraryBranchFromCache } from '../../local-data/records.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { LibraryBranch } from '../../repositories/records.ts';
 import type { ReceivedDependencyService } from '../../tasks/dependencies.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { decodeCachedProductCursor, encodeCachedProductCursor } from '../reads/cursors.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
+import { readableViews } from '../reads/readable-views.ts';
 import { LibraryCommands } from './commands.ts';
 import { libraryAccessUnavailable } from './readable-branch.ts';
 import { LibraryShares, type ShareDirection } from './shares.ts';
@@ -132,7 +134,7 @@ export class CloudLibraryService {
     }
     const after = decodeCachedProductCursor(cursor);
     const { records, nextCursor } = this.#context.pages.cacheLibraryPage({ componentType, after, limit });
-    const items = records.map(libraryBranchFromCache);
+    const items = readableEntries('library_branches', records, libraryBranchFromCache);
     if (items.some((branch) => (branch.organizationId ?? organizationId) !== organizationId)) {
       throw libraryAccessUnavailable();
     }
@@ -158,15 +160,11 @@ export class CloudLibraryService {
       this.#context.people.loadPeople(active.organizationId, owners),
     ]);
     const branches = new Map(page.map((branch) => [branch.id, branch]));
-    const views: LibraryBranchView[] = [];
-    for (const branch of page) {
+    return readableViews('library_branches', page, (branch) => {
       const usages = counts.get(branch.id) ?? null;
       const receivedShare = received.has(branch.id);
-      views.push(
-        await this.#views.branch(branch, active, { branches, people, usages, receivedShare, details }),
-      );
-    }
-    return views;
+      return this.#views.branch(branch, active, { branches, people, usages, receivedShare, details });
+    });
   }
 
   /** Names the state of the local copy that a list is built from. */

@@ -13,6 +13,7 @@ import {
 import type { LibraryBranch, LibraryRepository } from '../../repositories/library.ts';
 import type { CloudProductMcpRepository, WorkflowAggregate } from '../../repositories/product-tools.ts';
 import type { TaskRecord, WorkflowMembership, WorkflowRecord } from '../../repositories/records.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import type { CloudProductContext } from '../context/context.ts';
 
 export interface ProductWorkflowAggregate {
@@ -97,9 +98,7 @@ export class CloudProductReads {
     return this.read<readonly TaskRecord[]>(
       `tasks:${workflowId}`,
       async () => (await this.#aggregate(workflowId))?.tasks ?? [],
-      () =>
-        this.#savedWorkflow(workflowId) &&
-        this.#context.pages.cacheWorkflowRecords('tasks', workflowId).map(taskFromCache),
+      () => this.#savedWorkflow(workflowId) && this.#savedTasks(workflowId),
     );
   }
 
@@ -121,7 +120,7 @@ export class CloudProductReads {
         return (
           workflow && {
             workflow,
-            tasks: this.#context.pages.cacheWorkflowRecords('tasks', workflowId).map(taskFromCache),
+            tasks: this.#savedTasks(workflowId),
             memberships: this.#savedMemberships(workflowId),
           }
         );
@@ -216,10 +215,14 @@ export class CloudProductReads {
     return record ? workflowFromCache(record) : undefined;
   }
 
+  #savedTasks(workflowId: string): readonly TaskRecord[] {
+    const records = this.#context.pages.cacheWorkflowRecords('tasks', workflowId);
+    return readableEntries('tasks', records, taskFromCache);
+  }
+
   #savedMemberships(workflowId: string): readonly WorkflowMembership[] {
-    return this.#context.pages
-      .cacheWorkflowRecords('workflow_members', workflowId)
-      .map(workflowMembershipFromCache);
+    const records = this.#context.pages.cacheWorkflowRecords('workflow_members', workflowId);
+    return readableEntries('workflow_members', records, workflowMembershipFromCache);
   }
 
   #savedUpstream(workflowId: string, ids: readonly string[]): readonly TaskRecord[] {
@@ -228,7 +231,7 @@ export class CloudProductReads {
     for (let start = 0; start < ids.length; start += CACHE_RECORD_BATCH_MAX_IDS) {
       const batch = ids.slice(start, start + CACHE_RECORD_BATCH_MAX_IDS);
       const records = cache.recordsByIds({ scope, collection: 'tasks', ids: batch });
-      tasks.push(...[...records.values()].map(taskFromCache));
+      tasks.push(...readableEntries('tasks', [...records.values()], taskFromCache));
     }
     return tasks.filter((task) => task.workflowId === workflowId);
   }

@@ -1,7 +1,7 @@
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { isPlainRecord, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
-import { taskExecutionPreferences } from '../../contracts/work-items/execution-preferences.ts';
+import { readableExecutionPreferences } from '../../contracts/work-items/execution-preferences.ts';
 import { MAX_SKILL_PINS, trustedSkillPin } from '../../contracts/work-items/skill-pins.ts';
 
 type JsonObject = Readonly<Record<string, JsonValue>>;
@@ -20,7 +20,7 @@ export function taskModelDisplay(saved: unknown, modelId: string | null): JsonOb
 /** How a task's agent is set up, as members see it. What the window does not know stays behind. */
 export function projectTaskAgentConfiguration(configuration: PlainRecord | null): JsonObject | null {
   if (configuration === null) return null;
-  const { workspace, template_delay: delay, ...preferences } = taskExecutionPreferences(configuration);
+  const { workspace, template_delay: delay, ...preferences } = readableExecutionPreferences(configuration);
   const display = taskModelDisplay(configuration['model_display'], preferences.model_id);
   const connectors = itemsOf(configuration['connector_server_ids']).filter(isUuid);
   const skills = itemsOf(configuration['skill_references']).slice(0, MAX_SKILL_PINS);

@@ -2,6 +2,7 @@ import { isCloudTransportUnavailable } from '../../cloud/errors.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { MAX_CACHE_PAGES } from '../../contracts/product/limits.ts';
 import type { TaskListQuery } from '../../contracts/product-api/tasks/queries.ts';
+import { fieldsOf } from '../../contracts/values/records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { TODAY_LIMIT, type CacheRecordView, type TaskCursor } from '../../local-data/cache.ts';
 import { taskFromCache } from '../../local-data/records.ts';
@@ -11,6 +12,7 @@ import {
   type TaskListQuery as CloudTaskQuery,
 } from '../../repositories/collaboration.ts';
 import { isTaskStatus, type TaskRecord } from '../../repositories/records.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { decodeCursorText, encodeCursorText, savedTime } from '../reads/cursors.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
@@ -77,7 +79,7 @@ export class TaskLists {
         task.dueOn <= dueThrough &&
         (!projectId || task.projectId === projectId),
     );
-    return [...cache.listTodayTaskRecords(day).map(shownTask), ...added]
+    return [...shownTasks(cache.listTodayTaskRecords(day)), ...added]
       .toSorted((left, right) =>
         byDueDate({ id: left.id, value: left.dueOn }, { id: right.id, value: right.dueOn }),
       )
@@ -170,11 +172,17 @@ export class TaskLists {
     const read = { ...asked, after: asked.after && savedPosition(asked.after, query) };
     const { records, hasMore } = cache.listTaskRecords({ ...taskRecordQuery(query, userId, read), scope });
     const order = isPlacedList(query) ? byDueDate : newestFirst;
+    const last = records.at(-1);
+    // Of the record itself, since its task may be one that cannot be read.
+    const end = hasMore && last ? recordPosition(last, query) : null;
     // Whether they belong on the list is decided for each task afterwards.
-    const added = this.#unadmittedTasks().filter(
-      (task) => read.after === null || order(read.after, positionOf(task, query)) < 0,
-    );
-    const cached = records.map(shownTask);
+    const added = this.#unadmittedTasks().filter((task) => {
+      const position = positionOf(task, query);
+      return (
+        (read.after === null || order(read.after, position) < 0) && (end === null || order(position, end) < 0)
+      );
+    });
+    const cached = shownTasks(records);
     const all =
       added.length === 0
         ? cached
@@ -182,12 +190,12 @@ export class TaskLists {
             order(positionOf(left, query), positionOf(right, query)),
           );
     const tasks = all.slice(0, read.limit);
-    const last = tasks.at(-1);
-    return { tasks, next: (hasMore || all.length > read.limit) && last ? positionOf(last, query) : null };
+    const cut = all.length > read.limit ? tasks.at(-1) : undefined;
+    return { tasks, next: cut ? positionOf(cut, query) : end };
   }
 
   #unadmittedTasks(): readonly TaskRecord[] {
-    return unadmittedRecords(this.#options.context.readableLocalAccess(), 'tasks').map(shownTask);
+    return shownTasks(unadmittedRecords(this.#options.context.readableLocalAccess(), 'tasks'));
   }
 
   #savedTask(taskId: string): TaskRecord | null {
@@ -217,11 +225,25 @@ class PageBuilder {
   }
 }
 
-/** As the member left it, also when the cloud has not confirmed the change yet. */
+function shownTasks(records: readonly CacheRecordView[]): readonly TaskRecord[] {
+  return readableEntries('tasks', records, shownTask);
+}
+
 function shownTask(record: CacheRecordView): TaskRecord {
-  const { id, optimistic, updatedAt } = record;
-  const payload = optimistic?.state === 'pending' ? optimistic.payload : record.payload;
-  return { ...taskFromCache({ id, payload }), updatedAt };
+  const { id, updatedAt } = record;
+  return { ...taskFromCache({ id, payload: shownPayload(record) }), updatedAt };
+}
+
+/** As the member left it, also when the cloud has not confirmed the change yet. */
+function shownPayload({ optimistic, payload }: CacheRecordView): CacheRecordView['payload'] {
+  return optimistic?.state === 'pending' ? optimistic.payload : payload;
+}
+
+function recordPosition(record: CacheRecordView, query: TaskListQuery): TaskCursor {
+  const { id, updatedAt } = record;
+  if (!isPlacedList(query)) return { id, value: updatedAt };
+  const { due_on: dueOn } = fieldsOf(shownPayload(record));
+  return { id, value: typeof dueOn === 'string' ? dueOn : null };
 }
 
 function positionOf(task: TaskRecord, query: TaskListQuery): TaskCursor {

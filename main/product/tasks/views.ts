@@ -10,6 +10,7 @@ import type { TaskRecord, WorkflowRecord, WorkflowMembership } from '../../repos
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson, unavailablePerson } from '../people/display-person.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
+import { readableViews } from '../reads/readable-views.ts';
 import { allowedActions } from './actions.ts';
 import { projectTaskAgentConfiguration } from './agent-configuration.ts';
 import type { TaskPlacements } from './placements.ts';
@@ -57,8 +58,8 @@ export class TaskViews {
     const { people: directory } = this.#options.context;
     const people = await directory.loadPeople(active.organizationId, tasks.flatMap(peopleOf));
     await this.#options.folders.observeTasks(tasks).catch(() => undefined);
-    return Promise.all(
-      tasks.map(async (task) => this.#view(task, active, people, await this.#surroundings(task, active))),
+    return readableViews('tasks', tasks, async (task) =>
+      this.#view(task, active, people, await this.#surroundings(task, active)),
     );
   }
 

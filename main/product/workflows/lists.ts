@@ -18,6 +18,7 @@ import { outsideWorkflow, unlessMissing } from '../../local-data/mirrored-workfl
 import { taskFromCache, workflowFromCache, workflowMembershipFromCache } from '../../local-data/records.ts';
 import type { CollaborationRepository, WorkflowListTask } from '../../repositories/collaboration.ts';
 import type { TaskRecord, WorkflowRecord, WorkflowMembership } from '../../repositories/records.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { unavailablePerson } from '../people/display-person.ts';
 import { decodeCachedProductCursor, encodeCachedProductCursor } from '../reads/cursors.ts';
@@ -113,16 +114,19 @@ export class WorkflowLists {
       limit,
     });
     const counts = pages.cacheWorkflowTaskCounts(records.map(({ id }) => id));
-    const rows = records.map((record) => {
+    const rows = readableEntries('workflows', records, (record) => {
       const members = pages.cacheWorkflowRecords('workflow_members', record.id);
-      return { record, members: members.map(workflowMembershipFromCache).toSorted(byRole) };
+      return {
+        record,
+        workflow: workflowFromCache(record),
+        members: readableEntries('workflow_members', members, workflowMembershipFromCache).toSorted(byRole),
+      };
     });
     const people = await this.#context.people.loadPeople(
       organizationId,
       rows.flatMap(({ members }) => members.slice(0, SHOWN_COLLABORATORS).map((member) => member.userId)),
     );
-    const items = rows.map(({ record, members }) => {
-      const workflow = workflowFromCache(record);
+    const items = rows.map(({ record, workflow, members }) => {
       if (workflow.organizationId !== organizationId) throw outsideWorkflow();
       const membership = members.find((member) => member.userId === userId) ?? null;
       return listItem(workflow, actorOf(active, membership), {
@@ -191,7 +195,7 @@ export class WorkflowLists {
     const workflow = workflowFromCache(record);
     if (openOnly && (workflow.archivedAt !== null || workflow.completedAt !== null)) return undefined;
     const generation = this.#context.cacheGenerationKey();
-    const tasks = pages.cacheWorkflowRecords('tasks', workflowId).map(taskFromCache);
+    const tasks = readableEntries('tasks', pages.cacheWorkflowRecords('tasks', workflowId), taskFromCache);
     const isOwn = ({ organizationId }: { readonly organizationId: string }) =>
       organizationId === active.organizationId;
     if (!isOwn(workflow) || !tasks.every((task) => isOwn(task) && task.workflowId === workflowId)) {

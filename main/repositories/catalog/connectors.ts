@@ -12,6 +12,7 @@ import {
   type Page,
   type PageRequest,
 } from '../shared/paging.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import { asRow, checkedReply, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
 import { asJsonObject, asOptionalHash, invalidRow } from '../shared/row-values.ts';
@@ -63,11 +64,11 @@ export async function listMcpServers(
     signal,
   });
   const cursorOf = cursorFrom('updated_at');
-  if (!scope) return mapPage(rows, limit, cursorOf, mapMcpServer);
+  if (!scope) return mapPage('mcp_servers', rows, limit, cursorOf, mapMcpServer);
   const own = rows.slice(0, limit);
   const last = rows.length > limit ? own.at(-1) : undefined;
   return {
-    items: own.map(mapMcpServer),
+    items: readableEntries('mcp_servers', own, mapMcpServer),
     nextCursor: last ? encodeCursor(cursorOf(last)) : null,
     nextPageCount: rows.length - own.length,
   };

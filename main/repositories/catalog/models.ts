@@ -7,7 +7,7 @@ import { MODEL_COLUMNS, PROVIDER_COLUMNS, PROVIDER_RUNTIME_COLUMNS } from '../sh
 import { readPage, type Page, type PageRequest } from '../shared/paging.ts';
 import { asRow, invalidArgument } from '../shared/replies.ts';
 import { positiveRevision } from '../shared/row-schemas.ts';
-import { equals, organizationAndGlobal } from '../shared/reads.ts';
+import { equals, organizationAndGlobal, selectByIds } from '../shared/reads.ts';
 
 const price = z.number().nonnegative();
 
@@ -105,14 +105,9 @@ export async function listModels(
   );
   const providerIds = [...new Set(items.map((model) => model.providerId))];
   if (providerIds.length === 0) return { items, nextCursor };
-  const providers = await transport.select({
-    table: 'model_providers',
-    columns: PROVIDER_RUNTIME_COLUMNS,
-    filters: [{ column: 'id', operator: 'in', value: providerIds }],
-    organizationScope: organizationAndGlobal(organizationId),
-    limit: providerIds.length,
-    signal,
-  });
+  const organizationScope = organizationAndGlobal(organizationId);
+  const source = { table: 'model_providers', columns: PROVIDER_RUNTIME_COLUMNS, organizationScope, signal };
+  const providers = await selectByIds(transport, source, 'id', providerIds);
   const supported = new Set(
     providers.filter((row) => row['provider_kind'] !== 'google').map((row) => row['id']),
   );

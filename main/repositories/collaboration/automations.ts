@@ -21,43 +21,48 @@ import {
 } from '../../contracts/automations/recurrence.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import { checkedId } from '../shared/argument-checks.ts';
 
 const AUTOMATION_PAGE_LIMIT = 200;
 
-/** Reads every page. Identities that strictly rise make sure that it ends. */
-async function readAutomationPages<Item>(
+/** Reads the rows of every page. Identities that strictly rise make sure that it ends. */
+async function readAutomationPages(
+  idKey: 'id' | 'automationId',
   readPage: (lastId: string | null) => Promise<unknown>,
-  parse: (row: unknown) => Item,
-  idOf: (item: Item) => string,
-): Promise<readonly Item[]> {
-  const items: Item[] = [];
+): Promise<readonly PlainRecord[]> {
+  const rows: PlainRecord[] = [];
   let lastId: string | null = null;
   for (let full = true; full;) {
     const page = await readPage(lastId);
     if (!Array.isArray(page) || page.length > AUTOMATION_PAGE_LIMIT) throw invalidPage();
     for (const row of page) {
-      const item = parse(row);
-      const id = idOf(item);
-      if (lastId !== null && id <= lastId) throw invalidPage();
-      items.push(item);
+      const id = isPlainRecord(row) ? row[idKey] : null;
+      if (typeof id !== 'string' || (lastId !== null && id <= lastId)) throw invalidPage();
+      rows.push(row as PlainRecord);
       lastId = id;
     }
     full = page.length === AUTOMATION_PAGE_LIMIT;
   }
-  return items;
+  return rows;
 }
 
 function invalidPage(): TypeError {
   return new TypeError('Invalid automation page');
 }
 
+/** An automation that this version cannot read: it exists, and that is all that is known of it. */
+export interface UnreadableAutomation extends PlainRecord {
+  readonly id: string;
+}
+
 /** The automations that the member may see, of one template or of all. */
-export function listTaskRecurrences(
+export async function listTaskRecurrences(
   transport: CloudTransport,
   organizationId: string,
   templateBranchId: string | null = null,
   signal?: AbortSignal,
+  onUnreadable?: (automation: UnreadableAutomation) => void,
 ): Promise<readonly TaskRecurrence[]> {
   const page = (lastId: string | null) => ({
     target_organization_id: organizationId,
@@ -65,16 +70,20 @@ export function listTaskRecurrences(
     after_automation_id: lastId,
     page_limit: AUTOMATION_PAGE_LIMIT,
   });
-  return readAutomationPages(
-    (lastId) => transport.rpc('list_template_automations_v3_page', page(lastId), signal),
+  const rows = await readAutomationPages('id', (lastId) =>
+    transport.rpc('list_template_automations_v3_page', page(lastId), signal),
+  );
+  return readableEntries(
+    'automations',
+    rows as readonly UnreadableAutomation[],
     parseListedRecurrence,
-    ({ id }) => id,
+    onUnreadable,
   );
 }
 
 /** A list carries the runner's whole approval; the definition keeps the part that counts for running. */
-function parseListedRecurrence(row: unknown): TaskRecurrence {
-  if (!isPlainRecord(row) || !Object.hasOwn(row, 'approval')) return parseTaskRecurrence(row);
+function parseListedRecurrence(row: PlainRecord): TaskRecurrence {
+  if (!Object.hasOwn(row, 'approval')) return parseTaskRecurrence(row);
   const { state, fingerprint, runsFrom, automatic, setUpBy } = AutomationApprovalSchema.parse(
     row['approval'],
   );
@@ -83,7 +92,7 @@ function parseListedRecurrence(row: unknown): TaskRecurrence {
 }
 
 /** The member's own automations that have a check. */
-export function listAutomationChecks(
+export async function listAutomationChecks(
   transport: CloudTransport,
   organizationId: string,
   signal?: AbortSignal,
@@ -93,11 +102,10 @@ export function listAutomationChecks(
     after_automation_id: lastId,
     page_limit: AUTOMATION_PAGE_LIMIT,
   });
-  return readAutomationPages(
-    (lastId) => transport.rpc('list_template_automation_checks_v2_page', page(lastId), signal),
-    (row) => AutomationCheckStateSchema.parse(row),
-    ({ automationId }) => automationId,
+  const rows = await readAutomationPages('automationId', (lastId) =>
+    transport.rpc('list_template_automation_checks_v2_page', page(lastId), signal),
   );
+  return readableEntries('automation-checks', rows, (row) => AutomationCheckStateSchema.parse(row));
 }
 
 export interface AutomationSettings {

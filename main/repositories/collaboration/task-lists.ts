@@ -73,7 +73,7 @@ export async function listTasks(
     },
     signal,
   });
-  return mapPage(rows, limit, cursorOf, mapTask);
+  return mapPage('tasks', rows, limit, cursorOf, mapTask);
 }
 
 interface TaskOrder extends SelectOrder {

@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
+import { isUuid } from '../../contracts/values/identifiers.ts';
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import { mapTask, type TaskRecord } from '../mappers/task.ts';
 import { asRows } from '../shared/replies.ts';
 import { asJsonObject, invalidRow } from '../shared/row-values.ts';
@@ -47,17 +49,31 @@ async function changes(
   return changed.parse(await transport.rpc(procedure, input, signal));
 }
 
+/** A shorter page is the last. */
+const DUE_PAGE_SIZE = 20;
+
+export interface DueTaskPage {
+  readonly tasks: readonly TaskRecord[];
+  /** Where the next page begins; null after the last one. */
+  readonly next: string | null;
+}
+
 export async function listDueTaskAgents(
   transport: CloudTransport,
   organizationId: string,
   signal?: AbortSignal,
   afterTaskId: string | null = null,
-): Promise<readonly TaskRecord[]> {
+): Promise<DueTaskPage> {
   const input = {
     target_organization_id: organizationId,
     ...(afterTaskId !== null && { after_task_id: afterTaskId }),
   };
-  return asRows(await transport.rpc('list_due_task_agents_page', input, signal)).map(mapTask);
+  const rows = asRows(await transport.rpc('list_due_task_agents_page', input, signal));
+  const last = rows.at(-1)?.['id'];
+  return {
+    tasks: readableEntries('due-tasks', rows, mapTask),
+    next: rows.length >= DUE_PAGE_SIZE && isUuid(last) ? last : null,
+  };
 }
 
 export interface TaskLaunchClaim {

@@ -3,8 +3,8 @@ import type { CloudTransport, SelectRequest } from '../../cloud/transport.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { mapIntegrationConnection, type IntegrationConnection } from '../mappers/catalog.ts';
 import { CONNECTION_COLUMNS } from '../shared/columns.ts';
-import { MAX_PAGE_SIZE, readPage, type Page, type PageRequest } from '../shared/paging.ts';
-import { equals } from '../shared/reads.ts';
+import { readPage, type Page, type PageRequest } from '../shared/paging.ts';
+import { equals, selectByIds } from '../shared/reads.ts';
 import { asRow, checkedReply } from '../shared/replies.ts';
 import { asJsonObject, asOptionalHash } from '../shared/row-values.ts';
 
@@ -23,16 +23,13 @@ async function deployedRevisions(
   draftIds: readonly unknown[],
   signal?: AbortSignal,
 ): Promise<ReadonlyMap<unknown, unknown>> {
-  const bases = await transport.select({
+  const source = {
     table: 'integration_connection_draft_bases',
     columns: ['id', 'deployed_revision'],
-    filters: [
-      equals('organization_id', organizationId),
-      { column: 'id', operator: 'in', value: draftIds.map(String) },
-    ],
-    limit: draftIds.length,
+    filters: [equals('organization_id', organizationId)],
     signal,
-  });
+  };
+  const bases = await selectByIds(transport, source, 'id', draftIds.map(String));
   return new Map(bases.map((row) => [row['id'], row['deployed_revision']]));
 }
 
@@ -86,29 +83,18 @@ export async function getPendingDisconnects(
   connectionIds: readonly string[],
   signal?: AbortSignal,
 ): Promise<readonly DeployableConnection[]> {
-  const pending: DeployableConnection[] = [];
-  for (let start = 0; start < connectionIds.length; start += MAX_PAGE_SIZE) {
-    const batch = connectionIds.slice(start, start + MAX_PAGE_SIZE);
-    const drafts = await transport.select({
-      table: DRAFTS,
-      columns: CONNECTION_COLUMNS,
-      filters: [
-        equals('organization_id', organizationId),
-        equals('status', 'revoked'),
-        { column: 'id', operator: 'in', value: batch },
-      ],
-      limit: batch.length,
-      signal,
-    });
-    if (drafts.length === 0) continue;
-    const ids = drafts.map((row) => row['id']);
-    const deployed = await deployedRevisions(transport, organizationId, ids, signal);
-    const waiting = drafts.filter(
-      (row) => deployed.has(row['id']) && deployed.get(row['id']) !== row['revision'],
-    );
-    pending.push(...waiting.map(mapDraft));
-  }
-  return pending;
+  const source = {
+    table: DRAFTS,
+    columns: CONNECTION_COLUMNS,
+    filters: [equals('organization_id', organizationId), equals('status', 'revoked')],
+    signal,
+  };
+  const drafts = await selectByIds(transport, source, 'id', connectionIds);
+  const ids = drafts.map((row) => row['id']);
+  const deployed = await deployedRevisions(transport, organizationId, ids, signal);
+  return drafts
+    .filter((row) => deployed.has(row['id']) && deployed.get(row['id']) !== row['revision'])
+    .map(mapDraft);
 }
 
 export async function listConnections(

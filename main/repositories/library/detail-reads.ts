@@ -2,11 +2,11 @@ import type { CloudTransport } from '../../cloud/transport.ts';
 import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import { invalidArgument } from '../shared/replies.ts';
-import { equals, organizationAndGlobal, readOne } from '../shared/reads.ts';
+import { equals, organizationAndGlobal, readOne, selectByIds } from '../shared/reads.ts';
 
 const LIBRARY_DETAIL_SET_LIMIT = 500;
-const LIBRARY_DETAIL_QUERY_LIMIT = 200;
 
 interface DetailTable<Item> {
   readonly table: string;
@@ -27,7 +27,7 @@ export function readDetail<Item>(
   return readOne(transport, { ...source, filters: [equals(idColumn, id)], organizationScope }, signal);
 }
 
-/** Reads what belongs to the branches of a whole catalogue page, a few large reads at once. */
+/** Reads what belongs to the branches of a whole catalogue page. */
 export async function readDetails<Item>(
   transport: CloudTransport,
   { idColumn, map, ...source }: DetailTable<Item>,
@@ -36,18 +36,9 @@ export async function readDetails<Item>(
   signal?: AbortSignal,
 ): Promise<readonly Item[]> {
   assertLibraryDetailBranchIds(branchIds);
-  const chunks = await Promise.all(
-    libraryDetailChunks(branchIds).map((chunk) =>
-      transport.select({
-        ...source,
-        filters: [{ column: idColumn, operator: 'in', value: chunk }],
-        organizationScope: organizationAndGlobal(organizationId),
-        limit: chunk.length,
-        signal,
-      }),
-    ),
-  );
-  return chunks.flat().map(map);
+  const organizationScope = organizationAndGlobal(organizationId);
+  const rows = await selectByIds(transport, { ...source, organizationScope, signal }, idColumn, branchIds);
+  return readableEntries(source.table, rows, map);
 }
 
 function assertLibraryDetailBranchIds(branchIds: readonly string[]): readonly string[] {
@@ -55,11 +46,4 @@ function assertLibraryDetailBranchIds(branchIds: readonly string[]): readonly st
     return branchIds;
   }
   throw invalidArgument('Library detail branch set is invalid.');
-}
-
-function libraryDetailChunks(branchIds: readonly string[]): readonly (readonly string[])[] {
-  const count = Math.ceil(branchIds.length / LIBRARY_DETAIL_QUERY_LIMIT);
-  return Array.from({ length: count }, (_, index) =>
-    branchIds.slice(index * LIBRARY_DETAIL_QUERY_LIMIT, (index + 1) * LIBRARY_DETAIL_QUERY_LIMIT),
-  );
 }

@@ -1,14 +1,16 @@
 import { z } from 'zod';
-import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { isSupportedProviderRoute, providerRouteFields } from '../../contracts/agents/provider-routes.ts';
 import { hasDuplicates } from '../../contracts/values/distinct.ts';
-import { UuidSchema } from '../../contracts/values/identifiers.ts';
+import { isUuid, UuidSchema } from '../../contracts/values/identifiers.ts';
 import { absoluteUrl } from '../../contracts/values/text-forms.ts';
+import { fieldsOf } from '../../contracts/values/records.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import { backendKey, positiveRevision, uuidOrNull, wholeCount } from '../shared/row-schemas.ts';
 import { asJsonObject } from '../shared/row-values.ts';
 
 const MAX_SERVERS = 500;
-const MAX_MODELS = 200;
+const MAX_MODELS = 10_000;
+const MAX_TOOLS = MAX_SERVERS * 2000;
 const MAX_CODE_LENGTH = 120;
 
 const url = absoluteUrl(2048);
@@ -121,24 +123,28 @@ const runtimeConnectionStateSchema = z.strictObject({
   problem: z.enum(['ambiguous', 'connection_error']).nullable(),
 });
 
+const serverList = z.array(z.unknown()).max(MAX_SERVERS);
+const modelList = z.array(z.unknown()).max(MAX_MODELS);
+
+/** The catalogue around its entries, which are read one by one. */
 const runtimeCatalogSchema = z.strictObject({
   schemaVersion: z.literal([5, 6, 7, 8]),
-  localMcpServers: z.array(runtimeLocalServerSchema).max(MAX_SERVERS).exactOptional(),
-  planModels: z.array(runtimePlanModelSchema).max(MAX_MODELS).exactOptional(),
+  localMcpServers: serverList.exactOptional(),
+  planModels: modelList.exactOptional(),
   policyPermissions: z
     .strictObject({
       mcpServerIds: z.array(UuidSchema).max(MAX_SERVERS),
-      mcpToolIds: z.array(UuidSchema).max(5000),
+      mcpToolIds: z.array(UuidSchema).max(MAX_TOOLS),
     })
     .exactOptional(),
   organizationId: UuidSchema,
   userId: UuidSchema,
   managedConfigurationRevision: positiveRevision,
   sourcePolicyEpoch: wholeCount,
-  models: z.array(runtimeModelSchema).max(MAX_MODELS),
-  mcpServers: z.array(runtimeServerSchema).max(MAX_SERVERS),
-  oauthClients: z.array(runtimeOAuthClientSchema).max(MAX_SERVERS),
-  connectionStates: z.array(runtimeConnectionStateSchema).max(MAX_SERVERS),
+  models: modelList,
+  mcpServers: serverList,
+  oauthClients: serverList,
+  connectionStates: serverList,
 });
 type CatalogReply = z.infer<typeof runtimeCatalogSchema>;
 
@@ -153,59 +159,106 @@ export class GovernedRuntimeCatalogResponseError extends TypeError {
   }
 }
 
-export type GovernedRuntimeCatalog = ReturnType<typeof mapCatalog>;
+export type GovernedRuntimeCatalog = ReturnType<typeof readCatalog>;
 
-/** Everything that the organization's runtime may use, or nothing: half a catalogue would look like a policy. */
+/**
+ * Everything that the organization's runtime may use. An entry that cannot be read is missing, with what refers to it;
+ * a catalogue that contradicts itself is refused whole.
+ */
 export function parseRuntimeCatalog(value: unknown): GovernedRuntimeCatalog {
-  const catalog = parseReply(value);
-  if (!isConsistent(catalog)) throw new GovernedRuntimeCatalogResponseError('runtime_catalog_inconsistent');
-  try {
-    return mapCatalog(catalog);
-  } catch (error) {
-    if (error instanceof CloudSupabaseError) throw error;
-    throw new GovernedRuntimeCatalogResponseError('runtime_catalog_mapping_failed', error);
-  }
+  const reply = checked(runtimeCatalogSchema, value);
+  const { schemaVersion: version, localMcpServers, planModels } = reply;
+  const hasOwnLists =
+    (localMcpServers !== undefined) === version >= 6 && (planModels !== undefined) === version >= 7;
+  const catalog = readCatalog(reply);
+  if (hasOwnLists && isConsistent(catalog)) return catalog;
+  throw inconsistent();
 }
 
-function parseReply(value: unknown): CatalogReply {
-  let result: ReturnType<typeof runtimeCatalogSchema.safeParse>;
+function inconsistent(): GovernedRuntimeCatalogResponseError {
+  return new GovernedRuntimeCatalogResponseError('runtime_catalog_inconsistent');
+}
+
+/** A refusal names the rule and the place of the value within the catalogue. */
+function checked<Schema extends z.ZodType>(
+  schema: Schema,
+  value: unknown,
+  place: readonly PropertyKey[] = [],
+): z.output<Schema> {
+  let result: z.ZodSafeParseResult<z.output<Schema>>;
   try {
-    result = runtimeCatalogSchema.safeParse(value);
+    result = schema.safeParse(value);
   } catch (cause) {
     throw new GovernedRuntimeCatalogResponseError('runtime_catalog_schema_parser_failed', cause);
   }
   if (result.success) return result.data;
   const [issue] = result.error.issues;
-  const place = issue?.path.map(String).join('-') || 'root';
-  const code = `runtime_catalog_schema_invalid-${place}-${issue?.code}`;
+  const path = [...place, ...(issue?.path ?? [])].map(String).join('-') || 'root';
+  const code = `runtime_catalog_schema_invalid-${path}-${issue?.code}`;
   throw new GovernedRuntimeCatalogResponseError(code.slice(0, MAX_CODE_LENGTH));
 }
 
-function isConsistent(catalog: CatalogReply): boolean {
-  const { schemaVersion: version, models, mcpServers, oauthClients, connectionStates } = catalog;
-  const { localMcpServers, planModels } = catalog;
+function readCatalog({ localMcpServers = [], planModels = [], ...catalog }: CatalogReply) {
+  const states = readList('connectionStates', catalog.connectionStates, runtimeConnectionStateSchema);
+  const withState = new Set(states.map(({ serverId }) => serverId));
+  const mcpServers = readList('mcpServers', catalog.mcpServers, runtimeServerSchema, (server) => {
+    if (!withState.has(server.id)) throw inconsistent();
+    return {
+      ...server,
+      activeToolManifest: asJsonObject(server.activeToolManifest, 'runtime MCP tool manifest'),
+    };
+  });
   const serverIds = new Set(mcpServers.map(({ id }) => id));
-  const localIds = localMcpServers?.map(({ id }) => id) ?? [];
+  const isOfServer = ({ serverId }: { readonly serverId: string }) => serverIds.has(serverId);
+  return {
+    ...catalog,
+    models: readList('models', catalog.models, runtimeModelSchema),
+    planModels: readList('planModels', planModels, runtimePlanModelSchema),
+    localMcpServers: readList('localMcpServers', localMcpServers, runtimeLocalServerSchema, (server) => {
+      if ((server.sharedLogin !== undefined) !== catalog.schemaVersion >= 8) throw inconsistent();
+      return {
+        ...server,
+        sharedLogin: server.sharedLogin ?? null,
+        activeSourceDefinition: asJsonObject(
+          server.activeSourceDefinition,
+          'runtime local connector definition',
+        ),
+        activeToolManifest: asJsonObject(server.activeToolManifest, 'runtime local connector tool manifest'),
+      };
+    }),
+    /** Also those that cannot be read: the member's login for one must outlast that. */
+    namedLocalServerIds: localMcpServers.map((server) => fieldsOf(server)['id']).filter(isUuid),
+    mcpServers,
+    oauthClients: readList('oauthClients', catalog.oauthClients, runtimeOAuthClientSchema).filter(isOfServer),
+    connectionStates: states.filter(isOfServer),
+  };
+}
+
+function readList<Schema extends z.ZodType, Entry = z.output<Schema>>(
+  name: string,
+  entries: readonly unknown[],
+  schema: Schema,
+  map: (entry: z.output<Schema>) => Entry = (entry) => entry as Entry,
+): readonly Entry[] {
+  return readableEntries(`runtime-catalog.${name}`, entries, (entry, index) =>
+    map(checked(schema, entry, [name, index])),
+  );
+}
+
+function isConsistent(catalog: GovernedRuntimeCatalog): boolean {
+  const { connectionStates, localMcpServers, mcpServers, models, oauthClients, planModels } = catalog;
   return (
-    (localMcpServers !== undefined) === version >= 6 &&
-    (planModels !== undefined) === version >= 7 &&
-    (localMcpServers ?? []).every(({ sharedLogin }) => (sharedLogin !== undefined) === version >= 8) &&
-    !hasDuplicates([...models, ...(planModels ?? [])].map(({ id }) => id)) &&
-    (planModels ?? []).every(({ organizationId }) => organizationId === catalog.organizationId) &&
-    !hasDuplicates(localIds) &&
-    !localIds.some((id) => serverIds.has(id)) &&
+    !hasDuplicates([...models, ...planModels].map(({ id }) => id)) &&
+    planModels.every(({ organizationId }) => organizationId === catalog.organizationId) &&
+    !hasDuplicates([...localMcpServers, ...mcpServers].map(({ id }) => id)) &&
     hasConsistentProviderRoutes(models) &&
-    serverIds.size === mcpServers.length &&
     !hasDuplicates(oauthClients.map(({ id }) => id)) &&
-    oauthClients.every(({ serverId }) => serverIds.has(serverId)) &&
-    !hasDuplicates(connectionStates.map(({ serverId }) => serverId)) &&
-    connectionStates.length === mcpServers.length &&
-    connectionStates.every(({ serverId }) => serverIds.has(serverId))
+    !hasDuplicates(connectionStates.map(({ serverId }) => serverId))
   );
 }
 
 /** One provider is reached in one way, by whichever of its two names it is known. */
-function hasConsistentProviderRoutes(models: CatalogReply['models']): boolean {
+function hasConsistentProviderRoutes(models: GovernedRuntimeCatalog['models']): boolean {
   const routes = new Map<string, string>();
   return models.every((model) => {
     const { authenticationMode, baseUrl, providerId, providerKey, providerKind } = model;
@@ -216,24 +269,4 @@ function hasConsistentProviderRoutes(models: CatalogReply['models']): boolean {
       return known === route;
     });
   });
-}
-
-function mapCatalog({ localMcpServers = [], planModels = [], ...catalog }: CatalogReply) {
-  return {
-    ...catalog,
-    planModels,
-    localMcpServers: localMcpServers.map((server) => ({
-      ...server,
-      sharedLogin: server.sharedLogin ?? null,
-      activeSourceDefinition: asJsonObject(
-        server.activeSourceDefinition,
-        'runtime local connector definition',
-      ),
-      activeToolManifest: asJsonObject(server.activeToolManifest, 'runtime local connector tool manifest'),
-    })),
-    mcpServers: catalog.mcpServers.map((server) => ({
-      ...server,
-      activeToolManifest: asJsonObject(server.activeToolManifest, 'runtime MCP tool manifest'),
-    })),
-  };
 }

@@ -6,6 +6,7 @@ import {
   DATABASE_TASK_STATUSES,
   TASK_ASSIGNMENT_STATUSES,
   TASK_PRIORITIES,
+  type TaskPriority,
   type DatabaseExecutionType,
   type ExecutionType,
   type InputConnection,
@@ -147,7 +148,9 @@ export function taskColumns({
     description: textOrEmpty,
     instructions: textOrEmpty,
     guideConfigured: column('guide_storage_reference', (value) => value !== null && value !== undefined),
-    priority: kit.oneOf(TASK_PRIORITIES),
+    // One that a later version has added costs only itself.
+    priority: (value: unknown): TaskPriority =>
+      TASK_PRIORITIES.find((priority) => priority === value) ?? 'medium',
     status: (value: unknown, from: string) => shownStatus(status(value, from)),
     assignmentStatus: wholeRow((row) =>
       assignmentStatus(

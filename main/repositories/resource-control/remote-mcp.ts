@@ -19,7 +19,7 @@ import {
   optionalPositiveInteger,
 } from '../shared/row-values.ts';
 import { SECRET_KINDS, staticSecretSchema } from './static-secrets.ts';
-import { equals } from '../shared/reads.ts';
+import { equals, selectByIds } from '../shared/reads.ts';
 
 export const toolName = z.string().regex(/^[A-Za-z0-9][A-Za-z0-9._:-]{0,159}$/);
 export const protocolVersion = z.enum(['2025-11-25', '2026-07-28']);
@@ -233,17 +233,14 @@ export async function listMcpOAuthClients(
     signal,
   );
   if (!includeDrafts || items.length === 0) return { items, nextCursor };
-  const bases = await transport.select({
+  const source = {
     table: 'credential_draft_bases',
     columns: ['id', 'deployed_draft_revision'],
-    filters: [
-      equals('kind', 'oauth'),
-      organization,
-      { column: 'id', operator: 'in', value: items.map(({ id }) => id) },
-    ],
-    limit: page.limit,
+    filters: [equals('kind', 'oauth'), organization],
     signal,
-  });
+  };
+  const ids = items.map(({ id }) => id);
+  const bases = await selectByIds(transport, source, 'id', ids);
   const deployed = new Map(
     bases.map((row) => [row['id'], optionalPositiveInteger(row['deployed_draft_revision'])]),
   );

@@ -3,8 +3,9 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CloudTransport, SelectFilter, SelectRequest } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import { isWholeNumberWithin, type PlainRecord } from '../../contracts/values/records.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import { asRows } from './replies.ts';
-import { asText } from './row-values.ts';
+import { asText, invalidRow } from './row-values.ts';
 
 export const MAX_PAGE_SIZE = 200;
 
@@ -53,13 +54,15 @@ export function fromBase64Url(text: unknown): unknown {
   return JSON.parse(Buffer.from(text, 'base64url').toString('utf8'));
 }
 
+/** An unreadable row is missing from its page, and the pages go on from the row that was last. */
 export function mapPage<Item>(
+  list: string,
   rows: readonly PlainRecord[],
   limit: number,
   cursorOf: (row: PlainRecord) => CursorPayload,
   map: (row: PlainRecord) => Item,
 ): Page<Item> {
-  const items = rows.map(map);
+  const items = readableEntries(list, rows, map);
   const last = rows.at(-1);
   return { items, nextCursor: last && rows.length === limit ? encodeCursor(cursorOf(last)) : null };
 }
@@ -78,12 +81,14 @@ interface PagedTable<Item> extends Pick<SelectRequest, 'table' | 'columns' | 'an
   readonly idColumn?: string;
   readonly ascending?: boolean;
   readonly map: (row: PlainRecord) => Item;
+  /** For a list whose missing rows would count as gone: one that cannot be read refuses the page. */
+  readonly mustBeWhole?: boolean;
 }
 
 /** Reads one page of a table, the newest rows first unless told otherwise. */
 export async function readPage<Item>(
   transport: CloudTransport,
-  { orderColumn, idColumn = 'id', ascending = false, map, ...source }: PagedTable<Item>,
+  { orderColumn, idColumn = 'id', ascending = false, map, mustBeWhole = false, ...source }: PagedTable<Item>,
   page: PageRequest,
   signal?: AbortSignal,
 ): Promise<Page<Item>> {
@@ -99,7 +104,9 @@ export async function readPage<Item>(
     ],
     signal,
   });
-  return mapPage(rows, limit, cursorFrom(orderColumn, idColumn), map);
+  const result = mapPage(source.table, rows, limit, cursorFrom(orderColumn, idColumn), map);
+  if (mustBeWhole && result.items.length < rows.length) invalidRow('A row of a list cannot be read.');
+  return result;
 }
 
 interface PagedProcedure<Item> {
@@ -120,5 +127,5 @@ export async function callPage<Item>(
   const limit = assertPageLimit(page.limit);
   const after = decodeCursor(page.after);
   const reply = await transport.rpc(procedure, input(limit, after), signal);
-  return mapPage(asRows(reply), limit, cursorFrom(orderColumn, idColumn), map);
+  return mapPage(procedure, asRows(reply), limit, cursorFrom(orderColumn, idColumn), map);
 }

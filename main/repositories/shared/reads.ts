@@ -5,6 +5,25 @@ export function equals(column: string, value: string): SelectFilter {
   return { column, operator: 'eq', value };
 }
 
+/** All ids stand in one address, of which gateways accept 8 KiB. */
+const IDS_PER_READ = 100;
+
+/** The rows of these ids, in as many reads as they need. Their order holds within each read only. */
+export async function selectByIds(
+  transport: CloudTransport,
+  { filters = [], ...source }: Omit<SelectRequest, 'limit' | 'cursor'>,
+  idColumn: string,
+  ids: readonly string[],
+): Promise<readonly PlainRecord[]> {
+  const count = Math.ceil(ids.length / IDS_PER_READ);
+  const reads = Array.from({ length: count }, (_, index) => {
+    const value = ids.slice(index * IDS_PER_READ, (index + 1) * IDS_PER_READ);
+    const ofIds = { column: idColumn, operator: 'in', value } as const;
+    return transport.select({ ...source, filters: [...filters, ofIds], limit: value.length });
+  });
+  return (await Promise.all(reads)).flat();
+}
+
 /** The rows of the organization and those that belong to all. */
 export function organizationAndGlobal(organizationId: string) {
   return { column: 'organization_id', organizationId, includeGlobal: true } as const;

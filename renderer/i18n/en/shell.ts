@@ -22,6 +22,10 @@ export const shell = {
   offline: 'Offline. You see what was saved at {time}.',
   behind: 'The connection is slow or lost. You see what was saved at {time}.',
   offlineUnknown: 'Offline. You see what was saved last.',
+  unreadable: {
+    one: '{count} entry cannot be read and is missing here. The others are complete.',
+    other: '{count} entries cannot be read and are missing here. The others are complete.',
+  },
   refresh: 'Refresh',
   refreshed: 'Everything is up to date.',
   refreshFailed: 'The cloud could not be reached. Check your connection.',

@@ -25,6 +25,10 @@ export const shell: Translation<typeof source> = {
   offline: 'Sin conexión. Ves lo guardado a las {time}.',
   behind: 'La conexión es lenta o se ha perdido. Ves lo guardado a las {time}.',
   offlineUnknown: 'Sin conexión. Ves lo último que se guardó.',
+  unreadable: {
+    one: '{count} elemento no se puede leer y falta aquí. Los demás están completos.',
+    other: '{count} elementos no se pueden leer y faltan aquí. Los demás están completos.',
+  },
   refresh: 'Recargar',
   refreshed: 'Todo está al día.',
   refreshFailed: 'No se pudo conectar con la nube. Comprueba tu conexión.',

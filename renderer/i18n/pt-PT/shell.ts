@@ -25,6 +25,10 @@ export const shell: Translation<typeof source> = {
   offline: 'Sem ligação. Está a ver o que foi guardado às {time}.',
   behind: 'A ligação está lenta ou foi interrompida. Está a ver o que foi guardado às {time}.',
   offlineUnknown: 'Sem ligação. Está a ver o que foi guardado por último.',
+  unreadable: {
+    one: '{count} elemento não pode ser lido e falta aqui. Os outros estão completos.',
+    other: '{count} elementos não podem ser lidos e faltam aqui. Os outros estão completos.',
+  },
   refresh: 'Recarregar',
   refreshed: 'Está tudo atualizado.',
   refreshFailed: 'Não foi possível contactar a nuvem. Verifique a sua ligação.',

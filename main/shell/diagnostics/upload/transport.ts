@@ -11,6 +11,13 @@ const DEADLINE_MS = 15_000;
 const MAX_RECEIPT_BYTES = 4096;
 const LOCAL_HOSTS: ReadonlySet<string> = new Set(['localhost', '127.0.0.1']);
 
+/** The statuses by which the backend refuses what it was sent, and would refuse it again. */
+const REFUSALS: readonly number[] = [400, 413, 422];
+
+export class DiagnosticReportsRefusedError extends Error {
+  override readonly name = 'DiagnosticReportsRefusedError';
+}
+
 interface DiagnosticTransportOptions {
   readonly supabaseUrl: string;
   readonly publicApiKey: string;
@@ -54,6 +61,9 @@ export function createDiagnosticUploadTransport(options: DiagnosticTransportOpti
     });
     if (!response.ok) {
       await response.body?.cancel();
+      if (REFUSALS.includes(response.status)) {
+        throw new DiagnosticReportsRefusedError('The backend refuses the diagnostic reports');
+      }
       throw new Error('Diagnostic upload unavailable');
     }
     if (!response.body) throw new Error('Missing diagnostic receipt');

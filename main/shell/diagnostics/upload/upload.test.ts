@@ -10,7 +10,11 @@ import { createRendererErrorRecorder } from '../../../ipc/intake/renderer-errors
 import { DiagnosticRecorder } from '../recorder.ts';
 import { fingerprintOf, projectDiagnosticEvent } from './projection.ts';
 import { DiagnosticQueueFile, type DiagnosticScope } from './queue-file.ts';
-import { createDiagnosticUploadTransport, type SendDiagnosticReports } from './transport.ts';
+import {
+  createDiagnosticUploadTransport,
+  DiagnosticReportsRefusedError,
+  type SendDiagnosticReports,
+} from './transport.ts';
 import { DesktopDiagnosticUploader } from './uploader.ts';
 
 const ann = {
@@ -144,6 +148,20 @@ test('whatever is not received whole is sent again, later each time', async () =
     expect([uploader.snapshot().lastOutcome, tries]).toEqual([outcome, tried]);
   }
   expect(uploader.snapshot().queued).toBe(0);
+});
+
+test('a report that the backend refuses holds up no other', async () => {
+  const accepted: string[] = [];
+  const { tell, uploader } = setUp(async (_scope, reports) => {
+    const codes = reports.map(({ event }) => event.code);
+    if (codes.includes('odd')) throw new DiagnosticReportsRefusedError();
+    accepted.push(...codes);
+    return reports.map(({ id }) => id);
+  });
+  for (const code of ['before', 'odd', 'after']) tell(code);
+  await uploader.flush();
+  expect(accepted).toEqual(['before', 'after']);
+  expect(uploader.snapshot()).toEqual({ queued: 0, dropped: 1, lastOutcome: 'uploaded' });
 });
 
 test('without a network the queue stays bounded, and old reports go', () => {

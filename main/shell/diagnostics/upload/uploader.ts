@@ -21,7 +21,7 @@ import { fingerprintOf, projectDiagnosticEvent } from './projection.ts';
 import { DiagnosticQueue } from './queue.ts';
 import type { DiagnosticQueueFile, DiagnosticScope, QueuedReport } from './queue-file.ts';
 import { ReportLimits } from './report-limits.ts';
-import type { SendDiagnosticReports } from './transport.ts';
+import { DiagnosticReportsRefusedError, type SendDiagnosticReports } from './transport.ts';
 
 const FLUSH_EVERY_MS = 30_000;
 const MAX_BACKOFF_MS = 600_000;
@@ -218,11 +218,7 @@ export class DesktopDiagnosticUploader {
     const sending = new AbortController();
     this.#sending = sending;
     try {
-      const reports = batch.map(({ report }) => report);
-      const accepted = await this.#options.send(scope, reports, sending.signal);
-      if (sending.signal.aborted || this.#closed || keyOf(this.#options.currentScope()) !== key) return;
-      if (!isReceiptFor(batch, accepted)) throw new Error('Invalid diagnostic receipt');
-      this.#queue.remove(batch);
+      if (!(await this.#deliver(scope, batch, sending.signal))) return;
       this.#lastOutcome = 'uploaded';
       this.#failuresInARow = 0;
       this.#nextAttemptAt = this.#now() + FLUSH_EVERY_MS;
@@ -233,6 +229,28 @@ export class DesktopDiagnosticUploader {
     } finally {
       this.#sending = null;
     }
+  }
+
+  /** What is refused together is sent one by one, and a report that is refused alone is dropped. False once it is over. */
+  async #deliver(
+    scope: DiagnosticScope,
+    batch: readonly QueuedReport[],
+    signal: AbortSignal,
+  ): Promise<boolean> {
+    const reports = batch.map(({ report }) => report);
+    const accepted = await this.#options.send(scope, reports, signal).catch((error: unknown) => {
+      if (error instanceof DiagnosticReportsRefusedError) return null;
+      throw error;
+    });
+    if (signal.aborted || this.#closed || keyOf(this.#options.currentScope()) !== keyOf(scope)) return false;
+    if (accepted === null && batch.length > 1) {
+      for (const entry of batch) if (!(await this.#deliver(scope, [entry], signal))) return false;
+      return true;
+    }
+    if (accepted === null) this.#dropped += 1;
+    else if (!isReceiptFor(batch, accepted)) throw new Error('Invalid diagnostic receipt');
+    this.#queue.remove(batch);
+    return true;
   }
 
   #prune(): void {
