@@ -12,6 +12,7 @@ import { readUpstream, type Upstream, upstreamModel } from '../gateway/upstream.
 import { startServices, type Services } from '../services/services.ts';
 import { startSite } from '../site/site.ts';
 import { Clock } from './clock.ts';
+import { Backup } from './control/backup.ts';
 import { Faults } from './control/faults.ts';
 import { type ControlAddress, serveControl } from './control/listener.ts';
 import { lockFolder } from './folder-lock.ts';
@@ -170,7 +171,15 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   );
   const site = await startSite();
   const control =
-    faults && (await serveControl(faults, answers, { clock, accounts, sessions, store, withdrawn }));
+    faults &&
+    (await serveControl(faults, answers, {
+      clock,
+      accounts,
+      sessions,
+      store,
+      withdrawn,
+      backup: new Backup(database),
+    }));
   return {
     origin: backend.origin,
     webOrigin: web.origin,

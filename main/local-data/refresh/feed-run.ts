@@ -5,12 +5,14 @@ import {
   type FeedPosition,
   type KnownFeedPosition,
 } from '../../cloud/cache-protocol.ts';
+import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CacheCollection } from '../../contracts/cloud/collections.ts';
 import { isCacheScopeMarker } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import { isContentChangedInPlace } from '../scope/errors.ts';
+import { anySignal, sleep } from '../../support/wait.ts';
 import { GenerationBuild } from './generation-build.ts';
 import {
   CacheRefreshError,
@@ -18,11 +20,13 @@ import {
   type CacheRefreshLimits,
   type CacheRefreshRequest,
   type CacheRefreshResult,
+  type UnfinishedLoad,
 } from './request.ts';
 import type { CacheFeedReads } from './source.ts';
 
 const MAXIMUM_CACHE_FEED_ATTEMPTS = 3;
 const MAXIMUM_SECOND_LOOKS = 3;
+const PARALLEL_COLLECTIONS = 6;
 /** Feed pages mix collections; progress reports them under this name. */
 const FEED_PROGRESS_COLLECTION = 'cache_feed';
 
@@ -48,6 +52,7 @@ export class CacheFeedRefresh {
   readonly #request: CacheRefreshRequest;
   readonly #build: GenerationBuild;
   #known: KnownFeedPosition | null;
+  #unfinished: UnfinishedLoad | null;
   /** Over all attempts, so that a restart never shows as a step back. */
   #recordsSeen = 0;
 
@@ -62,6 +67,7 @@ export class CacheFeedRefresh {
     this.#limits = limits;
     this.#request = request;
     this.#build = new GenerationBuild(cache, request);
+    this.#unfinished = request.unfinished ?? null;
     this.#known = isFeedGeneration(this.#build.published) ? (request.feedState ?? null) : null;
   }
 
@@ -72,8 +78,11 @@ export class CacheFeedRefresh {
       try {
         return await this.#attempt();
       } catch (error) {
-        await this.#build.abandon();
         const restart = signal.aborted ? null : restartOf(error, this.#known !== null);
+        if (restart !== null || !this.#mayGoOnLater(error)) {
+          await this.#build.abandon();
+          this.#unfinished = null;
+        }
         if (restart === null) throw this.#build.fail(error);
         if (attempt === MAXIMUM_CACHE_FEED_ATTEMPTS) {
           throw this.#build.fail(
@@ -92,6 +101,7 @@ export class CacheFeedRefresh {
     const receiptFence = this.#build.receiptFence();
     const head = await this.#remote.checkFeedHead(scope, this.#known, signal);
     throwIfCancelled(signal);
+    if (await this.#isSetBack(head)) throw new FeedRestart(true);
     if (head.status === 'current') {
       if (this.#known === null) {
         throw new CacheRefreshError('A current cache feed head needs a stored feed position.');
@@ -104,11 +114,11 @@ export class CacheFeedRefresh {
     // sorting it into the old rows would hold everything else up.
     const base = this.#known === null || isWholeResync(head, published) ? null : published;
     const mode = base === null ? 'bootstrap' : 'delta';
-    this.#build.begin(mode);
+    const start = await this.#begin(mode, head);
 
-    const attempt = new FeedAttempt(head, revisionsOf(base), this.#limits.maximumRecordsPerRefresh);
-    const since = base === null ? head.headRevision : (this.#known?.revision ?? head.headRevision);
-    for (const collection of head.resyncCollections) await this.#resync(attempt, collection);
+    const attempt = new FeedAttempt(start, revisionsOf(base), this.#limits.maximumRecordsPerRefresh);
+    const since = base === null ? start.headRevision : (this.#known?.revision ?? start.headRevision);
+    await this.#resyncAll(attempt, head.resyncCollections);
     let revision = await this.#follow(attempt, since);
 
     let removedReceiptRecords = this.#build.receiptOrphans(receiptFence);
@@ -128,11 +138,70 @@ export class CacheFeedRefresh {
     };
   }
 
+  /**
+   * A head below the known position means that the cloud was restored from a backup, and that what it lost still shows
+   * here. A second look tells this from a server that merely lags behind.
+   */
+  async #isSetBack({ headRevision }: FeedHead): Promise<boolean> {
+    const { scope, signal } = this.#request;
+    const known = this.#known;
+    if (known === null || headRevision >= known.revision) return false;
+    await sleep(this.#limits.secondLookMilliseconds, signal);
+    const again = await this.#remote.checkFeedHead(scope, known, signal);
+    return again.headRevision < known.revision;
+  }
+
+  /** Begins the generation, or goes on with the one that a lost connection has left. Returns the head that it rests on. */
+  async #begin(mode: 'bootstrap' | 'delta', head: FeedHead): Promise<FeedHead> {
+    const unfinished = this.#unfinished;
+    const { fingerprints, headRevision: revision } = head;
+    if (unfinished && isSameView(unfinished.fingerprints, fingerprints)) {
+      this.#build.goOn(mode);
+      return { ...head, headRevision: unfinished.revision };
+    }
+    if (unfinished) await this.#build.abandon();
+    this.#unfinished = null;
+    this.#build.begin(mode);
+    if (this.#build.published === null) this.#request.onFirstLoad?.({ revision, fingerprints });
+    return head;
+  }
+
+  /** Only what nobody sees yet: published data has to be compared with all pages at once. */
+  #mayGoOnLater(error: unknown): boolean {
+    const isCut = this.#request.signal.aborted || (error instanceof CloudSupabaseError && error.retryable);
+    return isCut && this.#build.published === null && this.#request.onFirstLoad !== undefined;
+  }
+
+  /** Reads whole collections side by side. The first failure ends them all. */
+  async #resyncAll(attempt: FeedAttempt, collections: readonly CacheCollection[]): Promise<void> {
+    const failed = new AbortController();
+    const signal = anySignal(this.#request.signal, failed.signal);
+    const waiting = collections.values();
+    const readNext = async () => {
+      try {
+        for (const collection of waiting) await this.#resync(attempt, collection, signal);
+      } catch (error) {
+        failed.abort(error);
+      }
+    };
+    await Promise.all(Array.from({ length: PARALLEL_COLLECTIONS }, readNext));
+    if (failed.signal.aborted) throw failed.signal.reason;
+  }
+
   /** Reads one collection whole. */
-  async #resync(attempt: FeedAttempt, collection: CacheCollection): Promise<void> {
-    const { scope, signal, generationId } = this.#request;
-    let afterId: string | null = null;
-    for (let pageNumber = 1; pageNumber <= this.#limits.maximumPagesPerCollection; pageNumber += 1) {
+  async #resync(attempt: FeedAttempt, collection: CacheCollection, signal: AbortSignal): Promise<void> {
+    const { scope, generationId } = this.#request;
+    const loaded = this.#unfinished ? this.#cache.loadedCollection(generationId, collection) : null;
+    if (loaded?.isComplete) {
+      attempt.revisions.set(collection, attempt.head.headRevision);
+      return;
+    }
+    let afterId = loaded?.lastId ?? null;
+    for (
+      let pageNumber = (loaded?.pages ?? 0) + 1;
+      pageNumber <= this.#limits.maximumPagesPerCollection;
+      pageNumber += 1
+    ) {
       throwIfCancelled(signal);
       const input = { scope, collection, afterId, limit: this.#limits.pageSize };
       const page = await this.#remote.readFeedBootstrap(input, signal);
@@ -228,10 +297,7 @@ class FeedAttempt {
 
   /** Pages of two views of the organization must not be mixed. */
   requireSameView({ organization, library }: FeedFingerprints): void {
-    const { fingerprints } = this.head;
-    if (organization !== fingerprints.organization || library !== fingerprints.library) {
-      throw new FeedRestart(false);
-    }
+    if (!isSameView({ organization, library }, this.head.fingerprints)) throw new FeedRestart(false);
   }
 
   collectionRevisions(): Readonly<Record<string, number>> {
@@ -239,6 +305,10 @@ class FeedAttempt {
       [...this.revisions].toSorted(([left], [right]) => compareCodeUnits(left, right)),
     );
   }
+}
+
+function isSameView(left: FeedFingerprints, right: FeedFingerprints): boolean {
+  return left.organization === right.organization && left.library === right.library;
 }
 
 function isWholeResync({ resyncCollections }: FeedHead, generation: CacheGeneration | null): boolean {

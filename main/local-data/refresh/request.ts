@@ -9,14 +9,24 @@ export interface CacheRefreshLimits {
   readonly maximumCollections: number;
   readonly maximumPagesPerCollection: number;
   readonly maximumRecordsPerRefresh: number;
+  /** Before an answer that would throw everything away is asked for again. */
+  readonly secondLookMilliseconds: number;
 }
 
 export const DEFAULT_CACHE_REFRESH_LIMITS: CacheRefreshLimits = {
   pageSize: 200,
   maximumCollections: 64,
-  maximumPagesPerCollection: 10_000,
-  maximumRecordsPerRefresh: 250_000,
+  maximumPagesPerCollection: 1_000_000,
+  maximumRecordsPerRefresh: 10_000_000,
+  secondLookMilliseconds: 3_000,
 };
+
+/** A first load that was cut off. It goes on as long as the member's view of the cloud is the same. */
+export interface UnfinishedLoad {
+  /** Every change after this revision is still to be read. */
+  readonly revision: number;
+  readonly fingerprints: KnownFeedPosition['fingerprints'];
+}
 
 export interface CacheRefreshRequest {
   readonly scope: LocalDataScope;
@@ -29,6 +39,10 @@ export interface CacheRefreshRequest {
   /** Where the published generation stands in the change feed. */
   readonly feedState?: KnownFeedPosition | null;
   readonly onState?: (state: RefreshState) => void;
+  /** What the generation named above holds already. */
+  readonly unfinished?: UnfinishedLoad | null;
+  /** Told when a first load begins. Whoever listens keeps what a lost connection leaves of it, for the next refresh. */
+  readonly onFirstLoad?: (load: UnfinishedLoad) => void;
 }
 
 export interface CacheRefreshResult {
@@ -66,7 +80,8 @@ export function validateLimits(limits: CacheRefreshLimits): void {
     isWholeNumberWithin(limits.pageSize, 1, 500) &&
     isWholeNumberWithin(limits.maximumCollections, 1, 256) &&
     isWholeNumberWithin(limits.maximumPagesPerCollection, 1, Infinity) &&
-    isWholeNumberWithin(limits.maximumRecordsPerRefresh, 1, Infinity);
+    isWholeNumberWithin(limits.maximumRecordsPerRefresh, 1, Infinity) &&
+    isWholeNumberWithin(limits.secondLookMilliseconds, 0, Infinity);
   if (!valid) throw new RangeError('Cache refresh limits are invalid.');
 }
 

@@ -112,6 +112,12 @@ test('a change is fetched as soon as a minute has passed since the last refresh'
   expect(localData.log).toEqual(['check 15', 'refresh 60']);
 });
 
+test('what the cloud has lost is looked into at once', async () => {
+  localData.head = 'behind';
+  await localData.tick();
+  expect(localData.log).toEqual(['check 15', 'refresh 15']);
+});
+
 test('a clock that is set back holds up no change', async () => {
   clockError = 7_200_000;
   await lifecycle.request('resume');

@@ -215,7 +215,9 @@ export class DesktopLocalDataRefreshLifecycle {
       if (status === 'changed') this.#headChanged = true;
       const isDue =
         this.#lastFullCheck === null || this.#since(this.#lastFullCheck) >= HEAD_FULL_CHECK_MILLISECONDS;
-      if (isDue && (status === 'changed' || status === 'unknown')) await this.request('head');
+      const isWanted = isDue && (status === 'changed' || status === 'unknown');
+      // What was lost must not show for longer than it takes to make sure.
+      if (isWanted || status === 'behind') await this.request('head');
     }
     this.#schedule();
   }

@@ -1,7 +1,8 @@
 import type { ActiveScope } from './active-scope.ts';
 import type { RuntimeServices } from './services.ts';
 
-export type HeadStatus = 'current' | 'changed' | 'unknown' | 'unsupported';
+/** "behind": the cloud seems to have lost what this device knows, as after a restored backup. */
+export type HeadStatus = 'behind' | 'current' | 'changed' | 'unknown' | 'unsupported';
 
 interface HeadAnswer {
   readonly status: HeadStatus;
@@ -42,7 +43,8 @@ async function askHead(
   if (checkFeedHead !== undefined) {
     const known = position.feed(generationId);
     if (known === null) return null;
-    const { status, recheckAfterMs } = await checkFeedHead(scope, known, signal);
+    const { status, headRevision, recheckAfterMs } = await checkFeedHead(scope, known, signal);
+    if (headRevision < known.revision) return { status: 'behind', recheckAfterMs };
     return { status: status === 'current' ? status : 'changed', recheckAfterMs };
   }
   const snapshot = position.baseSnapshot(generationId);

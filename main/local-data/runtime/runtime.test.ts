@@ -286,6 +286,20 @@ test('a cancelled refresh does not look busy for ever', async () => {
   expect(runtime.snapshot.phase).toBe('stale');
 });
 
+test('after the cloud was restored from a backup, the device shows what the cloud has', async () => {
+  const runtime = start();
+  await runtime.activate(cloud.scope, signal);
+  const restore = cloud.copy();
+  cloud.save('tasks', 'one', { title: 'Lost' });
+  cloud.save('tasks', 'two', {});
+  await runtime.refresh(signal);
+  restore();
+  expect(await runtime.checkHead(signal)).toBe('behind');
+  expect(await runtime.refresh(signal, { afterCurrent: true })).toMatchObject({ phase: 'fresh' });
+  expect([task(runtime, 'one'), task(runtime, 'two')]).toEqual([{ title: 'One' }, undefined]);
+  expect(await runtime.checkHead(signal)).toBe('current');
+});
+
 test.each(['v5', 'v6'] as const)('over %s a head check tells whether a refresh is due', async (protocol) => {
   let now = Date.now();
   let recheckAfterMs: number | null = null;

@@ -4,6 +4,7 @@ import { Connections } from '../../connectors/connections.ts';
 import { toolId } from '../../connectors/connector.ts';
 import { HOSTED_CONNECTORS } from '../../connectors/hosted/index.ts';
 import type { Clock } from '../clock.ts';
+import type { Backup } from './backup.ts';
 import {
   effectiveConfiguration,
   GrantChangesSchema,
@@ -21,6 +22,7 @@ export interface SwitchOptions {
   readonly sessions: Sessions;
   readonly store: RowStore;
   readonly withdrawn: Set<string>;
+  readonly backup: Backup;
 }
 
 const collection = z.enum(Object.keys(COLLECTIONS) as [Collection, ...Collection[]]);
@@ -32,6 +34,7 @@ const state = z.discriminatedUnion('change', [
   /** All that happened so far leaves the change log. */
   z.strictObject({ change: z.literal('forget_changes'), organizationId: text }),
   z.strictObject({ change: z.literal('change_fingerprint'), organizationId: text, userId: text }),
+  z.strictObject({ change: z.enum(['keep_backup', 'restore_backup']) }),
   z.strictObject({ change: z.literal('withdraw_procedure'), name: text }),
   z.strictObject({ change: z.literal('restore_procedure'), name: text }),
   z.strictObject({ change: z.literal('end_sessions'), email: text }),
@@ -98,6 +101,10 @@ export function changeState(options: SwitchOptions, input: unknown): void {
         { organizationId: change.organizationId, userId: change.userId },
       );
       return;
+    case 'keep_backup':
+      return options.backup.keep();
+    case 'restore_backup':
+      return options.backup.restore();
     case 'withdraw_procedure':
       options.withdrawn.add(change.name);
       return;
