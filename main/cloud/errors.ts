@@ -53,6 +53,13 @@ export class CloudSupabaseError extends Error {
   }
 }
 
+/** The backend answered more than is ever read at once; asked for less, it may still answer. */
+export class ReplyTooLargeError extends CloudSupabaseError {
+  constructor(message: string, options: Pick<CloudErrorOptions, 'status'>) {
+    super('unavailable', message, options);
+  }
+}
+
 function safeCorrelationId(value: unknown): string | null {
   if (typeof value !== 'string' || !/^[A-Za-z0-9_.:-]{1,96}$/.test(value)) return null;
   return containsCredentialLikeValue(value) ? null : value;

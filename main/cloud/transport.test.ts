@@ -101,7 +101,7 @@ test.each([
 test.each([
   [
     'a body over the bound',
-    (response) => response.writeHead(200, { 'content-length': 33_554_433 }).flushHeaders(),
+    (response) => response.writeHead(200, { 'content-length': 67_108_865 }).flushHeaders(),
     'exceeded its byte limit',
   ],
   ['invalid UTF-8', pieces(Buffer.from([0x22, 0x80, 0x22])), 'malformed response bytes'],

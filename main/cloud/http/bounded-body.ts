@@ -1,10 +1,11 @@
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
 import { discardBody, readBodyChunks } from '../../support/response-body.ts';
 import { parseSecretJson } from '../../support/secret-json.ts';
-import { CloudSupabaseError, refusalStatus } from '../errors.ts';
+import { CloudSupabaseError, refusalStatus, ReplyTooLargeError } from '../errors.ts';
 
-const MAX_CLOUD_RESPONSE_BYTES = 32 * 1024 * 1024;
-const MAX_CLOUD_RESPONSE_CHUNKS = 8192;
+/** Twice the largest record: on its way a text can be longer than where it is stored. */
+const MAX_CLOUD_RESPONSE_BYTES = 64 * 1024 * 1024;
+const MAX_CLOUD_RESPONSE_CHUNKS = 65_536;
 const MAX_CLOUD_ERROR_BYTES = 64 * 1024;
 
 /** What the member is told when a reply cannot be read. */
@@ -33,9 +34,7 @@ async function readPieces(
     throw new CloudSupabaseError('unavailable', faults.unreadable, { status, cause });
   });
   if (broken === null) return;
-  throw new CloudSupabaseError('unavailable', broken === 'bytes' ? faults.tooLarge : faults.tooManyPieces, {
-    status,
-  });
+  throw new ReplyTooLargeError(broken === 'bytes' ? faults.tooLarge : faults.tooManyPieces, { status });
 }
 
 /** Reads a reply as strict UTF-8, or refuses it; a part is never answered. */
@@ -100,7 +99,7 @@ export async function parseSuccess(response: Response): Promise<unknown> {
   const declared = response.headers.get('content-length');
   if (declared !== null && !(/^\d+$/.test(declared) && Number(declared) <= MAX_CLOUD_RESPONSE_BYTES)) {
     discardBody(response);
-    throw new CloudSupabaseError('unavailable', TEXT_FAULTS.tooLarge, { status });
+    throw new ReplyTooLargeError(TEXT_FAULTS.tooLarge, { status });
   }
   const text = await readBoundedResponseText(response, MAX_CLOUD_RESPONSE_BYTES);
   if (text === '') return null;

@@ -71,6 +71,31 @@ export function applyFeedBootstrapPage(store: CacheStore, page: FeedBootstrapPag
   });
 }
 
+/** How far a load that was cut off had come with one collection. */
+export interface LoadedCollection {
+  readonly pages: number;
+  readonly lastId: string | null;
+  readonly isComplete: boolean;
+}
+
+export function loadedCollection(
+  store: CacheStore,
+  generationId: string,
+  collection: string,
+): LoadedCollection {
+  const checkpoint = readCheckpoint(store, generationId, collection);
+  const last = store.connection.get(
+    `SELECT record_id FROM cache_records WHERE generation_id = @generationId AND collection = @collection
+     ORDER BY record_id DESC LIMIT 1`,
+    { generationId, collection },
+  );
+  return {
+    pages: checkpoint?.appliedPages ?? 0,
+    lastId: last === undefined ? null : expectSqliteString(last, 'record_id'),
+    isComplete: checkpoint !== null && isComplete(checkpoint),
+  };
+}
+
 export function applyFeedPage(store: CacheStore, page: FeedPage): void {
   const { scope, generationId } = page;
   assertOpaqueId(generationId, 'generationId');

@@ -1,9 +1,11 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
-import { wrapReads, type CacheRefreshSource } from './source.ts';
+import { PAGE_READS, wrapReads, type CacheRefreshSource, type RefreshRead } from './source.ts';
 
 const READ_DEADLINE_MILLISECONDS = 30_000;
+/** A page can hold megabytes. Its connection is watched byte by byte; this ends only what waits for something else. */
+const PAGE_READ_DEADLINE_MILLISECONDS = 600_000;
 /** A command's answer waits for its receipt. */
 const RECEIPT_READ_DEADLINE_MILLISECONDS = 5_000;
 
@@ -20,12 +22,13 @@ export function boundedRefreshSource(
   readDeadline: number = READ_DEADLINE_MILLISECONDS,
   receiptDeadline: number = Math.min(readDeadline, RECEIPT_READ_DEADLINE_MILLISECONDS),
 ): CacheRefreshSource {
+  const pageDeadline = Math.max(readDeadline, PAGE_READ_DEADLINE_MILLISECONDS);
   if (![readDeadline, receiptDeadline].every((deadline) => isWholeNumberWithin(deadline, 1, Infinity))) {
     throw new Error('Refresh read deadline must be a positive integer.');
   }
-  return wrapReads(remote, (read, signal, call) =>
-    boundedRead(scheduler, read === 'readReceipt' ? receiptDeadline : readDeadline, signal, call),
-  );
+  const deadlineOf = (read: RefreshRead) =>
+    read === 'readReceipt' ? receiptDeadline : PAGE_READS.has(read) ? pageDeadline : readDeadline;
+  return wrapReads(remote, (read, signal, call) => boundedRead(scheduler, deadlineOf(read), signal, call));
 }
 
 /** The first of answer, deadline and cancellation decides; whatever comes later is dropped. */

@@ -46,6 +46,12 @@ export class GenerationBuild {
       expectedActiveGenerationId: this.published?.id ?? null,
       createdAt,
     });
+    this.goOn(mode);
+  }
+
+  /** The generation stands already. */
+  goOn(mode: RefreshMode): void {
+    const { generationId } = this.#request;
     // A further attempt within one check never shows as a step back.
     if (this.#state.status === 'checking') this.#tell({ type: 'refresh_started', mode, generationId });
   }

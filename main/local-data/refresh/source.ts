@@ -66,6 +66,14 @@ export const PROTOCOL_OF: Readonly<Record<RefreshRead, CacheRefreshProtocol>> = 
   readFeedPage: 'v6',
 };
 
+/** The reads whose number of records the caller chooses. */
+export const PAGE_READS: ReadonlySet<RefreshRead> = new Set([
+  'readPage',
+  'readDiffPage',
+  'readFeedBootstrap',
+  'readFeedPage',
+]);
+
 export const FEED_READS = ['checkFeedHead', 'readFeedBootstrap', 'readFeedPage'] as const;
 
 /** What a read answers that was still offered when its caller asked for it. */
@@ -82,6 +90,8 @@ export function offered<Read extends RefreshRead>(remote: CacheRefreshSource, re
   return method.bind(remote) as AllReads[Read];
 }
 
+const withLimit = (input: unknown, limit: number) => ({ ...(input as object), limit });
+
 type AnyRead = (...input: readonly unknown[]) => Promise<unknown>;
 
 export type ReplyReaders = {
@@ -97,7 +107,9 @@ export function wrapReads(
   around: (
     read: RefreshRead,
     signal: AbortSignal,
-    call: (signal: AbortSignal) => Promise<unknown>,
+    /** With a limit, a page is asked for with that many records in place of its own number. */
+    call: (signal: AbortSignal, limit?: number) => Promise<unknown>,
+    limit: number,
   ) => Promise<unknown>,
   readers: ReplyReaders = {},
 ): CacheRefreshSource {
@@ -105,8 +117,18 @@ export function wrapReads(
   for (const read of Object.keys(PROTOCOL_OF) as RefreshRead[]) {
     const call: AnyRead = async (...input) => {
       const signal = input.at(-1) as AbortSignal;
-      const reply = await around(read, signal, async (inner) =>
-        (offered(remote, read) as AnyRead)(...input.slice(0, -1), inner),
+      const [asked, ...rest] = input.slice(0, -1);
+      const { limit = 0 } = asked as { readonly limit?: number };
+      const reply = await around(
+        read,
+        signal,
+        async (inner, fewer = limit) =>
+          (offered(remote, read) as AnyRead)(
+            fewer === limit ? asked : withLimit(asked, fewer),
+            ...rest,
+            inner,
+          ),
+        limit,
       );
       (readers[read] as ((reply: unknown) => void) | undefined)?.(reply);
       return reply;

@@ -5,6 +5,7 @@ import { assertSafeStorageRoot } from '../../support/storage-path.ts';
 import type { ProjectionCollection } from '../projection/documents.ts';
 import { AgentProjection } from '../projection/publisher.ts';
 import { boundedRefreshSource } from '../refresh/deadlines.ts';
+import { persistentRefreshSource } from '../refresh/persistent-reads.ts';
 import type { CacheRefreshSource } from '../refresh/source.ts';
 import type { SupersededCacheRemoval } from '../scope/superseded-files.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
@@ -50,7 +51,10 @@ export function runtimeServices(options: DesktopLocalDataRuntimeOptions): Runtim
   const publisher = new SnapshotPublisher(now);
   return {
     cacheRoot: assertSafeStorageRoot(options.cacheRoot),
-    remote: boundedRefreshSource(options.remote, options.refreshReadScheduler, deadline),
+    remote: persistentRefreshSource(
+      boundedRefreshSource(options.remote, options.refreshReadScheduler, deadline),
+      options.refreshReadScheduler,
+    ),
     publisher,
     projections: new AgentProjection({ root: options.projectionRoot, files, createId, now }),
     receipts: new ReceiptCounter(),

@@ -3,7 +3,7 @@ import { isOpaqueId, type LocalDataScope } from '../../contracts/cloud/local-dat
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import type { DeviceStateCodec, SqliteDeviceStateRepository } from '../device/state-store.ts';
-import type { CacheRefreshResult } from '../refresh/request.ts';
+import type { CacheRefreshResult, UnfinishedLoad } from '../refresh/request.ts';
 
 interface Place<Value> {
   readonly namespace: string;
@@ -50,6 +50,8 @@ const BASE_SNAPSHOT: Place<{ readonly snapshot: string }> = {
   },
 };
 
+const UNFINISHED: Place<UnfinishedLoad> = { ...FEED, key: 'unfinished' };
+
 /**
  * Where a scope's published generation stands in the cloud's history: in the change feed, or at a snapshot of an older
  * protocol. It is kept beside that generation and counts for no other.
@@ -69,6 +71,15 @@ export class RefreshPositionStore {
     return stored === null ? null : { revision: stored.revision, fingerprints: stored.fingerprints };
   }
 
+  /** How far a first load had come that this generation is left of. */
+  unfinished(generationId: string): UnfinishedLoad | null {
+    return this.#read(UNFINISHED, generationId);
+  }
+
+  storeUnfinished(load: UnfinishedLoad, generationId: string, updatedAt: string): void {
+    this.#write(UNFINISHED, { ...load, generationId }, updatedAt);
+  }
+
   baseSnapshot(generationId: string | null): string | null {
     return this.#read(BASE_SNAPSHOT, generationId)?.snapshot ?? null;
   }
@@ -78,6 +89,7 @@ export class RefreshPositionStore {
     { feedState, snapshotToken, generationId }: CacheRefreshResult,
     { keepsSnapshot, updatedAt }: { readonly keepsSnapshot: boolean; readonly updatedAt: string },
   ): void {
+    this.#delete(UNFINISHED);
     if (feedState !== undefined) {
       this.#write(FEED, { ...feedState, generationId }, updatedAt);
       this.#delete(BASE_SNAPSHOT);
@@ -90,6 +102,7 @@ export class RefreshPositionStore {
   }
 
   forget(): void {
+    this.#delete(UNFINISHED);
     this.#delete(FEED);
     this.#delete(BASE_SNAPSHOT);
   }

@@ -77,15 +77,20 @@ export class RefreshRun {
     const { createId, now, publisher, remote } = this.#services;
     const { position, access } = this.#active;
     const { cache, scope } = access;
-    // Refreshes run one at a time, so an unfinished generation is what a crash or a full disk has left.
-    const leftover = cache.buildingGenerationId(scope);
-    if (leftover !== null) await cache.abandonGeneration(scope, leftover);
-    const startedAt = now();
     const published = this.#generation()?.id ?? null;
+    // Refreshes run one at a time, so an unfinished generation is what a crash, a full disk or a lost connection has left.
+    const leftover = cache.buildingGenerationId(scope);
+    const mayGoOn = leftover !== null && published === null && remote.checkFeedHead !== undefined;
+    const unfinished = mayGoOn ? position.unfinished(leftover) : null;
+    if (leftover !== null && unfinished === null) await cache.abandonGeneration(scope, leftover);
+    const startedAt = now();
+    const generationId = unfinished === null || leftover === null ? createId() : leftover;
     const coordinator = new CacheRefreshCoordinator(cache, this.#observedSource(), DESKTOP_REFRESH_LIMITS);
     const result = await coordinator.refresh({
       scope,
-      generationId: createId(),
+      generationId,
+      unfinished,
+      onFirstLoad: (load) => position.storeUnfinished(load, generationId, timestamp(now)),
       createdAt: timestamp(now),
       signal: this.#signal,
       baseSnapshotToken: remote.readDiffPage === undefined ? null : position.baseSnapshot(published),

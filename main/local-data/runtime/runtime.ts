@@ -198,7 +198,12 @@ export class DesktopLocalDataRuntime {
   shutdown(): Promise<void> {
     this.#lifetimes.end(() => true);
     return this.#queue.run(async () => {
-      const scope = this.#active?.scope;
+      const active = this.#active;
+      const scope = active?.scope;
+      // A first load that was cut off goes on at the next start.
+      if (active !== null && active.access.cache.buildingGenerationId(active.scope) !== null) {
+        await this.#endFirstLoad(active).catch((error: unknown) => this.#services.report('refresh', error));
+      }
       await this.#close();
       this.#closeAchievements();
       this.#durable?.close();
@@ -273,15 +278,12 @@ export class DesktopLocalDataRuntime {
 
   /** After the answer: a replaced generation can take seconds to delete. */
   async #cleanUp(active: ActiveScope, hasRemoved: boolean): Promise<void> {
-    const { access, closing, connection, firstLoadFile } = active;
+    const { access, closing, connection } = active;
     const { cache, scope } = access;
     if (this.#active !== active) return;
     try {
       // Also when the scope is about to be closed: the next start must not load everything once more.
-      if (firstLoadFile !== null && cache.activeGeneration(scope) !== null) {
-        await endFirstLoad(connection, firstLoadFile);
-        active.firstLoadFile = null;
-      }
+      if (cache.activeGeneration(scope) !== null) await this.#endFirstLoad(active);
       if (closing.aborted) return;
       await cache.cleanupRetiredGenerations({
         scope,
@@ -293,6 +295,12 @@ export class DesktopLocalDataRuntime {
     } catch (error) {
       this.#services.report('refresh', error);
     }
+  }
+
+  async #endFirstLoad(active: ActiveScope): Promise<void> {
+    if (active.firstLoadFile === null) return;
+    await endFirstLoad(active.connection, active.firstLoadFile);
+    active.firstLoadFile = null;
   }
 
   #purge(
