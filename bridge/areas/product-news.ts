@@ -1,4 +1,7 @@
-import { parseProjectCopyNotice } from '../../main/contracts/workspaces/project-copy-notice.ts';
+import {
+  parseMissedCopyNotices,
+  parseProjectCopyNotice,
+} from '../../main/contracts/workspaces/project-copy-notice.ts';
 import { parseWorkspaceRecoverySnapshot } from '../../main/contracts/workspaces/recovery.ts';
 import { parseAchievements } from '../../main/contracts/product-api/achievements/achievements.ts';
 import { parseAchievementUnlockedEvent } from '../../main/contracts/product-api/primitives/index.ts';
@@ -10,7 +13,7 @@ import { parseTaskLaunchNotice } from '../../main/contracts/ipc/task-launch-noti
 import type { DesktopCalls } from '../ipc.ts';
 
 /** What the product tells unasked. */
-export function productNews({ hear }: DesktopCalls) {
+export function productNews({ ask, hear }: DesktopCalls) {
   return {
     onRuntimeChanged: hear(CHANNELS.productRuntimeChanged, parseRuntimeHealth),
     onUpdaterChanged: hear(CHANNELS.productUpdaterChanged, parseUpdaterView),
@@ -18,6 +21,8 @@ export function productNews({ hear }: DesktopCalls) {
     onTaskLaunchNotice: hear(CHANNELS.productTaskLaunchNotice, parseTaskLaunchNotice),
     onProjectMoveProgress: hear(CHANNELS.productProjectMoveProgress, parseProjectMoveProgress),
     onProjectCopyNotice: hear(CHANNELS.productProjectCopyNotice, parseProjectCopyNotice),
+    /** Each is answered once. */
+    missedCopyNotices: () => ask(CHANNELS.productMissedCopyNotices, parseMissedCopyNotices),
     onAchievementsChanged: hear(CHANNELS.productAchievementsChanged, parseAchievements),
     onAchievementUnlocked: hear(CHANNELS.productAchievementUnlocked, parseAchievementUnlockedEvent),
   };

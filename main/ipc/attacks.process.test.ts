@@ -171,7 +171,7 @@ test('every channel goes through the bridge to its handler and back', async () =
   );
   const reached = [...requests.keys(), ...Object.keys(expected), DESKTOP.rendererMounted];
   expect(reached.toSorted()).toEqual(all.toSorted());
-  expect(all).toHaveLength(89);
+  expect(all).toHaveLength(90);
   close();
   touched.length = 0;
 });

@@ -21,13 +21,15 @@ export function assertTrustedSender({ page, frame }: Sender, { getWindow, target
   if (!trusted) throw new UntrustedIpcSenderError();
 }
 
-/** Tells the product window, or nobody: a value is never kept for later nor shown to another page. */
+/** Tells the product window, or nobody: no other page is ever shown the value. Returns whether there was one to tell. */
 export function sendToTrustedRenderer(
   { getWindow, target }: TrustedWindow,
   channel: string,
   value: unknown,
-): void {
+): boolean {
   const window = getWindow();
-  if (!window || window.destroyed || window.page.destroyed) return;
-  if (isAllowedRendererNavigation(window.page.address, target)) window.page.push(channel, value);
+  if (!window || window.destroyed || window.page.destroyed) return false;
+  if (!isAllowedRendererNavigation(window.page.address, target)) return false;
+  window.page.push(channel, value);
+  return true;
 }

@@ -588,7 +588,7 @@ describe('a scheduled mail', () => {
     [{ kind: 'refuse', text: 'Mailbox full' }, 'rejected', 0],
     [{ kind: 'close', when: 'after' }, 'interrupted', 1],
   ] as const)('that meets %j is reported as %s and never sent again', async ([action, reason, count]) => {
-    const { control, scheduler, dispatch, states, arrived, notices } = await scheduled();
+    const { ask, control, scheduler, dispatch, states, arrived, notices } = await scheduled();
     await control.fail({ path: GATEWAY, tool: 'gmail_send_email', action });
     await dispatch(15 * MINUTE);
     expect([await states(), notices, (await arrived('Cups')).length]).toEqual([
@@ -597,6 +597,8 @@ describe('a scheduled mail', () => {
       count,
     ]);
     expect(scheduler.delays).toEqual([5 * MINUTE]);
+    // A window that opens later reads them.
+    expect(await ask('failedSends')).toEqual(notices);
   });
 
   test.for([

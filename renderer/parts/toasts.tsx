@@ -28,6 +28,8 @@ const SHOWN = 3;
 const LEAVES_AFTER_MS = 6_000;
 const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, critical: CircleAlert };
 
+const stays = ({ tone }: Toast) => tone === 'warning' || tone === 'critical';
+
 const ToastContext = createContext<(toast: Toast) => void>(() => undefined);
 
 /** Shows one sentence at the window's lower edge. */
@@ -46,7 +48,10 @@ export function ToastProvider({ children }: { readonly children: ReactNode }) {
       const entry = { ...toast, id: nextId.current };
       // Repeating one warning must not push the others out.
       const differs = (other: Toast) => other.text !== toast.text || other.action !== undefined;
-      setToasts((current) => [entry, ...current.filter(differs)].slice(0, SHOWN));
+      setToasts((current) =>
+        // What stays waits behind the others until there is room, and only what passes by itself is dropped.
+        [entry, ...current.filter(differs)].filter((other, depth) => depth < SHOWN || stays(other)),
+      );
       toast.until?.addEventListener('abort', () => dismiss(entry.id));
     },
     [dismiss],
@@ -56,6 +61,7 @@ export function ToastProvider({ children }: { readonly children: ReactNode }) {
       {children}
       <div className={css.region} role="region" aria-label={t('shell.notices')} aria-live="polite">
         {toasts
+          .slice(0, SHOWN)
           .map((toast, depth) => <ToastCard key={toast.id} toast={toast} depth={depth} onDismiss={dismiss} />)
           .toReversed()}
       </div>
@@ -74,12 +80,12 @@ function ToastCard({ toast, depth, onDismiss }: ToastCardProps) {
   const { t } = useTexts();
   const { id, tone, text, mark, action } = toast;
   const [held, setHeld] = useState(false);
-  const stays = tone === 'warning' || tone === 'critical';
+  const passes = !stays(toast);
   useEffect(() => {
-    if (stays || held) return undefined;
+    if (!passes || held) return undefined;
     const timer = setTimeout(() => onDismiss(id), LEAVES_AFTER_MS);
     return () => clearTimeout(timer);
-  }, [stays, held, id, onDismiss]);
+  }, [passes, held, id, onDismiss]);
   const cameFrom = useRef<EventTarget | null>(null);
   const leave = () => {
     const before = cameFrom.current;

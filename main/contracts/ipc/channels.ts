@@ -58,6 +58,7 @@ export const DESKTOP_IPC_CHANNELS = Object.freeze({
   productTaskLaunchNotice: 'ostrel:product:task-launch-notice',
   productProjectMoveProgress: 'ostrel:product:project-move-progress',
   productProjectCopyNotice: 'ostrel:product:project-copy-notice',
+  productMissedCopyNotices: 'ostrel:product:missed-copy-notices',
   productAchievementUnlocked: 'ostrel:product:achievement-unlocked',
   productUpdaterChanged: 'ostrel:product:updater-changed',
   mailCalendarChanged: 'ostrel:mail-calendar:changed',

@@ -29,6 +29,7 @@ import {
   parseMailSendResult,
   parseMailThread,
 } from './mail-records.ts';
+import { parseMailOutboxNotices } from './notices.ts';
 import {
   parseMailAttachmentRequest,
   parseMailDraft,
@@ -63,6 +64,8 @@ export const MAIL_CALENDAR_METHODS = {
   send: { input: parseMailDraft, result: parseMailSendResult },
   saveDraft: { input: parseMailDraft, result: parseMailSaveDraftResult },
   cancelScheduled: { input: only('scheduled', 'queuedId', parseMailCalendarId), result: parseNoResult },
+  /** The scheduled mail that did not go out, of all accounts, also those that are no longer connected. */
+  failedSends: { input: parseNoInput, result: parseMailOutboxNotices },
   downloadAttachment: { input: parseMailAttachmentRequest, result: parseMailDownloadedPath },
   revealDownload: { input: only('reveal', 'path', parseMailDownloadedPath), result: parseNoResult },
   inlineImages: { input: parseMailInlineImagesRequest, result: parseMailInlineImages },

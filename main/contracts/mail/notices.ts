@@ -1,4 +1,4 @@
-import { boundedText, strictRecord } from '../values/strict-records.ts';
+import { boundedText, listOf, strictRecord } from '../values/strict-records.ts';
 import { parseMailCalendarId, parseMailCalendarScope, parseMailCalendarTimestamp } from './fields.ts';
 import { parseMailOutboxFailure } from './mail-records.ts';
 
@@ -15,4 +15,6 @@ export const parseMailOutboxNotice = strictRecord('outbox notice', {
   subject: boundedText('subject', 2048),
   reason: parseMailOutboxFailure,
 });
+export const MAX_OUTBOX_NOTICES = 100;
+export const parseMailOutboxNotices = listOf('outbox notices', MAX_OUTBOX_NOTICES, parseMailOutboxNotice);
 export type MailOutboxNotice = ReturnType<typeof parseMailOutboxNotice>;

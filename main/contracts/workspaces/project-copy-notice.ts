@@ -27,6 +27,8 @@ const readNotice = strictRecord(
 /** Says which files of a copied cloud folder need the member's attention. */
 export type ProjectCopyNotice = ReturnType<typeof readNotice>;
 
+export const MAX_MISSED_COPY_NOTICES = 20;
+
 export function parseProjectCopyNotice(value: unknown): ProjectCopyNotice {
   const notice = readNotice(value);
   const { sideBySide, notSent, failed } = notice;
@@ -35,3 +37,10 @@ export function parseProjectCopyNotice(value: unknown): ProjectCopyNotice {
   }
   return notice;
 }
+
+/** Those that came while no window was open. */
+export const parseMissedCopyNotices = listOf(
+  'missed project copy notices',
+  MAX_MISSED_COPY_NOTICES,
+  parseProjectCopyNotice,
+);

@@ -66,8 +66,9 @@ export class WindowChannels {
     assertTrustedSender(sender, this.#window);
   }
 
-  push(channel: string, value: unknown): void {
-    sendToTrustedRenderer(this.#window, channel, value);
+  /** Returns false while no window is open. */
+  push(channel: string, value: unknown): boolean {
+    return sendToTrustedRenderer(this.#window, channel, value);
   }
 
   /** Pushes what a service tells, as long as the channels are open. */
@@ -76,16 +77,21 @@ export class WindowChannels {
   }
 
   /** Pushes only what the record accepts. A refused value is dropped: the window could not use it either. */
-  followChecked(channel: string, parse: Reader<unknown>, source: Source): void {
+  followChecked<Value>(
+    channel: string,
+    parse: Reader<Value>,
+    source: Source,
+    onMissed?: (value: Value) => void,
+  ): void {
     const tell = (value: unknown) => {
-      let checked: unknown;
+      let checked: Value;
       try {
         checked = parse(value);
       } catch {
         this.#record({ level: 'error', component: 'ipc', code: 'invalid-response' });
         return;
       }
-      this.push(channel, checked);
+      if (!this.push(channel, checked)) onMissed?.(checked);
     };
     this.#closings.push(source(tell));
   }

@@ -1,6 +1,10 @@
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import type { ProductApplication } from '../../contracts/product-api/application.ts';
-import { parseProjectCopyNotice } from '../../contracts/workspaces/project-copy-notice.ts';
+import {
+  MAX_MISSED_COPY_NOTICES,
+  parseProjectCopyNotice,
+  type ProjectCopyNotice,
+} from '../../contracts/workspaces/project-copy-notice.ts';
 import { parseWorkspaceRecoverySnapshot } from '../../contracts/workspaces/recovery.ts';
 import { productCancelled, productOk } from '../../contracts/product/result.ts';
 import { diagnoseProductRequest } from '../../support/request-diagnostics.ts';
@@ -20,6 +24,7 @@ import { parseRuntimeHealth } from '../../contracts/product-api/system/runtime-h
 import { parseUpdaterView } from '../../contracts/product-api/system/updater.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
 import { ipcSuccess } from '../../contracts/ipc/envelope.ts';
+import { parseGetBootstrapRequest } from '../../contracts/ipc/desktop-requests.ts';
 import { parseTaskLaunchNotice } from '../../contracts/ipc/task-launch-notice.ts';
 import type { WindowChannels } from './channels.ts';
 import { onDocumentEnd } from './documents.ts';
@@ -39,6 +44,17 @@ interface ProductHandlerOptions {
   readonly record: RecordDiagnostic;
 }
 
+/** No later pass names the same files again, so those of which no window was told wait for the next one. */
+function serveCopyNotices(channels: WindowChannels, product: ProductApplication): void {
+  const missed: ProjectCopyNotice[] = [];
+  const source = product.subscribeProjectCopyNotices.bind(product);
+  channels.followChecked(CHANNELS.productProjectCopyNotice, parseProjectCopyNotice, source, (notice) => {
+    missed.push(notice);
+    missed.splice(0, missed.length - MAX_MISSED_COPY_NOTICES);
+  });
+  channels.serve(CHANNELS.productMissedCopyNotices, parseGetBootstrapRequest, () => missed.splice(0));
+}
+
 /** What the product tells the window unasked. */
 const PUSHES = [
   [CHANNELS.productRuntimeChanged, 'subscribeRuntime', parseRuntimeHealth],
@@ -46,7 +62,6 @@ const PUSHES = [
   [CHANNELS.workspaceRecoveryChanged, 'subscribeWorkspaceRecovery', parseWorkspaceRecoverySnapshot],
   [CHANNELS.productTaskLaunchNotice, 'subscribeTaskLaunchNotices', parseTaskLaunchNotice],
   [CHANNELS.productProjectMoveProgress, 'subscribeProjectMoveProgress', parseProjectMoveProgress],
-  [CHANNELS.productProjectCopyNotice, 'subscribeProjectCopyNotices', parseProjectCopyNotice],
   [CHANNELS.productAchievementUnlocked, 'subscribeAchievementUnlocked', parseAchievementUnlockedEvent],
   [CHANNELS.productAchievementsChanged, 'subscribeAchievements', null],
 ] as const;
@@ -79,9 +94,10 @@ export class ProductHandlers {
     );
     for (const [channel, subscription, parse] of PUSHES) {
       const source = product[subscription].bind(product);
-      if (parse) channels.followChecked(channel, parse, source);
+      if (parse) channels.followChecked<unknown>(channel, parse, source);
       else channels.follow(channel, source);
     }
+    serveCopyNotices(channels, product);
   }
 
   close(): void {

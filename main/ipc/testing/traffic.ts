@@ -41,6 +41,7 @@ export const CALLS: Readonly<Record<string, string>> = {
   "desktop.reportRendererError({ kind: 'uncaught', surface: 'app', errorName: 'Error', frames: [] })": 'ok',
   'desktop.cancelAuthRecovery()': 'ok',
   "desktop.product['product.capabilities']({})": 'ok',
+  'desktop.missedCopyNotices()': 'ok',
   [`desktop.previews.run({ previewId: 'p', bounds: ${bounds} })`]: 'preview-unavailable',
   [`desktop.previews.setBounds({ previewSessionId: 'p', bounds: ${bounds} })`]: 'preview-unavailable',
   [`desktop.previews.setView({ previewSessionId: 'p', bounds: ${bounds}, view: ${view} })`]:

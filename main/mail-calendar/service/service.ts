@@ -63,6 +63,7 @@ export class MailCalendarService {
       send: (draft) => sender.send(draft),
       saveDraft: (draft) => sender.saveDraft(draft),
       cancelScheduled: (queuedId) => sender.cancelScheduled(queuedId),
+      failedSends: () => sender.failedSends(),
       downloadAttachment: (request) => downloadAttachment(context, lists, request),
       revealDownload: (path) => options.files.reveal(path),
       inlineImages: (request) => inlineImages(context, lists, request),

@@ -46,6 +46,10 @@ export class OutboxStore {
     return this.#items("account_id = @accountId AND state <> 'sent'", { accountId });
   }
 
+  failedOutbox(limit: number): OutboxItem[] {
+    return this.#items("state = 'failed'", {}, limit);
+  }
+
   /** The mail that has been due the longest, other than those named. */
   nextDue(now: string, except: readonly string[] = []): OutboxItem | null {
     const condition = `state = 'scheduled' AND send_at <= @now AND id NOT ${inList('except')}`;

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { ProjectCopyNotice } from '../../../main/contracts/workspaces/project-copy-notice.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading, useRuntime } from '../../data/context.tsx';
+import { settlePlain } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
@@ -30,6 +31,11 @@ export function CopyNotices() {
     });
   });
   useEffect(() => desktop.onProjectCopyNotice((notice) => announce(notice)), [desktop]);
+  useEffect(() => {
+    void settlePlain(desktop.missedCopyNotices()).then((missed) => {
+      if (missed.ok) for (const notice of missed.value) announce(notice);
+    });
+  }, [desktop]);
 
   if (!shown || !isOwn(shown)) return null;
   const close = () => setShown(null);
