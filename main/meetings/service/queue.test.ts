@@ -77,9 +77,33 @@ test.each<[string, (harness: Harness) => unknown]>([
   expect(harness.words(id)).toEqual(['you-0', 'you-1']);
 });
 
+test('a recording outlasts a speech program that cannot run, and is transcribed whole once it can', async () => {
+  const before = await meetingsHarness();
+  const id = await before.begin();
+  before.speak(id, BATCH + OVERLAP);
+  await vi.waitUntil(() => before.store.transcriptionBatches(id).length > 0, { timeout: 20_000 });
+  failBatches(before, /./);
+  before.speak(id, 600 - BATCH - OVERLAP);
+  await before.service.stop();
+  await before.settled();
+  const broken = { transcribe: () => Promise.reject(new Error('The program cannot run.')) };
+  for (let start = 0; start < 5; start += 1) {
+    const later = await meetingsHarness({ transcriber: broken }, before.folder);
+    await later.settled();
+    await retry(later, id);
+    expect(later.store.get(id)).toMatchObject({ status: 'transcribing', transcriptionStalls: 0 });
+    await later.service.dispose();
+  }
+  const repaired = await meetingsHarness({}, before.folder);
+  await repaired.settled();
+  expect(repaired.words(id)).toEqual(
+    Array.from({ length: Math.ceil(600 / BATCH) }, (_, index) => `you-${index}`),
+  );
+});
+
 test.each([
   [/-[123]/, { status: 'transcribed' }, ['you-0', 'you-4']],
-  [/./, { status: 'failed', failure: 'transcription_failed' }, undefined],
+  [/-[1-4]/, { status: 'transcribed' }, ['you-0']],
 ])('the last try skips the stuck batches %s and goes on to the end', async (stuck, outcome, words) => {
   const harness = await meetingsHarness();
   failBatches(harness, stuck);

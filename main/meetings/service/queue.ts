@@ -95,9 +95,10 @@ export class TranscriptionQueue {
             this.#record(`meeting-transcription-batch-${outcome}`);
         },
       });
-    } catch {
-      // A full disk or a locked database says nothing about the audio, which is kept for the next try.
-      return this.#stall(meetingId);
+    } catch (error) {
+      // A speech program that cannot run, a full disk or a locked database says nothing about the audio.
+      const isAudioAtFault = error instanceof MeetingTranscriptionStalledError && error.isAudioAtFault;
+      return isAudioAtFault ? this.#stall(meetingId) : this.#record('meeting-transcription-postponed');
     }
 
     const batches = store.transcriptionBatches(meetingId);

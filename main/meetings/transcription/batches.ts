@@ -22,11 +22,14 @@ export class MeetingTranscriptionStalledError extends Error {
   override readonly name = 'MeetingTranscriptionStalledError';
   readonly source: MeetingSource;
   readonly batchIndex: number;
+  /** False when the speech program has managed nothing, so that the audio may be sound. */
+  readonly isAudioAtFault: boolean;
 
-  constructor(source: MeetingSource, batchIndex: number, cause: unknown) {
-    super(`Meeting transcription stalled at ${source} batch ${batchIndex}`, { cause });
+  constructor({ source, index }: TranscriptionBatch, isAudioAtFault: boolean, cause: unknown) {
+    super(`Meeting transcription stalled at ${source} batch ${index}`, { cause });
     this.source = source;
-    this.batchIndex = batchIndex;
+    this.batchIndex = index;
+    this.isAudioAtFault = isAudioAtFault;
   }
 }
 
@@ -37,7 +40,7 @@ export interface MeetingTranscriptionOptions {
   readonly signal: AbortSignal;
   /** The live pass: only batches whose whole window is on disk. */
   readonly completeOnly?: boolean;
-  /** The last try: batches that keep failing are saved as skipped, and the run goes on to the end. */
+  /** The last try: the run goes on to the end, whatever fails on the way. */
   readonly neverStall?: boolean;
   readonly progress?: TranscriptionProgress;
   readonly onBatch?: (batch: TranscriptionBatch) => void;
@@ -53,48 +56,79 @@ function finishedRun(batches: readonly TranscriptionBatch[]): TranscriptionBatch
   return batches.toSorted((a, b) => a.index - b.index).filter(({ index }, place) => index === place);
 }
 
+/** What is known of the speech program while a pass runs. */
+interface Pass extends MeetingTranscriptionOptions {
+  /** Given up only once the program has managed another batch: then the fault lies in their audio. */
+  readonly failed: { readonly batch: TranscriptionBatch; readonly failure: unknown }[];
+  hasManaged: boolean;
+}
+
 export async function transcribeMeetingSources(
   options: MeetingTranscriptionOptions,
 ): Promise<TranscriptLine[]> {
+  const pass: Pass = { ...options, failed: [], hasManaged: false };
   const lines: TranscriptLine[][] = [];
-  for (const audio of options.sources) lines.push(await transcribeSource(options, audio));
+  for (const audio of options.sources) lines.push(await transcribeSource(pass, audio));
+  const last = pass.failed.at(-1);
+  if (last && !options.completeOnly) {
+    if (!(await canTranscribe(pass)))
+      throw new MeetingTranscriptionStalledError(last.batch, false, last.failure);
+    giveUpFailed(pass);
+  }
   return mergeTranscriptLines(lines.flat());
 }
 
-async function transcribeSource(
-  options: MeetingTranscriptionOptions,
-  audio: MeetingAudioSource,
-): Promise<TranscriptLine[]> {
-  const { completeOnly, neverStall, progress, onBatch, signal } = options;
+async function transcribeSource(pass: Pass, audio: MeetingAudioSource): Promise<TranscriptLine[]> {
+  const { completeOnly, neverStall, progress, onBatch, signal, failed } = pass;
   const { source, sampleCount } = audio;
   const resumed = finishedRun(progress?.finished(source) ?? []);
   const lines = resumed.flatMap((batch) => batch.lines);
   const count = completeOnly ? finishedBatches(sampleCount) : Math.ceil(sampleCount / BATCH_SAMPLES);
-  // Saved only once a later batch shows that the fault lay in their audio and not in the model.
-  const skipped: TranscriptionBatch[] = [];
-  const saveSkipped = () => {
-    for (const batch of skipped.splice(0)) progress?.save(batch);
-  };
+  let failures = 0;
 
   for (let index = resumed.length; index < count; index++) {
     signal.throwIfAborted();
-    const result = await attemptBatch(options, audio, index);
+    const result = await attemptBatch(pass, audio, index);
     if (result === 'end') break;
     if ('failure' in result) {
       const batch: TranscriptionBatch = { source, index, outcome: 'skipped', lines: [] };
-      skipped.push(batch);
+      failed.push({ batch, failure: result.failure });
       onBatch?.(batch);
-      if (neverStall) saveSkipped();
-      if (skipped.length < MEETING_CONSECUTIVE_SKIPS_TO_STALL) continue;
-      throw new MeetingTranscriptionStalledError(source, index, result.failure);
+      failures += 1;
+      if (neverStall || failures < MEETING_CONSECUTIVE_SKIPS_TO_STALL) continue;
+      throw new MeetingTranscriptionStalledError(
+        batch,
+        !completeOnly && (await canTranscribe(pass)),
+        result.failure,
+      );
     }
-    saveSkipped();
+    // Silence is never handed to the program, and so proves nothing.
+    if (result.outcome !== 'silent') {
+      pass.hasManaged = true;
+      failures = 0;
+      giveUpFailed(pass);
+    }
     progress?.save(result);
     lines.push(...result.lines);
     onBatch?.(result);
   }
-  if (!completeOnly) saveSkipped();
   return lines;
+}
+
+function giveUpFailed({ failed, progress }: Pass): void {
+  for (const { batch } of failed.splice(0)) progress?.save(batch);
+}
+
+/** When all that was left has failed, the program is tried on a batch that it managed in an earlier pass. */
+async function canTranscribe(pass: Pass): Promise<boolean> {
+  for (const audio of pass.hasManaged ? [] : pass.sources) {
+    const known = pass.progress?.finished(audio.source).find(({ lines }) => lines.length > 0);
+    if (!known) continue;
+    const result = await attemptBatch(pass, audio, known.index);
+    pass.hasManaged = result !== 'end' && !('failure' in result);
+    break;
+  }
+  return pass.hasManaged;
 }
 
 async function attemptBatch(options: MeetingTranscriptionOptions, audio: MeetingAudioSource, index: number) {
