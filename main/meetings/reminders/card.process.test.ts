@@ -126,6 +126,32 @@ test('a member joins, records, is asked whether it has ended, and stops', async 
   await eventually(cards).toEqual([]);
 });
 
+test('what concerns the running recording comes before a waiting reminder, which goes with its meeting', async () => {
+  const endsAt = new Date(Date.now() + 20_000).toISOString();
+  const world = remindOf(
+    event('brief', Date.now() + 15_000, { endsAt }),
+    event('lease', inMinutes(8)),
+    event('next', inMinutes(9)),
+  );
+  reminders.setRecording(RECORDING);
+  await shown().toContain('brief');
+  reminders.setQuiet(true, inMinutes(1));
+  await shown().toMatch(/Recording stops in \d+ s/);
+  await card().click('button', 'Keep recording');
+  await shown().toContain('brief');
+  expect(world.log).toEqual(['keep']);
+  reminders.showRecording();
+  await shown().toMatch(/Recording\s+1:02:\d\d/);
+  await card().click('button', 'Close');
+
+  await shown().toContain('brief');
+  await eventually(() => Date.now() > Date.parse(endsAt)).toBe(true);
+  for (const delay of world.timers.delays.filter((one) => one <= 20_000)) await world.timers.expire(delay);
+  await shown().toContain('lease');
+  reminders.setRecording({ ...RECORDING, eventId: 'lease', meetingId: 'm2' });
+  await shown().toContain('next');
+});
+
 test('a meeting without a video link can be recorded, but not joined', async () => {
   const world = remindOf(event('Tasting', inMinutes(9), { videoUrl: null }));
   await shown().toMatch(/Tasting[^]*Record\s+Snooze$/);

@@ -1,12 +1,15 @@
 import type { RecordingState } from '../../contracts/meetings/records.ts';
 import type { MeetingReminderAction, MeetingReminderTexts } from '../../contracts/meetings/reminder.ts';
+import { DAY_MS } from '../../contracts/values/wall-time.ts';
 import type { Clock } from '../../support/clock.ts';
+import type { Scheduler } from '../../support/deadline.ts';
 import { recordingView, reminderView, type LiveRecording, type QuietQuestion } from './card-view.ts';
 import { MeetingReminderWindow, type CardWindowOptions } from './card-window.ts';
 import { byStart, hasEnded, type MeetingReminder } from './planner.ts';
 
 export interface CardOptions extends CardWindowOptions {
   readonly now: Clock;
+  readonly scheduler: Scheduler;
   readonly locale: () => string;
   readonly text: () => MeetingReminderTexts;
   readonly remindToTellGuests: () => boolean;
@@ -26,13 +29,19 @@ interface Waiting extends MeetingReminder {
   notice: string;
 }
 
-/** Decides what the card shows: the earliest waiting reminder, else the recording if it is wanted, else nothing. */
+/**
+ * Decides what the card shows: a question about the recording, or the recording when it was asked for, before the earliest
+ * waiting reminder; else the recording if it is wanted, else nothing.
+ */
 export class MeetingReminderCard {
   readonly #options: CardOptions;
   readonly #window: MeetingReminderWindow;
   #queue: readonly Waiting[] = [];
   #recording: LiveRecording | null = null;
   #isRecordingWanted = false;
+  /** Until the member has done something with it. */
+  #isRecordingAskedFor = false;
+  #cancelExpiry: (() => void) | undefined;
   #question: QuietQuestion | null = null;
   #isDisposed = false;
 
@@ -44,7 +53,7 @@ export class MeetingReminderCard {
         await this.#present();
       },
       closed: ({ reminderId, recording }) => {
-        if (recording) this.#isRecordingWanted = false;
+        if (recording) this.#hideRecording();
         else this.#remove(reminderId);
         void this.#present();
       },
@@ -52,8 +61,6 @@ export class MeetingReminderCard {
   }
 
   show(reminder: MeetingReminder): void {
-    const now = this.#options.now();
-    this.#queue = this.#queue.filter((waiting) => !(waiting.joined && hasEnded(waiting, now)));
     if (this.#queue.some(({ key }) => key === reminder.key)) return;
     this.#queue = [...this.#queue, { ...reminder, joined: false, notice: '' }].toSorted(byStart);
     void this.#present();
@@ -68,10 +75,13 @@ export class MeetingReminderCard {
     const before = recordingIdentity(this.#recording);
     this.#recording = state.kind === 'idle' ? null : state;
     if (!this.#recording) {
-      this.#isRecordingWanted = false;
+      this.#hideRecording();
       this.#question = null;
     }
-    if (recordingIdentity(this.#recording) !== before) void this.#present();
+    if (recordingIdentity(this.#recording) === before) return;
+    const eventId = this.#recording?.eventId ?? null;
+    this.#queue = this.#queue.filter(({ event }) => event.id !== eventId);
+    void this.#present();
   }
 
   setQuiet(quiet: boolean, stopsAt: number | null): void {
@@ -85,28 +95,47 @@ export class MeetingReminderCard {
   showRecording(): void {
     if (!this.#recording) return;
     this.#isRecordingWanted = true;
+    this.#isRecordingAskedFor = true;
     void this.#present();
   }
 
   dispose(): void {
     this.#isDisposed = true;
+    this.#cancelExpiry?.();
     this.#window.dispose();
   }
 
   /** Never rejects. */
   async #present(): Promise<void> {
+    this.#dropEnded();
     const [first] = this.#queue;
     try {
       const canRecord = first !== undefined && (await this.#options.canRecord().catch(() => false));
       // Whatever changed the queue meanwhile presents it too.
       if (this.#isDisposed || first !== this.#queue[0]) return;
-      if (first) await this.#showReminder(first, canRecord);
-      else if (this.#recording && this.#isRecordingWanted) {
-        await this.#window.show(recordingView(this.#recording, this.#question, this.#wording()));
-      } else this.#window.close();
+      const recording = this.#isRecordingWanted ? this.#recording : null;
+      if (recording && (!first || this.#question || this.#isRecordingAskedFor)) {
+        await this.#window.show(recordingView(recording, this.#question, this.#wording()));
+      } else if (first) await this.#showReminder(first, canRecord);
+      else this.#window.close();
     } catch {
       this.#options.diagnostics.record('meeting-reminder-open-failed');
     }
+  }
+
+  /** Now, and again when the next of their meetings ends. */
+  #dropEnded(): void {
+    const { now, scheduler } = this.#options;
+    this.#cancelExpiry?.();
+    this.#queue = this.#queue.filter((waiting) => !hasEnded(waiting, now()));
+    if (this.#isDisposed || this.#queue.length === 0) return;
+    const firstEnd = Math.min(...this.#queue.map(({ event }) => Date.parse(event.endsAt)));
+    this.#cancelExpiry = scheduler.schedule(Math.min(firstEnd - now(), DAY_MS), () => void this.#present());
+  }
+
+  #hideRecording(): void {
+    this.#isRecordingWanted = false;
+    this.#isRecordingAskedFor = false;
   }
 
   #showReminder(reminder: Waiting, canRecord: boolean): Promise<void> {
@@ -155,7 +184,8 @@ export class MeetingReminderCard {
 
   async #actOnRecording(action: MeetingReminderAction): Promise<void> {
     const { onRecordingAction, diagnostics } = this.#options;
-    if (action === 'dismiss') this.#isRecordingWanted = false;
+    this.#isRecordingAskedFor = false;
+    if (action === 'dismiss') this.#hideRecording();
     if (action === 'keep') this.#question = null;
     if (action === 'pause' || action === 'resume' || action === 'stop' || action === 'keep') {
       await onRecordingAction(action).catch(() => diagnostics.record(`meeting-recording-${action}-failed`));

@@ -199,11 +199,7 @@ export class MeetingRecorder {
       scheduler,
       onChange: () => this.#events.onStateChange(),
       onChunksLost: (source) => diagnostics.record(`meeting-capture-chunks-lost-${source}`),
-      onAutoStop: (reason) => {
-        const code = `meeting-recording-auto-stop-${reason}`;
-        if (reason === 'max_duration') this.#breakOff(code);
-        else this.#stopBecause(code);
-      },
+      onAutoStop: (reason) => this.#breakOff(`meeting-recording-auto-stop-${reason}`),
       onQuiet(quiet, stopsAtMs) {
         diagnostics.record(quiet ? 'meeting-quiet-asked' : 'meeting-quiet-ended');
         onQuiet(quiet, stopsAtMs);
@@ -248,15 +244,11 @@ export class MeetingRecorder {
     return { unavailable };
   }
 
-  /** The meeting may go on, and nobody was asked whether it is over. */
+  /** The meeting may go on, also when nobody has answered the question whether it is over. */
   #breakOff(code: string): void {
-    if (!this.#settleStop) this.#options.onBrokenOff();
-    this.#stopBecause(code);
-  }
-
-  #stopBecause(code: string): void {
     if (this.#settleStop) return;
-    const { diagnostics } = this.#options;
+    const { diagnostics, onBrokenOff } = this.#options;
+    onBrokenOff();
     diagnostics.record(code);
     this.stop().catch(() => diagnostics.record('meeting-recording-stop-failed'));
   }
