@@ -1,118 +1,172 @@
 // Names are held as Latin-1 text here, one character for each byte, so that names which are not UTF-8 survive.
-import { lstat, readdir, rmdir, unlink } from 'node:fs/promises';
+import { cp, lstat, mkdir, readdir, rename, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { isInside } from '../contained-path.ts';
-import { GitError } from './git.ts';
+import { removeTree } from '../remove-tree.ts';
 
 const ABSENT = '000000';
-const INNER_REPOSITORY = '160000';
+export const INNER_REPOSITORY = '160000';
 
 export interface SnapshotRepository {
   readonly workTree: string;
+  /** For files on their way back into the work tree. */
+  readonly staging: string;
   readonly run: (words: readonly string[], input?: Uint8Array) => Promise<Buffer>;
+}
+
+/** Snapshots around a turn, or around an earlier restore. */
+export interface SnapshotStep {
+  readonly before: string;
+  readonly after: string;
+}
+
+export interface RestoreRange {
+  /** A snapshot of the work tree as it is now. */
+  readonly current: string;
+  /** What is undone, oldest first. */
+  readonly steps: readonly SnapshotStep[];
+}
+
+/** Rejects when the file cannot be brought back from there; it then stays where it is. */
+export type MoveToTrash = (file: string) => Promise<void>;
+
+interface Entry {
+  readonly mode: string;
+  readonly object: string;
 }
 
 interface Change {
   readonly name: string;
-  readonly currentMode: string;
-  readonly targetMode: string;
-  readonly targetObject: string;
+  readonly current: Entry;
+  readonly target: Entry;
 }
 
-const splitAtZero = (output: Buffer) => output.toString('latin1').split('\0').slice(0, -1);
-const joinWithZero = (lines: readonly string[]) =>
+export const splitAtZero = (output: Buffer) => output.toString('latin1').split('\0').slice(0, -1);
+export const joinWithZero = (lines: readonly string[]) =>
   Buffer.from(lines.map((line) => `${line}\0`).join(''), 'latin1');
-const withParents = (name: string) => name.split('/').map((_, at, steps) => steps.slice(0, at + 1).join('/'));
+const isSame = (one: Entry, other: Entry) => one.mode === other.mode && one.object === other.object;
 const isIgnoreFile = ({ name }: Change) => path.posix.basename(name) === '.gitignore';
 
-export interface RestoreRange {
-  readonly target: string;
-  /** A snapshot of the work tree as it is now. */
-  readonly current: string;
-  /** Files that equal none of these snapshots were edited since, and are left as they are. */
-  readonly keepEditsSince?: readonly string[] | undefined;
-}
-
-export async function restoreFiles(repository: SnapshotRepository, range: RestoreRange) {
-  const { target, current, keepEditsSince = [] } = range;
-  const edited = await listEdits(repository, current, keepEditsSince);
-  const changes = (await listChanges(repository, target, current)).filter(
-    ({ name }) => !withParents(name).some((place) => edited.has(place)),
-  );
+/** Undoes the steps file by file, as far back as nobody else has changed the file. */
+export async function restoreFiles(
+  repository: SnapshotRepository,
+  range: RestoreRange,
+  moveToTrash: MoveToTrash,
+): Promise<void> {
+  const changes = await planChanges(repository, range);
   // The rules go back first: a file that was ignored then is missing from the target without being new.
-  await apply(repository, changes.filter(isIgnoreFile));
+  await apply(repository, changes.filter(isIgnoreFile), moveToTrash);
   const ignored = new Set(
     splitAtZero(await repository.run(['ls-files', '-z', '--cached', '--ignored', '--exclude-standard'])),
   );
-  await apply(
-    repository,
-    changes.filter((change) => !isIgnoreFile(change) && !ignored.has(change.name)),
-  );
+  const others = changes.filter((change) => !isIgnoreFile(change) && !ignored.has(change.name));
+  await apply(repository, others, moveToTrash);
 }
 
-async function listEdits(repository: SnapshotRepository, current: string, since: readonly string[]) {
-  let edited: Set<string> | undefined;
-  for (const snapshot of since) {
-    const changes = await listChanges(repository, current, snapshot);
-    const written = new Set(
-      changes.filter(({ targetMode }) => targetMode !== ABSENT).map(({ name }) => name),
-    );
-    edited = edited?.intersection(written) ?? written;
+async function planChanges(repository: SnapshotRepository, { current, steps }: RestoreRange) {
+  const planned = new Map<string, Change>();
+  const changedSince = new Set<string>();
+  for (const { before, after } of steps.toReversed()) {
+    if (before === after) continue;
+    const since = await differences(repository, after, current);
+    for (const [name, [earlier, later]] of await differences(repository, before, after)) {
+      const now = since.get(name)?.[1] ?? later;
+      const reached = planned.get(name)?.target ?? now;
+      if (changedSince.has(name) || isSame(reached, earlier)) continue;
+      if (isSame(reached, later)) planned.set(name, { name, current: now, target: earlier });
+      else changedSince.add(name);
+    }
   }
-  return edited ?? new Set<string>();
-}
-
-async function listChanges({ run, workTree }: SnapshotRepository, target: string, current: string) {
-  const fields = splitAtZero(await run(['diff-tree', '-r', '-z', '--no-renames', current, target]));
-  const changes: Change[] = [];
-  for (let index = 0; index < fields.length; index += 2) {
-    const [currentMode = '', targetMode = '', , targetObject = ''] = fields[index]!.slice(1).split(' ');
-    changes.push({ name: fields[index + 1]!, currentMode, targetMode, targetObject });
-  }
+  const changes = [...planned.values()].filter(({ current: now, target }) => !isSame(now, target));
   // An inner repository's content is in no snapshot, so nothing there could be brought back.
-  const inner = changes.filter(({ currentMode }) => currentMode === INNER_REPOSITORY);
+  const inner = changes.filter((change) => change.current.mode === INNER_REPOSITORY);
   return changes.filter(
-    ({ name, targetMode }) =>
-      targetMode !== INNER_REPOSITORY &&
-      !inner.some((repository) => `${name}/`.startsWith(`${repository.name}/`)) &&
-      isInside(workTree, path.resolve(workTree, name)),
+    ({ name, target }) =>
+      target.mode !== INNER_REPOSITORY &&
+      !inner.some((one) => `${name}/`.startsWith(`${one.name}/`)) &&
+      isInside(repository.workTree, path.resolve(repository.workTree, name)),
   );
+}
+
+async function differences({ run }: SnapshotRepository, from: string, to: string) {
+  const found = new Map<string, readonly [Entry, Entry]>();
+  if (from === to) return found;
+  const fields = splitAtZero(await run(['diff-tree', '-r', '-z', '--no-renames', from, to]));
+  for (let index = 0; index < fields.length; index += 2) {
+    const [fromMode = '', toMode = '', fromObject = '', toObject = ''] = fields[index]!.slice(1).split(' ');
+    found.set(fields[index + 1]!, [
+      { mode: fromMode, object: fromObject },
+      { mode: toMode, object: toObject },
+    ]);
+  }
+  return found;
 }
 
 /** A file that cannot be removed or written stays as it is, and the others go on. */
-async function apply({ run, workTree }: SnapshotRepository, changes: readonly Change[]): Promise<void> {
-  const place = (name: string) =>
-    Buffer.concat([Buffer.from(workTree + path.sep), Buffer.from(name, 'latin1')]);
-  // Removals first, for a file may stand where a folder comes back.
-  for (const { name, targetMode } of changes) {
-    if (targetMode === ABSENT) await unlink(place(name)).catch(() => undefined);
+async function apply(
+  { run, workTree, staging }: SnapshotRepository,
+  changes: readonly Change[],
+  moveToTrash: MoveToTrash,
+): Promise<void> {
+  const writes = changes.filter(({ target }) => target.mode !== ABSENT);
+  await removeTree(staging);
+  try {
+    if (writes.length > 0) {
+      const entries = writes.map(({ name, target }) => `${target.mode} ${target.object}\t${name}`);
+      await run(['update-index', '-z', '--index-info'], joinWithZero(entries));
+      const names = joinWithZero(writes.map(({ name }) => name));
+      await run(['checkout-index', '-z', '--stdin', `--prefix=${staging}/`], names);
+    }
+    // Removals first, for a file may stand where a folder comes back.
+    for (const { name, target } of changes) {
+      if (target.mode !== ABSENT) continue;
+      await clearFile(workTree, name, moveToTrash).catch(() => undefined);
+    }
+    for (const { name } of writes) {
+      await makeRoom(workTree, name, moveToTrash)
+        .then(() => moveInto(placeOf(staging, name), placeOf(workTree, name)))
+        .catch(() => undefined);
+    }
+  } finally {
+    await removeTree(staging);
   }
-  const writes: Change[] = [];
-  for (const change of changes) {
-    if (change.targetMode !== ABSENT && (await makeRoom(place(change.name)))) writes.push(change);
-  }
-  if (writes.length === 0) return;
-  const entries = writes.map(
-    ({ name, targetMode, targetObject }) => `${targetMode} ${targetObject}\t${name}`,
-  );
-  await run(['update-index', '-z', '--index-info'], joinWithZero(entries));
-  await run(
-    ['checkout-index', '--force', '-z', '--stdin'],
-    joinWithZero(writes.map(({ name }) => name)),
-  ).catch((error: unknown) => {
-    if (!(error instanceof GitError) || error.exitCode === null) throw error;
-  });
 }
 
-/** Git would delete a folder in a file's place with all that is in it. It only gives way when it holds no file. */
-async function makeRoom(place: Buffer): Promise<boolean> {
-  const facts = await lstat(place).catch(() => null);
-  if (!facts?.isDirectory()) return true;
-  return removeEmptyTree(place).then(
-    () => true,
-    () => false,
-  );
+function placeOf(folder: string, name: string): Buffer {
+  return Buffer.concat([Buffer.from(folder + path.sep), Buffer.from(name, 'latin1')]);
 }
+
+async function makeRoom(workTree: string, name: string, moveToTrash: MoveToTrash): Promise<void> {
+  for (const folder of foldersOf(name)) {
+    await mkdir(placeOf(workTree, folder)).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EEXIST') throw error;
+    });
+  }
+  const place = placeOf(workTree, name);
+  // A folder only gives way when it holds no file.
+  if ((await lstat(place).catch(() => null))?.isDirectory()) return removeEmptyTree(place);
+  await clearFile(workTree, name, moveToTrash);
+}
+
+/** Rejects when something has to stay there. */
+async function clearFile(workTree: string, name: string, moveToTrash: MoveToTrash): Promise<void> {
+  for (const folder of foldersOf(name)) {
+    // A link could lead out of the work tree.
+    if (!(await lstat(placeOf(workTree, folder))).isDirectory()) throw new Error('Something else is there.');
+  }
+  const place = placeOf(workTree, name);
+  const facts = await lstat(place).catch(() => null);
+  if (facts === null) return;
+  const file = place.toString();
+  if (facts.isDirectory() || !Buffer.from(file).equals(place)) throw new Error('The Trash cannot take it.');
+  await moveToTrash(file);
+}
+
+const foldersOf = (name: string) =>
+  name
+    .split('/')
+    .slice(0, -1)
+    .map((_, at, steps) => steps.slice(0, at + 1).join('/'));
 
 async function removeEmptyTree(folder: Buffer): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true, encoding: 'buffer' })) {
@@ -120,4 +174,13 @@ async function removeEmptyTree(folder: Buffer): Promise<void> {
       await removeEmptyTree(Buffer.concat([folder, Buffer.from(path.sep), entry.name]));
   }
   await rmdir(folder);
+}
+
+async function moveInto(file: Buffer, place: Buffer): Promise<void> {
+  try {
+    await rename(file, place);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+    await cp(file.toString(), place.toString(), { verbatimSymlinks: true });
+  }
 }

@@ -4,6 +4,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { expect, test } from 'vitest';
 import { testFolder } from '../testing/folder.ts';
+import { moveToTrash } from '../trash.ts';
 import { execGit, GitError, gitEnvironment, type GitRunner } from './git.ts';
 import { WorkTreeSnapshots } from './snapshots.ts';
 
@@ -28,9 +29,11 @@ function setUp(wrap: (git: GitRunner, environment: NodeJS.ProcessEnv) => GitRunn
   const [folder, root] = [path.join(base, 'work'), path.join(base, 'snapshots')];
   const env = gitEnvironment({ PATH: process.env['PATH'], HOME: path.join(base, 'home') });
   const sh = (script: string) => execFileSync('bash', ['-ec', script], { cwd: folder, env, stdio: 'pipe' });
-  const snapshots = new WorkTreeSnapshots(root, wrap(execGit(env), env));
+  const trash = path.join(base, 'trash');
+  const snapshots = new WorkTreeSnapshots(root, wrap(execGit(env), env), (file) => moveToTrash(file, trash));
   const track = async (place = folder) => (await snapshots.track(place))!;
-  return { base, folder, root, sh, snapshots, track };
+  const trashed = () => (existsSync(trash) ? readdirSync(path.join(trash, 'files')).toSorted() : []);
+  return { base, folder, root, sh, snapshots, track, trashed };
 }
 
 test.for([
@@ -51,6 +54,8 @@ test.for([
     'odd names',
     String.raw`for name in '*' ':(top)x' '-rf' ' a ' 'é"\' $'two\nlines' $'\xff\xfe' same; do echo a > "./$name"; done`,
     String.raw`for name in '*' ':(top)x' '-rf' ' a ' 'é"\' $'two\nlines' $'\xff\xfe' $'\xfd' '?ame'; do echo b > "./$name"; done`,
+    // The Trash takes no name that is not UTF-8.
+    { '\xff\xfe': '- b\n', '\xfd': '- b\n' },
   ],
   [
     'a file that became a folder, and the reverse',
@@ -89,40 +94,51 @@ test.for([
   sh(change);
   const [changed, current] = [filesIn(folder), await track()];
 
-  await snapshots.restore(folder, { target, current });
+  const after = await snapshots.restore(folder, { current, steps: [{ before: target, after: current }] });
   // The member's own repository is among these files.
   expect(filesIn(folder)).toEqual({ ...original, ...(kept as object | undefined) });
   expect(filesIn(path.join(base, 'home'))).toEqual(home);
-  await snapshots.restore(folder, { target: current, current: await track(), keepEditsSince: [target] });
+  await snapshots.restore(folder, { current: await track(), steps: [{ before: current, after: after! }] });
   expect(filesIn(folder)).toEqual(changed);
 });
 
-test('undoing a restore keeps what was edited in between', async () => {
-  const { folder, sh, snapshots, track } = setUp();
-  sh('git init -q; echo old | tee a both');
-  const rewound = await track();
-  sh('mkdir d; echo agent | tee a both d/b');
-  const left = await track();
-  await snapshots.restore(folder, { target: rewound, current: left });
-  sh('rmdir d; echo member | tee both d new');
-  const edited = filesIn(folder);
-  await snapshots.restore(folder, { target: left, current: await track(), keepEditsSince: [rewound] });
-  expect(filesIn(folder)).toEqual({ ...edited, a: '- agent\n' });
+test('undoes what the steps did, and keeps what somebody else made or changed meanwhile', async () => {
+  const { folder, sh, snapshots, track, trashed } = setUp();
+  sh('git init -q; echo 0 | tee agent member both');
+  const first = await track();
+  sh('echo 1 | tee agent member both agent-new');
+  const steps = [{ before: first, after: await track() }];
+  sh('echo mine | tee member both member-new');
+  const second = await track();
+  sh('echo 2 | tee agent both');
+  steps.push({ before: second, after: await track() });
+  sh('echo late > late; echo more >> agent-new');
+
+  const current = await track();
+  const after = (await snapshots.restore(folder, { current, steps }))!;
+  const restored = { agent: '- 0\n', both: '- mine\n', member: '- mine\n', late: '- late\n' };
+  expect(filesIn(folder)).toMatchObject({
+    ...restored,
+    'agent-new': '- 1\nmore\n',
+    'member-new': '- mine\n',
+  });
+  expect(trashed()).toEqual(['agent', 'both']);
+
+  // The way back keeps edits since, too.
+  sh('echo later > agent');
+  await snapshots.restore(folder, { current: await track(), steps: [{ before: current, after }] });
+  expect(filesIn(folder)).toMatchObject({ agent: '- later\n', both: '- 2\n' });
 });
 
-test('going back once more keeps what was edited since the first time, and only that', async () => {
-  const { folder, sh, snapshots, track } = setUp();
-  sh('git init -q; echo 1 | tee agent member stuck');
-  const first = await track();
-  sh('echo 2 | tee agent member stuck');
-  const second = await track();
-  sh('echo 3 | tee agent member stuck');
-  const left = await track();
-  await snapshots.restore(folder, { target: second, current: left });
-  // "stuck" is as if the restore had not reached it.
-  sh('echo edited > member; echo 3 > stuck');
-  await snapshots.restore(folder, { target: first, current: await track(), keepEditsSince: [second, left] });
-  expect(filesIn(folder)).toMatchObject({ agent: '- 1\n', member: '- edited\n', stuck: '- 1\n' });
+test('without a Trash every file stays', async () => {
+  const { base, folder, sh, snapshots, track } = setUp();
+  writeFileSync(path.join(base, 'trash'), 'no folder');
+  sh('git init -q; echo 0 | tee changed deleted');
+  const before = await track();
+  sh('echo 1 | tee changed new; rm deleted');
+  const current = await track();
+  await snapshots.restore(folder, { current, steps: [{ before, after: current }] });
+  expect(filesIn(folder)).toMatchObject({ changed: '- 1\n', new: '- 1\n', deleted: '- 0\n' });
 });
 
 test("leaves inner repositories alone, with or without a commit, and runs none of the member's hooks", async () => {
@@ -135,8 +151,23 @@ test("leaves inner repositories alone, with or without a commit, and runs none o
         printf '#!/bin/sh\ntouch ~/ran' > ~/hooks/$hook; chmod +x ~/hooks/$hook
       done`);
   const changed = filesIn(folder);
-  await snapshots.restore(folder, { target, current: await track() });
+  const current = await track();
+  await snapshots.restore(folder, { current, steps: [{ before: target, after: current }] });
   expect(filesIn(folder)).toEqual({ ...changed, a: '- a\n' });
+  expect(existsSync(path.join(base, 'home/ran'))).toBe(false);
+});
+
+test('runs nothing that a repository inside the work tree names, over three messages', async () => {
+  const { base, sh, track } = setUp();
+  sh(`git init -q; echo a > a; git init -q inner; cd inner; echo a > a; ${COMMIT}
+      printf '* filter=theirs\n' > .gitattributes
+      git config filter.theirs.clean 'touch ~/ran; cat'`);
+  // Of one size, so that Git has to look at the content.
+  for (const text of ['b', 'c', 'd']) {
+    await track();
+    sh(`echo ${text} > inner/a`);
+  }
+  await track();
   expect(existsSync(path.join(base, 'home/ran'))).toBe(false);
 });
 
@@ -162,12 +193,13 @@ test('works after a snapshot was killed, and a failed restore deletes nothing', 
   writeFileSync(path.join(root, readdirSync(root)[0]!, 'index.lock'), 'half an index');
   sh('echo b > a');
   const current = await track();
+  const range = { current, steps: [{ before: target, after: current }] };
   for (failing of ['diff-tree', 'ls-files', 'update-index', 'checkout-index']) {
-    await expect(snapshots.restore(folder, { target, current })).rejects.toThrow('git failed');
+    await expect(snapshots.restore(folder, range)).rejects.toThrow('git failed');
     expect(filesIn(folder)['a']).toBe('- b\n');
   }
   failing = '';
-  await snapshots.restore(folder, { target, current });
+  await snapshots.restore(folder, range);
   expect(filesIn(folder)['a']).toBe('- a\n');
 });
 

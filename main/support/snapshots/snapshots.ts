@@ -6,7 +6,15 @@ import { sha256 } from '../digest.ts';
 import { ensurePrivateFolder, replacePrivateFile } from '../private-file.ts';
 import { KeyedQueue } from '../serial-queue.ts';
 import { GitError, type GitRunner } from './git.ts';
-import { restoreFiles, type RestoreRange, type SnapshotRepository } from './restore-files.ts';
+import {
+  INNER_REPOSITORY,
+  joinWithZero,
+  restoreFiles,
+  splitAtZero,
+  type MoveToTrash,
+  type RestoreRange,
+  type SnapshotRepository,
+} from './restore-files.ts';
 
 /** Passed with every command, so that a set-up that was cut short cannot leave one out. */
 const SNAPSHOT_CONFIG = [
@@ -28,36 +36,52 @@ async function mayBeInWorkTree(folder: string): Promise<boolean> {
   }
 }
 
+async function takeSnapshot({ run }: SnapshotRepository): Promise<string | null> {
+  await forgetInnerRepositories(run);
+  // Exit code 1 means that some paths were skipped, such as an inner repository without a commit.
+  await run(['add', '-A', '--ignore-errors', '.']).catch((error: unknown) => {
+    if (!(error instanceof GitError) || error.exitCode !== 1) throw error;
+  });
+  return (await run(['write-tree'])).toString().trim() || null;
+}
+
+/** Git asks a repository that it knows for changes, and thereby runs the filters that its settings name. */
+async function forgetInnerRepositories(run: SnapshotRepository['run']): Promise<void> {
+  const entries = splitAtZero(await run(['ls-files', '-z', '--stage']));
+  const inner = entries.filter((entry) => entry.startsWith(`${INNER_REPOSITORY} `));
+  if (inner.length === 0) return;
+  const names = inner.map((entry) => entry.slice(entry.indexOf('\t') + 1));
+  await run(['update-index', '--force-remove', '-z', '--stdin'], joinWithZero(names));
+}
+
 /** Snapshots of Git work trees, each kept in a private repository. The member's own repository is only read. */
 export class WorkTreeSnapshots {
   readonly #root: string;
   readonly #git: GitRunner;
+  readonly #moveToTrash: MoveToTrash;
   readonly #queue = new KeyedQueue();
   readonly #gitFolders = new Set<string>();
   readonly #excludeFiles = new Map<string, string>();
   /** Left out until the next start, or every prompt would wait for the timeout again. */
   readonly #tooSlow = new Set<string>();
 
-  constructor(root: string, git: GitRunner) {
+  constructor(root: string, git: GitRunner, moveToTrash: MoveToTrash) {
     this.#root = root;
     this.#git = git;
+    this.#moveToTrash = moveToTrash;
   }
 
   /** Returns the id of a tree that holds the whole work tree around the folder; null outside one. */
   track(folder: string): Promise<string | null> {
-    return this.#sequence(folder, async ({ run }) => {
-      // Exit code 1 means that some paths were skipped, such as an inner repository without a commit.
-      await run(['add', '-A', '--ignore-errors', '.']).catch((error: unknown) => {
-        if (!(error instanceof GitError) || error.exitCode !== 1) throw error;
-      });
-      return (await run(['write-tree'])).toString().trim() || null;
-    });
+    return this.#sequence(folder, takeSnapshot);
   }
 
-  /** Puts back, as they were in `target`, the files that differ between the two snapshots. */
-  async restore(folder: string, range: RestoreRange): Promise<void> {
-    if (range.target !== range.current)
-      await this.#sequence(folder, (repository) => restoreFiles(repository, range));
+  /** Undoes what happened in the steps, where nobody has changed it since. Returns a snapshot of the outcome. */
+  restore(folder: string, range: RestoreRange): Promise<string | null> {
+    return this.#sequence(folder, async (repository) => {
+      await restoreFiles(repository, range, this.#moveToTrash);
+      return takeSnapshot(repository);
+    });
   }
 
   async #sequence<Value>(
@@ -104,7 +128,7 @@ export class WorkTreeSnapshots {
       await replacePrivateFile(attributes, RAW_BYTES);
     }
     await this.#copyExcludes(workTree, path.join(directory, 'info', 'exclude'));
-    return { workTree, run };
+    return { workTree, staging: path.join(directory, 'staging'), run };
   }
 
   async #copyExcludes(workTree: string, copy: string): Promise<void> {
