@@ -10,3 +10,14 @@ export async function runEveryStep(message: string, steps: Iterable<() => unknow
   }
   if (failures.length > 0) throw new AggregateError(failures, message);
 }
+
+/** Says which step begins, so that the one that never ends can be named. */
+export function nameSteps(
+  enterStep: (name: string) => void,
+  steps: Readonly<Record<string, () => unknown>>,
+): (() => unknown)[] {
+  return Object.entries(steps).map(([name, step]) => () => {
+    enterStep(name);
+    return step();
+  });
+}

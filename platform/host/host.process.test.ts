@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -21,7 +21,11 @@ afterEach(() => {
 
 /** Starts the small program and gathers what it says, line by line. */
 function start(folder: string, ...args: string[]) {
-  const child = spawn(process.execPath, [PROGRAM, folder, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
+  return run(process.execPath, [PROGRAM, folder, ...args]);
+}
+
+function run(program: string, args: readonly string[]) {
+  const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'inherit'] });
   started.push(child);
   let text = '';
   child.stdout.setEncoding('utf8').on('data', (piece: string) => (text += piece));
@@ -43,6 +47,20 @@ test('a second start hands its arguments to the first and ends, also when both b
   }
   first.child.kill('SIGTERM');
   expect(await first.ended).toBe(0);
+});
+
+test('whoever starts while the first one is ending gets the next one', async () => {
+  const first = start(root, '--ends-slowly');
+  await first.says('ends');
+  const next = start(root);
+  await next.says('holds');
+  expect(first.child.exitCode).toBe(0);
+});
+
+test('a disk that takes no file stops no start, and only the owner reaches the instance', async () => {
+  const first = run('sh', ['-c', 'umask 0; ulimit -f 0; exec "$@"', 'sh', process.execPath, PROGRAM, root]);
+  await first.says('holds');
+  expect(statSync(path.join(root, 'instance.sock')).mode & 0o777).toBe(0o600);
 });
 
 test('a killed instance leaves nothing that stops the next one', async () => {

@@ -7,10 +7,13 @@ import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import { isPlainRecord } from '../../main/contracts/values/records.ts';
 import type { InstancePort, Remove } from '../ports.ts';
 import { type Life, RELAUNCHED } from './life.ts';
-import { type Answerer, askInstance, listenIn } from './local-socket.ts';
+import { type Answerer, askInstance, hasSocket, listenIn } from './local-socket.ts';
 
 const LOCK_NAME = 'instance.lock';
 const RELAUNCH_WAIT_MS = 10_000;
+/** Longer than an orderly end takes. */
+const ENDING_WAIT_MS = 40_000;
+const WAIT_STEP_MS = 200;
 
 interface InstanceOptions {
   readonly life: Life;
@@ -36,7 +39,7 @@ export class Instance implements InstancePort {
     if (this.#lock !== null) return { acquired: true };
     const { life } = this.#options;
     const folder = life.dataFolder;
-    this.#lock = lockFolder(folder, process.env[RELAUNCHED] === '1' ? RELAUNCH_WAIT_MS : 0);
+    this.#lock = takeTurn(folder);
     if (this.#lock === null) {
       const arrived = askInstance(folder, { secondStart: process.argv });
       // A holder that is shutting down no longer listens; this instance then quits silently as well.
@@ -53,10 +56,14 @@ export class Instance implements InstancePort {
     return this.#secondStart.add(listener);
   }
 
-  release(): void {
-    // The socket goes first: the next holder makes its own under the same name.
+  beginEnding(): void {
     this.#server?.close();
     this.#server = null;
+  }
+
+  release(): void {
+    // The socket goes first: the next holder makes its own under the same name.
+    this.beginEnding();
     this.#lock?.close();
     this.#lock = null;
   }
@@ -70,11 +77,23 @@ export class Instance implements InstancePort {
   }
 }
 
-function lockFolder(folder: string, patience: number): DatabaseSync | null {
+/** A holder that is ending has no socket any more. Whoever starts then waits for its end. */
+function takeTurn(folder: string): DatabaseSync | null {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
+  if (process.env[RELAUNCHED] === '1') return lockFolder(folder, RELAUNCH_WAIT_MS);
+  const deadline = performance.now() + ENDING_WAIT_MS;
+  let lock = lockFolder(folder, 0);
+  while (lock === null && !hasSocket(folder) && performance.now() < deadline) {
+    lock = lockFolder(folder, WAIT_STEP_MS);
+  }
+  return lock;
+}
+
+function lockFolder(folder: string, patience: number): DatabaseSync | null {
   const lock = new DatabaseSync(path.join(folder, LOCK_NAME), { timeout: patience });
   try {
-    lock.exec('BEGIN EXCLUSIVE');
+    // A journal on the disk could not be written when that is full.
+    lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
     return lock;
   } catch (error) {
     lock.close();

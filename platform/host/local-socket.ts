@@ -1,10 +1,11 @@
 // One request and one answer, each a line of JSON, over a socket that only this user can reach.
-import { openSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, openSync, rmSync } from 'node:fs';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import path from 'node:path';
 import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { messageOf } from '../../main/contracts/values/errors.ts';
+import { PRIVATE_FILE_MODE } from '../../main/support/private-file.ts';
 
 const MAX_LINE = 32 * 1024 * 1024;
 const MAX_ADDRESS_BYTES = 100;
@@ -12,10 +13,19 @@ const SOCKET_NAME = 'instance.sock';
 
 export type Answerer = (request: unknown) => unknown;
 
+function socketPath(folder: string): string {
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${folder.replaceAll(/[^\w]+/g, '-')}`;
+  return path.join(folder, SOCKET_NAME);
+}
+
+/** Also true for what a killed instance has left. */
+export function hasSocket(folder: string): boolean {
+  return existsSync(socketPath(folder));
+}
+
 /** Socket addresses are short. Linux reaches a deep folder through an opened handle of it. */
 function socketAddress(folder: string): string {
-  if (process.platform === 'win32') return `\\\\.\\pipe\\${folder.replaceAll(/[^\w]+/g, '-')}`;
-  const address = path.join(folder, SOCKET_NAME);
+  const address = socketPath(folder);
   if (Buffer.byteLength(address) <= MAX_ADDRESS_BYTES || process.platform !== 'linux') return address;
   return `/proc/self/fd/${openSync(folder, 'r')}/${SOCKET_NAME}`;
 }
@@ -57,6 +67,9 @@ export function listenIn(folder: string, answer: Answerer): Server {
   });
   // Whoever cannot reach this instance starts in vain, but the instance itself works on.
   server.on('error', () => server.close());
+  server.on('listening', () => {
+    if (process.platform !== 'win32') chmodSync(address, PRIVATE_FILE_MODE);
+  });
   return server.listen(address);
 }
 

@@ -45,9 +45,14 @@ export interface LifePort {
 }
 
 export interface InstancePort {
-  /** One holder per data folder. When it is held already, this process's arguments go to the holder. */
+  /**
+   * One holder per data folder. When it is held already, this process's arguments go to the holder; one that is ending is
+   * waited for instead.
+   */
   take(): { readonly acquired: boolean };
   onSecondStart(listener: (commandLine: readonly string[]) => void): Remove;
+  /** From now on nobody's arguments arrive here. */
+  beginEnding(): void;
   release(): void;
 }
 

@@ -1,6 +1,8 @@
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { redactErrorOutput } from '../../contracts/diagnostics/error-text.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
+import { nameSteps, runEveryStep } from '../../support/run-steps.ts';
 import { DiagnosticRecorder } from '../diagnostics/recorder.ts';
 import { DesktopStartupCoordinator } from '../startup/phases.ts';
 import { ProcessState } from '../startup/process-state.ts';
@@ -16,20 +18,23 @@ function setUp() {
   return { recorder, told, record: recorder.record.bind(recorder) };
 }
 
-test('a shutdown names the task that hangs while it hangs, and the cause of one that fails', async () => {
+test('a shutdown names the task and step that hang while they hang, and the cause of a failure', async () => {
   const { told, record } = setUp();
   const timers = new Set<() => void>();
   const shutdown = new ShutdownCoordinator({
     schedule: (_delay, callback) => (timers.add(callback), () => timers.delete(callback)),
   });
   const hanging = Promise.withResolvers<void>();
-  shutdown.register('store', () => hanging.promise);
+  shutdown.register('store', ({ enterStep }) =>
+    runEveryStep('Stopping failed.', nameSteps(enterStep, { cache: () => 0, mail: () => hanging.promise })),
+  );
   const options = { shutdown, record, startup: new DesktopStartupCoordinator(), state: new ProcessState() };
   const stopped = stopRuntime(options, 'app-quit');
+  await setImmediate();
   for (const fire of timers) fire();
-  expect(told()).toEqual([['shutdown-task-slow', expect.stringContaining('store')]]);
+  expect(told()).toEqual([['shutdown-task-slow', expect.stringMatching(/"store".*"mail"/)]]);
 
-  hanging.reject(new AggregateError([new Error('disk is full, token=hunter2')], 'Stopping failed.'));
+  hanging.reject(new Error('disk is full, token=hunter2'));
   expect(await stopped).toBe(false);
   expect(told()[1]).toEqual(['shutdown-task-failed', expect.stringContaining('disk is full, [redacted]')]);
 });

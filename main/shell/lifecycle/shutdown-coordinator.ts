@@ -2,6 +2,8 @@ import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
 
 interface ShutdownContext {
   readonly reason: string;
+  /** A task of several steps names the one that it comes to. */
+  readonly enterStep: (name: string) => void;
 }
 
 interface ShutdownFailure {
@@ -14,8 +16,15 @@ interface ShutdownResult {
   readonly failures: readonly ShutdownFailure[];
 }
 
-/** Hears of a task that is still running after `SLOW_TASK_MS`, since a process that hangs is killed without a result. */
-type SlowTaskListener = (taskName: string, waitedMs: number) => void;
+interface SlowTask {
+  readonly task: string;
+  /** Where the task has come to, if it has steps. */
+  readonly step?: string;
+  readonly waitedMs: number;
+}
+
+/** Hears of what has been running for `SLOW_TASK_MS`, since a process that hangs is killed without a result. */
+type SlowTaskListener = (slow: SlowTask) => void;
 
 const SLOW_TASK_MS = 6_000;
 
@@ -49,11 +58,19 @@ export class ShutdownCoordinator {
   async #run(reason: string, onSlowTask: SlowTaskListener | undefined): Promise<ShutdownResult> {
     const failures: ShutdownFailure[] = [];
     for (const { name, run } of this.#tasks.toReversed()) {
-      const cancelWatch = this.#scheduler.schedule(SLOW_TASK_MS, () => onSlowTask?.(name, SLOW_TASK_MS));
+      const watch = (step?: string) =>
+        this.#scheduler.schedule(SLOW_TASK_MS, () =>
+          onSlowTask?.({ task: name, ...(step !== undefined && { step }), waitedMs: SLOW_TASK_MS }),
+        );
+      let cancelWatch = watch();
+      const enterStep = (step: string) => {
+        cancelWatch();
+        cancelWatch = watch(step);
+      };
       try {
         // Also lets the caller return before the first task starts.
         await Promise.resolve();
-        await run({ reason });
+        await run({ reason, enterStep });
       } catch (error) {
         failures.push({ taskName: name, error });
       } finally {

@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { stopApplication } from '../../composition/shutdown.ts';
+import { stopApplication, type StopOptions } from '../../composition/shutdown.ts';
 import { DesktopStartupCoordinator } from '../startup/phases.ts';
 import { ProcessState } from '../startup/process-state.ts';
 import { ShutdownCoordinator } from './shutdown-coordinator.ts';
@@ -41,7 +41,7 @@ async function shutDown(reason: string, answers: Record<string, () => unknown> =
   const agents = { current: loaded, stopLoading: async () => loaded };
   const application = service('', {
     agents,
-    shutdown: ({ preserveUpdater = false }) => stopApplication(application, preserveUpdater),
+    shutdown: (options: StopOptions) => stopApplication(application, options),
   });
   const state = Object.assign(new ProcessState(), { application, agents });
   for (const slot of ['closeIpc', 'engine', 'voice', 'tray', 'windowManager'] as const) {

@@ -1,7 +1,7 @@
 import { drainAgents, EXECUTION_DRAIN_MS } from '../../composition/shutdown.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
-import { runEveryStep } from '../../support/run-steps.ts';
+import { nameSteps, runEveryStep } from '../../support/run-steps.ts';
 import type { LifePort } from '../../../platform/ports.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
 import type { MemberPreferences } from '../startup/prepare.ts';
@@ -21,6 +21,10 @@ interface ShutdownOptions {
   readonly record: RecordDiagnostic;
 }
 
+interface QuitOptions extends ShutdownOptions {
+  readonly instance: Pick<SingleInstance, 'beginEnding'>;
+}
+
 export type RequestShutdown = (reason: string, exitCode: number) => void;
 
 /** Stops everything in its order. Returns whether all of it stopped as it should. */
@@ -29,13 +33,8 @@ export async function stopRuntime(
   reason: string,
 ): Promise<boolean> {
   startup.beginShutdown(reason);
-  const { failures } = await shutdown.shutdown(reason, (task, waitedMs) => {
-    record({
-      level: 'warning',
-      component: 'shutdown',
-      code: 'shutdown-task-slow',
-      attributes: { task, waitedMs },
-    });
+  const { failures } = await shutdown.shutdown(reason, (slow) => {
+    record({ level: 'warning', component: 'shutdown', code: 'shutdown-task-slow', attributes: { ...slow } });
   });
   for (const { taskName, error } of failures) {
     // A task that runs every step throws their failures together.
@@ -50,12 +49,13 @@ export async function stopRuntime(
 }
 
 /** The one way to end the process: everything stops once, whoever asks and however often. */
-export function createRequestShutdown(options: ShutdownOptions): RequestShutdown {
-  const { life, state } = options;
+export function createRequestShutdown(options: QuitOptions): RequestShutdown {
+  const { instance, life, state } = options;
   return (reason, exitCode) => {
     state.exitCode = Math.max(state.exitCode, exitCode);
     if (state.shutdownStarted) return;
     state.shutdownStarted = true;
+    instance.beginEnding();
     void stopRuntime(options, reason).then(() => {
       if (state.updateQuitRequested) life.quit();
       else life.exit(state.exitCode);
@@ -112,12 +112,15 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
   shutdown.register('auth-email-preference', () => preferences.email.flush());
   shutdown.register('desktop-ipc', () => closeIpc(state));
   shutdown.register('meetings', () => agents()?.meetings.stop());
-  shutdown.register('local-voice', () =>
-    runEveryStep('Voice and plans could not be stopped.', [
-      () => state.voice?.stop(),
-      () => agents()?.plans.stop(),
-      () => agents()?.planChats.toolHost.close(),
-    ]),
+  shutdown.register('local-voice', ({ enterStep }) =>
+    runEveryStep(
+      'Voice and plans could not be stopped.',
+      nameSteps(enterStep, {
+        voice: () => state.voice?.stop(),
+        plans: () => agents()?.plans.stop(),
+        'plan-tools': () => agents()?.planChats.toolHost.close(),
+      }),
+    ),
   );
   shutdown.register('single-instance', () => instance.dispose());
   shutdown.register('product-window-open', () => opening.dispose());
@@ -127,13 +130,14 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
     await state.engine?.stop(deadlineSignal(ENGINE_STOP_MS));
     state.engine = null;
   });
-  shutdown.register('desktop-application', async ({ reason }) => {
+  shutdown.register('desktop-application', async ({ reason, enterStep }) => {
     state.endRefreshSignals?.();
     state.endRefreshSignals = null;
     state.endUpdaterStatus?.();
     state.endUpdaterStatus = null;
+    enterStep('application-start');
     await state.applicationStart;
-    await state.application?.shutdown({ preserveUpdater: reason === 'update-install' });
+    await state.application?.shutdown({ preserveUpdater: reason === 'update-install', enterStep });
     state.application = null;
   });
   shutdown.register('harness-recovery', () => agents()?.harness.recovery.dispose());

@@ -5,6 +5,8 @@ export const BACKGROUND_ARGUMENT = '--background';
 
 export interface SingleInstance {
   readonly acquired: boolean;
+  /** Whoever starts Ostrel from now on gets it again once this process has ended. */
+  readonly beginEnding: () => void;
   readonly dispose: () => void;
 }
 
@@ -13,10 +15,13 @@ export function registerSingleInstance(
   instance: InstancePort,
   onSecondStart: (commandLine: readonly string[]) => void,
 ): SingleInstance {
-  if (!instance.take().acquired) return { acquired: false, dispose: () => undefined };
+  if (!instance.take().acquired) {
+    return { acquired: false, beginEnding: () => undefined, dispose: () => undefined };
+  }
   const stopListening = instance.onSecondStart(onSecondStart);
   return {
     acquired: true,
+    beginEnding: () => instance.beginEnding(),
     dispose: () => {
       stopListening();
       instance.release();

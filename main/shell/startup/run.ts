@@ -60,7 +60,14 @@ export function runDesktop(platform: Platform): void {
     receiver: () => linkReceiver(state),
     record,
   });
-  const requestShutdown = createRequestShutdown({ life: platform.life, state, startup, shutdown, record });
+  const requestShutdown = createRequestShutdown({
+    life: platform.life,
+    instance,
+    state,
+    startup,
+    shutdown,
+    record,
+  });
 
   if (!settings.smoke && settings.testDataPath === undefined) {
     registerRuntimeProtocolClient(platform, identity.protocolScheme, record);

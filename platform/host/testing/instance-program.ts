@@ -21,6 +21,11 @@ if (instance.take().acquired) {
   instance.onSecondStart((commandLine) => say(`second start ${commandLine.at(-1)}`));
   life.onOpenLink(({ address }) => say(`link ${address}`));
   say('holds');
+  if (args.includes('--ends-slowly')) {
+    instance.beginEnding();
+    say('ends');
+    setTimeout(() => life.exit(0), 1_000);
+  }
   if (args.includes('--relaunch') && process.env['OSTREL_TEST_RELAUNCHED'] !== '1') {
     process.env['OSTREL_TEST_RELAUNCHED'] = '1';
     life.relaunch();
