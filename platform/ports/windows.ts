@@ -114,6 +114,8 @@ export interface Page {
   push(channel: string, value: unknown): void;
   evaluate(script: string, options?: { readonly userGesture?: boolean }): Promise<unknown>;
   rendererProcessId(): Promise<number | null>;
+  /** Ends the page's process, also one that hangs, and settles when it has gone. The window can then load a page again. */
+  endProcess(): Promise<void>;
   /** Loads that the main process starts are not asked. After removal new windows stay refused. */
   guard(guards: PageGuards): Remove;
   on<Name extends keyof PageEvents>(event: Name, listener: (detail: PageEvents[Name]) => void): Remove;

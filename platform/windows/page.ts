@@ -1,4 +1,4 @@
-import { sleep } from '../../main/support/wait.ts';
+import { settlesWithin, sleep } from '../../main/support/wait.ts';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
@@ -45,6 +45,7 @@ class PageFrame implements Frame {
 
 const MAX_RELOAD_ATTEMPTS = 50;
 const RELOAD_RETRY_MS = 100;
+const END_MS = 3_000;
 
 const FAILED = -2;
 
@@ -145,6 +146,17 @@ export class ViewPage implements SessionPage {
     if (!this.#target || this.destroyed) return Promise.resolve(null);
     this.#processId ??= rendererProcessId(this.#target);
     return this.#processId;
+  }
+
+  async endProcess(): Promise<void> {
+    if (!this.#target || this.destroyed) return;
+    const gone = Promise.withResolvers<void>();
+    const removals = [this.on('renderer-gone', () => gone.resolve()), this.on('destroyed', gone.resolve)];
+    // The browser does this beside the thread that hangs.
+    this.#target.session.post('Page.crash');
+    // Of a process that has gone already nothing more is heard.
+    await settlesWithin(gone.promise, END_MS);
+    for (const remove of removals) remove();
   }
 
   guard(guards: PageGuards): Remove {

@@ -95,6 +95,11 @@ test.skipIf(display === null)(
     const after = await window.page.rendererProcessId();
     expect(after).toBeGreaterThan(0);
     expect(after).not.toBe(before);
+
+    window.page.evaluate('while (true);').catch(() => {});
+    await window.page.endProcess();
+    await window.page.load(ADDRESS);
+    expect(await driver.find('heading', 'Hello')).toBeDefined();
   },
 );
 

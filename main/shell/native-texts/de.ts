@@ -17,6 +17,11 @@ export const de: NativeTexts = {
       'Schließen Sie dieses Fenster und öffnen Sie Ostrel erneut, um es noch einmal zu versuchen.',
     close: 'Schließen',
   },
+  stoppedPage: {
+    title: 'Das Fenster von Ostrel funktioniert nicht mehr',
+    text: 'Ihre Agenten arbeiten weiter. Noch nicht gesendeter Text kann verloren sein.',
+    open: 'Wieder öffnen',
+  },
   fileDialogs: {
     allFiles: 'Alle Dateien',
     attachTitle: 'Dateien für den lokalen Agenten anhängen',

@@ -21,6 +21,8 @@ export interface NativeTexts {
       string
     >
   >;
+  /** What the window shows in place of a page that keeps crashing. */
+  readonly stoppedPage: Readonly<Record<'title' | 'text' | 'open', string>>;
   readonly fileDialogs: FileDialogTexts;
   /** Words between percent signs are replaced by what they name. */
   readonly meetings: {
@@ -44,6 +46,11 @@ export const en: NativeTexts = {
     expiredTitle: 'The update was not completed',
     expiredDetail: 'Close this window and open Ostrel again to retry.',
     close: 'Close',
+  },
+  stoppedPage: {
+    title: 'Ostrel’s window stopped working',
+    text: 'Your agents go on working. Text that you had not sent yet may be lost.',
+    open: 'Open again',
   },
   fileDialogs: {
     allFiles: 'All files',

@@ -16,6 +16,11 @@ export const es: NativeTexts = {
     expiredDetail: 'Cierra esta ventana y vuelve a abrir Ostrel para intentarlo de nuevo.',
     close: 'Cerrar',
   },
+  stoppedPage: {
+    title: 'La ventana de Ostrel ha dejado de funcionar',
+    text: 'Tus agentes siguen trabajando. El texto que no habías enviado puede haberse perdido.',
+    open: 'Volver a abrir',
+  },
   fileDialogs: {
     allFiles: 'Todos los archivos',
     attachTitle: 'Adjuntar archivos para el agente local',

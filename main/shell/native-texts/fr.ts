@@ -16,6 +16,11 @@ export const fr: NativeTexts = {
     expiredDetail: 'Fermez cette fenêtre et rouvrez Ostrel pour réessayer.',
     close: 'Fermer',
   },
+  stoppedPage: {
+    title: 'La fenêtre d’Ostrel a cessé de fonctionner',
+    text: 'Vos agents continuent à travailler. Le texte pas encore envoyé est peut-être perdu.',
+    open: 'Rouvrir',
+  },
   fileDialogs: {
     allFiles: 'Tous les fichiers',
     attachTitle: 'Joindre des fichiers pour l’agent local',

@@ -16,6 +16,11 @@ export const nl: NativeTexts = {
     expiredDetail: 'Sluit dit venster en open Ostrel opnieuw om het nog eens te proberen.',
     close: 'Sluiten',
   },
+  stoppedPage: {
+    title: 'Het venster van Ostrel werkt niet meer',
+    text: 'Je agents werken door. Tekst die je nog niet had verzonden, kan verloren zijn.',
+    open: 'Opnieuw openen',
+  },
   fileDialogs: {
     allFiles: 'Alle bestanden',
     attachTitle: 'Bestanden toevoegen voor de lokale agent',

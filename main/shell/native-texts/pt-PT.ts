@@ -16,6 +16,11 @@ export const ptPT: NativeTexts = {
     expiredDetail: 'Feche esta janela e volte a abrir o Ostrel para tentar de novo.',
     close: 'Fechar',
   },
+  stoppedPage: {
+    title: 'A janela do Ostrel deixou de funcionar',
+    text: 'Os seus agentes continuam a trabalhar. O texto ainda não enviado pode ter-se perdido.',
+    open: 'Abrir novamente',
+  },
   fileDialogs: {
     allFiles: 'Todos os ficheiros',
     attachTitle: 'Anexar ficheiros para o agente local',

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { DiagnosticAttributes } from '../../contracts/diagnostics/events.ts';
 import type { RendererTarget } from '../../ipc/renderer-target.ts';
+import { currentNativeCatalog } from '../native-texts/index.ts';
 import { PrimaryWindowManager, type WindowPreviewService } from '../window/manager.ts';
 import { FileDesktopWindowStateStore } from '../window/placement.ts';
 import { resolveRendererBundlePaths } from '../window/preferences.ts';
@@ -32,6 +33,7 @@ export function createWindowManager(
     // An installer may close the window before it asks the application to quit.
     isQuitting: () => state.shutdownStarted || state.updater?.snapshot.phase === 'installing',
     localePreference: () => preferences.locale.current,
+    stoppedPageTexts: () => currentNativeCatalog(preferences.locale.current, host.languages()).stoppedPage,
     windowState: new FileDesktopWindowStateStore(
       path.join(userDataPath, 'private', 'product-window-state-v1.json'),
     ),

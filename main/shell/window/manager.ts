@@ -27,6 +27,7 @@ import {
 } from './placement.ts';
 import { createSecureRendererPreferences } from './preferences.ts';
 import { RendererRecoveryController, type RecoverySnapshot } from './recovery.ts';
+import { isStoppedPage, NEXT_CLICK, stoppedPage, type StoppedPageTexts } from './stopped-page.ts';
 
 const DEFAULT_CONTENT = { width: 1280, height: 820, contentSize: true };
 const RELOAD_DEADLINE_MS = 15_000;
@@ -60,6 +61,7 @@ interface PrimaryWindowManagerOptions {
   readonly isQuitting: () => boolean;
   readonly windowState: FileDesktopWindowStateStore;
   readonly localePreference: () => DesktopLocale | null;
+  readonly stoppedPageTexts: () => StoppedPageTexts;
 }
 
 /** Owns the one product window: made on demand, hidden by a close, brought back after a crash. */
@@ -99,9 +101,9 @@ export class PrimaryWindowManager {
     if (this.#creation) return this.#creation;
     if (this.#window && !this.#window.destroyed) {
       this.focus();
-      // A page that crashed too often was left alone. Whoever opens the window wants it back.
+      // A page that crashed too often was left alone, and one may hang. Whoever opens the window wants it back.
       const phase = this.recoverySnapshot?.phase;
-      if (phase === 'crashed' || phase === 'failed') void this.reloadInterface();
+      if (phase === 'crashed' || phase === 'failed' || phase === 'unresponsive') void this.reloadInterface();
       return Promise.resolve(this.#window);
     }
     this.#creation = this.#create().finally(() => {
@@ -187,13 +189,23 @@ export class PrimaryWindowManager {
 
   #createRecovery(window: AppWindow): RendererRecoveryController {
     const { diagnostics, target, isQuitting } = this.#options;
-    return new RendererRecoveryController({
+    const recovery: RendererRecoveryController = new RendererRecoveryController({
       reload: () => window.page.load(target.url),
       available: () => this.#window === window && !window.destroyed && !this.#disposing && !isQuitting(),
       record: (code) => diagnostics.record(code),
       now: monotonicClock,
       deadline: (expire) => systemScheduler.schedule(RELOAD_DEADLINE_MS, expire),
+      endPage: () => window.page.endProcess(),
+      // Fails when another page takes its place, as after "Open Ostrel".
+      showStopped: () => void this.#showStopped(window, recovery).catch(() => undefined),
     });
+    return recovery;
+  }
+
+  async #showStopped({ page }: AppWindow, recovery: RendererRecoveryController): Promise<void> {
+    await page.load(stoppedPage(this.#options.stoppedPageTexts()));
+    await page.evaluate(NEXT_CLICK);
+    await recovery.reload();
   }
 
   #listenForMounted(window: AppWindow, recovery: RendererRecoveryController): () => void {
@@ -211,8 +223,8 @@ export class PrimaryWindowManager {
 
   #followPage({ page }: AppWindow, recovery: RendererRecoveryController): void {
     const { diagnostics } = this.#options;
-    page.on('navigation-started', ({ mainFrame, sameDocument }) => {
-      if (mainFrame && !sameDocument) recovery.navigationStarted();
+    page.on('navigation-started', ({ address, mainFrame, sameDocument }) => {
+      if (mainFrame && !sameDocument && !isStoppedPage(address)) recovery.navigationStarted();
     });
     page.on('unresponsive', () => {
       recovery.unresponsive();

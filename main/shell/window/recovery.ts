@@ -27,6 +27,10 @@ interface RendererRecoveryOptions {
   /** A monotonic clock in milliseconds. */
   readonly now: Clock;
   readonly deadline: (expire: () => void) => () => void;
+  /** Ends the process of a page that hangs: it could load nothing else. */
+  readonly endPage: () => Promise<void>;
+  /** Shows the member, in place of the dead page, that it is left alone now. */
+  readonly showStopped: () => void;
 }
 
 interface PendingReload {
@@ -35,7 +39,7 @@ interface PendingReload {
   readonly cancelDeadline: () => void;
 }
 
-/** Brings a crashed page back, but not for ever: a page that keeps crashing is left for the member to decide. */
+/** Brings back a page that crashed or hangs, but not for ever: one that keeps failing is left for the member to decide. */
 export class RendererRecoveryController {
   readonly #options: RendererRecoveryOptions;
   #phase: RecoveryPhase = 'loading';
@@ -43,6 +47,12 @@ export class RendererRecoveryController {
   #pending: PendingReload | null = null;
   #loadFinished = false;
   #mounted = false;
+  /** The page does not answer, or its last reload led nowhere. */
+  #hangs = false;
+  /** The process is being ended on purpose, so its end is no crash. */
+  #ending = false;
+  #showsStopped = false;
+  #cancelHangDeadline: (() => void) | null = null;
 
   constructor(options: RendererRecoveryOptions) {
     this.#options = options;
@@ -61,24 +71,34 @@ export class RendererRecoveryController {
   mounted(): void {
     if (this.#phase === 'stopped') return;
     this.#mounted = true;
+    this.#hangs = false;
     if (!this.#pending) this.#phase = 'ready';
     else if (this.#loadFinished) this.#complete(true);
   }
 
   unresponsive(): void {
     this.#enterUnlessBusy('unresponsive');
+    this.#hangs = true;
+    this.#cancelHangDeadline?.();
+    this.#cancelHangDeadline = this.#options.deadline(() => {
+      if (this.#phase === 'unresponsive') void this.reload(false);
+    });
   }
 
   responsive(): void {
+    this.#cancelHangDeadline?.();
+    this.#hangs = false;
     if (this.#phase === 'unresponsive') this.#phase = this.#mounted ? 'ready' : 'loading';
   }
 
   crashed(reason: string): void {
-    if (this.#phase === 'stopped' || !this.#options.available()) return;
+    if (this.#phase === 'stopped' || this.#ending || !this.#options.available()) return;
     this.#mounted = false;
+    this.#hangs = false;
     this.#phase = 'crashed';
     if (this.#pending) this.#complete(false);
-    else if (CRASH_REASONS.has(reason)) void this.reload(false);
+    else if (CRASH_REASONS.has(reason)) return void this.reload(false);
+    this.#leaveAlone();
   }
 
   /** Returns whether the page loaded and mounted again. */
@@ -90,17 +110,22 @@ export class RendererRecoveryController {
     if (!manual && this.#reloads.length >= MAX_RELOADS) {
       this.#phase = 'failed';
       this.#options.record('renderer-recovery-limit-reached');
+      void this.#endPage().then(() => this.#leaveAlone());
       return Promise.resolve(false);
     }
     this.#reloads = [...this.#reloads, now].slice(-MAX_RELOADS);
     this.#phase = 'recovering';
+    this.#showsStopped = false;
     this.#loadFinished = false;
     this.#mounted = false;
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const pending: PendingReload = {
       result: promise,
       settle: resolve,
-      cancelDeadline: this.#options.deadline(() => this.#complete(false)),
+      cancelDeadline: this.#options.deadline(() => {
+        this.#hangs = true;
+        this.#complete(false);
+      }),
     };
     this.#pending = pending;
     this.#options.record(manual ? 'renderer-recovery-manual' : 'renderer-recovery-started');
@@ -113,12 +138,29 @@ export class RendererRecoveryController {
     this.#phase = 'stopped';
   }
 
+  async #endPage(): Promise<void> {
+    if (!this.#hangs) return;
+    this.#ending = true;
+    await this.#options.endPage();
+    this.#ending = false;
+    this.#hangs = false;
+  }
+
+  /** Once for each reload: the page that says so may crash as well. */
+  #leaveAlone(): void {
+    if (this.#showsStopped || this.#phase === 'stopped' || !this.#options.available()) return;
+    this.#showsStopped = true;
+    this.#options.showStopped();
+  }
+
   async #load(pending: PendingReload): Promise<void> {
     await Promise.resolve();
     const current = () => this.#pending === pending;
     if (!current()) return;
     try {
       if (!this.#options.available()) throw new Error('The window is gone');
+      await this.#endPage();
+      if (!current()) return;
       await this.#options.reload();
     } catch {
       if (current()) this.#complete(false);

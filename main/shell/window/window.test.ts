@@ -1,6 +1,7 @@
 import { mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { resolveRendererTarget } from '../../ipc/renderer-target.ts';
 import type { PermissionQuestion, SessionDecisions, WebSession } from '../../../platform/ports.ts';
@@ -182,7 +183,7 @@ test('opening the window brings back a page that was left dead, and disturbs no 
 function setUpRecovery() {
   let now = 0;
   let expire = () => undefined as void;
-  const reload = vi.fn(() => Promise.resolve());
+  const [reload, endPage, showStopped] = [vi.fn(async () => {}), vi.fn(async () => {}), vi.fn()];
   const codes: string[] = [];
   const recovery = new RendererRecoveryController({
     reload,
@@ -193,12 +194,18 @@ function setUpRecovery() {
       expire = callback;
       return () => (expire = () => undefined);
     },
+    endPage: async () => {
+      await endPage();
+      recovery.crashed('crashed');
+    },
+    showStopped,
   });
-  return { recovery, reload, codes, at: (seconds: number) => (now = seconds * 1000), expire: () => expire() };
+  const at = (seconds: number) => (now = seconds * 1000);
+  return { recovery, reload, endPage, showStopped, codes, at, expire: () => expire() };
 }
 
 test('a page that crashes twice in a minute is brought back, and then left alone', async () => {
-  const { recovery, reload, codes, at } = setUpRecovery();
+  const { recovery, reload, showStopped, codes, at } = setUpRecovery();
   for (const second of [0, 20]) {
     at(second);
     recovery.crashed('oom');
@@ -209,11 +216,36 @@ test('a page that crashes twice in a minute is brought back, and then left alone
   at(59);
   recovery.crashed('killed');
   expect([recovery.snapshot().phase, codes.at(-1)]).toEqual(['failed', 'renderer-recovery-limit-reached']);
+  await expect.poll(() => showStopped).toHaveBeenCalledTimes(1);
+  recovery.crashed('oom');
+  await setImmediate();
+  expect(showStopped).toHaveBeenCalledTimes(1);
   at(61);
   recovery.crashed('killed');
   expect(recovery.snapshot().phase).toBe('recovering');
   recovery.stop();
   expect(await recovery.reload()).toBe(false);
+});
+
+test('a page that hangs is ended before it is loaded again, by itself or for the member', async () => {
+  const { recovery, reload, endPage, codes, expire } = setUpRecovery();
+  recovery.unresponsive();
+  recovery.responsive();
+  expire();
+  expect(codes).toEqual([]);
+
+  recovery.unresponsive();
+  expire();
+  await expect.poll(() => reload).toHaveBeenCalledTimes(1);
+  recovery.mounted();
+  await expect.poll(() => recovery.snapshot().phase).toBe('ready');
+
+  recovery.unresponsive();
+  const back = recovery.reload();
+  await expect.poll(() => reload).toHaveBeenCalledTimes(2);
+  recovery.mounted();
+  expect(await back).toBe(true);
+  expect(endPage).toHaveBeenCalledTimes(2);
 });
 
 test('a page that loads but never mounts counts as failed, and everybody who asked hears it', async () => {
