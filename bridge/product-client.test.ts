@@ -44,6 +44,15 @@ test('a command keeps its identity until it is settled', async () => {
   expect(ids[3]).not.toBe(ids[2]);
 });
 
+test('a draft that is sent again after a restart keeps its identity, until it was answered', async () => {
+  const before = setUp(refusal('offline'));
+  await before.send('draft-01');
+  const { sent, send } = setUp(refusal('offline'), refusal('conflict'), refusal('conflict'));
+  for (let count = 0; count < 3; count += 1) await send('draft-01');
+  const ids = [...before.sent, ...sent].map(({ commandId }) => commandId);
+  expect(ids).toEqual(['draft-01', 'draft-01', 'draft-01', expect.not.stringMatching('draft-01')]);
+});
+
 test('of a double click, the attempt that still waits for the network keeps the identity', async () => {
   const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const { sent, send } = setUp(
@@ -108,10 +117,12 @@ test('a saved command is not sent again, but the same one meant anew is', async 
 });
 
 test('commands that never settle do not pile up: the oldest is forgotten', async () => {
-  const { sent, send } = setUp();
-  for (let count = 0; count <= 1_000; count += 1) await send(`intent-${count}`);
-  await send('intent-1000');
-  await send('intent-0');
+  const { client, sent } = setUp();
+  const send = (revision: number) =>
+    client.request('tasks.resetAgent', { ...launch, expectedRevision: revision });
+  for (let revision = 1; revision <= 1_001; revision += 1) await send(revision);
+  await send(1_001);
+  await send(1);
   const ids = sent.map(({ commandId }) => commandId);
   expect(ids[1_001]).toBe(ids[1_000]);
   expect(ids[1_002]).not.toBe(ids[0]);

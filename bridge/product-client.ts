@@ -59,6 +59,8 @@ export class ProductClient {
   readonly #messaging: Messaging;
   readonly #pending = new RecentMap<string>(MAX_COMMANDS);
   readonly #committed = new RecentMap<ProductFailure>(MAX_COMMANDS);
+  /** Their answers came: whoever asks for the same again means it anew. */
+  readonly #settled = new RecentMap<true>(MAX_COMMANDS);
   #generation = 0;
   #lastDeparture: Promise<unknown> = Promise.resolve();
 
@@ -168,7 +170,9 @@ export class ProductClient {
     const committed = this.#committed.get(signature);
     if (committed) return this.#readCommitted(request, committed, signature);
 
-    const commandId = this.#pending.get(signature) ?? crypto.randomUUID();
+    // The page keeps the identity of a draft, also over a restart that has lost the answer.
+    const own = this.#settled.get(signature) ? undefined : request.commandId;
+    const commandId = this.#pending.get(signature) ?? own ?? crypto.randomUUID();
     this.#pending.touch(signature, commandId);
     const answer = await this.#fenced(this.#send({ ...request, commandId }));
     if (generation !== this.#generation) return answer;
@@ -179,6 +183,7 @@ export class ProductClient {
     if (result && isSettled(result)) {
       // Another attempt may have begun anew meanwhile: its identity is its own.
       if (this.#pending.get(signature) === commandId) this.#pending.delete(signature);
+      if (request.commandId !== undefined) this.#settled.touch(signature, true);
     } else {
       this.#pending.touch(signature, commandId);
     }
@@ -229,6 +234,7 @@ export class ProductClient {
   #leaveScope(): void {
     this.#generation += 1;
     this.#pending.clear();
+    this.#settled.clear();
     this.#committed.clear();
   }
 }
