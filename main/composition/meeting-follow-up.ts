@@ -1,8 +1,11 @@
+import { stat } from 'node:fs/promises';
+import { z } from 'zod';
 import { signedInScope, whileSameMember } from '../cloud/session.ts';
 import { scopesEqual, type LocalDataScope } from '../contracts/cloud/local-data.ts';
+import { HarnessMessageSchema } from '../contracts/harness/messages.ts';
 import { HarnessSessionSchema } from '../contracts/harness/sessions.ts';
 import type { ProductHarnessRelayRequest } from '../contracts/ipc/harness-relay.ts';
-import { itemsOf } from '../contracts/values/records.ts';
+import { folderRefusalOf } from '../contracts/product-api/projects/refusals.ts';
 import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
 import { relayRequest, type HarnessRelay } from '../ipc/harness-services.ts';
 import {
@@ -25,7 +28,7 @@ const CATALOG_TIMEOUT_MS = 30_000;
 interface FollowUpNeeds extends Pick<FollowUpOptions, 'locale' | 'diagnostics'> {
   readonly agents: {
     readonly catalog: ManagedDesktopHarnessCatalog;
-    readonly harness: { readonly relay: Pick<HarnessRelay, 'invoke'> };
+    readonly harness: { readonly relay: HarnessRelay };
     readonly automations: Pick<Automations, 'runCheck'>;
   };
   readonly service: () => MeetingsService | null;
@@ -45,13 +48,18 @@ export function createFollowUp(context: ApplicationContext, needs: FollowUpNeeds
       ready: () => localData.access !== null && engine.isReadyForScope(localData.access.scope),
       subscribe: (listener) => engine.subscribeStatus(listener),
     },
+    subscribeEndedTurns: (listener) =>
+      needs.agents.harness.relay.subscribe((event) => {
+        if (event.kind === 'execution.finished' || event.kind === 'session.deleted')
+          listener(event.sessionId);
+      }),
     diagnostics: needs.diagnostics,
   });
 }
 
 /** Everything goes through the window's relay, so that the prompt passes the same checks as the member's own. */
 function summaryChatPorts(
-  { cloud }: ApplicationContext,
+  { cloud, product }: ApplicationContext,
   { agents }: FollowUpNeeds,
   scope: LocalDataScope,
 ): SummaryChatPorts {
@@ -64,6 +72,16 @@ function summaryChatPorts(
     );
     if (!response.ok) throw new MeetingSummaryRelayError(response.error);
     return response.value;
+  };
+  /** Null when the chat has been deleted. */
+  const lastMessage = async (sessionId: string) => {
+    try {
+      const messages = await invoke('messages.list', { sessionId, beforeMessageId: null, limit: 1 });
+      return z.array(HarnessMessageSchema).parse(messages);
+    } catch (error) {
+      if (error instanceof MeetingSummaryRelayError && error.code === 'not-found') return null;
+      throw error;
+    }
   };
   return {
     privateProjectId: () => cloud.projectDirectory.privateProjectId(),
@@ -82,14 +100,21 @@ function summaryChatPorts(
       await invoke('sessions.rename', { sessionId: id, title }).catch(() => undefined);
       return id;
     },
-    async hasMessages(sessionId) {
-      try {
-        const messages = await invoke('messages.list', { sessionId, beforeMessageId: null, limit: 1 });
-        return itemsOf(messages).length > 0;
-      } catch (error) {
-        if (error instanceof MeetingSummaryRelayError && error.code === 'not-found') return null;
-        throw error;
-      }
+    hasMessages: async (sessionId) => {
+      const last = await lastMessage(sessionId);
+      return last && last.length > 0;
+    },
+    async isWorking(sessionId) {
+      const [last] = (await lastMessage(sessionId)) ?? [];
+      return last !== undefined && (last.role === 'user' || last.state === 'streaming');
+    },
+    async isWritten({ summaryPath, endedAt, startedAt }) {
+      const projectId = cloud.projectDirectory.privateProjectId();
+      if (projectId === null) return false;
+      const file = await product.projectFileLocation(projectId, summaryPath.split('/'));
+      if (!file.ok) return folderRefusalOf(file.message) === 'notDownloaded';
+      // An earlier recording of the same event may have left one.
+      return (await stat(file.value)).mtimeMs >= Date.parse(endedAt ?? startedAt);
     },
     async send(sessionId, text, selectedModelId) {
       await invoke('messages.send', textPrompt({ sessionId, text, selectedModelId }));

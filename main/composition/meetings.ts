@@ -86,6 +86,7 @@ export function createMeetings(context: ApplicationContext, { mailCalendar, ...a
     });
     let listed = scope();
     removers = [
+      followUp.watchSummaries(),
       followUp.retryWhenEngineReady(),
       cloud.localData.subscribe(() => {
         if (!scopesEqual(listed, scope())) listChanges.notify();

@@ -236,13 +236,14 @@ export class MeetingsService {
     return scope ? this.#options.store.storageSummary(scope) : { meetings: 0, bytes: 0 };
   }
 
-  /** Transcribed and without a summary, oldest first. */
+  /** Transcribed, and no summary was ever begun; oldest first. */
   pendingSummaries(): MeetingRecord[] {
-    const { scope, store } = this.#options;
-    return store
-      .listByStatus(['transcribed'])
-      .filter((meeting) => sameMeetingScope(meeting.scope, scope()))
-      .map(toRecord);
+    return this.#withTranscript().filter(({ summarySessionId }) => summarySessionId === null);
+  }
+
+  /** Begun and not known to be written. */
+  begunSummaries(): MeetingRecord[] {
+    return this.#withTranscript().filter(({ summarySessionId }) => summarySessionId !== null);
   }
 
   // For agents and checks, which bring their own scope
@@ -322,6 +323,14 @@ export class MeetingsService {
       store.transition(id, 'transcribing', timestamp(now), { endedAt });
     }
     this.#queue.enqueue(id);
+  }
+
+  #withTranscript(): MeetingRecord[] {
+    const { scope, store } = this.#options;
+    return store
+      .listByStatus(['transcribed', 'summarizing'])
+      .filter((meeting) => sameMeetingScope(meeting.scope, scope()))
+      .map(toRecord);
   }
 
   #ownMeeting(meetingId: string): Meeting {

@@ -5,6 +5,7 @@ import { automation, offline, SCOPE } from '../../automations/testing/world.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import type { MeetingRecord } from '../../contracts/meetings/records.ts';
+import { ListenerSet } from '../../contracts/values/listeners.ts';
 import { jsonSize } from '../../contracts/values/text.ts';
 import { SqliteConnection } from '../../local-data/sqlite.ts';
 import { connectAgent } from '../../product-tools/testing/agent.ts';
@@ -72,7 +73,15 @@ function recorded() {
 function followUps() {
   const { service, add, store } = recorded();
   const { cloud, localData } = world.desktop;
-  const state = { chats: new Map<string, number>(), isRefused: false, checksRun: 0, codes: [] as string[] };
+  const state = {
+    chats: new Map<string, number>(),
+    isRefused: false,
+    isWorking: true,
+    isWritten: false,
+    checksRun: 0,
+    codes: [] as string[],
+  };
+  const endedTurns = new ListenerSet<string>();
   const start = () =>
     new MeetingFollowUp({
       summaries: () => service,
@@ -91,6 +100,8 @@ function followUps() {
           if (state.isRefused) throw new MeetingSummaryRelayError({ code: 'quota', message: 'Used up.' });
           state.chats.set(id, (state.chats.get(id) ?? expect.unreachable()) + 1);
         },
+        isWorking: async () => state.isWorking,
+        isWritten: async () => state.isWritten,
       }),
       async admitAfterMeeting({ accountId: userId, organizationId }, meeting, only) {
         const all = await cloud.collaboration.listTaskRecurrences(organizationId);
@@ -103,11 +114,12 @@ function followUps() {
         });
       },
       engine: { ready: () => true, subscribe: () => () => {} },
+      subscribeEndedTurns: (listener) => endedTurns.add(listener),
       diagnostics: {
         record: (code, { reason = '' } = {}) => void state.codes.push(`${code} ${reason}`.trim()),
       },
     });
-  return { state, start, store, id: add([line(0, 'Hello')]) };
+  return { state, start, store, endedTurns, id: add([line(0, 'Hello')]) };
 }
 
 /** Returns the count of its runs. It is paused when the test ends. */
@@ -142,7 +154,28 @@ test('a summary that keeps failing leaves one chat and runs each check once, als
   const followUp = start();
   await Promise.all([followUp.retryPending(), followUp.followUp({ id })]);
   expect([...state.chats]).toEqual([[store.get(id)?.summarySessionId, 1]]);
-  expect([store.get(id)?.status, state.checksRun, await runs()]).toEqual(['summarized', 1, 1]);
+  expect([store.get(id)?.status, state.checksRun, await runs()]).toEqual(['summarizing', 1, 1]);
+});
+
+test('a meeting counts as summarized once its agent has ended and the file is there, also after a restart', async () => {
+  const { state, start, store, endedTurns, id } = followUps();
+  const followUp = start();
+  onTestFinished(followUp.watchSummaries());
+  const status = () => store.get(id)?.status;
+  await followUp.followUp({ id });
+  await followUp.retryPending();
+  expect(status()).toBe('summarizing');
+  const [refused = ''] = state.chats.keys();
+  endedTurns.notify(refused);
+  await expect.poll(status).toBe('transcribed');
+  await start().retryPending();
+  expect([status(), state.chats.size]).toEqual(['transcribed', 1]);
+
+  expect(await followUp.followUp({ id })).toBe(true);
+  expect([status(), [...state.chats.values()]]).toEqual(['summarizing', [1, 1]]);
+  state.isWritten = true;
+  await start().retryPending();
+  expect([status(), state.checksRun]).toEqual(['summarized', 0]);
 });
 
 test.each([

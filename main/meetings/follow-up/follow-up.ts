@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { MeetingRecord } from '../../contracts/meetings/records.ts';
+import type { Source } from '../../contracts/values/listeners.ts';
 import { firstVersionCodec, OrganizationRecords, type DeviceData } from '../../local-data/device-records.ts';
 import { timestamp } from '../../support/clock.ts';
 import type { MeetingDiagnostics } from '../diagnostics.ts';
@@ -24,7 +25,10 @@ const unfinished = new OrganizationRecords(
   firstVersionCodec(ProgressSchema, 'Invalid meeting follow-up'),
 );
 
-type Summaries = Pick<MeetingsService, 'pendingSummaries' | 'meeting' | 'beginSummary' | 'finishSummary'>;
+type Summaries = Pick<
+  MeetingsService,
+  'pendingSummaries' | 'begunSummaries' | 'meeting' | 'beginSummary' | 'finishSummary'
+>;
 
 export interface FollowUpOptions {
   /** Null while the meetings runtime is not up. */
@@ -39,6 +43,8 @@ export interface FollowUpOptions {
     only: readonly string[] | null,
   ) => Promise<readonly AfterMeetingAdmission[]>;
   readonly engine: { ready(): boolean; subscribe(listener: () => void): () => void };
+  /** Tells of each chat whose agent has ended its turn, and of each that was deleted. */
+  readonly subscribeEndedTurns: Source<string>;
   readonly diagnostics: MeetingDiagnostics;
 }
 
@@ -46,19 +52,25 @@ export interface FollowUpOptions {
 export class MeetingFollowUp {
   readonly #options: FollowUpOptions;
   readonly #running = new Map<string, Promise<boolean>>();
+  /** An agent's turn ends with the application, so only these chats can still be at work. */
+  readonly #chatsOfThisRun = new Set<string>();
 
   constructor(options: FollowUpOptions) {
     this.#options = options;
   }
 
-  /** True when the summary has started. Never rejects. Whoever asks while it is under way gets the same answer. */
-  followUp({ id }: Pick<MeetingRecord, 'id'>): Promise<boolean> {
-    const running = this.#running.get(id) ?? this.#followUp(id).finally(() => this.#running.delete(id));
+  /**
+   * True when the summary has started. Never rejects. Whoever asks while it is under way gets the same answer. A summary
+   * that was begun and not written is begun again only for a member who asks.
+   */
+  followUp({ id }: Pick<MeetingRecord, 'id'>, { isAsked = true } = {}): Promise<boolean> {
+    const running =
+      this.#running.get(id) ?? this.#followUp(id, isAsked).finally(() => this.#running.delete(id));
     this.#running.set(id, running);
     return running;
   }
 
-  async #followUp(id: string): Promise<boolean> {
+  async #followUp(id: string, isAsked: boolean): Promise<boolean> {
     const { summaries, localData, diagnostics } = this.#options;
     let chatId: string | null = null;
     try {
@@ -66,9 +78,11 @@ export class MeetingFollowUp {
       const service = summaries();
       const meeting = scope && service?.meeting(scope, id);
       if (!scope || !service || !meeting) return false;
-      const begun = this.#save(scope, id, unfinished.find(this.#access(scope), id) ?? NOT_BEGUN);
+      const isFirst = meeting.summarySessionId === null;
+      const known = unfinished.find(this.#access(scope), id);
+      const begun = this.#save(scope, id, known ?? { ...NOT_BEGUN, ...(!isFirst && { pending: [] }) });
       chatId =
-        meeting.status === 'transcribed'
+        meeting.status === 'transcribed' && (isFirst || isAsked)
           ? await this.#summarize(scope, service, meeting, begun)
           : meeting.summarySessionId;
       await this.#admit(scope, { ...meeting, summarySessionId: chatId });
@@ -78,18 +92,20 @@ export class MeetingFollowUp {
     return chatId !== null;
   }
 
-  /** Tries each unfinished meeting of the member once. Never rejects. */
+  /** Tries each unfinished meeting of the member once, and sees what became of the summaries. Never rejects. */
   async retryPending(): Promise<void> {
-    const { engine, diagnostics } = this.#options;
+    const { engine, diagnostics, summaries } = this.#options;
     const tried = new Set<string>();
     try {
+      const begun = engine.ready() ? (summaries()?.begunSummaries() ?? []) : [];
+      for (const meeting of begun) if (meeting.status === 'summarizing') await this.#settle(meeting);
       while (engine.ready()) {
         const meeting = this.#unfinished().find(({ id }) => !tried.has(id) && !this.#running.has(id));
         if (!meeting) return;
         tried.add(meeting.id);
-        const retried = meeting.status === 'transcribed' ? 'summary' : 'automations';
+        const retried = meeting.summarySessionId === null ? 'summary' : 'automations';
         diagnostics.record(`meeting-${retried}-retried`);
-        await this.followUp(meeting);
+        await this.followUp(meeting, { isAsked: false });
       }
     } catch (error) {
       diagnostics.record('meeting-follow-up-retry-failed', { reason: failureReason(error) });
@@ -110,6 +126,36 @@ export class MeetingFollowUp {
     return unsubscribe;
   }
 
+  /** Returns the stop. */
+  watchSummaries(): () => void {
+    return this.#options.subscribeEndedTurns((sessionId) => {
+      const meetings = this.#options.summaries()?.begunSummaries() ?? [];
+      const meeting = meetings.find((one) => one.summarySessionId === sessionId);
+      if (meeting) void this.#settle(meeting, { hasEnded: true });
+    });
+  }
+
+  /** A summary is written once its agent has ended and its file is there; until then it can be asked for again. */
+  async #settle({ id, summarySessionId: chatId }: MeetingRecord, { hasEnded = false } = {}): Promise<void> {
+    const { summaries, localData, summaryChat, diagnostics } = this.#options;
+    try {
+      const scope = localData.access?.scope;
+      if (!scope || chatId === null) return;
+      const chat = summaryChat(scope);
+      if (!hasEnded && this.#chatsOfThisRun.has(chatId) && (await chat.isWorking(chatId))) return;
+      const meeting = summaries()?.meeting(scope, id);
+      const isWritten = meeting != null && (await chat.isWritten(meeting));
+      const service = summaries();
+      const status = service?.meeting(scope, id)?.status;
+      // The member may have gone on with the chat after a turn that had written nothing.
+      if (status === 'transcribed' && isWritten) service?.beginSummary(id, chatId);
+      if (status === 'summarizing' || isWritten)
+        service?.finishSummary(id, isWritten ? 'summarized' : 'failed');
+    } catch (error) {
+      diagnostics.record('meeting-summary-check-failed', { reason: failureReason(error) });
+    }
+  }
+
   #unfinished(): MeetingRecord[] {
     const service = this.#options.summaries();
     const { access } = this.#options.localData;
@@ -127,12 +173,13 @@ export class MeetingFollowUp {
     const { summaryChat, locale, diagnostics } = this.#options;
     try {
       const chatId = await startMeetingSummaryChat(summaryChat(scope), meeting, locale(), {
-        id: progress.chatId,
+        // The chat of a summary that was begun has had its turn.
+        id: progress.chatId === meeting.summarySessionId ? null : progress.chatId,
         keep: (id) => void this.#save(scope, meeting.id, { ...progress, chatId: id }),
       });
-      service.beginSummary(meeting.id, chatId);
-      // Once the prompt is sent, the summary is the agent's.
-      service.finishSummary(meeting.id, 'summarized');
+      this.#chatsOfThisRun.add(chatId);
+      // A quick turn may have ended before anybody knew whose it was.
+      void this.#settle(service.beginSummary(meeting.id, chatId));
       return chatId;
     } catch (error) {
       diagnostics.record('meeting-summary-start-failed', { reason: failureReason(error) });

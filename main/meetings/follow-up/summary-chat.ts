@@ -38,6 +38,10 @@ export interface SummaryChatPorts {
   /** Null when the chat has been deleted. */
   hasMessages(sessionId: string): Promise<boolean | null>;
   send(sessionId: string, text: string, modelId: string): Promise<void>;
+  /** Whether the agent has still to answer, or is at it. */
+  isWorking(sessionId: string): Promise<boolean>;
+  /** Whether the summary's file is there, written since the meeting. */
+  isWritten(meeting: MeetingRecord): Promise<boolean>;
 }
 
 /** The chat that an earlier attempt created, and where a new one is noted for the next attempt. */
