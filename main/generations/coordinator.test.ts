@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { scope } from '../chat/testing/device.ts';
-import { MAIL, MODEL, SMALL_MODEL } from '../chat/testing/policy.ts';
+import { MAIL, MODEL, SMALL_MODEL, unanswered } from '../chat/testing/policy.ts';
 import { settle } from '../cloud/testing/manual-time.ts';
 import { uuid } from '../support/testing/uuid.ts';
 import { DesktopGovernedHarnessCoordinatorError, diagnosticFailureCode } from './errors.ts';
@@ -146,6 +146,31 @@ test('the lease is renewed in time, and again every five seconds while that fail
   expect(policy.revisionChecks).toBe(checks + 4);
   await ready();
   expect(engine.starts).toEqual(['governed']);
+});
+
+test.each<[string, (world: World) => void]>([
+  ['the access token', ({ session }) => (session.waitForAccessToken = unanswered)],
+  ['the policy revision', ({ policy }) => (policy.silent = 'checkEffectiveConfigurationRevision')],
+  ['the policy', ({ policy }) => (policy.silent = 'loadEffectiveConfiguration')],
+  ['the models and connectors', ({ policy }) => (policy.silent = 'loadRuntimeCatalog')],
+  ['the skills', ({ policy }) => (policy.silent = 'loadGovernedSkills')],
+  ['the gateway', ({ issuer }) => (issuer.before = unanswered)],
+])('while %s gets no answer, a prompt is refused in ten seconds, and the next goes on', async (_, hush) => {
+  const world = await runningWorld();
+  const { policy, ready, coordinator, time, session, issuer } = world;
+  const answering = [{ waitForAccessToken: session.waitForAccessToken }, { before: issuer.before }] as const;
+  policy.revision = 2;
+  hush(world);
+  const list = coordinator.loadChatCatalog(scope).catch(() => null);
+  await time.advance(4000);
+  const refusal = ready().catch(() => 'refused');
+  await time.advance(10_000);
+  expect(await Promise.race([list.then(() => refusal), settle()])).toBe('refused');
+
+  Object.assign(session, answering[0]);
+  Object.assign(issuer, answering[1]);
+  policy.silent = undefined;
+  expect(await ready()).toMatchObject({ generation: 2 });
 });
 
 test('a data session that was lost while the computer slept leads to a new generation', async () => {

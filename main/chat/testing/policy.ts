@@ -9,6 +9,7 @@ import {
 import type { CatalogOptions } from '../../governance/catalogue/types.ts';
 import { parseRuntimeCatalog } from '../../repositories/managed-policy/runtime-catalog.ts';
 import { uuid } from '../../support/testing/uuid.ts';
+import { raceSignal } from '../../support/wait.ts';
 import { scope } from './device.ts';
 
 export const [MODEL, SMALL_MODEL, MAIL, READ_MAIL, SEND_MAIL] = [
@@ -33,6 +34,8 @@ export class TestPolicy {
   /** Makes the revision check fail. */
   failure: Error | undefined;
   revisionChecks = 0;
+  /** The call to the backend that gets no answer. */
+  silent: string | undefined;
 
   catalogue(localMcp?: ManagedLocalMcpResolver): ManagedDesktopHarnessCatalog {
     const managedPolicy = {
@@ -42,7 +45,10 @@ export class TestPolicy {
       readUsageQuotas: async () => this.quota,
     };
     return new ManagedDesktopHarnessCatalog({
-      cloud: { managedPolicy, library: { loadGovernedSkills: async () => [] } },
+      cloud: {
+        managedPolicy: this.#answering(managedPolicy),
+        library: this.#answering({ loadGovernedSkills: async () => [] }),
+      },
       localMcp,
       skills: {
         acquire: () => Promise.reject(new Error('No skill is permitted here.')),
@@ -60,6 +66,17 @@ export class TestPolicy {
     const { effectiveConfiguration: effective } = catalog;
     const permissions = { ...effective.permissions, libraryBranchIds: skills.map(({ id }) => id) };
     return { ...catalog, skills, effectiveConfiguration: { ...effective, permissions } };
+  }
+
+  #answering(calls: Readonly<Record<string, (...input: unknown[]) => Promise<unknown>>>) {
+    const answering = Object.entries(calls).map(([name, call]) => [
+      name,
+      (...input: unknown[]) =>
+        this.silent === name
+          ? unanswered(input.find((value) => value instanceof AbortSignal))
+          : call(...input),
+    ]);
+    return Object.fromEntries(answering) as typeof calls;
   }
 
   #version() {
@@ -147,6 +164,11 @@ export class TestPolicy {
       ],
     });
   }
+}
+
+/** A call whose answer never comes, so that only its caller ends it. */
+export function unanswered(signal?: AbortSignal): Promise<never> {
+  return raceSignal(new Promise<never>(() => undefined), signal);
 }
 
 export function testSkill(number: number, fields: Partial<ResolvedSkill> = {}): ResolvedSkill {

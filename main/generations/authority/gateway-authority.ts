@@ -129,8 +129,8 @@ export class GatewayAuthority {
   }
 
   /** The coordinator's own look at the revision. Anything new in it voids the last confirmation. */
-  async readRevision(): Promise<Revision> {
-    const revision = await this.#distrustingOnFailure(this.#checkRevision(this.#services.lifetime));
+  async readRevision(signal: AbortSignal): Promise<Revision> {
+    const revision = await this.#distrustingOnFailure(this.#checkRevision(signal));
     if (!sameAuthority(revision, this.#configured)) this.#confirmed = undefined;
     return revision;
   }
@@ -235,8 +235,8 @@ export class GatewayAuthority {
   #runValidation(): Promise<Revision> {
     const { session, lifetime, scheduler, monotonic } = this.#services;
     const run = async () => {
-      await awaitDesktopSessionValidation(session, lifetime);
       const signal = deadlineSignal(VALIDATION_DEADLINE_MS, [lifetime], scheduler);
+      await awaitDesktopSessionValidation(session, signal);
       const revision = await retryAuthorityRace(() => this.#readAuthority(signal));
       this.#confirmed = { revision, at: monotonic() };
       return revision;

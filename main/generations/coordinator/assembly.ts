@@ -2,7 +2,6 @@ import { readConnectorPreferences } from '../../connectors/preferences.ts';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
-import { deadlineSignal } from '../../support/deadline.ts';
 import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
 import { GatewayAuthority } from '../authority/gateway-authority.ts';
 import { DesktopGovernedHarnessCoordinatorError, diagnosticFailureCode, generationStage } from '../errors.ts';
@@ -11,6 +10,7 @@ import { GatewayRequestRelay } from '../relay/server.ts';
 import type { GenerationActivity } from '../requests/context.ts';
 import { relayOptions } from '../requests/relay-options.ts';
 import { activationContext, engineConfiguration, type PreferenceSnapshot } from './activation.ts';
+import type { CloudPatience } from './decision-queue.ts';
 import { GovernedGeneration } from './generation.ts';
 import { assertAuthenticated, readyProjection } from './member.ts';
 import type { GenerationServices } from './options.ts';
@@ -20,8 +20,8 @@ export interface Replacement {
   readonly fingerprint: string;
   /** Reads the organization's policy again instead of the cached one. */
   readonly refreshPolicy: boolean;
-  /** Bounds the reads from the cloud; never the engine's own start. */
-  readonly setupDeadlineMs?: number | undefined;
+  /** Ends the wait for the backend; the engine's own start takes the time that it needs. */
+  readonly patience: CloudPatience;
 }
 
 type Closer = () => Promise<void> | void;
@@ -36,12 +36,10 @@ export class GenerationAssembly {
   #authority: GatewayAuthority | undefined;
 
   constructor(services: GenerationServices, activity: GenerationActivity, request: Replacement) {
-    const { lifetime, scheduler } = services;
-    const { setupDeadlineMs } = request;
     this.#services = services;
     this.#activity = activity;
     this.#request = request;
-    this.#setup = setupDeadlineMs ? deadlineSignal(setupDeadlineMs, [lifetime], scheduler) : lifetime;
+    this.#setup = request.patience.signal;
   }
 
   async run(): Promise<GovernedGeneration> {

@@ -5,10 +5,10 @@ import { monotonicClock, systemClock } from '../../support/clock.ts';
 import { systemScheduler } from '../../support/deadline.ts';
 import { operationFailure } from '../../support/operation-failure.ts';
 import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
-import { SerialQueue } from '../../support/serial-queue.ts';
 import { anySignal } from '../../support/wait.ts';
 import { DesktopGovernedHarnessCoordinatorError, diagnosticFailureCode } from '../errors.ts';
 import { ActiveGeneration } from './active-generation.ts';
+import { DecisionQueue } from './decision-queue.ts';
 import { DisplayCatalogue } from './display-catalogue.ts';
 import { GenerationDecisions, type Readiness, type ReadinessRequest } from './decisions.ts';
 import { assertAuthenticated, authenticatedScope } from './member.ts';
@@ -20,7 +20,7 @@ type Unsubscribe = () => void;
 export class DesktopGovernedHarnessCoordinator {
   readonly #closed = new AbortController();
   /** No two decisions ever interleave. */
-  readonly #queue = new SerialQueue();
+  readonly #queue: DecisionQueue;
   readonly #services: GenerationServices;
   readonly #active: ActiveGeneration;
   readonly #decisions: GenerationDecisions;
@@ -32,6 +32,7 @@ export class DesktopGovernedHarnessCoordinator {
   constructor(options: CoordinatorOptions) {
     const defaults = { now: systemClock, monotonic: monotonicClock, scheduler: systemScheduler };
     this.#services = { ...defaults, ...options, lifetime: this.#closed.signal };
+    this.#queue = new DecisionQueue(this.#services);
     this.#active = new ActiveGeneration(this.#services, () => this.reconcile());
     this.#decisions = new GenerationDecisions(this.#services, this.#active);
     this.#display = new DisplayCatalogue(this.#services, ({ organizationId }) =>
@@ -58,13 +59,13 @@ export class DesktopGovernedHarnessCoordinator {
   }
 
   reconcile(): Promise<void> {
-    return this.#queue.run(() => this.#reporting(this.#decisions.reconcile()));
+    return this.#queue.run((patience) => this.#reporting(this.#decisions.reconcile(patience)));
   }
 
   /** Makes sure that an engine runs under the organization's policy as it is now. Asked before every prompt. */
   ensureReady(request: ReadinessRequest): Promise<Readiness> {
-    return this.#queue.run(() =>
-      this.#decisions.ensureReady(request).catch((error: unknown) => {
+    return this.#queue.run((patience) =>
+      this.#decisions.ensureReady(request, patience).catch((error: unknown) => {
         emitOperationDiagnostic(this.#services.record, {
           component: 'harness-admission',
           code: 'readiness.failed',
@@ -81,7 +82,9 @@ export class DesktopGovernedHarnessCoordinator {
   }
 
   async restart(): Promise<{ readonly generation: number }> {
-    const { number } = await this.#queue.run(() => this.#reporting(this.#decisions.restart()));
+    const { number } = await this.#queue.run((patience) =>
+      this.#reporting(this.#decisions.restart(patience)),
+    );
     return { generation: number };
   }
 
@@ -103,22 +106,23 @@ export class DesktopGovernedHarnessCoordinator {
     signal?: AbortSignal,
     freshness?: CatalogFreshness,
   ): Promise<ChatCatalog> {
-    const { session, lifetime } = this.#services;
+    const { session } = this.#services;
     const check = () => {
       signal?.throwIfAborted();
       assertAuthenticated(this.#services, scope);
     };
-    const renewLease = async () => {
-      if (this.#active.current?.isExpiring) await this.#decisions.reconcile();
-      check();
-    };
-    return this.#queue.run(async () => {
-      await awaitDesktopSessionValidation(session, anySignal(signal, lifetime));
+    return this.#queue.run(async (patience) => {
+      const renewLease = async () => {
+        if (this.#active.current?.isExpiring) await this.#decisions.reconcile(patience);
+        check();
+      };
+      const cloud = anySignal(signal, patience.signal);
+      await awaitDesktopSessionValidation(session, cloud);
       check();
       await renewLease();
-      const catalog = await this.#display.load(scope, signal, freshness);
+      const catalog = await this.#display.load(scope, cloud, freshness);
       await renewLease();
-      const marked = await this.#display.markPendingConnectors(catalog, this.#activeFor(scope));
+      const marked = await this.#display.markPendingConnectors(catalog, this.#activeFor(scope), cloud);
       check();
       return marked;
     });
@@ -184,9 +188,9 @@ export class DesktopGovernedHarnessCoordinator {
   #scheduleReconciliation(): void {
     if (this.#reconciliationWaits) return;
     this.#reconciliationWaits = true;
-    const reconciled = this.#queue.run(() => {
+    const reconciled = this.#queue.run((patience) => {
       this.#reconciliationWaits = false;
-      return this.#reporting(this.#decisions.reconcile());
+      return this.#reporting(this.#decisions.reconcile(patience));
     });
     reconciled.catch((error: unknown) => {
       if (this.#closed.signal.aborted) return;

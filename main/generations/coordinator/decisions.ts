@@ -1,16 +1,18 @@
 import { awaitDesktopSessionValidation, signedInScope } from '../../cloud/session.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
 import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
 import { sameAuthority, sameEpochs } from '../authority/revisions.ts';
 import { DesktopGovernedHarnessCoordinatorError, diagnosticFailureCode, generationStage } from '../errors.ts';
 import type { ActiveGeneration } from './active-generation.ts';
 import type { Replacement } from './assembly.ts';
+import type { CloudPatience } from './decision-queue.ts';
 import type { GovernedGeneration } from './generation.ts';
 import { authenticatedScope, contextFingerprint, publishedProjection } from './member.ts';
 import type { GenerationServices } from './options.ts';
 
-/** A slow cloud must not keep the member from reading chats: after this long the engine starts without it. */
-const GOVERNED_LAUNCH_SETUP_DEADLINE_MS = 10_000;
+/** Skills that came or changed are not worth more of the time that a prompt has. */
+const SKILL_PATIENCE_MS = 3000;
 
 export interface ReadinessRequest {
   readonly organizationId: string;
@@ -54,7 +56,7 @@ export class GenerationDecisions {
   }
 
   /** Brings the engine in line with the session and the local data. */
-  async reconcile(): Promise<void> {
+  async reconcile(patience: CloudPatience): Promise<void> {
     const { session, localData, runtime, lifetime } = this.#services;
     if (lifetime.aborted) return;
     const active = this.#active.current;
@@ -69,40 +71,40 @@ export class GenerationDecisions {
     lifetime.throwIfAborted();
     const scope = this.desiredScope();
     const { projection, errorCode } = localData.snapshot;
-    if (scope && projection) return this.#reconcileGoverned(scope, launching);
+    if (scope && projection) return this.#reconcileGoverned(scope, launching, patience);
     const stillOpening = !projection && errorCode === undefined;
     if (launching && !stillOpening) await runtime.startLocal(member, lifetime);
   }
 
-  async ensureReady({
-    organizationId,
-    admittingPrompt = false,
-    reload,
-  }: ReadinessRequest): Promise<Readiness> {
-    const { catalog, runtime, lifetime } = this.#services;
-    const scope = await this.#validatedScope();
+  async ensureReady(
+    { organizationId, admittingPrompt = false, reload }: ReadinessRequest,
+    patience: CloudPatience,
+  ): Promise<Readiness> {
+    const { runtime } = this.#services;
+    const scope = await this.#validatedScope(patience);
     if (scope.organizationId !== organizationId.toLowerCase()) {
       throw new DesktopGovernedHarnessCoordinatorError('scope_mismatch');
     }
     if (reload) this.#reloadPending = true;
-    await catalog.refreshSkillAvailability(scope, lifetime);
+    await this.#refreshSkills(scope, patience);
     const before = runtime.generation;
     const fingerprint = await contextFingerprint(this.#services);
     const active = this.#active.current;
     const { number } =
       scopesEqual(active?.scope ?? null, scope) && active
-        ? await this.#keepOrReplace(active, fingerprint, admittingPrompt)
-        : await this.#replace({ scope, fingerprint, refreshPolicy: true });
+        ? await this.#keepOrReplace(active, fingerprint, admittingPrompt, patience)
+        : await this.#replace({ scope, fingerprint, refreshPolicy: true, patience });
     return { disposition: before > 0 && before !== number ? 'rotated' : 'ready', generation: number };
   }
 
   /** Replaces the generation, whatever runs. */
-  async restart(): Promise<GovernedGeneration> {
-    const scope = await this.#validatedScope();
+  async restart(patience: CloudPatience): Promise<GovernedGeneration> {
+    const scope = await this.#validatedScope(patience);
     return this.#replace({
       scope,
       fingerprint: await contextFingerprint(this.#services),
       refreshPolicy: true,
+      patience,
     });
   }
 
@@ -120,25 +122,39 @@ export class GenerationDecisions {
     }
   }
 
-  async #validatedScope(): Promise<LocalDataScope> {
-    await awaitDesktopSessionValidation(this.#services.session, this.#services.lifetime);
+  async #validatedScope({ signal }: CloudPatience): Promise<LocalDataScope> {
+    await awaitDesktopSessionValidation(this.#services.session, signal);
     const scope = this.desiredScope();
     if (!scope) throw new DesktopGovernedHarnessCoordinatorError('not_ready');
     return scope;
   }
 
-  async #reconcileGoverned(scope: LocalDataScope, launching: boolean): Promise<void> {
+  /** The running engine goes on with the skills that it has while the others cannot be read. */
+  async #refreshSkills(scope: LocalDataScope, { signal }: CloudPatience): Promise<void> {
+    const { catalog, scheduler } = this.#services;
+    const limit = deadlineSignal(SKILL_PATIENCE_MS, [signal], scheduler);
+    await catalog.refreshSkillAvailability(scope, limit).catch((error: unknown) => {
+      signal.throwIfAborted();
+      if (!limit.aborted) throw error;
+    });
+  }
+
+  async #reconcileGoverned(
+    scope: LocalDataScope,
+    launching: boolean,
+    patience: CloudPatience,
+  ): Promise<void> {
     const { runtime, lifetime } = this.#services;
     const fingerprint = await contextFingerprint(this.#services);
     const active = this.#active.current;
     if (active?.isRunning && !this.#replacesNow(active.isStale(fingerprint))) {
       if (
         active.isExpiring &&
-        !sameAuthority(await active.authority.readRevision(), active.authority.configured)
+        !sameAuthority(await active.authority.readRevision(patience.signal), active.authority.configured)
       ) {
-        await active.authority.reconcile(lifetime);
+        await active.authority.reconcile(patience.signal);
       }
-      await this.#maintain(active);
+      await this.#maintain(active, patience);
       if (!this.#replacesNow(active.leaseLost)) return;
     }
     try {
@@ -146,7 +162,7 @@ export class GenerationDecisions {
         scope,
         fingerprint,
         refreshPolicy: active?.isExpiring ?? true,
-        setupDeadlineMs: launching ? GOVERNED_LAUNCH_SETUP_DEADLINE_MS : undefined,
+        patience,
       });
     } catch (error) {
       if (launching) await runtime.startLocal(scope, lifetime).catch(() => undefined);
@@ -165,10 +181,12 @@ export class GenerationDecisions {
     active: GovernedGeneration,
     fingerprint: string,
     admittingPrompt: boolean,
+    patience: CloudPatience,
   ): Promise<GovernedGeneration> {
     const { scope, authority } = active;
-    const { lifetime, record } = this.#services;
-    const latest = await generationStage('catalog_unavailable', authority.readRevision());
+    const { record } = this.#services;
+    const { signal } = patience;
+    const latest = await generationStage('catalog_unavailable', authority.readRevision(signal));
     const { configured } = authority;
     const policyChanged = latest.revision !== configured.revision;
     const outdated =
@@ -180,7 +198,7 @@ export class GenerationDecisions {
       (active.isRunning &&
         !this.#active.isHeld &&
         !sameEpochs(latest, configured) &&
-        !(await authority.reconcile(lifetime)));
+        !(await authority.reconcile(signal)));
     const wasDeferred = this.#replacementDeferred;
     this.#replacementDeferred = false;
     if (active.isRunning && !this.#replacesNow(outdated, admittingPrompt)) {
@@ -192,17 +210,17 @@ export class GenerationDecisions {
           attributes: { generation: active.number, policyChanged },
         });
       }
-      if (outdated) await authority.reconcile(lifetime);
-      await this.#maintain(active);
+      if (outdated) await authority.reconcile(signal);
+      await this.#maintain(active, patience);
       if (!this.#replacesNow(active.leaseLost, admittingPrompt)) return active;
     }
     const refreshPolicy = !sameAuthority(latest, configured) || active.isExpiring;
-    return this.#replace({ scope, fingerprint, refreshPolicy });
+    return this.#replace({ scope, fingerprint, refreshPolicy, patience });
   }
 
-  async #maintain(active: GovernedGeneration): Promise<void> {
+  async #maintain(active: GovernedGeneration, { signal }: CloudPatience): Promise<void> {
     if (!active.isExpiring) return active.refreshProjection();
-    await awaitDesktopSessionValidation(this.#services.session, this.#services.lifetime);
+    await awaitDesktopSessionValidation(this.#services.session, signal);
     await active.renewLease();
     this.#active.armLeaseTimer();
   }

@@ -41,8 +41,9 @@ export class DisplayCatalogue {
   async markPendingConnectors(
     catalog: ChatCatalog,
     active: GovernedGeneration | undefined,
+    signal: AbortSignal,
   ): Promise<ChatCatalog> {
-    const pending = active ? await this.#pendingConnectors(active).catch((): string[] => []) : [];
+    const pending = active ? await this.#pendingConnectors(active, signal).catch((): string[] => []) : [];
     // Once for each set: a connector that the engine cannot load must not replace it again and again.
     const isNew = pending.join() !== this.#requestedConnectors;
     this.#requestedConnectors = pending.join();
@@ -54,8 +55,8 @@ export class DisplayCatalogue {
     return { ...catalog, connectors };
   }
 
-  async #pendingConnectors({ scope, authority }: GovernedGeneration): Promise<string[]> {
-    const fresh = await this.#services.catalog.loadResolvedCatalog(scope, this.#services.lifetime);
+  async #pendingConnectors({ scope, authority }: GovernedGeneration, signal: AbortSignal): Promise<string[]> {
+    const fresh = await this.#services.catalog.loadResolvedCatalog(scope, signal);
     const running = runningCatalog(authority.pinned, fresh).connectorServerIds;
     return [...fresh.connectorServerIds].filter((id) => !running.has(id)).toSorted();
   }

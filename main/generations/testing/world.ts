@@ -135,7 +135,11 @@ export async function generationWorld(...answers: Answer[]) {
   const engine = new TestEngine({ phase: 'unconfigured' });
   const agentData = dataBroker(time);
   const quotas = new DesktopUsageQuotas(time.now);
-  const issuer = { count: 0, lifeSeconds: 3600, before: async (): Promise<unknown> => undefined };
+  const issuer = {
+    count: 0,
+    lifeSeconds: 3600,
+    before: async (_signal: AbortSignal): Promise<unknown> => undefined,
+  };
   const capabilities = new DesktopChatCapabilities({
     ...device,
     usage: { recordSkillActivation: async () => undefined },
@@ -157,13 +161,9 @@ export async function generationWorld(...answers: Answer[]) {
     agentData,
     agentDataTool: { privateReadExecuteRoots: [], searchPathDirectory: '/tools' },
     gatewayClient: {
-      async issuePair(
-        _organizationId: string,
-        _signal: AbortSignal,
-        { includeMcp }: { includeMcp: boolean },
-      ) {
+      async issuePair(_organizationId: string, signal: AbortSignal, { includeMcp }: { includeMcp: boolean }) {
         const number = ++issuer.count;
-        await issuer.before();
+        await issuer.before(signal);
         const expiresAtSeconds = time.now() / 1000 + issuer.lifeSeconds;
         const capability = (kind: string) => ({ token: `${kind}-${number}`, expiresAtSeconds });
         return { llm: capability('llm'), mcp: includeMcp ? capability('mcp') : null };
@@ -234,6 +234,9 @@ function relayClient(configuration: GovernedActivation | undefined) {
     post,
     model: (body: object = {}, headers = {}, signal?: AbortSignal) =>
       post('/llm/v1/chat/completions', llmCapability, { model: MODEL, ...body }, headers, signal),
+    /** Opens a connector's event stream. */
+    listen: () =>
+      fetch(new URL('/mcp/mail%3A1', llmBaseUrl), { headers: { authorization: `Bearer ${mcpCapability}` } }),
     mcp: (body: object) => post('/mcp/mail%3A1', mcpCapability, { jsonrpc: '2.0', ...body }),
     async ask(action: string, fields: object = {}, headers = {}, signal?: AbortSignal): Promise<unknown> {
       const request = { action, sessionId: CHAT, ...fields };

@@ -23,6 +23,7 @@ type EngineErrorName = (typeof ENGINE_ERRORS)[number];
 const RELAYED_CODES: readonly RelayedHarnessCode[] = [
   'connector_not_ready',
   'model_not_ready',
+  'skill_not_ready',
   'engine_locked',
   'plan_unavailable',
   'plan_unsupported',
