@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { localConnectorToolset } from '../connectors/local.ts';
 import type { DiagnosticRequest } from '../contracts/diagnostics/events.ts';
 import type { GovernedSkill } from '../repositories/library.ts';
@@ -51,6 +51,7 @@ const skill = (number: number, family = number) =>
     lineageRootId: uuid(family),
     organizationId: null,
     slug: `skill-${number}`,
+    revision: 1,
   }) as GovernedSkill;
 
 function world(given: {
@@ -116,6 +117,7 @@ function world(given: {
   };
   const leased = new Set<object>();
   const failures = new Map<string, Error>();
+  const downloads = new Map<string, Promise<void>>();
   const retained: number[] = [];
   const events: DiagnosticRequest[] = [];
   const catalog = new ManagedDesktopHarnessCatalog({
@@ -126,7 +128,9 @@ function world(given: {
     faviconService: 'https://icons.example/faviconV2',
     onDiagnostic: (event) => void events.push(event),
     skills: {
-      async acquire({ libraryBranchId, slug }: SkillRequest) {
+      async acquire({ libraryBranchId, slug, onDownload }: SkillRequest) {
+        if (downloads.has(libraryBranchId)) onDownload();
+        await downloads.get(libraryBranchId);
         const failure = failures.get(libraryBranchId);
         if (failure) throw failure;
         const lease = { directory: `/skills/${slug}`, release: () => void leased.delete(lease) };
@@ -140,7 +144,7 @@ function world(given: {
       isDirectoryInvalid: () => false,
     },
   });
-  return { catalog, backend, leased, failures, retained, events };
+  return { catalog, backend, leased, failures, downloads, retained, events };
 }
 
 const damaged = Object.assign(new Error('damaged'), {
@@ -253,6 +257,45 @@ test('a damaged skill is tried again by the next reader, but cannot take the lea
   expect([leased.size, catalog.skillAvailabilityRevision(scope)]).toEqual([2, 1]);
   catalog.invalidate();
   expect(leased.size).toBe(0);
+});
+
+test('agents go on with the skills that are here while others are downloaded', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const skills = [skill(30), skill(31)];
+  const { catalog, failures, downloads } = world({ skills });
+  const idsOf = (found: readonly { id?: string; libraryBranchId?: string; revision?: number }[]) =>
+    found.map(({ id, libraryBranchId, revision }) => [id ?? libraryBranchId, revision]);
+  const resolve = async () => {
+    const resolved = catalog.loadResolvedCatalog(scope);
+    await vi.advanceTimersByTimeAsync(2000);
+    return resolved;
+  };
+  const first = Promise.withResolvers<void>();
+  downloads.set(uuid(31), first.promise);
+  const { effectiveConfiguration, ...started } = await resolve();
+  expect([idsOf(started.skills), effectiveConfiguration.permissions.libraryBranchIds]).toEqual([
+    [[uuid(30), 1]],
+    [uuid(30)],
+  ]);
+  expect(idsOf((await catalog.loadCatalog(scope)).skills)).toHaveLength(2);
+  const chosen = catalog.awaitsSkill(scope, [uuid(31)]);
+  first.resolve();
+  expect(await chosen).toBe(false);
+
+  // A changed one serves as it was, and one that does not come is tried again.
+  downloads.set(uuid(31), new Promise(() => undefined));
+  skills[1] = { ...skills[1]!, revision: 2 };
+  catalog.invalidate(scope);
+  expect(idsOf((await resolve()).skills)).toEqual([
+    [uuid(30), 1],
+    [uuid(31), 1],
+  ]);
+  downloads.set(uuid(30), Promise.resolve());
+  failures.set(uuid(30), Object.assign(new Error('500'), { context: { mayPass: true } }));
+  skills[0] = { ...skills[0]!, revision: 2 };
+  catalog.invalidate(scope);
+  expect(idsOf((await resolve()).skills)).toHaveLength(2);
 });
 
 test('any other failure of a skill fails the resolution and releases every lease', async () => {

@@ -9,6 +9,8 @@ import { applicationOn, catalogWith, MODEL, PRIVATE, SHARED } from './testing/ap
 import { ACME, chat, inAcme, MARA, OTHER, TestDevice, TOMAS, uuid } from './testing/device.ts';
 
 const [TASK, OTHER_TASK, CONNECTOR, SKILL, NEW_MODEL] = [uuid(20), uuid(21), uuid(22), uuid(23), uuid(24)];
+const COMING_SKILL = uuid(25);
+const pin = (libraryBranchId: string) => ({ libraryBranchId, revision: 1, contentHash: 'a'.repeat(64) });
 const asked = <Request>(fields: object) => ({ organizationId: ACME, ...fields }) as Request;
 
 /** The application as the harness of generation 1 reaches it. */
@@ -162,11 +164,20 @@ test.each([
   ['a lost connector', { connectorServerIds: [CONNECTOR, uuid(98)] }, 'ready', 'stale-selection'],
   ['a new model while work runs', { selectedModelId: NEW_MODEL }, 'ready', 'model_not_ready'],
   ['a new connector while work runs', { connectorServerIds: [CONNECTOR] }, 'ready', 'connector_not_ready'],
+  ['a skill that is on its way', { skillSelections: [pin(COMING_SKILL)] }, 'ready', 'skill_not_ready'],
+  ['a skill that has just come', { skillSelections: [pin(SKILL)] }, 'rotated', 'runtime_rotated'],
   ['a new model on an idle engine', { selectedModelId: NEW_MODEL }, 'rotated', 'runtime_rotated'],
 ] as const)('a prompt with %s is refused', async (_, selections, onReload, code) => {
-  const permitted = catalogWith({ models: [{ id: NEW_MODEL }], connectorServerIds: new Set([CONNECTOR]) });
+  const permitted = catalogWith({
+    models: [{ id: NEW_MODEL }],
+    connectorServerIds: new Set([CONNECTOR]),
+    skills: [{ id: SKILL }],
+  });
   const { promptPolicy } = harnessOn({
-    catalog: { loadResolvedCatalog: async () => permitted },
+    catalog: {
+      loadResolvedCatalog: async () => permitted,
+      awaitsSkill: async (_scope, ids) => ids.includes(COMING_SKILL),
+    },
     runtime: {
       ensureReady: async ({ reload }) => ({ disposition: reload ? onReload : 'ready', generation: 1 }),
       loadExecutionCatalog: async () => catalogWith(),
@@ -191,14 +202,13 @@ function catalogOf(server: object, names: readonly string[], more: object = {}) 
 test('an admitted prompt gets its route and its skills, and the tools get their names', async () => {
   const catalog = catalogOf({ toolExposure: 'all' }, [], { skills: [{ id: SKILL, name: 'review' }] });
   const { promptPolicy, tools } = harnessOn({
-    catalog: { loadResolvedCatalog: async () => catalog },
+    catalog: { loadResolvedCatalog: async () => catalog, awaitsSkill: async () => false },
     runtime: {
       ensureReady: async () => ({ disposition: 'ready', generation: 1 }),
       loadExecutionCatalog: async () => catalog,
       recoverAfterGatewayRejection: async () => undefined,
     },
   });
-  const pin = (libraryBranchId: string) => ({ libraryBranchId, revision: 1, contentHash: 'a'.repeat(64) });
   const prompt = {
     selectedModelId: MODEL,
     skillSelections: [pin(uuid(98)), pin(SKILL)],

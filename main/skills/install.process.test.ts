@@ -139,14 +139,15 @@ test.each([
   ['is not allowed', { status: 401 }, false],
   ['cannot be served', { status: 500 }, false],
   ['is too large', { status: 200, headers: { 'content-length': '26214401' } }, false],
-])('an object that %s', async (_what, answer, isLocal) => {
+])('an object that %s costs only its skill', async (_what, answer, isAtFault) => {
   const mara = await northfold.signIn('mara');
   await northfold.control().fail({ path: `${DOWNLOAD}*`, action: { kind: 'answer', ...answer } });
-  await expect(mara.acquire(SLUG)).rejects.toMatchObject({ context: { resourceLocal: isLocal } });
+  const context = { resourceLocal: true, mayPass: !isAtFault };
+  await expect(mara.acquire(SLUG)).rejects.toMatchObject({ context });
   // Only what is wrong with the object itself is remembered, and only until somebody asks to retry.
   const [second] = await Promise.allSettled([mara.acquire(SLUG)]);
   expect([second.status, await northfold.callsTo(DOWNLOAD)]).toEqual(
-    isLocal ? ['rejected', 1] : ['fulfilled', 2],
+    isAtFault ? ['rejected', 1] : ['fulfilled', 2],
   );
   await mara.acquire(SLUG, { retry: true });
 });
@@ -181,7 +182,20 @@ test('an old revision stays while it is used or cannot be removed, goes then, an
   expect(outcomes(member)).toContain('cleanup_deferred');
   stuck.clear();
   expect(await generations()).toBe(1);
-  await expect(member.acquire(slug, old)).rejects.toMatchObject({ code: 'package_revision_obsolete' });
+  const authorize = () => Promise.reject(new Error('The skill changed.'));
+  await expect(member.acquire(slug, { ...old, authorize })).rejects.toMatchObject({
+    code: 'package_revision_obsolete',
+    context: { resourceLocal: true },
+  });
+});
+
+test('the revision of a Library that was restored from a backup is installed beside a newer one', async () => {
+  const { member, lease, directory, beside } = await installed();
+  lease.release();
+  const newer = beside(`../99-${'a'.repeat(64)}`);
+  await rename(beside('.'), newer);
+  expect((await member.acquire(SLUG)).directory).toBe(directory);
+  expect(await readdir(beside('..'))).toHaveLength(2);
 });
 
 test('signing out ends an installation and leaves nothing of it', async () => {

@@ -6,6 +6,7 @@ import {
   MODEL_NOT_READY_MESSAGE,
   PLAN_UNAVAILABLE_MESSAGE,
   PLAN_UNSUPPORTED_MESSAGE,
+  SKILL_NOT_READY_MESSAGE,
 } from '../ipc/chat-refusals.ts';
 
 /** Every failure of the harness, with the only text that it ever shows. */
@@ -24,6 +25,7 @@ const HARNESS_FAILURES = {
   permission_denied: 'This local harness operation is not permitted.',
   runtime_rotated: 'The governed local runtime configuration changed.',
   runtime_incompatible: 'The installed OpenCode runtime is incompatible with this application.',
+  skill_not_ready: SKILL_NOT_READY_MESSAGE,
   session_creation_pending: 'This chat is still being created. Please try again shortly.',
 } as const;
 export type HarnessErrorCode = keyof typeof HARNESS_FAILURES;

@@ -3,6 +3,8 @@ export const CONNECTOR_NOT_READY_MESSAGE =
   "This connector is new and isn't ready yet. It will be ready when the work that's running now finishes. Then send your message again.";
 export const MODEL_NOT_READY_MESSAGE =
   "This model was just added or changed and isn't ready yet. It will be ready when the work that's running now finishes. Then send your message again.";
+export const SKILL_NOT_READY_MESSAGE =
+  "A skill that this message uses is new or has changed, and isn't on this computer yet. Send your message again in a moment.";
 export const ENGINE_LOCKED_MESSAGE =
   "This chat can't use that model. Models from your Claude or ChatGPT plan can't be mixed with other models in the same chat. To use that model, start a new chat.";
 export const PLAN_UNAVAILABLE_MESSAGE =

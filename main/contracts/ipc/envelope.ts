@@ -6,6 +6,7 @@ export const IPC_ERROR_CODES = [
   'prompt-not-admitted',
   'connector-not-ready',
   'model-not-ready',
+  'skill-not-ready',
   'engine-locked',
   'plan-unavailable',
   'plan-unsupported',

@@ -5,6 +5,7 @@ import {
   PLAN_UNAVAILABLE_MESSAGE,
   PLAN_UNSUPPORTED_MESSAGE,
   PROJECT_FOLDER_MISSING_MESSAGE,
+  SKILL_NOT_READY_MESSAGE,
 } from './chat-refusals.ts';
 import { ipcFailure, type IpcErrorCode, type IpcFailure } from './envelope.ts';
 
@@ -13,6 +14,7 @@ const ANSWERS = {
   prompt_not_admitted: ['prompt-not-admitted', 'The prompt was rejected before native admission.'],
   connector_not_ready: ['connector-not-ready', CONNECTOR_NOT_READY_MESSAGE],
   model_not_ready: ['model-not-ready', MODEL_NOT_READY_MESSAGE],
+  skill_not_ready: ['skill-not-ready', SKILL_NOT_READY_MESSAGE],
   engine_locked: ['engine-locked', ENGINE_LOCKED_MESSAGE],
   plan_unavailable: ['plan-unavailable', PLAN_UNAVAILABLE_MESSAGE],
   plan_unsupported: ['plan-unsupported', PLAN_UNSUPPORTED_MESSAGE],

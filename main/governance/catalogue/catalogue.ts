@@ -37,6 +37,9 @@ import {
 } from './views/chat.ts';
 import { integrationCatalog, type IntegrationCatalogEntry } from './views/integrations.ts';
 
+/** Together with the engine's readiness, a message gets its answer in ten seconds. */
+const CHOSEN_SKILL_PATIENCE_MS = 5000;
+
 interface Resolution {
   readonly catalog: ResolvedHarnessCatalog;
   readonly installed: InstalledSkills;
@@ -56,7 +59,7 @@ export class ManagedDesktopHarnessCatalog {
   readonly #skills: GovernedSkills;
   readonly #resolved = new CachedLoads<Resolution>(({ installed }) => installed.release());
   readonly #acceptedAuthority = new Map<string, EffectiveConfigurationRevision>();
-  readonly #skillAvailability = new Map<string, { readonly rejected: string; readonly revision: number }>();
+  readonly #skillAvailability = new Map<string, { readonly outdated: string; readonly revision: number }>();
   readonly #planModels = new Map<string, readonly PlanModelEntry[]>();
   #modelDisplay: { readonly key: string; readonly models: ChatCatalog['models'] } | null = null;
   #planAvailability: PlanModelAvailability | null = null;
@@ -120,7 +123,7 @@ export class ManagedDesktopHarnessCatalog {
     this.#resolved.drop(key);
   }
 
-  /** Tries again to install skills that were rejected or have been damaged since. */
+  /** Tries again to install skills that were rejected, still on their way, or have been damaged since. */
   async refreshSkillAvailability(scope: LocalDataScope, signal?: AbortSignal): Promise<void> {
     const key = scopeKey(scope);
     if (this.#resolved.has(key) && !this.#resolved.peek(key)) {
@@ -128,14 +131,24 @@ export class ManagedDesktopHarnessCatalog {
     }
     signal?.throwIfAborted();
     const cached = this.#resolved.peek(key);
-    if (this.#skillAvailability.get(key)?.rejected || (cached && this.#isDegraded(cached))) {
+    if (this.#skillAvailability.get(key)?.outdated || (cached && this.#skills.isDegraded(cached.installed))) {
       await this.loadResolvedCatalog(scope, signal);
     }
   }
 
-  /** Grows whenever the set of rejected skills changes. */
+  /** Grows whenever the set of skills changes that are not here as the Library has them. */
   skillAvailabilityRevision(scope: LocalDataScope): number {
     return this.#skillAvailability.get(scopeKey(scope))?.revision ?? 0;
+  }
+
+  /** Gives the download of these skills some time, and answers whether any of them is still on its way. */
+  async awaitsSkill(scope: LocalDataScope, ids: readonly string[]): Promise<boolean> {
+    const isAwaited = async () =>
+      (await this.loadResolvedCatalog(scope)).awaitedSkills.some(({ id }) => ids.includes(id));
+    if (!(await isAwaited())) return false;
+    await this.#skills.settleDownloads(ids, CHOSEN_SKILL_PATIENCE_MS);
+    this.#resolved.drop(scopeKey(scope));
+    return isAwaited();
   }
 
   /** Unlike the whole catalogue, these are known while no engine runs. */
@@ -198,8 +211,8 @@ export class ManagedDesktopHarnessCatalog {
     freshness: CatalogFreshness = 'cached',
   ): Promise<readonly SkillVersion[]> {
     await this.loadCatalog(scope, signal, freshness);
-    const { skills } = await this.loadResolvedCatalog(scope, signal);
-    return this.#skills.versions(scope.organizationId, skills, signal);
+    const { skills, awaitedSkills } = await this.loadResolvedCatalog(scope, signal);
+    return this.#skills.versions(scope.organizationId, [...skills, ...awaitedSkills], signal);
   }
 
   async loadNotificationCatalog(
@@ -254,12 +267,8 @@ export class ManagedDesktopHarnessCatalog {
     const key = scopeKey(scope);
     const cached = this.#resolved.peek(key);
     // A degraded catalogue serves only those who waited for it; the next reader tries the skills again.
-    if (cached && this.#isDegraded(cached)) this.#resolved.drop(key);
+    if (cached && this.#skills.isDegraded(cached.installed)) this.#resolved.drop(key);
     return this.#resolved.use(key, (own) => this.#resolve(scope, own), signal, take);
-  }
-
-  #isDegraded({ installed }: Resolution): boolean {
-    return installed.rejectedIds.length > 0 || this.#skills.hasInvalidFolder(installed.skills);
   }
 
   async #readModels(scope: LocalDataScope, signal: AbortSignal) {
@@ -288,20 +297,20 @@ export class ManagedDesktopHarnessCatalog {
     const installed = await this.#skills.install(scope, effective, signal);
 
     const key = scopeKey(scope);
-    const rejected = installed.rejectedIds.join();
-    const before = this.#skillAvailability.get(key) ?? { rejected, revision: 0 };
+    const outdated = installed.outdatedIds.join();
+    const before = this.#skillAvailability.get(key) ?? { outdated, revision: 0 };
     this.#skillAvailability.set(key, {
-      rejected,
-      revision: before.revision + Number(before.rejected !== rejected),
+      outdated,
+      revision: before.revision + Number(before.outdated !== outdated),
     });
     this.#planModels.set(key, models.planModels);
 
     const { policyPermissions } = runtime;
-    const usable = { ...models, ...connectors, skills: installed.skills };
+    const usable = { ...models, ...connectors, skills: installed.skills, awaitedSkills: installed.awaited };
     const catalog = Object.freeze({
       ...usable,
       ...(policyPermissions && { policyPermissions }),
-      effectiveConfiguration: executionConfiguration(effective, usable, installed.rejectedIds),
+      effectiveConfiguration: executionConfiguration(effective, usable, installed.absentIds),
     });
     return { catalog, installed };
   }

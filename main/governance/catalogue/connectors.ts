@@ -19,7 +19,7 @@ const DEFAULT_MCP_REQUEST_TIMEOUT_MS = 30_000;
 
 type ResolvedConnectors = Omit<
   ResolvedHarnessCatalog,
-  'effectiveConfiguration' | 'models' | 'planModels' | 'skills' | 'policyPermissions'
+  'awaitedSkills' | 'effectiveConfiguration' | 'models' | 'planModels' | 'skills' | 'policyPermissions'
 >;
 
 /** Null where there is no usable address: a missing icon must not cost anybody the connector. */

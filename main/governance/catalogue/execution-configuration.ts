@@ -5,7 +5,7 @@ import type { ResolvedHarnessCatalog } from './types.ts';
 export function executionConfiguration(
   effective: EffectiveUserConfiguration,
   { models, planModels, mcpServers }: Pick<ResolvedHarnessCatalog, 'models' | 'planModels' | 'mcpServers'>,
-  rejectedSkillIds: readonly string[],
+  absentSkillIds: readonly string[],
 ): EffectiveUserConfiguration {
   const modelIds = new Set(models.map(({ id }) => id));
   const serverIds = new Set(mcpServers.map(({ id }) => id));
@@ -28,7 +28,7 @@ export function executionConfiguration(
       modelIds: permissions.modelIds.filter((id) => modelIds.has(id)),
       mcpServerIds: permissions.mcpServerIds.filter((id) => serverIds.has(id)),
       mcpToolIds: permissions.mcpToolIds.filter((id) => toolIds.has(id)),
-      libraryBranchIds: permissions.libraryBranchIds.filter((id) => !rejectedSkillIds.includes(id)),
+      libraryBranchIds: permissions.libraryBranchIds.filter((id) => !absentSkillIds.includes(id)),
     },
   };
 }

@@ -5,8 +5,15 @@ import type { GovernedSkill as GovernedSkillRow } from '../../repositories/libra
 import type { EffectiveUserConfiguration } from '../records/effective-configuration.ts';
 import type { CatalogDiagnostics } from './diagnostics.ts';
 import { assertOwner, catalogStage, fail } from './errors.ts';
-import { isSameVersion, type PolicySource } from './policy-source.ts';
-import type { CatalogOptions, ResolvedSkill, SkillPackageResolver } from './types.ts';
+import { isSameVersion, scopeKey, type PolicySource } from './policy-source.ts';
+import { SkillDownloads } from './skill-downloads.ts';
+import type {
+  AwaitedSkill,
+  CatalogOptions,
+  ResolvedSkill,
+  SkillLease,
+  SkillPackageResolver,
+} from './types.ts';
 
 const PACKAGE_FIELDS = [
   'revision',
@@ -18,8 +25,11 @@ const PACKAGE_FIELDS = [
 
 export interface InstalledSkills {
   readonly skills: readonly ResolvedSkill[];
-  /** Sorted. A later resolution tries them again. */
-  readonly rejectedIds: readonly string[];
+  readonly awaited: readonly AwaitedSkill[];
+  /** Permitted, but without any folder here. */
+  readonly absentIds: readonly string[];
+  /** Sorted; also those of which only an earlier revision is here. A later resolution tries them again. */
+  readonly outdatedIds: readonly string[];
   release(): void;
 }
 
@@ -37,12 +47,16 @@ export interface SkillVersion {
 export class GovernedSkills {
   readonly #library: CatalogOptions['cloud']['library'];
   readonly #resolver: SkillPackageResolver;
+  readonly #downloads: SkillDownloads;
+  /** The latest installed revision of each member's skills, which serves until a newer one has come. */
+  readonly #latest = new Map<string, ResolvedSkill>();
   readonly #policy: PolicySource;
   readonly #diagnostics: CatalogDiagnostics;
 
   constructor(options: CatalogOptions, policy: PolicySource, diagnostics: CatalogDiagnostics) {
     this.#library = options.cloud.library;
     this.#resolver = options.skills;
+    this.#downloads = new SkillDownloads(options.skills);
     this.#policy = policy;
     this.#diagnostics = diagnostics;
   }
@@ -57,17 +71,21 @@ export class GovernedSkills {
       this.#library.loadGovernedSkills(effective.organizationId, [...permitted], signal),
     );
 
-    const leases: { release(): void }[] = [];
+    const leases: SkillLease[] = [];
     const release = () => {
       for (const lease of leases.splice(0)) lease.release();
     };
     const installOne = async (row: GovernedSkillRow) => {
       assertOwner(effective.organizationId, row);
       if (!permitted.has(row.libraryBranchId)) fail('catalog_resource_invalid');
-      const authorize = () => this.#assertCurrent(scope, effective, row, signal);
-      const lease = await this.#resolver.acquire({ ...row, scope, signal, authorize });
+      const authorize = () => this.#assertCurrent(scope, effective, row);
+      const key = `${scopeKey(scope)}/${row.libraryBranchId}`;
+      const lease = await this.#downloads.acquire({ ...row, scope, authorize }, signal);
+      if (!lease) return this.#earlierRevision(key, leases) ?? 'awaited';
       leases.push(lease);
-      return resolvedSkill(row, lease.directory);
+      const skill = resolvedSkill(row, lease.directory);
+      this.#latest.set(key, skill);
+      return skill;
     };
     // All must settle before a failure is passed on, or a lease taken later would never be released.
     const outcomes = await Promise.allSettled(
@@ -81,11 +99,17 @@ export class GovernedSkills {
         return outcome.value;
       });
       signal.throwIfAborted();
-      const rejected = rows.filter((_row, index) => results[index] === null);
-      const installed = results.filter((skill) => skill !== null);
+      const installed = results.filter((skill) => skill !== null && skill !== 'awaited');
+      const current = new Set(installed.map(({ id, revision }) => `${id}@${revision}`));
+      const absent = rows.filter((_row, index) => !installed.includes(results[index] as ResolvedSkill));
       return {
         skills: await this.#markSuperseded(effective.organizationId, installed, signal),
-        rejectedIds: rejected.map((row) => row.libraryBranchId).toSorted(compareCodeUnits),
+        awaited: rows.filter((_row, index) => results[index] === 'awaited').map(awaitedSkill),
+        absentIds: absent.map(({ libraryBranchId }) => libraryBranchId),
+        outdatedIds: rows
+          .filter(({ libraryBranchId, revision }) => !current.has(`${libraryBranchId}@${revision}`))
+          .map(({ libraryBranchId }) => libraryBranchId)
+          .toSorted(compareCodeUnits),
         release,
       };
     } catch (error) {
@@ -94,8 +118,14 @@ export class GovernedSkills {
     }
   }
 
-  hasInvalidFolder(skills: readonly ResolvedSkill[]): boolean {
-    return skills.some(({ directory }) => this.#resolver.isDirectoryInvalid(directory));
+  /** Whether another resolution may bring more. It waits for all downloads, so that the engine restarts once. */
+  isDegraded({ skills, outdatedIds }: InstalledSkills): boolean {
+    const isDamaged = skills.some(({ directory }) => this.#resolver.isDirectoryInvalid(directory));
+    return isDamaged || (outdatedIds.length > 0 && !this.#downloads.isBusy);
+  }
+
+  settleDownloads(branchIds: readonly string[], timeoutMilliseconds: number): Promise<void> {
+    return this.#downloads.settle(branchIds, timeoutMilliseconds);
   }
 
   retain(skills: readonly ResolvedSkill[]): () => void {
@@ -104,7 +134,7 @@ export class GovernedSkills {
 
   async versions(
     organizationId: string,
-    skills: readonly ResolvedSkill[],
+    skills: readonly AwaitedSkill[],
     signal?: AbortSignal,
   ): Promise<SkillVersion[]> {
     const branches = await this.#readBranches(
@@ -127,19 +157,25 @@ export class GovernedSkills {
     scope: LocalDataScope,
     effective: EffectiveUserConfiguration,
     row: GovernedSkillRow,
-    signal: AbortSignal,
   ): Promise<void> {
-    if (!isSameVersion(await this.#policy.checkRevision(scope, signal), effective))
-      fail('policy_scope_mismatch');
-    const [now] = await this.#library.loadGovernedSkills(
-      effective.organizationId,
-      [row.libraryBranchId],
-      signal,
-    );
+    if (!isSameVersion(await this.#policy.checkRevision(scope), effective)) fail('policy_scope_mismatch');
+    const [now] = await this.#library.loadGovernedSkills(effective.organizationId, [row.libraryBranchId]);
     if (now && PACKAGE_FIELDS.every((field) => isDeepStrictEqual(now[field], row[field]))) return;
     throw Object.assign(new Error('The skill changed in the Library while it was being downloaded.'), {
       code: 'package_revision_obsolete',
     });
+  }
+
+  #earlierRevision(key: string, leases: SkillLease[]): ResolvedSkill | undefined {
+    const skill = this.#latest.get(key);
+    try {
+      if (skill)
+        leases.push({ directory: skill.directory, release: this.#resolver.retain([skill.directory]) });
+      return skill;
+    } catch {
+      // Its folder is damaged, or being removed.
+      return undefined;
+    }
   }
 
   async #markSuperseded(organizationId: string, skills: readonly ResolvedSkill[], signal: AbortSignal) {
@@ -169,7 +205,7 @@ export class GovernedSkills {
   /** Empty when the read fails: the skills stay usable without it. */
   async #readBranches(
     organizationId: string,
-    skills: readonly ResolvedSkill[],
+    skills: readonly AwaitedSkill[],
     failureCode: string,
     signal: AbortSignal | undefined,
   ): Promise<ReadonlyMap<string, Pick<SkillVersion, 'standard' | 'createdAt'>>> {
@@ -190,6 +226,11 @@ export class GovernedSkills {
       return new Map();
     }
   }
+}
+
+function awaitedSkill(row: GovernedSkillRow): AwaitedSkill {
+  const { libraryBranchId: id, lineageRootId, revision, contentHash, displayName: label } = row;
+  return { id, lineageRootId, revision, contentHash, label };
 }
 
 function resolvedSkill(row: GovernedSkillRow, directory: string): ResolvedSkill {

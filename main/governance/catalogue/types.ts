@@ -63,6 +63,8 @@ export interface ResolvedSkill extends GovernedSkill {
   readonly superseded?: true;
 }
 
+export type AwaitedSkill = Pick<ResolvedSkill, 'id' | 'lineageRootId' | 'revision' | 'contentHash' | 'label'>;
+
 /** Everything that one member's agents may use. */
 export interface ResolvedHarnessCatalog {
   /** Reduced to what is usable below; plan models are not among its ids. */
@@ -85,19 +87,26 @@ export interface ResolvedHarnessCatalog {
   readonly oauthClients: GovernedRuntimeCatalog['oauthClients'];
   readonly runtimeMcpServers: readonly RuntimeMcpServer[];
   readonly skills: readonly ResolvedSkill[];
+  /** Permitted too, but still being downloaded. */
+  readonly awaitedSkills: readonly AwaitedSkill[];
 }
 
 export interface SkillRequest extends Omit<GovernedSkillRow, 'compatibility' | 'description'> {
   readonly scope: LocalDataScope;
-  readonly signal: AbortSignal;
+  readonly onDownload: () => void;
   /** Called before a downloaded package is installed; rejects when policy or package changed meanwhile. */
   readonly authorize: () => Promise<void>;
+}
+
+export interface SkillLease {
+  readonly directory: string;
+  release(): void;
 }
 
 /** Installs skill packages. A failure whose `context.resourceLocal` is true concerns only this device's copy. */
 export interface SkillPackageResolver {
   /** The folder is not pruned before `release`. */
-  acquire(request: SkillRequest): Promise<{ readonly directory: string; release(): void }>;
+  acquire(request: SkillRequest): Promise<SkillLease>;
   retain(directories: readonly string[]): () => void;
   isDirectoryInvalid(directory: string): boolean;
 }

@@ -14,6 +14,7 @@ export type ApplicationErrorCode =
   | 'not_found'
   | 'not_ready'
   | 'runtime_rotated'
+  | 'skill_not_ready'
   | 'stale_selection';
 
 export class DesktopPrivateHarnessApplicationError extends Error {

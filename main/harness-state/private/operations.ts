@@ -222,6 +222,7 @@ const FailureCodeSchema = z.enum([
   'not-found',
   'not-ready',
   'runtime-rotated',
+  'skill-not-ready',
   'stale-selection',
 ]);
 export type PrivateFailureCode = z.infer<typeof FailureCodeSchema>;

@@ -3,7 +3,7 @@ import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts'
 import type { HarnessEvent } from '../../contracts/harness/events.ts';
 import type { HarnessPromptSnapshot } from '../../contracts/harness/prompts.ts';
 import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
-import type { ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
+import type { ManagedDesktopHarnessCatalog, ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
 import type { DeviceData, UnreadableRecordListener } from '../../local-data/device-records.ts';
 import type { ProjectChatSessions } from '../../projects/chats.ts';
 import type { FolderTask } from '../../projects/folders.ts';
@@ -49,7 +49,7 @@ interface ChatSelections {
 
 export interface PrivateApplicationOptions {
   readonly localData: DeviceData;
-  readonly catalog: { loadResolvedCatalog(scope: LocalDataScope): Promise<ResolvedHarnessCatalog> };
+  readonly catalog: Pick<ManagedDesktopHarnessCatalog, 'awaitsSkill' | 'loadResolvedCatalog'>;
   readonly resources: HarnessOpaqueResourceRegistry;
   readonly workspaceCatalogue: DeviceStateHarnessWorkspaceCatalogue;
   readonly temporaryFiles: Pick<ChatTemporaryFiles, 'observe'>;

@@ -28,6 +28,7 @@ const HARNESS_CODES: ReadonlyMap<PrivateFailureCode, HarnessErrorCode> = new Map
   ['conflict', 'conflict'],
   ['connector-not-ready', 'connector_not_ready'],
   ['model-not-ready', 'model_not_ready'],
+  ['skill-not-ready', 'skill_not_ready'],
   ['not-found', 'not_found'],
   ['not-authorized', 'permission_denied'],
   ['runtime-rotated', 'runtime_rotated'],

@@ -26,7 +26,10 @@ export async function authorizePrompt(
     if (engine.disposition === 'rotated') throw refusal('runtime_rotated');
   };
   /** An engine that is replaced at once has the prompt sent again; else the member waits for the running work. */
-  const reloadFor = async (code: 'model_not_ready' | 'connector_not_ready', isPermittedNow: boolean) => {
+  const reloadFor = async (
+    code: 'model_not_ready' | 'connector_not_ready' | 'skill_not_ready',
+    isPermittedNow: boolean,
+  ) => {
     if (isPermittedNow) await ensureReady({ reload: true });
     return refusal(isPermittedNow ? code : 'stale_selection');
   };
@@ -44,6 +47,14 @@ export async function authorizePrompt(
       'connector_not_ready',
       missing.every((id) => now.has(id)),
     );
+  }
+  const isRunning = (branchId: string) => running.skills.some(({ id }) => id === branchId);
+  const absent = skillSelections.map(({ libraryBranchId }) => libraryBranchId).filter((id) => !isRunning(id));
+  if (absent.length > 0) {
+    if (await mapErrors(() => catalog.awaitsSkill(scope, absent))) throw refusal('skill_not_ready');
+    const hasCome = (await permitted()).skills.some(({ id }) => absent.includes(id));
+    // One that the member has lost is left out.
+    if (hasCome) throw await reloadFor('skill_not_ready', true);
   }
   const pinned = skillSelections.flatMap(
     ({ libraryBranchId }) => running.skills.find(({ id }) => id === libraryBranchId) ?? [],

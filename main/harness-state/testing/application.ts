@@ -85,7 +85,7 @@ export function applicationOn(device: TestDevice, options: Partial<PrivateApplic
   const projects = projectsOn(device);
   const application = new DesktopPrivateHarnessApplication({
     localData: device,
-    catalog: { loadResolvedCatalog: async () => catalogWith() },
+    catalog: { loadResolvedCatalog: async () => catalogWith(), awaitsSkill: async () => false },
     resources,
     workspaceCatalogue: device.catalogue,
     temporaryFiles: new ChatTemporaryFiles(device.path('temporary')),

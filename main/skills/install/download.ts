@@ -11,7 +11,7 @@ import { DesktopSkillPackageResolverError, fail } from './failure.ts';
 const MIN_KEY_LENGTH = 16;
 const MAX_KEY_LENGTH = 16_384;
 const MAX_TOKEN_LENGTH = 65_536;
-const MISSING_STATUSES = [404, 410];
+const NOT_ARRIVED = { stage: 'download', origin: 'download', category: 'io', resourceLocal: true } as const;
 
 /** Fetches archives from the backend's storage: one bounded request each, streamed to a file. */
 export class SkillArchiveDownloader {
@@ -34,14 +34,7 @@ export class SkillArchiveDownloader {
     const { body } = response;
     if (!response.ok || !body) {
       const httpStatus = await readRefusalStatus(response);
-      const resourceLocal = MISSING_STATUSES.includes(httpStatus);
-      fail('download_failed', {
-        stage: 'download',
-        origin: 'download',
-        category: 'io',
-        resourceLocal,
-        httpStatus,
-      });
+      fail('download_failed', { ...NOT_ARRIVED, httpStatus });
     }
     const declared = declaredLength(response);
     try {

@@ -57,6 +57,8 @@ export interface SkillFailureContext extends SkillStep {
   readonly resourceLocal: boolean;
   /** The installed folder may be replaced from the backend. */
   readonly repairable?: boolean;
+  /** The next attempt may succeed: the package did not come, but nothing is known to be wrong with it. */
+  readonly mayPass?: boolean;
   readonly outcome?: Deferral;
   readonly observedPackageHash?: string;
   readonly observedManifestHash?: string;

@@ -16,7 +16,6 @@ import {
   classifySkillFailure,
   defer,
   DesktopSkillPackageResolverError,
-  fail,
   type SkillFailureContext,
   type SkillStep,
 } from './failure.ts';
@@ -31,6 +30,8 @@ import {
 import type { SkillLeases } from './leases.ts';
 import type { AdmittedRequest } from './request.ts';
 import { verifyPackage } from './verify.ts';
+
+const MISSING_STATUSES: readonly unknown[] = [404, 410];
 
 /** What all installations of one resolver share. */
 export interface InstallationServices {
@@ -98,16 +99,24 @@ export class Installation {
     const { revision, signal } = this.#request;
     signal.throwIfAborted();
     await ensureSafeFolder(root);
-    const installed = await this.#inOwnFolder(async () => {
+    const installed = await this.#costingThisSkill(async () => {
       await ensureSafeFolder(branch);
       return installedGenerations(branch);
     });
     const others = installed.filter(({ folder }) => folder !== generation);
-    if (others.some((other) => other.revision >= revision)) fail('package_revision_obsolete');
-    this.#olderGenerations = others.map(({ folder }) => folder);
-    this.#hasJournal = await this.#inOwnFolder(
+    if (others.some((other) => other.revision >= revision)) await this.#confirmRevision();
+    this.#olderGenerations = others.filter((other) => other.revision < revision).map(({ folder }) => folder);
+    this.#hasJournal = await this.#costingThisSkill(
       async () => (await folderExists(generation)) && readRepairJournal(this.#places, this.#request),
     );
+  }
+
+  /** A newer revision is here. Either this request is old, or the Library was restored from a backup. */
+  async #confirmRevision(): Promise<void> {
+    const context = { ...this.#step, category: 'unknown', resourceLocal: true } as const;
+    await this.#authorize().catch((cause: unknown) => {
+      throw new DesktopSkillPackageResolverError('package_revision_obsolete', { cause }, context);
+    });
   }
 
   /** Also decides whether what follows is a repair. */
@@ -116,7 +125,7 @@ export class Installation {
     const { directory } = this.#places;
     this.#step = { stage: 'cache_read', origin: 'cache' };
     try {
-      if (await this.#inOwnFolder(() => folderExists(directory))) {
+      if (await this.#costingThisSkill(() => folderExists(directory))) {
         await this.#verify(directory);
         this.#step = { stage: 'cache_compare', origin: 'cache' };
         return true;
@@ -142,7 +151,8 @@ export class Installation {
     if (remembered && !this.#request.retry) throw remembered;
     if (!(await this.#hasSoundCandidate())) {
       this.#chargeBudget(remembered !== undefined);
-      const staged = await this.#stage();
+      this.#request.onDownload?.();
+      const staged = await this.#costingThisSkill(() => this.#stage());
       await (this.#isRepair ? this.#placeCandidate(staged) : this.#placeFirstCopy(staged));
     }
     if (this.#isRepair) await this.#promoteCandidate();
@@ -155,7 +165,7 @@ export class Installation {
     const { repairArea, candidate } = this.#places;
     if (!this.#hasJournal) return false;
     this.#step = { stage: 'candidate_verify', origin: 'candidate' };
-    const exists = await this.#inOwnFolder(
+    const exists = await this.#costingThisSkill(
       async () => (await folderExists(repairArea)) && folderExists(candidate),
     );
     if (!exists) return false;
@@ -204,7 +214,7 @@ export class Installation {
   #placeFirstCopy(staged: string): Promise<void> {
     const { generation, directory } = this.#places;
     this.#step = { stage: 'promote', origin: 'candidate' };
-    return this.#inOwnFolder(async () => {
+    return this.#costingThisSkill(async () => {
       await ensureSafeFolder(generation);
       await rename(staged, directory).catch(async (error: unknown) => {
         // Another installation came first. Its copy is verified like our own.
@@ -216,7 +226,7 @@ export class Installation {
 
   #placeCandidate(staged: string): Promise<void> {
     const places = this.#places;
-    return this.#inOwnFolder(async () => {
+    return this.#costingThisSkill(async () => {
       if (!this.#hasJournal) {
         await this.#services.journalQueue.run(() =>
           reserveRepairJournal(places, this.#request, path.dirname(staged)),
@@ -235,7 +245,7 @@ export class Installation {
     this.#step = promoting;
     await this.#authorize();
     const isPromoted = await this.#services.leases.whileUnused(generation, () =>
-      this.#inOwnFolder(async () => {
+      this.#costingThisSkill(async () => {
         await ensureSafeFolder(repairArea);
         await this.#verify(candidate);
         if (await folderExists(directory)) {
@@ -270,7 +280,7 @@ export class Installation {
 
   #verify(folder: string): Promise<unknown> {
     const request = this.#request;
-    return this.#inOwnFolder(async () =>
+    return this.#costingThisSkill(async () =>
       verifyPackage(await readSkillPackageDirectory(folder, LIMITS, request.signal), request, this.#step),
     );
   }
@@ -280,8 +290,8 @@ export class Installation {
     this.#request.signal.throwIfAborted();
   }
 
-  /** Whatever is wrong below the skill's own folder costs this skill, and never keeps the member's agents from starting. */
-  async #inOwnFolder<Value>(work: () => Promise<Value>): Promise<Value> {
+  /** What is wrong in the skill's own folder, or keeps its package from coming, never keeps the member's agents from starting. */
+  async #costingThisSkill<Value>(work: () => Promise<Value>): Promise<Value> {
     try {
       return await work();
     } catch (cause) {
@@ -298,12 +308,17 @@ export class Installation {
       return signal.reason;
     }
     const { code, context } = classifySkillFailure(cause, this.#step);
+    const isBadObject =
+      code === 'package_integrity_mismatch' || MISSING_STATUSES.includes(context.httpStatus);
     const failure = new DesktopSkillPackageResolverError(
       code,
       { cause },
-      { ...context, attemptId: this.#attemptId },
+      {
+        ...context,
+        attemptId: this.#attemptId,
+        ...(context.origin === 'download' && { mayPass: !isBadObject }),
+      },
     );
-    const isBadObject = code === 'package_integrity_mismatch' || code === 'download_failed';
     const isNew = budget.failureOf(this.#identity) === undefined;
     if (isNew && isBadObject && context.resourceLocal && context.origin !== 'cache') {
       budget.remember(this.#identity, failure);

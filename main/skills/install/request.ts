@@ -15,6 +15,8 @@ export interface GovernedSkillPackageRequest {
   readonly signal?: AbortSignal | undefined;
   /** Rejects when the caller may no longer install exactly this package. */
   readonly authorize: () => Promise<void>;
+  /** Called when the package is not here and has to be downloaded. */
+  readonly onDownload?: () => void;
   /** Downloads again although the last download was missing or corrupt. */
   readonly retry?: boolean;
 }

@@ -47,7 +47,7 @@ export class TaskAgentRelayError extends Error {
 }
 
 export function relayFailure({ code, message }: { code: IpcErrorCode; message: string }): Error {
-  if (code === 'connector-not-ready' || code === 'model-not-ready')
+  if (code === 'connector-not-ready' || code === 'model-not-ready' || code === 'skill-not-ready')
     return new EngineReloadPendingError(message);
   return code === 'prompt-not-admitted' || code === 'engine-locked' || code === 'plan-unavailable'
     ? new PromptNotAdmittedError(message)

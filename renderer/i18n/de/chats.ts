@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Hierher zurückgehen',
   revertQuestion: {
     title: 'Zu dieser Nachricht zurückgehen?',
-    text: 'Diese und alle späteren Nachrichten werden beiseitegelegt. Liegt der Ordner des Chats in einem Git-Repository, kehren auch dessen Dateien zum damaligen Stand zurück; das betrifft auch Ihre eigenen Änderungen. Bis zu Ihrer nächsten Nachricht können Sie alles zurückholen.',
+    text: 'Diese und alle späteren Nachrichten werden beiseitegelegt. Liegt der Ordner des Chats in einem Git-Repository, wird auch rückgängig gemacht, was der Agent seither an den Dateien getan hat, außer wo sie danach jemand geändert hat. Was dabei entfernt oder ersetzt wird, kommt in den Papierkorb; ohne Papierkorb bleiben diese Dateien. Bis zu Ihrer nächsten Nachricht können Sie alles zurückholen.',
     action: 'Zurückgehen',
   },
   reverted: 'Spätere Nachrichten sind beiseitegelegt. Ihre nächste Nachricht ersetzt sie.',
@@ -223,6 +223,8 @@ export const chats: Translation<typeof source> = {
       'Dieser Konnektor ist neu und noch nicht bereit. Er ist es, sobald die laufende Arbeit fertig ist. Senden Sie Ihre Nachricht dann erneut.',
     modelNotReady:
       'Dieses Modell wurde gerade hinzugefügt oder geändert und ist noch nicht bereit. Es ist es, sobald die laufende Arbeit fertig ist. Senden Sie Ihre Nachricht dann erneut.',
+    skillNotReady:
+      'Eine Fähigkeit dieser Nachricht ist neu oder geändert und noch nicht auf diesem Computer. Senden Sie die Nachricht gleich noch einmal.',
     engineLocked:
       'Modelle aus Ihrem eigenen Abo lassen sich in einem Chat nicht mit anderen mischen. Beginnen Sie für dieses Modell einen neuen Chat.',
     planUnavailable:
@@ -299,11 +301,19 @@ export const chats: Translation<typeof source> = {
     allow_run: 'Für diese Antwort erlauben',
     allow_session: 'In diesem Chat erlauben',
     allow_always: 'Immer erlauben',
+    allowEveryCommand: 'Jeden Befehl immer erlauben',
     deny: 'Ablehnen',
+    sandboxGap: {
+      missing:
+        'Jeder Befehl fragt, weil auf diesem Computer nichts Befehle von Ihren Anmeldedaten fernhält. Installieren Sie dafür das Paket „bubblewrap“, unter Debian und Ubuntu mit „sudo apt install bubblewrap“.',
+      forbidden:
+        'Jeder Befehl fragt, weil dieses System Ostrel nicht erlaubt, Befehle von Ihren Anmeldedaten fernzuhalten. Bitten Sie dafür Ihren Administrator, dem Programm „bwrap“ User-Namespaces zu erlauben.',
+    },
     always: {
       read_scope: '„Immer erlauben“ gilt für das Lesen dieser Orte, in jedem Chat.',
       exact_action: '„Immer erlauben“ gilt für genau diese Aktion, in jedem Chat.',
       command: '„Immer erlauben“ gilt für jeden „{command}“-Befehl, was er auch betrifft, in jedem Chat.',
+      commands: '„Immer erlauben“ gilt für diese Befehle, was sie auch betreffen, in jedem Chat: {commands}.',
       everyCommand: '„Immer erlauben“ gilt für alle Befehle, auch zerstörerische, in jedem Chat.',
       file_read:
         '„Immer erlauben“ gilt für das Lesen jeder Datei, bei der sonst gefragt würde, in jedem Chat.',

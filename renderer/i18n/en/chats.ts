@@ -24,7 +24,7 @@ export const chats = {
   revert: 'Go back to here',
   revertQuestion: {
     title: 'Go back to this message?',
-    text: 'This message and all later ones are set aside. If the chat’s folder is in a Git repository, the repository’s files also return to how they were then, which undoes your own changes too. You can bring it all back until you send your next message.',
+    text: 'This message and all later ones are set aside. If the chat’s folder is in a Git repository, what the agent has done to its files since then is undone too, except where somebody changed them afterwards. Whatever this removes or replaces goes to the Trash; without a Trash, those files stay. You can bring it all back until you send your next message.',
     action: 'Go back',
   },
   reverted: 'Later messages are set aside. Your next message replaces them.',
@@ -207,6 +207,8 @@ export const chats = {
       'This connector is new and isn’t ready yet. It will be ready when the work that’s running now finishes. Then send your message again.',
     modelNotReady:
       'This model was just added or changed and isn’t ready yet. It will be ready when the work that’s running now finishes. Then send your message again.',
+    skillNotReady:
+      'A skill that this message uses is new or has changed, and isn’t on this computer yet. Send your message again in a moment.',
     engineLocked:
       'Models from your own plan can’t be mixed with other models in a chat. To use that model, start a new chat.',
     planUnavailable:
@@ -279,11 +281,19 @@ export const chats = {
     allow_run: 'Allow for this answer',
     allow_session: 'Allow in this chat',
     allow_always: 'Always allow',
+    allowEveryCommand: 'Always allow every command',
     deny: 'Refuse',
+    sandboxGap: {
+      missing:
+        'Every command asks, because nothing on this computer keeps commands away from your logins. To change that, install the package “bubblewrap”, on Debian and Ubuntu with “sudo apt install bubblewrap”.',
+      forbidden:
+        'Every command asks, because this system does not let Ostrel keep commands away from your logins. To change that, have its administrator allow user namespaces for the program “bwrap”.',
+    },
     always: {
       read_scope: '“Always allow” covers reading these places, in every chat.',
       exact_action: '“Always allow” covers exactly this action, in every chat.',
       command: '“Always allow” covers every “{command}” command, whatever it touches, in every chat.',
+      commands: '“Always allow” covers these commands, whatever they touch, in every chat: {commands}.',
       everyCommand: '“Always allow” covers all commands, destructive ones too, in every chat.',
       file_read: '“Always allow” covers reading any file that would need asking, in every chat.',
       file_change: '“Always allow” covers changing any file that would need asking, in every chat.',

@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Volver hasta aquí',
   revertQuestion: {
     title: '¿Volver a este mensaje?',
-    text: 'Este mensaje y todos los posteriores quedan apartados. Si la carpeta del chat está en un repositorio Git, sus archivos también vuelven al estado de entonces, lo que deshace también tus propios cambios. Puedes recuperarlo todo hasta que envíes tu próximo mensaje.',
+    text: 'Este mensaje y todos los posteriores quedan apartados. Si la carpeta del chat está en un repositorio Git, también se deshace lo que el agente ha hecho desde entonces en sus archivos, salvo donde alguien los cambió después. Lo que se elimina o reemplaza va a la papelera; si no la hay, esos archivos se quedan. Puedes recuperarlo todo hasta que envíes tu próximo mensaje.',
     action: 'Volver',
   },
   reverted: 'Los mensajes posteriores quedan apartados. Tu próximo mensaje los sustituye.',
@@ -212,6 +212,8 @@ export const chats: Translation<typeof source> = {
       'Este conector es nuevo y aún no está listo. Lo estará cuando termine el trabajo en curso. Envía entonces tu mensaje de nuevo.',
     modelNotReady:
       'Este modelo se acaba de añadir o cambiar y aún no está listo. Lo estará cuando termine el trabajo en curso. Envía entonces tu mensaje de nuevo.',
+    skillNotReady:
+      'Una habilidad de este mensaje es nueva o ha cambiado y aún no está en este ordenador. Vuelve a enviar el mensaje en un momento.',
     engineLocked:
       'Los modelos de tu propio plan no se pueden mezclar con otros en un chat. Para usar ese modelo, empieza un chat nuevo.',
     planUnavailable:
@@ -284,12 +286,21 @@ export const chats: Translation<typeof source> = {
     allow_run: 'Permitir en esta respuesta',
     allow_session: 'Permitir en este chat',
     allow_always: 'Permitir siempre',
+    allowEveryCommand: 'Permitir siempre todos los comandos',
     deny: 'Rechazar',
+    sandboxGap: {
+      missing:
+        'Cada comando pregunta, porque nada en este ordenador mantiene los comandos lejos de tus credenciales. Para cambiarlo, instala el paquete «bubblewrap»; en Debian y Ubuntu, con «sudo apt install bubblewrap».',
+      forbidden:
+        'Cada comando pregunta, porque este sistema no deja que Ostrel mantenga los comandos lejos de tus credenciales. Para cambiarlo, pide al administrador que permita los espacios de nombres de usuario al programa «bwrap».',
+    },
     always: {
       read_scope: '«Permitir siempre» abarca leer estos lugares, en todos los chats.',
       exact_action: '«Permitir siempre» abarca exactamente esta acción, en todos los chats.',
       command:
         '«Permitir siempre» abarca cualquier comando «{command}», afecte a lo que afecte, en todos los chats.',
+      commands:
+        '«Permitir siempre» abarca estos comandos, afecten a lo que afecten, en todos los chats: {commands}.',
       everyCommand:
         '«Permitir siempre» abarca todos los comandos, también los destructivos, en todos los chats.',
       file_read:

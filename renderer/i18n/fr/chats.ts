@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Revenir ici',
   revertQuestion: {
     title: 'Revenir à ce message ?',
-    text: 'Ce message et tous les suivants sont mis de côté. Si le dossier de la discussion se trouve dans un dépôt Git, les fichiers du dépôt reviennent aussi à leur état d’alors, ce qui annule aussi vos propres modifications. Vous pouvez tout rétablir jusqu’à votre prochain message.',
+    text: 'Ce message et tous les suivants sont mis de côté. Si le dossier de la discussion se trouve dans un dépôt Git, ce que l’agent a fait depuis dans ses fichiers est aussi annulé, sauf là où quelqu’un les a modifiés ensuite. Ce qui est supprimé ou remplacé va à la corbeille ; sans corbeille, ces fichiers restent. Vous pouvez tout rétablir jusqu’à votre prochain message.',
     action: 'Revenir',
   },
   reverted: 'Les messages suivants sont mis de côté. Votre prochain message les remplace.',
@@ -215,6 +215,8 @@ export const chats: Translation<typeof source> = {
       'Ce connecteur est nouveau et n’est pas encore prêt. Il le sera à la fin du travail en cours. Renvoyez alors votre message.',
     modelNotReady:
       'Ce modèle vient d’être ajouté ou modifié et n’est pas encore prêt. Il le sera à la fin du travail en cours. Renvoyez alors votre message.',
+    skillNotReady:
+      'Une compétence de ce message est nouvelle ou modifiée et n’est pas encore sur cet ordinateur. Renvoyez votre message dans un instant.',
     engineLocked:
       'Les modèles de votre propre abonnement ne se mélangent pas avec d’autres dans une discussion. Pour utiliser ce modèle, commencez une nouvelle discussion.',
     planUnavailable:
@@ -288,13 +290,22 @@ export const chats: Translation<typeof source> = {
     allow_run: 'Autoriser pour cette réponse',
     allow_session: 'Autoriser dans cette discussion',
     allow_always: 'Toujours autoriser',
+    allowEveryCommand: 'Toujours autoriser toutes les commandes',
     deny: 'Refuser',
+    sandboxGap: {
+      missing:
+        'Chaque commande demande votre accord, car rien sur cet ordinateur ne tient les commandes à l’écart de vos identifiants. Pour y remédier, installez le paquet « bubblewrap », sous Debian et Ubuntu avec « sudo apt install bubblewrap ».',
+      forbidden:
+        'Chaque commande demande votre accord, car ce système ne laisse pas Ostrel tenir les commandes à l’écart de vos identifiants. Pour y remédier, demandez à l’administrateur d’autoriser les espaces de noms utilisateur pour le programme « bwrap ».',
+    },
     always: {
       read_scope:
         '« Toujours autoriser » couvre la lecture de ces emplacements, dans toutes les discussions.',
       exact_action: '« Toujours autoriser » couvre exactement cette action, dans toutes les discussions.',
       command:
         '« Toujours autoriser » couvre toute commande « {command} », quoi qu’elle touche, dans toutes les discussions.',
+      commands:
+        '« Toujours autoriser » couvre ces commandes, quoi qu’elles touchent, dans toutes les discussions : {commands}.',
       everyCommand:
         '« Toujours autoriser » couvre toutes les commandes, même destructrices, dans toutes les discussions.',
       file_read:

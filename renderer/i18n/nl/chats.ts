@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Terug naar hier',
   revertQuestion: {
     title: 'Teruggaan naar dit bericht?',
-    text: 'Dit bericht en alle latere worden opzijgezet. Staat de map van de chat in een Git-repository, dan gaan ook de bestanden daarin terug naar hoe ze toen waren, ook je eigen wijzigingen. Tot je volgende bericht kun je alles terughalen.',
+    text: 'Dit bericht en alle latere worden opzijgezet. Staat de map van de chat in een Git-repository, dan wordt ook ongedaan gemaakt wat de agent sindsdien met de bestanden heeft gedaan, behalve waar iemand ze daarna heeft gewijzigd. Wat daarbij verdwijnt of vervangen wordt, gaat naar de prullenbak; zonder prullenbak blijven die bestanden staan. Tot je volgende bericht kun je alles terughalen.',
     action: 'Teruggaan',
   },
   reverted: 'Latere berichten zijn opzijgezet. Je volgende bericht vervangt ze.',
@@ -216,6 +216,8 @@ export const chats: Translation<typeof source> = {
       'Deze connector is nieuw en nog niet klaar. Dat is hij zodra het lopende werk af is. Verstuur je bericht dan opnieuw.',
     modelNotReady:
       'Dit model is net toegevoegd of gewijzigd en nog niet klaar. Dat is het zodra het lopende werk af is. Verstuur je bericht dan opnieuw.',
+    skillNotReady:
+      'Een vaardigheid van dit bericht is nieuw of gewijzigd en staat nog niet op deze computer. Verstuur je bericht zo meteen opnieuw.',
     engineLocked:
       'Modellen uit je eigen abonnement gaan in één chat niet samen met andere modellen. Begin een nieuwe chat om dat model te gebruiken.',
     planUnavailable:
@@ -289,11 +291,19 @@ export const chats: Translation<typeof source> = {
     allow_run: 'Voor dit antwoord toestaan',
     allow_session: 'In deze chat toestaan',
     allow_always: 'Altijd toestaan',
+    allowEveryCommand: 'Elke opdracht altijd toestaan',
     deny: 'Weigeren',
+    sandboxGap: {
+      missing:
+        'Elke opdracht vraagt om toestemming, omdat niets op deze computer opdrachten bij je inloggegevens vandaan houdt. Installeer daarvoor het pakket ‘bubblewrap’, op Debian en Ubuntu met ‘sudo apt install bubblewrap’.',
+      forbidden:
+        'Elke opdracht vraagt om toestemming, omdat Ostrel van dit systeem opdrachten niet bij je inloggegevens vandaan mag houden. Laat de beheerder daarvoor gebruikersnaamruimten toestaan voor het programma ‘bwrap’.',
+    },
     always: {
       read_scope: '‘Altijd toestaan’ geldt voor het lezen van deze plekken, in elke chat.',
       exact_action: '‘Altijd toestaan’ geldt voor precies deze actie, in elke chat.',
       command: '‘Altijd toestaan’ geldt voor elke ‘{command}’-opdracht, wat die ook raakt, in elke chat.',
+      commands: '‘Altijd toestaan’ geldt voor deze opdrachten, wat ze ook raken, in elke chat: {commands}.',
       everyCommand: '‘Altijd toestaan’ geldt voor alle opdrachten, ook destructieve, in elke chat.',
       file_read:
         '‘Altijd toestaan’ geldt voor het lezen van elk bestand waarvoor anders gevraagd zou worden, in elke chat.',

@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Voltar até aqui',
   revertQuestion: {
     title: 'Voltar a esta mensagem?',
-    text: 'Esta mensagem e todas as seguintes ficam de parte. Se a pasta da conversa estiver num repositório Git, os ficheiros do repositório também voltam ao estado de então, o que desfaz também as suas próprias alterações. Pode recuperar tudo até enviar a próxima mensagem.',
+    text: 'Esta mensagem e todas as seguintes ficam de parte. Se a pasta da conversa estiver num repositório Git, também se desfaz o que o agente fez desde então nos ficheiros, exceto onde alguém os alterou depois. O que for removido ou substituído vai para o lixo; sem lixo, esses ficheiros ficam. Pode recuperar tudo até enviar a próxima mensagem.',
     action: 'Voltar',
   },
   reverted: 'As mensagens seguintes ficaram de parte. A sua próxima mensagem substitui-as.',
@@ -213,6 +213,8 @@ export const chats: Translation<typeof source> = {
       'Este conector é novo e ainda não está pronto. Estará quando o trabalho em curso terminar. Envie então a mensagem de novo.',
     modelNotReady:
       'Este modelo acabou de ser adicionado ou alterado e ainda não está pronto. Estará quando o trabalho em curso terminar. Envie então a mensagem de novo.',
+    skillNotReady:
+      'Uma competência desta mensagem é nova ou foi alterada e ainda não está neste computador. Envie a mensagem de novo dentro de momentos.',
     engineLocked:
       'Os modelos do seu próprio plano não se misturam com outros numa conversa. Para usar esse modelo, comece uma nova conversa.',
     planUnavailable:
@@ -285,12 +287,21 @@ export const chats: Translation<typeof source> = {
     allow_run: 'Permitir nesta resposta',
     allow_session: 'Permitir nesta conversa',
     allow_always: 'Permitir sempre',
+    allowEveryCommand: 'Permitir sempre todos os comandos',
     deny: 'Recusar',
+    sandboxGap: {
+      missing:
+        'Cada comando pede autorização, porque nada neste computador mantém os comandos longe das suas credenciais. Para mudar isso, instale o pacote «bubblewrap», no Debian e no Ubuntu com «sudo apt install bubblewrap».',
+      forbidden:
+        'Cada comando pede autorização, porque este sistema não deixa o Ostrel manter os comandos longe das suas credenciais. Para mudar isso, peça ao administrador que permita espaços de nomes de utilizador ao programa «bwrap».',
+    },
     always: {
       read_scope: '«Permitir sempre» abrange a leitura destes locais, em todas as conversas.',
       exact_action: '«Permitir sempre» abrange exatamente esta ação, em todas as conversas.',
       command:
         '«Permitir sempre» abrange qualquer comando «{command}», seja sobre o que for, em todas as conversas.',
+      commands:
+        '«Permitir sempre» abrange estes comandos, sejam sobre o que forem, em todas as conversas: {commands}.',
       everyCommand:
         '«Permitir sempre» abrange todos os comandos, mesmo os destrutivos, em todas as conversas.',
       file_read:

@@ -53,8 +53,10 @@ export function chatCatalog(
   effective: EffectiveUserConfiguration,
   listedPlanModels: readonly PlanModelEntry[],
 ): ChatCatalog {
-  const { mcpServers, skills, connectorServerIds, connectorBranding, localConnectors } = catalog;
+  const { mcpServers, connectorServerIds, connectorBranding, localConnectors } = catalog;
   const models = [...catalog.models, ...listedPlanModels];
+  // One that is still being downloaded can be chosen: only its message waits.
+  const skills = [...catalog.skills.filter(({ superseded }) => !superseded), ...catalog.awaitedSkills];
   assertWithinBounds(models, mcpServers, skills);
   const holder = (role: ModelRole) => roleHolder(role, catalog, effective, listedPlanModels);
   return {
@@ -70,9 +72,12 @@ export function chatCatalog(
         const label = branding?.label ?? localConnectors?.get(id)?.server.displayName ?? id;
         return connectorDisplay(id, label, branding?.faviconUrl ?? null);
       }),
-    skills: skills
-      .filter(({ superseded }) => !superseded)
-      .map(({ id, revision, contentHash, label }) => ({ libraryBranchId: id, revision, contentHash, label })),
+    skills: skills.map(({ id, revision, contentHash, label }) => ({
+      libraryBranchId: id,
+      revision,
+      contentHash,
+      label,
+    })),
   };
 }
 

@@ -28,6 +28,7 @@ type Request = SendHarnessPromptRequest;
 const NOT_SENT: ReadonlySet<HarnessErrorCode> = new Set([
   'connector_not_ready',
   'model_not_ready',
+  'skill_not_ready',
   'runtime_rotated',
 ]);
 
