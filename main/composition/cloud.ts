@@ -12,6 +12,7 @@ import { ListenerSet } from '../contracts/values/listeners.ts';
 import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import type { HttpFetch } from '../support/response-body.ts';
 import { limitSilence } from '../support/silence-limit.ts';
+import { settlesWithin } from '../support/wait.ts';
 import {
   FallbackAuthSessionStore,
   reportStoredSessionScope,
@@ -34,6 +35,9 @@ import type { DesktopLocalDataRuntime } from '../local-data/runtime.ts';
 import { webApplicationOrigin } from '../product/web-origin.ts';
 import type { HostSystem, SecretsPort } from '../../platform/ports.ts';
 import { createLocalData } from './local-data.ts';
+
+/** The window opens while a backend that is slow to answer has still to confirm the session. */
+const RESTORE_PATIENCE_MS = 2000;
 
 interface CloudCompositionOptions {
   readonly userDataPath: string;
@@ -125,7 +129,8 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
       signal.throwIfAborted();
       await localData.purgeResidualProjections();
       signal.throwIfAborted();
-      await session.restore(signal);
+      await settlesWithin(session.restore(signal), RESTORE_PATIENCE_MS);
+      signal.throwIfAborted();
     },
     async shutdown() {
       await session.finishRenewal();

@@ -18,7 +18,9 @@ export async function awaitDesktopSessionValidation(
   const before = session.snapshot;
   await session.waitForAccessToken(signal);
   if (session.snapshot.validation === 'refreshing') {
-    await settlesWithin(untilValidated(session, signal), PATIENCE_MS);
+    // Counted from its beginning: an operation asks more than once.
+    const elapsed = Math.max(0, Date.now() - Date.parse(session.snapshot.changedAt));
+    await settlesWithin(untilValidated(session, signal), Math.max(0, PATIENCE_MS - elapsed));
   }
   signal?.throwIfAborted();
   if (!isSameMember(before, session.snapshot)) {
