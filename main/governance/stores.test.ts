@@ -41,6 +41,13 @@ test('a grant is saved once, and never for the next member of this device', () =
   expect(store.list()).toEqual([]);
 });
 
+test('beyond the limit the oldest grant goes', () => {
+  const store = createPersistentApprovalStore(openDevice().localData, scope.organizationId);
+  for (let index = 0; index <= 500; index += 1) store.save({ kind: 'command', command: `tool-${index}` });
+  expect(store.list()).toHaveLength(500);
+  expect(store.list().at(0)).toMatchObject({ command: 'tool-1' });
+});
+
 test('questions are replaced as a whole, and leave no records behind', () => {
   const { localData, access } = openDevice();
   const store = createPendingQuestionStore(localData, scope.organizationId);

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { openCodeMcpToolName } from '../contracts/agents/engine-names.ts';
 import {
+  MAX_APPROVAL_GRANTS,
   PersistentApprovalGrantsSchema,
   type PersistentApprovalGrant,
 } from '../contracts/agents/approval-requests.ts';
@@ -70,8 +71,8 @@ export function createPersistentApprovalStore(localData: DeviceData, organizatio
   return {
     list,
     save(grant: PersistentApprovalGrant): void {
-      // Parsed first, so that equal grants have their keys in the same order.
-      const all = PersistentApprovalGrantsSchema.parse([...list(), grant]);
+      // Parsed first, so that equal grants have their keys in the same order. Beyond the limit the oldest one goes.
+      const all = PersistentApprovalGrantsSchema.parse([...list(), grant].slice(-MAX_APPROVAL_GRANTS));
       const isNew = areDistinct(all.map((known) => JSON.stringify(known)));
       if (isNew) grants.set(access(), GRANTS_KEY, all, timestamp());
     },

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { CloudSupabaseError } from '../cloud/errors.ts';
+import { jsonSize } from '../contracts/values/text.ts';
 import { uuid } from '../support/testing/uuid.ts';
 import { CollaborationRepository } from './collaboration.ts';
 import { CloudProductMcpRepository } from './product-tools.ts';
@@ -112,10 +113,13 @@ test('comments too long for one answer are cut between two, and none is jumped o
   expect(page.items).toMatchObject([{ id: uuid(1), authorDisplayName: 'Ada' }]);
   const cursor = JSON.parse(Buffer.from(page.nextCursor ?? '', 'base64url').toString());
   expect(cursor).toEqual({ id: uuid(1), value: comment().created_at });
-  const long = answering([comment({ body: 'x'.repeat(140_000) })], names).tools;
-  await expect(long.listTaskComments(ORGANIZATION, uuid(7), null)).rejects.toThrow(
-    'exceeds the response bound',
-  );
+  const long = comment({ id: uuid(2), body: 'é"'.repeat(70_000) });
+  const { tools: others } = answering([long, comment()], names, [long]);
+  const { items, nextCursor } = await others.listTaskComments(ORGANIZATION, uuid(7), null);
+  expect(items).toHaveLength(1);
+  expect(items[0]?.body).toMatch(/^(?:é"){30000}.*ends early\.\]$/s);
+  expect(jsonSize(items)).toBeLessThan(128 * 1024 + 10);
+  expect(nextCursor).not.toBeNull();
 });
 
 test('an automation is saved and answered with its revision', async () => {

@@ -23,25 +23,40 @@ interface PersonPickerProps {
   readonly none?: string;
   readonly off?: boolean;
   readonly onChoose: (personId: string | null) => void;
+  /** "property" shows its field only on hover and focus. */
+  readonly look?: 'property';
+  /** The only ones to choose from, in place of a search in the organization. */
+  readonly among?: { readonly people: readonly PersonView[]; readonly onOpen: () => void };
 }
 
 const ANYBODY: PeopleContext = { purpose: 'member_assignment', contextId: null };
 
 /** One member out of however many the organization has. */
-export function PersonPicker({ label, personId, context = ANYBODY, none, off, onChoose }: PersonPickerProps) {
+export function PersonPicker(props: PersonPickerProps) {
+  const { label, personId, context = ANYBODY, none, off, onChoose, look, among } = props;
   const { t } = useTexts();
+  const chosen = among?.people.find(({ id }) => id === personId);
   const [typed, setTyped] = useState('');
   return (
     <ComboboxProvider resetValueOnHide value={typed} setValue={setTyped}>
       <SelectProvider
         value={personId ?? NOBODY}
+        setOpen={(open) => {
+          if (open) among?.onOpen();
+        }}
         setValue={(id) => {
           if (id !== (personId ?? NOBODY)) onChoose(id === NOBODY ? null : id);
         }}
       >
-        <Select aria-label={label} disabled={off === true} className={classes(menu.select, css.button)}>
+        <Select
+          aria-label={label}
+          disabled={off === true}
+          className={classes(menu.select, look ? menu[look] : css.button)}
+        >
           {personId === null ? (
             <span>{none ?? t('common.nobody')}</span>
+          ) : chosen ? (
+            <Person person={chosen} />
           ) : (
             <Chosen personId={personId} context={context} />
           )}
@@ -67,7 +82,11 @@ export function PersonPicker({ label, personId, context = ANYBODY, none, off, on
                 <span>{none}</span>
               </SelectItem>
             )}
-            <Found typed={typed} context={context} />
+            {among ? (
+              <Matching typed={typed} people={among.people} />
+            ) : (
+              <Found typed={typed} context={context} />
+            )}
           </ComboboxList>
         </SelectPopover>
       </SelectProvider>
@@ -101,8 +120,33 @@ function Found({ typed, context }: { readonly typed: string; readonly context: P
   const search = useDelayed(typed.trim(), 150);
   const { people, failed } = usePeopleSearch({ ...context, search, cursor: null });
   if (failed) return <p className={css.none}>{t('people.searchFailed')}</p>;
-  if (people?.length === 0) return <p className={css.none}>{t('common.nobody')}</p>;
-  return people?.map((person) => (
+  return people && <People people={people} />;
+}
+
+/** More would only be scrolled past; a few letters find anybody. */
+const SHOWN_MATCHES = 50;
+
+function Matching({
+  typed,
+  people,
+}: Pick<NonNullable<PersonPickerProps['among']>, 'people'> & { readonly typed: string }) {
+  const { t, region } = useTexts();
+  const search = typed.trim().toLocaleLowerCase(region);
+  const found = people.filter(({ name }) => name.toLocaleLowerCase(region).includes(search));
+  return (
+    <>
+      <People people={found.slice(0, SHOWN_MATCHES)} />
+      {found.length > SHOWN_MATCHES && (
+        <p className={css.none}>{t('people.moreFound', { count: found.length - SHOWN_MATCHES })}</p>
+      )}
+    </>
+  );
+}
+
+function People({ people }: { readonly people: readonly PersonView[] }) {
+  const { t } = useTexts();
+  if (people.length === 0) return <p className={css.none}>{t('common.nobody')}</p>;
+  return people.map((person) => (
     <SelectItem key={person.id} value={person.id} className={menu.item} render={<ComboboxItem />}>
       <Person person={person} />
     </SelectItem>

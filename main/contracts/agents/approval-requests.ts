@@ -3,12 +3,17 @@ import { z } from 'zod';
 import { AutomationApprovalFactsSchema, ProjectApprovalFactsSchema } from '../automations/approval.ts';
 import { UuidSchema } from '../values/identifiers.ts';
 import { ChatIdSchema, SHA256_HEX_PATTERN } from '../values/text-forms.ts';
-import { TaskApprovalFactsSchema } from './approval-card.ts';
+import {
+  CommandPermissionSchema,
+  JoinedPermissionsSchema,
+  SandboxGapSchema,
+  TaskApprovalFactsSchema,
+} from './approval-card.ts';
 
 /** How long "approval.observe" holds a pending call before it answers "pending". */
 export const APPROVAL_OBSERVE_HOLD_MS = 25_000;
 
-const MAX_GRANTS = 500;
+export const MAX_APPROVAL_GRANTS = 500;
 /** A command of 32,000 characters names fewer paths than this. */
 const MAX_TARGETS = 16_384;
 
@@ -16,7 +21,6 @@ export const ToolCallIdSchema = z.string().min(1).max(256);
 
 const digest = z.string().regex(SHA256_HEX_PATTERN);
 const path = z.string().min(1).max(8192);
-const commandPermission = z.string().regex(/^[a-z\d][a-z\d._+-]{0,119}$/);
 const toolPermission = z.string().regex(/^(?:file:read|file:change|tool:[\w.-]{1,200})$/);
 
 /** The protected places that a call only reads. A decision on it may cover later reads of the same places. */
@@ -38,9 +42,13 @@ const waitFields = {
   targets: z.array(path).max(MAX_TARGETS).exactOptional(),
   /** Without it the card offers no lasting grant. */
   persistentKey: digest.exactOptional(),
-  commandPermission: commandPermission.exactOptional(),
+  commandPermission: CommandPermissionSchema.exactOptional(),
+  /** Where joined commands can be told apart. */
+  joinedPermissions: JoinedPermissionsSchema.exactOptional(),
   toolPermission: toolPermission.exactOptional(),
   sessionRead: SessionReadScopeSchema.exactOptional(),
+  /** Why a command asks although it was allowed before: nothing can keep it to its places. */
+  sandboxGap: SandboxGapSchema.exactOptional(),
   browserRun: z.literal(true).exactOptional(),
   computerRun: z.literal(true).exactOptional(),
   browserDownload: z
@@ -89,11 +97,11 @@ export function notAllowedMessage(state: ToolApprovalResponse['state']): string 
 
 /** What one "Always allow" covers. */
 const PersistentApprovalGrantSchema = z.discriminatedUnion('kind', [
-  z.strictObject({ kind: z.literal('command'), command: commandPermission }),
+  z.strictObject({ kind: z.literal('command'), command: CommandPermissionSchema }),
   z.strictObject({ kind: z.literal('tool'), tool: toolPermission }),
   z.strictObject({ kind: z.literal('read'), read: SessionReadScopeSchema }),
   z.strictObject({ kind: z.literal('exact'), key: digest }),
 ]);
 export type PersistentApprovalGrant = z.infer<typeof PersistentApprovalGrantSchema>;
 
-export const PersistentApprovalGrantsSchema = z.array(PersistentApprovalGrantSchema).max(MAX_GRANTS);
+export const PersistentApprovalGrantsSchema = z.array(PersistentApprovalGrantSchema).max(MAX_APPROVAL_GRANTS);

@@ -42,7 +42,7 @@ export const ProjectAutomationApprovalSchema = z.strictObject({
         automatic: z.boolean(),
       }),
     )
-    .max(1000),
+    .max(2000),
 });
 export type ProjectAutomationApproval = z.infer<typeof ProjectAutomationApprovalSchema>;
 

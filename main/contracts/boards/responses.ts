@@ -164,6 +164,6 @@ export const ProjectWorkOwnersSchema = z.strictObject({
         you: z.boolean(),
       }),
     )
-    .max(1000),
+    .max(2000),
 });
 export type ProjectWorkOwners = z.infer<typeof ProjectWorkOwnersSchema>;

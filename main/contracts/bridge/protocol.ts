@@ -203,7 +203,7 @@ const label = trimmedText(256);
 
 /** What a member can choose from when writing a prompt. */
 export const RuntimeCatalogueSchema = z.strictObject({
-  models: z.array(z.strictObject({ id: ModelIdSchema, label })).max(200),
+  models: z.array(z.strictObject({ id: ModelIdSchema, label })).max(10_000),
   skills: z
     .array(
       z.strictObject({

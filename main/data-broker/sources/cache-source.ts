@@ -120,11 +120,16 @@ export class CacheAgentProjectionSource implements AgentProjectionSource {
 
   /** The text to search, made only as ripgrep reads on. Fills `index` on its way. */
   async *#pages(query: SnapshotQuery, objectType: string | null, index: SearchIndex): AsyncGenerator<string> {
-    const walk = this.#walk(query, objectType);
+    const collections = this.#collectionsOf(objectType);
+    const isTasks = ({ collection }: ProjectionCollection) => collection === 'tasks';
+    // Long discussions must not keep the tasks themselves from being found.
+    const walks = [collections.filter(isTasks), collections.filter((source) => !isTasks(source))].map(
+      (part) => this.#walk(query, objectType, part),
+    );
     let room = MAX_SEARCH_INPUT_BYTES;
     let firstLine = 1;
     let page = '';
-    for (const document of walk.documents) {
+    for (const document of walks.values().flatMap(({ documents }) => documents)) {
       room -= document.byteSize;
       index.truncated = room < 0 || index.documents.length === this.#options.limits.maximumManifestEntries;
       if (index.truncated) break;
@@ -138,14 +143,18 @@ export class CacheAgentProjectionSource implements AgentProjectionSource {
       await setImmediate();
       this.#checkPin(query);
     }
-    index.truncated ||= walk.skippedAny();
+    index.truncated ||= walks.some(({ skippedAny }) => skippedAny());
     yield page;
   }
 
   /** Leaves out a malformed record: it would otherwise fail every list and search of the organization. */
-  #walk(query: SnapshotQuery, objectType: string | null) {
+  #walk(
+    query: SnapshotQuery,
+    objectType: string | null,
+    sources: readonly ProjectionCollection[] = this.#collectionsOf(objectType),
+  ) {
     let skipped = false;
-    const collections = this.#collectionsOf(objectType).map((source): ProjectionCollection => ({
+    const collections = sources.map((source): ProjectionCollection => ({
       ...source,
       format(record) {
         try {

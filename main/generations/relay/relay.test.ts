@@ -191,14 +191,16 @@ test('calls share one renewal shortly before the capability expires, and one for
   expect(tokens).toEqual(['llm-1', 'llm-2', 'llm-2', 'llm-2', 'mcp-3']);
 });
 
-test('the 33rd request at once is turned away', async () => {
+test('the 33rd request at once is turned away, however many connectors listen', async () => {
   const waiting: ServerResponse[] = [];
   const { first } = await runningWorld((response) => void waiting.push(response));
+  const streams = Array.from({ length: 40 }, () => first.listen());
+  await expect.poll(() => waiting.length).toBe(40);
   const calls = Array.from({ length: 32 }, () => first.model());
-  await expect.poll(() => waiting.length).toBe(32);
+  await expect.poll(() => waiting.length).toBe(72);
   expect((await first.model()).status).toBe(503);
   for (const response of waiting) response.end();
-  await Promise.all(calls.map(async (call) => (await call).text()));
+  await Promise.all([...calls, ...streams].map(async (call) => (await call).text()));
   expect(await first.ask('context')).toHaveProperty('skillNames');
 });
 

@@ -58,7 +58,8 @@ export class GatewayRequestRelay {
   }
 
   get #activeRequests(): number {
-    return [...this.#calls].filter(({ action }) => !WAITING_ACTIONS.includes(action)).length;
+    return [...this.#calls].filter((call) => !WAITING_ACTIONS.includes(call.action) && !isListening(call))
+      .length;
   }
 
   /** Starts to listen. The caller closes the relay, also when this fails. */
@@ -125,7 +126,8 @@ export class GatewayRequestRelay {
     if (bearer === undefined) return [401, 'route-unavailable'];
     if (!hasBearer(request, bearer)) return [401, 'invalid-local-bearer'];
     if (!allowsMethod(route, request.method)) return [405, 'invalid-method'];
-    return this.#activeRequests < MAX_ACTIVE_REQUESTS ? undefined : [503, 'concurrency-limit'];
+    const isFree = isListening({ request, route }) || this.#activeRequests < MAX_ACTIVE_REQUESTS;
+    return isFree ? undefined : [503, 'concurrency-limit'];
   }
 
   async #admit(call: RelayCall): Promise<void> {
@@ -162,6 +164,11 @@ export class GatewayRequestRelay {
     if (call.route === 'template') return serveTemplateCommand(call, templateRequest);
     return this.#forwarder.forward(call);
   }
+}
+
+/** A connector's open event stream, over which nothing may come for hours. */
+function isListening({ request, route }: Pick<RelayCall, 'request' | 'route'>): boolean {
+  return route === 'mcp' && request.method === 'GET';
 }
 
 /** Ties a model call to the prompt it belongs to, in the log and in the reply. */

@@ -62,7 +62,7 @@ export function compilePermissions({ servers, omittedToolNames }: Selection, fea
         : 'deny';
       if (selected.permitted) setNative(selected.name, action);
       connectorRules.set(selected.name, action === 'allow' && !runsUnasked(entry, selected) ? 'ask' : action);
-      if (asksFirst(entry, selected)) connectorAlwaysAsk.push(selected.name);
+      if (selected.permitted && asksFirst(entry, selected)) connectorAlwaysAsk.push(selected.name);
     }
     for (const [toolName, action] of exposesAll(server) ? choices : []) {
       const engineName = openCodeMcpToolName(name, toolName, stored);

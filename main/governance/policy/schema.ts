@@ -23,8 +23,26 @@ export const ToolPolicySchema = z.strictObject({
     .exactOptional(),
   /** Free to read; a change needs approval. */
   readOnlyRoots: z.array(PathSchema).max(100_000),
+  /** For systems that can keep commands to their places. */
+  commandPlaces: z
+    .strictObject({
+      kind: z.literal('bubblewrap'),
+      /** In place of the system's own. */
+      program: PathSchema.exactOptional(),
+      /** Where the sandbox keeps files of its own; no command sees it. */
+      privateFolder: PathSchema,
+      /** The application's data and key. An approved command sees no more of them than the files that it names. */
+      application: z.array(PathSchema).max(8),
+      /** Protected roots that do not exist for a command, unless its own card names them. */
+      hidden: z.array(PathSchema).max(64),
+      /** Read-only roots with programs that start by themselves. A command changes them only by its own card. */
+      startup: z.array(PathSchema).max(64),
+      /** Where programs keep their caches and settings, in the application's data. */
+      open: z.array(PathSchema).max(8),
+    })
+    .exactOptional(),
   connectorRules: z.record(z.string(), ToolActionSchema),
-  /** Every call asks, and "Always allow" is never offered. */
-  connectorAlwaysAsk: z.array(text(256)).max(2000).exactOptional(),
+  /** As many as a member can be granted. Every call asks, and "Always allow" is never offered. */
+  connectorAlwaysAsk: z.array(text(256)).max(100_000).exactOptional(),
 });
 export type ToolPolicy = z.infer<typeof ToolPolicySchema>;

@@ -40,6 +40,7 @@ export const NAMESPACE_LIMITS: ReadonlyMap<string, JsonLimits> = new Map([
   ['shared-workspaces', limits(33_554_432, 200_000)],
   ['project-cloud-copies', limits(67_108_864, 400_000)],
   ['desktop-member-preferences', limits(8_388_608, 25_000)],
+  ['product-display', limits(8_388_608, 40_000)],
 ]);
 
 /** Set by the build that first filled a cache as the member sees it; without it the content cannot be trusted. */

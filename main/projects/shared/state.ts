@@ -17,7 +17,8 @@ import { WorkspaceMarkerSchema } from '../markers/marker.ts';
 export const MAX_LABEL_LENGTH = 120;
 const MAX_ROOTS = 100;
 const MAX_ENTRIES = 1000;
-const MAX_CHOICES = 10_000;
+/** Each new task writes them all. */
+const MAX_FOLDER_CHOICES = 1000;
 const STATE_KEY = 'state';
 
 const folderPath = z
@@ -126,10 +127,12 @@ export class SharedWorkspaceState {
 
   setChoice(key: string, choice: WorkspaceSelection | null): void {
     if (isDeepStrictEqual(this.choice(key), choice)) return;
-    const all = Object.entries(this.#state.choices);
+    const all = Object.entries({ ...this.#state.choices, [key]: choice });
     // Every task adds a choice. A folder is found again; a decision against one would be lost.
-    const kept = all.length < MAX_CHOICES ? all : all.filter(([, folder]) => folder === null);
-    this.#save({ choices: { ...Object.fromEntries(kept), [key]: choice } });
+    const forgotten = new Set(
+      all.filter(([other, folder]) => folder !== null && other !== key).slice(0, 1 - MAX_FOLDER_CHOICES),
+    );
+    this.#save({ choices: Object.fromEntries(all.filter((entry) => !forgotten.has(entry))) });
   }
 
   get #state(): State {

@@ -10,7 +10,7 @@ import { asJsonObject } from '../shared/row-values.ts';
 
 const MAX_SERVERS = 500;
 const MAX_MODELS = 10_000;
-const MAX_TOOLS = MAX_SERVERS * 2000;
+const MAX_TOOLS = 100_000;
 const MAX_CODE_LENGTH = 120;
 
 const url = absoluteUrl(2048);

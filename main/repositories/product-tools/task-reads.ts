@@ -2,7 +2,7 @@ import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CloudTransport, SelectFilter } from '../../cloud/transport.ts';
 import { TaskOperationReceiptSchema, TaskToolContextSchema } from '../../contracts/templates/live-task.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
-import { jsonSize } from '../../contracts/values/text.ts';
+import { cutWhole, jsonSize } from '../../contracts/values/text.ts';
 import { OffsetDateTimeSchema } from '../../contracts/values/times.ts';
 import { DATABASE_TASK_STATUSES, type DatabaseTaskStatus } from '../../contracts/work-items/records.ts';
 import { listTaskComments as listComments } from '../collaboration/comments.ts';
@@ -169,9 +169,24 @@ export async function listTaskComments(
   let size = 0;
   const tooMany = comments.findIndex((comment) => (size += jsonSize(comment)) > MAX_COMMENT_PAGE_BYTES);
   if (tooMany === -1) return { items: comments, nextCursor: page.nextCursor };
-  if (tooMany === 0) invalidRow('Task comment exceeds the response bound.');
+  const [first] = comments;
+  if (tooMany === 0 && first) {
+    return { items: [cutToFit(first)], nextCursor: (await read(1)).nextCursor };
+  }
   // A record's time is cut to milliseconds: a cursor made of it would jump over comments of the same moment.
   return { items: comments.slice(0, tooMany), nextCursor: (await read(tooMany)).nextCursor };
+}
+
+const CUT_COMMENT = '\n\n[This comment is longer than can be read here, and ends early.]';
+
+/** One long comment must not hide all older ones. */
+function cutToFit(comment: AttributedComment): AttributedComment {
+  let { body } = comment;
+  const shown = () => ({ ...comment, body: body + CUT_COMMENT });
+  for (let size = jsonSize(shown()); size > MAX_COMMENT_PAGE_BYTES && body !== ''; size = jsonSize(shown())) {
+    body = cutWhole(body, Math.floor((body.length * 0.95 * MAX_COMMENT_PAGE_BYTES) / size));
+  }
+  return shown();
 }
 
 export async function inspectOperation(

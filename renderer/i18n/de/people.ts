@@ -6,6 +6,10 @@ export const people: Translation<typeof source> = {
   add: 'Personen hinzufügen',
   as: 'Sie kommen dazu als',
   search: 'Nach Namen suchen',
+  moreFound: {
+    one: '{count} weitere Person; tippen Sie einen Namen.',
+    other: '{count} weitere Personen; tippen Sie einen Namen.',
+  },
   nobodyFound: 'Sonst wurde niemand gefunden.',
   searchFailed: 'Personen konnten nicht gesucht werden. Prüfen Sie Ihre Verbindung.',
   added: '{name} ist jetzt dabei.',

@@ -3,6 +3,10 @@ export const people = {
   add: 'Add people',
   as: 'They join as',
   search: 'Search by name',
+  moreFound: {
+    one: '{count} more; type a name.',
+    other: '{count} more; type a name.',
+  },
   nobodyFound: 'Nobody else was found.',
   searchFailed: 'People could not be searched. Check your connection.',
   added: '{name} has joined.',

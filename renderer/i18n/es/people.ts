@@ -6,6 +6,10 @@ export const people: Translation<typeof source> = {
   add: 'Añadir personas',
   as: 'Se unen como',
   search: 'Buscar por nombre',
+  moreFound: {
+    one: '{count} persona más; escribe un nombre.',
+    other: '{count} personas más; escribe un nombre.',
+  },
   nobodyFound: 'No se encontró a nadie más.',
   searchFailed: 'No se pudo buscar a nadie. Comprueba tu conexión.',
   added: '{name} ya forma parte.',

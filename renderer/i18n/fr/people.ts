@@ -6,6 +6,10 @@ export const people: Translation<typeof source> = {
   add: 'Ajouter des personnes',
   as: 'Elles rejoignent en tant que',
   search: 'Rechercher par nom',
+  moreFound: {
+    one: '{count} autre personne ; saisissez un nom.',
+    other: '{count} autres personnes ; saisissez un nom.',
+  },
   nobodyFound: 'Personne d’autre n’a été trouvé.',
   searchFailed: 'La recherche de personnes n’a pas abouti. Vérifiez votre connexion.',
   added: '{name} fait maintenant partie du projet.',

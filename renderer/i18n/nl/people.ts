@@ -6,6 +6,10 @@ export const people: Translation<typeof source> = {
   add: 'Mensen toevoegen',
   as: 'Ze doen mee als',
   search: 'Zoeken op naam',
+  moreFound: {
+    one: 'Nog {count} persoon; typ een naam.',
+    other: 'Nog {count} personen; typ een naam.',
+  },
   nobodyFound: 'Verder is niemand gevonden.',
   searchFailed: 'Er kon niet naar mensen worden gezocht. Controleer je verbinding.',
   added: '{name} doet nu mee.',

@@ -6,6 +6,10 @@ export const people: Translation<typeof source> = {
   add: 'Adicionar pessoas',
   as: 'Entram como',
   search: 'Procurar por nome',
+  moreFound: {
+    one: 'Mais {count} pessoa; escreva um nome.',
+    other: 'Mais {count} pessoas; escreva um nome.',
+  },
   nobodyFound: 'Não se encontrou mais ninguém.',
   searchFailed: 'Não foi possível procurar pessoas. Verifique a sua ligação.',
   added: '{name} já faz parte.',

@@ -12,6 +12,7 @@ import { DayPicker } from '../../parts/day-picker.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
+import { PersonPicker } from '../../parts/person-picker.tsx';
 import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { dayText, localClock, localDay, momentText } from '../../rules/days.ts';
@@ -221,8 +222,8 @@ function PersonProperty({ task, role, chosen, editable, onChoose }: PersonProper
   const { t } = useTexts();
   const { desktop } = useRuntime();
   const toast = useToast();
-  const [members, setMembers] = useState<readonly EligibleTaskMemberView[]>([]);
-  const known = [task.owner, task.reviewer, ...members].find((person) => person?.id === chosen);
+  const [members, setMembers] = useState<readonly EligibleTaskMemberView[]>();
+  const known = [task.owner, task.reviewer, ...(members ?? [])].find((person) => person?.id === chosen);
   if (!editable) {
     return (
       <span className={css.value}>
@@ -234,29 +235,23 @@ function PersonProperty({ task, role, chosen, editable, onChoose }: PersonProper
     );
   }
   const readMembers = async () => {
-    if (members.length > 0) return;
+    if (members) return;
     const outcome = await settle(desktop.product['tasks.eligibleMembers']({ taskId: task.id }));
     if (outcome.ok) setMembers(outcome.value);
     else if (outcome.fault !== 'saved') toast({ tone: 'critical', text: faultText(t, outcome.fault) });
   };
-  const eligible = members.filter(
+  const eligible = members?.filter(
     ({ id, canOwnTask, canReviewTask }) => id !== chosen && (role === 'owner' ? canOwnTask : canReviewTask),
   );
+  const people = [...(known ? [known] : []), ...(eligible ?? [])];
   return (
-    <Select
+    <PersonPicker
       look="property"
       label={t(role === 'owner' ? 'tasks.owner' : 'tasks.reviewer')}
-      value={chosen ?? ''}
-      options={[
-        ...(role === 'reviewer' ? [{ value: '', label: t('common.nobody') }] : []),
-        ...[...(known ? [known] : []), ...eligible].map((person) => ({
-          value: person.id,
-          label: person.name,
-          icon: <PersonMark person={person} size={22} />,
-        })),
-      ]}
-      onOpen={() => void readMembers()}
-      onChange={(id) => onChoose(id === '' ? null : id)}
+      personId={chosen}
+      {...(role === 'reviewer' && { none: t('common.nobody') })}
+      among={{ people, onOpen: () => void readMembers() }}
+      onChoose={onChoose}
     />
   );
 }

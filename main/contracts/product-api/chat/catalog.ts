@@ -40,10 +40,13 @@ const parseConnector = record({
   faviconUrl: named('connector favicon URL', nullable(parseHttpsUrl)),
 });
 
+/** As many as the engine's configuration takes. */
+export const MAX_MODELS = 10_000;
+
 /** What the composer offers. */
 export const parseChatCatalog = record({
   defaultModelId: absentAs(null, named('default model id', nullableId)),
-  models: list(parseModel, 200),
+  models: list(parseModel, MAX_MODELS),
   skills: list(parseSkill, 500),
   connectors: list(parseConnector, 500),
 });

@@ -1,4 +1,5 @@
 import { taskExecutionPreferences } from '../../work-items/execution-preferences.ts';
+import { MAX_MODELS } from '../chat/catalog.ts';
 import {
   MAX_PRODUCT_AGGREGATE_JSON_CHARS,
   ProductContractError,
@@ -108,7 +109,7 @@ const parseConnector = record({
 
 const readResources = record({
   defaultModelId: optional(named('default model id', nullableId)),
-  models: optional(named('task models', list(parseModel, MAX_CHOICES))),
+  models: optional(named('task models', list(parseModel, MAX_MODELS))),
   workspaces: optional(named('task workspaces', list(parseWorkspace, 1000))),
   /** The list of skills, or of connectors, could not be loaded. */
   skillsUnavailable: optional(parseBoolean),

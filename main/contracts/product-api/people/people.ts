@@ -17,7 +17,8 @@ import {
   whole,
 } from '../primitives/index.ts';
 
-const MAX_MEMBERS = 500;
+/** As many as a project can have. */
+const MAX_MEMBERS = 2000;
 
 export const memberIdentity = {
   id: named('person id', parseId),
