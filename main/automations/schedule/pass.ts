@@ -3,6 +3,7 @@ import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isAbortError } from '../../contracts/values/errors.ts';
 import type { AutomationStore } from '../../local-data/automations.ts';
+import { guardScope } from '../../local-data/member-guard.ts';
 import type { AutomationOccurrence } from '../../repositories/collaboration.ts';
 import type { Clock } from '../../support/clock.ts';
 import { emitOperationDiagnostic, safeDiagnosticId } from '../../support/request-diagnostics.ts';
@@ -23,6 +24,8 @@ export class Pass {
   readonly scope: LocalDataScope;
   readonly store: AutomationStore;
   readonly signal: AbortSignal;
+  /** To be called after every wait. */
+  readonly assertCurrent: () => void;
 
   constructor(options: Pass['options'], local: LocalAutomations, signal: AbortSignal) {
     this.options = options;
@@ -30,17 +33,13 @@ export class Pass {
     this.scope = local.scope;
     this.store = local.store;
     this.signal = signal;
-  }
-
-  /** To be called after every wait. */
-  assertCurrent(): void {
-    const local = this.options.local();
-    const isCurrent =
-      !this.signal.aborted &&
-      scopesEqual(this.options.scope(), this.scope) &&
-      local?.store === this.store &&
-      scopesEqual(local.scope, this.scope);
-    if (!isCurrent) throw new DOMException('Automation scope changed', 'AbortError');
+    const openScope = () => {
+      const current = options.local();
+      const isOpen = current?.store === local.store && scopesEqual(options.scope(), current.scope);
+      return isOpen && !signal.aborted ? current.scope : null;
+    };
+    const refusal = () => new DOMException('Automation scope changed', 'AbortError');
+    this.assertCurrent = guardScope(local.scope, openScope, refusal).check;
   }
 
   diagnose(

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
-import { signedInScope } from '../../cloud/session.ts';
+import { signedInScope, type MemberSession } from '../../cloud/session.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { OpaqueAttachmentHandleIdSchema } from '../../contracts/harness/identifiers.ts';
 import {
@@ -13,19 +13,19 @@ import { DESKTOP_IPC_SCHEMA_VERSION as schemaVersion } from '../../contracts/ipc
 import { MAX_ARTIFACT_PREVIEW_CHUNK_BYTES } from '../../contracts/ipc/limits.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { FOLDER_MIME_TYPE, type HarnessOpaqueResourceRegistry } from '../../harness-state/resources.ts';
+import { guardScope } from '../../local-data/member-guard.ts';
 import { hasLaunchableName, isFinderAlias } from '../../support/launchable.ts';
 import { isMissing } from '../../support/missing-file.ts';
 import { SteadyFile } from '../../support/steady-file.ts';
 import { prepareArtifactContent } from './content.ts';
 import { replaceText, revisionOf } from './save-text.ts';
-import { isCurrentScope, type SessionView } from './scope.ts';
 
 const MAX_ACTIVE_ARTIFACT_PREVIEWS = 16;
 const MAX_CAUSES = 8;
 
 interface ArtifactPreviewOptions {
   readonly resources: HarnessOpaqueResourceRegistry;
-  readonly session: SessionView;
+  readonly session: Pick<MemberSession, 'snapshot'>;
   readonly openExternalPath: (path: string) => Promise<void>;
   readonly revealExternalPath: (path: string) => Promise<void>;
 }
@@ -237,8 +237,11 @@ export class ArtifactPreviewService {
     return session;
   }
 
+  /** By the sign-in alone: a viewer stays open when the local data are repaired. */
   #assertScope(scope: LocalDataScope): void {
-    if (this.#disposed || !isCurrentScope(this.#options.session, scope)) throw unavailable();
+    const { session } = this.#options;
+    const now = () => (this.#disposed ? null : signedInScope(session.snapshot));
+    guardScope(scope, now, () => unavailable()).check();
   }
 }
 

@@ -1,11 +1,11 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
-import { signedInScope } from '../../cloud/session.ts';
+import { signedInScope, type MemberSession } from '../../cloud/session.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { PreviewUnavailableError } from '../../contracts/ipc/previews.ts';
 import type { HarnessOpaqueResourceRegistry } from '../../harness-state/resources.ts';
+import { guardScope } from '../../local-data/member-guard.ts';
 import { artifactKind } from '../artifacts/kinds.ts';
-import { isCurrentScope, type SessionView } from '../artifacts/scope.ts';
 import { HtmlSnapshotDiagnostics } from './attempt-record.ts';
 import { createLocalPreviewBundle, MAX_ENTRY_BYTES } from './bundle.ts';
 import type { PreviewDocument } from './document.ts';
@@ -14,7 +14,7 @@ import type { BrowserPreviewStorage } from './storage.ts';
 
 interface ProviderOptions {
   readonly resources: HarnessOpaqueResourceRegistry;
-  readonly session: SessionView;
+  readonly session: Pick<MemberSession, 'snapshot'>;
   readonly storage: BrowserPreviewStorage;
   readonly record: RecordDiagnostic;
 }
@@ -34,9 +34,15 @@ export class OpaqueHtmlPreviewResourceProvider {
     const scope = signedInScope(session.snapshot);
     if (!scope) throw new PreviewUnavailableError();
     const { accountId, organizationId } = scope;
+    // A preview stays open when the local data are repaired.
+    const member = guardScope(
+      scope,
+      () => signedInScope(session.snapshot),
+      () => new PreviewUnavailableError(),
+    );
     const assertCurrent = () => {
       signal.throwIfAborted();
-      if (!isCurrentScope(session, scope)) throw new PreviewUnavailableError();
+      member.check();
     };
     const sourceId = createHmac('sha256', this.#diagnosticKey)
       .update(JSON.stringify([accountId, organizationId, attachmentHandleId]))

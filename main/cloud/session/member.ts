@@ -1,4 +1,4 @@
-import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { DesktopSessionSnapshot } from './snapshot.ts';
 
 /** What a service needs to know who works where. */
@@ -18,7 +18,10 @@ export function signedInScope({
   return { accountId: user.id, organizationId: selectedOrganizationId };
 }
 
-/** The same account with the same organization selected, in whatever phase. */
+/**
+ * The same account with the same organization selected. Less than a scope: it also holds while the sign-in is being
+ * restored or renewed, and for a member who has no organization yet.
+ */
 export function isSameMember(before: DesktopSessionSnapshot, after: DesktopSessionSnapshot): boolean {
   return before.user?.id === after.user?.id && before.selectedOrganizationId === after.selectedOrganizationId;
 }
@@ -42,10 +45,10 @@ export async function whileSameMember<Result>(
   signal: AbortSignal,
   run: (lifetime: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
-  const before = session.snapshot;
+  const began = signedInScope(session.snapshot);
   const changed = new AbortController();
   const unsubscribe = session.subscribe((after) => {
-    if (signedInScope(after) === null || !isSameMember(before, after)) changed.abort();
+    if (began === null || !scopesEqual(began, signedInScope(after))) changed.abort();
   });
   try {
     return await run(AbortSignal.any([signal, changed.signal]));

@@ -4,6 +4,7 @@ import { normalizeScope, scopesEqual, type LocalDataScope } from '../../contract
 import { cutWhole } from '../../contracts/values/text.ts';
 import type { ProjectionManifest } from '../../local-data/projection.ts';
 import type { LocalDataSnapshot } from '../../local-data/runtime.ts';
+import { guardScope, type MemberGuard } from '../../local-data/member-guard.ts';
 import { raceSignal } from '../../support/wait.ts';
 import { DesktopGovernedHarnessCoordinatorError } from '../errors.ts';
 import type { GenerationServices } from './options.ts';
@@ -18,16 +19,19 @@ export function authenticatedScope({ session, localData }: MemberSources): Local
   return scope && scopesEqual(scope, localData.access?.scope ?? null) ? normalizeScope(scope) : null;
 }
 
+/** By the scope alone: an engine goes on when the local data are repaired. */
+function guardMember(sources: MemberSources, scope: LocalDataScope): MemberGuard {
+  const refusal = () => new DesktopGovernedHarnessCoordinatorError('scope_mismatch');
+  return guardScope(scope, () => authenticatedScope(sources), refusal);
+}
+
 export function isAuthenticated(sources: MemberSources, scope: LocalDataScope): boolean {
-  return (
-    scopesEqual(signedInScope(sources.session.snapshot), scope) &&
-    scopesEqual(sources.localData.access?.scope ?? null, scope)
-  );
+  return guardMember(sources, scope).isCurrent;
 }
 
 export function assertAuthenticated(services: GenerationServices, scope: LocalDataScope): void {
   services.lifetime.throwIfAborted();
-  if (!isAuthenticated(services, scope)) throw new DesktopGovernedHarnessCoordinatorError('scope_mismatch');
+  guardMember(services, scope).check();
 }
 
 export function publishedProjection({ phase, projection }: LocalDataSnapshot): ProjectionManifest | null {

@@ -1,5 +1,6 @@
 import { signedInScope, type DesktopSessionSnapshot, type MemberSession } from '../../cloud/session.ts';
 import { DesktopChatProductActionError } from '../../contracts/ipc/native-chat.ts';
+import { MemberGuard } from '../../local-data/member-guard.ts';
 
 /** Follows who is signed in where. A member who leaves and comes back counts as another one. */
 export class MemberWatch {
@@ -32,14 +33,13 @@ export class MemberWatch {
     return check;
   }
 
-  /** For what a member may do before they have an organization. */
+  /** For what a member may do before they have an organization, when there is neither a scope nor local data to compare. */
   beginSignedIn(): () => void {
     const epoch = this.#epoch;
-    const check = () => {
-      if (this.#isDisposed) throw new DesktopChatProductActionError('unavailable');
-      if (this.#identity === null) throw new DesktopChatProductActionError('not_authenticated');
-      if (this.#epoch !== epoch) throw new DesktopChatProductActionError('permission_denied');
-    };
+    const { check } = new MemberGuard(
+      () => !this.#isDisposed && this.#identity !== null && this.#epoch === epoch,
+      () => this.#refusal(),
+    );
     check();
     return check;
   }
@@ -47,6 +47,13 @@ export class MemberWatch {
   dispose(): void {
     this.#isDisposed = true;
     this.#unsubscribe();
+  }
+
+  #refusal(): Error {
+    if (this.#isDisposed) return new DesktopChatProductActionError('unavailable');
+    return new DesktopChatProductActionError(
+      this.#identity === null ? 'not_authenticated' : 'permission_denied',
+    );
   }
 }
 

@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { HarnessSessionIdSchema } from '../../contracts/harness/identifiers.ts';
 import type { PublicAttachment } from '../../contracts/harness/private-records.ts';
 import type { DeviceAccess, DeviceData, UnreadableRecordListener } from '../../local-data/device-records.ts';
+import { guardAccess } from '../../local-data/member-guard.ts';
 import { timestamp } from '../../support/clock.ts';
 import { isInside } from '../../support/contained-path.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
@@ -269,19 +270,31 @@ export class DurableChatAttachmentStore {
   }
 
   #guard(organizationId: string, alsoCheck?: Check): Guarded {
-    const { scope, deviceState } = this.#access(organizationId);
+    const access = this.#access(organizationId);
+    const guard = guardAccess(this.#localData, access, () =>
+      this.#find(organizationId) === null ? unavailable() : new Error('Attachment account changed'),
+    );
     const check = () => {
-      if (this.accountId(organizationId) !== scope.accountId) throw new Error('Attachment account changed');
+      guard.check();
       alsoCheck?.();
     };
-    return { scope, deviceState, check };
+    return { scope: access.scope, deviceState: access.deviceState, check };
   }
 
   #access(organizationId: string): DeviceAccess {
-    const { access } = this.#localData;
-    if (access && isSameId(access.scope.organizationId, organizationId)) return access;
-    throw new Error('Attachment scope unavailable');
+    const access = this.#find(organizationId);
+    if (access === null) throw unavailable();
+    return access;
   }
+
+  #find(organizationId: string): DeviceAccess | null {
+    const { access } = this.#localData;
+    return access && isSameId(access.scope.organizationId, organizationId) ? access : null;
+  }
+}
+
+function unavailable(): Error {
+  return new Error('Attachment scope unavailable');
 }
 
 function readRecord(access: DeviceAccess, handle: string): AttachmentRecord | null {

@@ -1,5 +1,6 @@
 import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts';
 import type { DeviceAccess } from '../../local-data/device-records.ts';
+import { guardAccess, type MemberGuard } from '../../local-data/member-guard.ts';
 import { isSameId } from '../active-access.ts';
 import { mapErrors, refusal, type ApplicationErrorCode } from './failures.ts';
 import type { ApplicationServices } from './options.ts';
@@ -12,13 +13,8 @@ export function openAccess({ localData: { access } }: WithLocalData, organizatio
   return access;
 }
 
-/** The access that an operation began with. */
-export interface Fence extends DeviceAccess {
-  /** Throws when another account or organization has been opened since. */
-  readonly check: () => void;
-  /** Waits for a step, then checks. */
-  readonly after: <Value>(step: Promise<Value>) => Promise<Value>;
-}
+/** The access that an operation began with, and the guard that it is still the open one. */
+export interface Fence extends DeviceAccess, Pick<MemberGuard, 'check' | 'after'> {}
 
 export function fence(
   services: WithLocalData,
@@ -26,15 +22,8 @@ export function fence(
   whenChanged: ApplicationErrorCode,
 ): Fence {
   const access = openAccess(services, organizationId);
-  const check = () => {
-    if (services.localData.access !== access) throw refusal(whenChanged);
-  };
-  return {
-    scope: access.scope,
-    deviceState: access.deviceState,
-    check,
-    after: (step) => step.finally(check),
-  };
+  const { check, after } = guardAccess(services.localData, access, () => refusal(whenChanged));
+  return { scope: access.scope, deviceState: access.deviceState, check, after };
 }
 
 export function readBinding({ bindings }: ApplicationServices, sessionId: string) {

@@ -4,7 +4,7 @@ import { ProductBoundaryError, checkedIdempotencyKey } from '../../contracts/pro
 import { AUTH_REQUIRED, PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import type { CommitReceipt, ProductResult } from '../../contracts/product/result.ts';
 import type { OrganizationMembership } from '../../contracts/work-items/records.ts';
-import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import {
   awaitDesktopSessionValidation,
   isSameMember,
@@ -12,6 +12,7 @@ import {
   type ValidatedSession,
 } from '../../cloud/session.ts';
 import type { SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+import { guardScope } from '../../local-data/member-guard.ts';
 import { mirrorProjectEntry, type ProjectEntry } from '../../local-data/records.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { nameBasedUuid } from '../../support/digest.ts';
@@ -24,6 +25,7 @@ import { runProductOperation } from './results.ts';
 import { ProductSync } from './sync.ts';
 
 const COMMAND_KEY_NAMESPACE = '5b0cf3a6-2f0e-4a8c-9d53-7c1e6b24f9d8';
+const ACCOUNT_CHANGED = 'The active account changed. Reload the item.';
 const NEVER = new AbortController().signal;
 /** Command results that reveal somebody else's change. */
 const OUTDATED: ReadonlySet<string> = new Set(['conflict', 'failed_precondition', 'not_found', 'forbidden']);
@@ -83,7 +85,7 @@ export class CloudProductContext {
       return {
         ok: false,
         issue: 'auth_expired',
-        message: 'The active account changed. Reload the item.',
+        message: ACCOUNT_CHANGED,
         retryable: false,
       };
     }
@@ -177,8 +179,9 @@ export class CloudProductContext {
     organizationId,
   }: Pick<ActiveMember, 'userId' | 'organizationId'>): Promise<ActiveMember> {
     const now = await this.active();
-    if (scopesEqual(now.scope, { accountId: userId, organizationId })) return now;
-    throw new ProductBoundaryError('auth_expired', 'The active account changed.');
+    const refusal = () => new ProductBoundaryError('auth_expired', 'The active account changed.');
+    guardScope({ accountId: userId, organizationId }, () => now.scope, refusal).check();
+    return now;
   }
 
   readableLocalAccess(): LocalDataAccess {
@@ -213,9 +216,8 @@ export class CloudProductContext {
   deviceState(expected?: LocalDataScope): SqliteDeviceStateRepository {
     const access = activeAccess(this.#options.localData, this.#options.session);
     if (!access) throw new ProductBoundaryError('stale', PRODUCT_DATA_UNAVAILABLE, true);
-    if (expected && !scopesEqual(expected, access.scope)) {
-      throw new ProductBoundaryError('auth_expired', 'The active account changed. Reload the item.');
-    }
+    const refusal = () => new ProductBoundaryError('auth_expired', ACCOUNT_CHANGED);
+    if (expected) guardScope(expected, () => access.scope, refusal).check();
     return access.deviceState;
   }
 

@@ -10,6 +10,7 @@ import {
   type DeviceData,
 } from '../../local-data/device-records.ts';
 import type { MirrorProjectDirectory, ProjectEntry } from '../../local-data/records.ts';
+import { guardAccess } from '../../local-data/member-guard.ts';
 import { timestamp } from '../../support/clock.ts';
 import { diagnoseBackgroundOperation, emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
@@ -160,7 +161,7 @@ export class ProjectFolderAdoption {
   }
 
   #assertCurrent(access: DeviceAccess): void {
-    if (this.#options.localData.access !== access) throw new ProjectFolderAdoptionScopeChanged();
+    guardAccess(this.#options.localData, access, () => new ProjectFolderAdoptionScopeChanged()).check();
   }
 
   #report(code: string, issue: string): void {

@@ -1,12 +1,13 @@
 import { mkdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { OpaqueWorkspaceHandleId } from '../../contracts/harness/identifiers.ts';
 import { parseCloudFolderLocation, type CloudFolderLocation } from '../../contracts/links/cloud-folder.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import { ListenerSet, type Listener } from '../../contracts/values/listeners.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import { OrganizationRecords, type DeviceAccess, type DeviceData } from '../../local-data/device-records.ts';
+import { guardAccess, type MemberGuard } from '../../local-data/member-guard.ts';
 import { systemClock, timestamp, type Clock } from '../../support/clock.ts';
 import { KeyedQueue } from '../../support/serial-queue.ts';
 import { anySignal } from '../../support/wait.ts';
@@ -64,6 +65,7 @@ interface CopiesOptions {
 
 interface HeldCopy {
   readonly access: DeviceAccess;
+  readonly guard: MemberGuard;
   readonly project: CopiedProject;
   readonly handle: OpaqueWorkspaceHandleId;
   readonly copy: ProjectCloudCopy;
@@ -89,13 +91,18 @@ export class ProjectCloudCopies {
     return this.#listeners.add(listener);
   }
 
-  /** Null when no member's location leads to a cloud folder. A copy that was listed before is served offline too. */
-  async folder(project: CopiedProject, signal?: AbortSignal) {
+  /**
+   * Null when no member's location leads to a cloud folder. A copy that was listed before is served at once, also
+   * offline, and brought up to date meanwhile; whoever needs the files of colleagues waits for that.
+   */
+  async folder(project: CopiedProject, { isUpToDate = false } = {}) {
     const held = await this.#hold(project);
     if (held === null) return null;
-    await this.#passIfDue(held, signal).catch((error: unknown) => {
-      if (signal?.aborted || !held.copy.isListed) throw error;
+    const { isListed } = held.copy;
+    const pass = this.#passIfDue(held).catch((error: unknown) => {
+      if (!isListed) throw error;
     });
+    if (isUpToDate || !isListed) await pass;
     return { directory: held.copy.root, workspaceHandleId: held.handle, label: project.name };
   }
 
@@ -117,7 +124,7 @@ export class ProjectCloudCopies {
   async syncEarlier(project: CopiedProject): Promise<void> {
     const { access } = this.#options.localData;
     if (access === null || lastLocations.find(access, project.id) === null) return;
-    if (await isFolder(this.#place(access, project))) await this.folder(project);
+    if (await isFolder(this.#place(access, project))) await this.folder(project, { isUpToDate: true });
   }
 
   /** Sends what is left in the copies of the projects that have a folder of their own now. */
@@ -162,13 +169,8 @@ export class ProjectCloudCopies {
     return this.#turns.idle();
   }
 
-  #isCurrent({ scope, deviceState }: DeviceAccess): boolean {
-    const { access } = this.#options.localData;
-    return access?.deviceState === deviceState && scopesEqual(access.scope, scope);
-  }
-
   #current(): HeldCopy[] {
-    return [...this.#held.values()].filter(({ access }) => this.#isCurrent(access));
+    return [...this.#held.values()].filter(({ guard }) => guard.isCurrent);
   }
 
   #find(projectId: string): HeldCopy | undefined {
@@ -187,7 +189,8 @@ export class ProjectCloudCopies {
 
   async #open(access: DeviceAccess, project: CopiedProject, handle: OpaqueWorkspaceHandleId) {
     const { catalogue, now } = this.#options;
-    const remote = await this.#remote(access, project);
+    const guard = guardAccess(this.#options.localData, access, signedOut);
+    const remote = await this.#remote(access, guard, project);
     if (remote === null) return null;
     const { accountId, organizationId } = access.scope;
     const address = { organizationId, workspaceHandleId: handle };
@@ -203,6 +206,7 @@ export class ProjectCloudCopies {
     const copy = new ProjectCloudCopy({ root, remote, now, state: new ProjectCopyState(access, project.id) });
     const held = {
       access,
+      guard,
       project,
       handle,
       copy,
@@ -218,7 +222,11 @@ export class ProjectCloudCopies {
     return path.join(this.#options.root, scope.organizationId, project.id);
   }
 
-  async #remote(access: DeviceAccess, project: CopiedProject): Promise<CloudFolderRemote | null> {
+  async #remote(
+    access: DeviceAccess,
+    guard: MemberGuard,
+    project: CopiedProject,
+  ): Promise<CloudFolderRemote | null> {
     const { connector, fetch } = this.#options;
     const locations = await this.#options.locations(project.sharedId).catch((error: unknown) => {
       const last = lastLocations.find(access, project.id);
@@ -227,7 +235,7 @@ export class ProjectCloudCopies {
     });
     // A pass that outlives its member must not go on through the next one's connectors.
     const own = () => {
-      if (!this.#isCurrent(access)) throw signedOut();
+      guard.check();
       return connector;
     };
     const fenced: CloudFolderConnector = {
@@ -243,7 +251,7 @@ export class ProjectCloudCopies {
     return null;
   }
 
-  async #passIfDue(held: HeldCopy, signal: AbortSignal | undefined): Promise<void> {
+  async #passIfDue(held: HeldCopy, signal?: AbortSignal): Promise<void> {
     const isDue = () =>
       held.refreshedAt === null || this.#options.now() - held.refreshedAt >= REFRESH_INTERVAL_MS;
     if (isDue()) await this.#turns.run(held.handle, async () => (isDue() ? this.#pass(held, signal) : null));

@@ -11,6 +11,7 @@ import {
   type DeviceAccess,
   type DeviceData,
 } from '../../local-data/device-records.ts';
+import { guardAccess, type MemberGuard } from '../../local-data/member-guard.ts';
 import { timestamp } from '../../support/clock.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import { claimFolder, isFolder, PRIVATE_PROJECT_FOLDER, seedFolderRules } from './claim.ts';
@@ -85,15 +86,13 @@ export class PrivateProjectFolders {
   async ensure(organizationId: string): Promise<PrivateFolder> {
     const access = this.#accessTo(organizationId);
     if (access === null) throw new PrivateProjectFolderError('not_active');
-    const assertCurrent = () => {
-      if (this.#options.localData.access !== access) throw new PrivateProjectFolderError('not_active');
-    };
+    const { localData } = this.#options;
+    const guard = guardAccess(localData, access, () => new PrivateProjectFolderError('not_active'));
     return this.#queue.run(async () => {
-      assertCurrent();
+      guard.check();
       const remembered = rememberedHandles.find(access, HANDLE_KEY);
-      const folder = await this.#find(access, remembered, assertCurrent).finally(assertCurrent);
-      await seedFolderRules(folder.directory).catch(unavailable);
-      assertCurrent();
+      const folder = await guard.after(this.#find(access, remembered, guard));
+      await guard.after(seedFolderRules(folder.directory).catch(unavailable));
       const { workspaceHandleId } = folder;
       if (workspaceHandleId !== remembered)
         rememberedHandles.set(access, HANDLE_KEY, workspaceHandleId, timestamp());
@@ -115,7 +114,7 @@ export class PrivateProjectFolders {
   async #find(
     { scope }: DeviceAccess,
     remembered: OpaqueWorkspaceHandleId | null,
-    assertCurrent: () => void,
+    guard: MemberGuard,
   ): Promise<PrivateFolder> {
     const { catalogue, platform } = this.#options;
     const { organizationId } = scope;
@@ -128,13 +127,13 @@ export class PrivateProjectFolders {
     });
     if (registered !== null && (await isFolder(registered)))
       return { workspaceHandleId, directory: registered };
-    assertCurrent();
+    guard.check();
     const directory = await claimFolder(
       this.organizationRoot(organizationId),
       folderOwner(scope),
       platform,
     ).catch(unavailable);
-    const placement = { ...handle, directory, assertCurrent };
+    const placement = { ...handle, directory, assertCurrent: guard.check };
     if (registered === null) {
       const request = { ...placement, workspaceHandleId: ownHandle, displayName: PRIVATE_PROJECT_FOLDER };
       return { workspaceHandleId: await catalogue.register(request), directory };

@@ -1,9 +1,10 @@
-import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { HarnessWorkspace } from '../../contracts/harness/workspaces.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { WorkspaceRecoverySnapshot } from '../../contracts/workspaces/recovery.ts';
 import type { DeviceAccess } from '../../local-data/device-records.ts';
 import { taskExecutionDevice } from '../../local-data/execution-device.ts';
+import { guardAccess, type MemberGuard } from '../../local-data/member-guard.ts';
 import { timestamp } from '../../support/clock.ts';
 import { isProjectCopyWorkspace } from '../cloud/handle.ts';
 import { WorkspaceFileError } from '../markers/failures.ts';
@@ -32,7 +33,7 @@ export class Member {
   readonly cloud = new CloudRecords(this);
   readonly recovery: RecoveryBoard;
   readonly #access: DeviceAccess;
-  #hasLeft = false;
+  readonly #guard: MemberGuard;
 
   constructor(options: SharedWorkspaceOptions, access: DeviceAccess, listeners: MemberListeners) {
     this.options = options;
@@ -41,14 +42,16 @@ export class Member {
     this.state = new SharedWorkspaceState(() => this.#currentAccess(), listeners.onLinked);
     this.recovery = new RecoveryBoard(this, listeners.onRecovery);
     this.#access = access;
+    this.#guard = guardAccess(options.localData, access, () =>
+      options.localData.access === null
+        ? signedOut()
+        : new ProductBoundaryError('auth_expired', 'The active account changed.'),
+    );
   }
 
   /** Once false it stays false: whoever comes back gets a fresh `Member`. */
   get isCurrent(): boolean {
-    const { access } = this.options.localData;
-    this.#hasLeft ||=
-      access?.deviceState !== this.#access.deviceState || !scopesEqual(access.scope, this.scope);
-    return !this.#hasLeft;
+    return this.#guard.isCurrent;
   }
 
   get deviceId(): string {
@@ -56,14 +59,12 @@ export class Member {
   }
 
   assert(): void {
-    if (this.isCurrent) return;
-    if (this.options.localData.access === null) throw signedOut();
-    throw new ProductBoundaryError('auth_expired', 'The active account changed.');
+    this.#guard.check();
   }
 
   /** Awaits `work` and checks the account afterwards, also when it failed. */
   wait<Value>(work: Promise<Value>): Promise<Value> {
-    return work.finally(() => this.assert());
+    return this.#guard.after(work);
   }
 
   /** The Private folder and the runtime's own copies never get a marker. */

@@ -1,6 +1,7 @@
 import { signedInScope, type MemberSession } from '../../cloud/session.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import { fail } from './failure.ts';
+import { guardScope } from '../../local-data/member-guard.ts';
+import { DesktopSkillPackageResolverError } from './failure.ts';
 
 /** A signal that aborts when the member signs out or moves to another organization, and then a new one. */
 export class SkillPackageScopeLifetime {
@@ -25,7 +26,8 @@ export class SkillPackageScopeLifetime {
   }
 
   assertScope(scope: LocalDataScope): void {
-    if (!scopesEqual(scope, this.#scope)) fail('authentication_unavailable');
+    const refusal = () => new DesktopSkillPackageResolverError('authentication_unavailable');
+    guardScope(scope, () => this.#scope, refusal).check();
   }
 
   dispose(): void {

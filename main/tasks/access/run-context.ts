@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { HarnessMessage } from '../../contracts/harness/messages.ts';
 import type { HarnessSession } from '../../contracts/harness/sessions.ts';
 import type { ProductHarnessRelayOperation } from '../../contracts/ipc/harness-relay-operations.ts';
 import type { TaskLaunchStage } from '../../contracts/ipc/task-launch-notice.ts';
+import { isSameAccess, MemberGuard } from '../../local-data/member-guard.ts';
 import type { LocalDataAccess } from '../../local-data/runtime.ts';
 import type { CollaborationRepository, TaskRun } from '../../repositories/collaboration.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
@@ -39,6 +41,7 @@ export class TaskRunContext {
   readonly signal: AbortSignal;
   readonly recovery: RecoveryReads | null;
   readonly #generation: number;
+  readonly #member: MemberGuard;
   /** The step of a launch that a failure belongs to. */
   stage: TaskLaunchStage = 'task_read';
   /** An automatic launch gives way as soon as the engine or the local data is not ready. */
@@ -49,6 +52,11 @@ export class TaskRunContext {
     this.access = access;
     this.journal = state.journal(access);
     this.#generation = parent ? parent.#generation : state.generation;
+    // An executor that was stopped and started again is no longer the one that this operation belongs to.
+    this.#member = new MemberGuard(
+      () => state.generation === this.#generation && isSameAccess(access, state.access),
+      () => new Error('The active account changed.'),
+    );
     this.signal = parent?.signal ?? this.deadline(OPERATION_TIMEOUT_MS, state.lifecycle.signal);
     this.recovery = parent
       ? { runtimeGeneration: state.options.runtime.generation, sessions: new Map(), messages: new Map() }
@@ -73,7 +81,7 @@ export class TaskRunContext {
   }
 
   get isOfCurrentScope(): boolean {
-    return this.state.generation === this.#generation && this.state.sameAccess(this.access);
+    return this.#member.isCurrent;
   }
 
   get isCurrent(): boolean {
@@ -89,7 +97,7 @@ export class TaskRunContext {
   }
 
   checkScope(): void {
-    if (!this.isOfCurrentScope) throw new Error('The active account changed.');
+    this.#member.check();
   }
 
   /** To be called after every wait. */
@@ -111,12 +119,17 @@ export class TaskRunContext {
     return { taskId, launchId, deviceId: this.journal.deviceId };
   }
 
-  /** Waits as long as for a cloud call, and checks afterwards. */
+  /** Waits as long as for a cloud call, and checks afterwards. No answer in that time counts as a cloud out of reach. */
   async briefly<Value>(work: (signal: AbortSignal) => Promise<Value>): Promise<Value> {
     const signal = this.deadline(CLOUD_TIMEOUT_MS);
-    const value = await raceSignal(work(signal), signal);
-    this.check();
-    return value;
+    try {
+      const value = await raceSignal(work(signal), signal);
+      this.check();
+      return value;
+    } catch (cause) {
+      if (!signal.aborted || this.signal.aborted) throw cause;
+      throw new CloudSupabaseError('unavailable', 'The answer took too long.', { cause });
+    }
   }
 
   cloud<Value>(
