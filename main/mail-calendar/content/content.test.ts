@@ -10,7 +10,24 @@ const OUTSIDE = 'target="_blank" rel="noopener noreferrer nofollow"';
 
 describe('sanitising', () => {
   test.for([
-    ['<title>t</title><article id=a>a<script>1</script><form>f</form><!--c--></article>', 'a'],
+    ['<title>t</title><article id=a>a<script>1</script><!--c--></article>', 'a'],
+    [
+      '<form action="https://a.example"><p>Amount: 40</p><input value=x><button>Pay</button></form>',
+      '<p>Amount: 40</p>',
+    ],
+    ...[
+      ['background: #1b2a49; color: #fff', 'background-color: #1b2a49; color: #fff'],
+      [
+        'background: url(https://a.example/x) no-repeat Navy; color: #fff',
+        'background-color: navy; color: #fff',
+      ],
+      [
+        'background: linear-gradient(90deg, rgb(1, 2, 3), red); color: #fff',
+        'background-color: rgb(1, 2, 3); color: #fff',
+      ],
+      ['color: #fff; padding: 1px; background: url(https://a.example/red) 10px', 'padding: 1px'],
+      ['background: none; color: #fff', 'color: #fff'],
+    ].map(([style, safe]) => [`<b style="${style}">`, `<b style="${safe}"></b>`] as const),
     ['<svg><p>out</p></svg><math><mi><a href="https://a.example">in</a></mi></math>', '<p>out</p>'],
     ['<noscript><p title="</noscript><img src=x onerror=alert(1)>">', '"&gt;'],
     ['<xmp><img src=x onerror=1></xmp>', '&lt;img src=x onerror=1&gt;'],

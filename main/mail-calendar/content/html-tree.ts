@@ -17,9 +17,9 @@ const MAX_ATTRIBUTES = 256;
 /** Reopening a formatting element copies its attributes, so these can add up to more than the input. */
 const MAX_ATTRIBUTE_CHARACTERS = 2 * MAX_HTML_CHARACTERS;
 
-/** Left out with all their content. */
+/** Left out with all their content. Of a form, that is its controls: its text belongs to the mail. */
 const DROP = new Set(
-  `script style iframe frame frameset object embed applet noscript template svg math head title meta link base form
+  `script style iframe frame frameset object embed applet noscript template svg math head title meta link base
    input button select textarea audio video source track canvas portal dialog`.split(/\s+/),
 );
 

@@ -11,6 +11,12 @@ const STYLE_PROPERTIES =
   padding padding-top padding-bottom padding-left padding-right border border-top border-bottom border-left border-right
   border-collapse border-color border-width border-style width max-width height display`);
 const DISPLAY_VALUES = words('block inline inline-block none table table-cell table-row');
+/** What a background says beside its colour. */
+const BACKGROUND_WORDS =
+  words(`none transparent inherit initial unset revert important repeat repeat-x repeat-y no-repeat space round
+  scroll fixed local left right top bottom center auto cover contain border-box padding-box content-box text to at circle
+  ellipse closest-side closest-corner farthest-side farthest-corner linear-gradient radial-gradient conic-gradient
+  repeating-linear-gradient repeating-radial-gradient repeating-conic-gradient image-set`);
 
 const DATA_IMAGE = /^data:image\/(?:png|gif|jpe?g|webp);base64,[A-Za-z0-9+/=\s]{1,700000}$/;
 const CONTENT_ID = /^cid:([!-~]{1,200})$/i;
@@ -73,17 +79,36 @@ function safeValue(name: string, value: string): string | null {
 }
 
 function safeStyle(style: string): string | null {
-  const kept: string[] = [];
+  const kept = new Map<string, string>();
+  let losesPicture = false;
   for (const declaration of style.split(';')) {
     const colon = declaration.indexOf(':');
     const property = declaration.slice(0, Math.max(colon, 0)).trim().toLowerCase();
     const value = declaration.slice(colon + 1).trim();
+    if (property === 'background' || property === 'background-image') {
+      const color = backgroundColor(value);
+      if (color === null) losesPicture ||= /[(]/.test(value);
+      else if (color.length <= MAX_STYLE_VALUE_CHARACTERS) kept.set('background-color', color);
+      continue;
+    }
     if (!STYLE_PROPERTIES.has(property) || value === '' || value.length > MAX_STYLE_VALUE_CHARACTERS)
       continue;
-    if (property === 'display' ? DISPLAY_VALUES.has(value) : !ACTIVE_STYLE.test(value))
-      kept.push(`${property}: ${value}`);
+    if (property === 'display' ? DISPLAY_VALUES.has(value) : !ACTIVE_STYLE.test(value)) {
+      kept.delete(property);
+      kept.set(property, value);
+    }
   }
-  return kept.join('; ') || null;
+  // It was chosen for a picture that is not there.
+  if (losesPicture && !kept.has('background-color')) kept.delete('color');
+  return [...kept].map(([property, value]) => `${property}: ${value}`).join('; ') || null;
+}
+
+/** The first colour of a background, which may be one of a gradient's. */
+function backgroundColor(value: string): string | null {
+  const shown = value.replace(/url\s*\([^)]*\)/gi, ' ');
+  const written = /#[\da-f]{3,8}\b|\b(?:rgb|hsl)a?\([\w\s.,%/]*\)/i.exec(shown)?.[0];
+  const named = shown.toLowerCase().match(/(?<![\w#-])[a-z][a-z-]*/g) ?? [];
+  return written ?? named.find((word) => !BACKGROUND_WORDS.has(word)) ?? null;
 }
 
 function safeHref(value: string): string | null {

@@ -1,5 +1,5 @@
 import { cutWhole } from '../../contracts/values/text.ts';
-import { walkHtml } from './html-tree.ts';
+import { type HtmlElement, walkHtml } from './html-tree.ts';
 
 const BLOCK = new Set('p div br li tr h1 h2 h3 h4 h5 h6 blockquote pre hr table ul ol'.split(' '));
 
@@ -15,12 +15,25 @@ export function textToHtml(text: string): string {
   return text.split(/\r?\n/).map(escapeText).join('<br>');
 }
 
-export function htmlToText(html: string): string {
+interface TextOptions {
+  /** Writes each link's address behind its text, for a text that is to replace the HTML. */
+  readonly withAddresses?: boolean;
+}
+
+export function htmlToText(html: string, { withAddresses = false }: TextOptions = {}): string {
   const pieces: string[] = [];
+  let linkStart = 0;
   walkHtml(html, {
     text: (text) => pieces.push(text.replace(/\s+/g, ' ')),
-    open: ({ tagName }) => BLOCK.has(tagName) && pieces.push('\n'),
-    close: ({ tagName }) => BLOCK.has(tagName) && tagName !== 'br' && pieces.push('\n'),
+    open({ tagName }) {
+      if (BLOCK.has(tagName)) pieces.push('\n');
+      if (tagName === 'a') linkStart = pieces.length;
+    },
+    close(element) {
+      const { tagName } = element;
+      if (withAddresses && tagName === 'a') pieces.push(addressOf(element, pieces.slice(linkStart).join('')));
+      if (BLOCK.has(tagName) && tagName !== 'br') pieces.push('\n');
+    },
   });
   const lines = pieces
     .join('')
@@ -30,6 +43,14 @@ export function htmlToText(html: string): string {
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
+}
+
+/** Nothing for a link whose text is its address already. */
+function addressOf({ attrs }: HtmlElement, text: string): string {
+  const href = attrs.find(({ name }) => name === 'href')?.value.trim() ?? '';
+  const address = /^mailto:(.+)/i.exec(href)?.[1] ?? (/^https?:/i.test(href) ? href : '');
+  const bare = (url: string) => url.trim().replace(/^https?:\/\/|\/$/gi, '');
+  return address === '' || bare(text) === bare(address) ? '' : ` (${address})`;
 }
 
 /** Keeps tabs and line breaks. Whatever is no text gives the empty one. */

@@ -6,6 +6,7 @@ import {
   parseCalendarEvent,
 } from '../../contracts/mail/calendar.ts';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
+import { MAIL_ELEMENTS } from '../../contracts/mail/html.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { domainOf, shownAddress } from '../content/addresses.ts';
 import { cleanText, htmlToText } from '../content/text.ts';
@@ -94,15 +95,28 @@ export function isSameAddress(left: unknown, right: unknown): boolean {
   );
 }
 
-/** `breaksLines` says that a line break in the text is shown as one, also beside tags. */
-export function descriptionText(value: unknown, breaksLines = false): string | null {
-  if (typeof value !== 'string') return null;
-  const tag = value.search(/<[a-z]/i);
-  const text =
-    tag >= 0 && value.includes('>', tag)
-      ? htmlToText(breaksLines ? value.replaceAll('\n', '<br>') : value)
-      : value;
-  return cleanText(text, LIMITS.description).trim() || null;
+/** Elements that a provider's text may hold beside those of a mail. */
+const PAGE_ELEMENTS =
+  'html head body meta title style script link section article header footer main nav form';
+const TAG_NAME = `/?(?:${[...MAIL_ELEMENTS, ...PAGE_ELEMENTS.split(' ')].join('|')})(?=[\\s/>])`;
+const TAG = new RegExp(`<${TAG_NAME}`, 'i');
+const NO_TAG = new RegExp(`<(?!!--|${TAG_NAME})`, 'gi');
+
+/** Google's texts are HTML when they hold a tag, and their line breaks count all the same. */
+export function googleDescription(value: unknown): string | null {
+  const tag = typeof value === 'string' ? value.search(TAG) : -1;
+  const isHtml = typeof value === 'string' && tag >= 0 && value.includes('>', tag);
+  return isHtml ? htmlDescription(value.replaceAll('\n', '<br>')) : plainDescription(value);
+}
+
+/** The text goes back to the provider when the member edits it, so it must hold all that the HTML says. */
+export function htmlDescription(html: string): string | null {
+  // Somebody may have typed <ann@example.org>, which is no tag.
+  return plainDescription(htmlToText(html.replaceAll(NO_TAG, '&lt;'), { withAddresses: true }));
+}
+
+export function plainDescription(value: unknown): string | null {
+  return cleanText(value, LIMITS.description).trim() || null;
 }
 
 export function locationText(value: unknown): string | null {

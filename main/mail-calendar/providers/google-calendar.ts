@@ -4,8 +4,8 @@ import { fieldsOf, itemsOf } from '../../contracts/values/records.ts';
 import { cleanLine } from '../content/text.ts';
 import {
   attendee,
-  descriptionText,
   type EventContext,
+  googleDescription,
   isSameAddress,
   locationText,
   type ProviderCalendar,
@@ -61,7 +61,7 @@ export function googleEvent(raw: unknown, context: EventContext): ProviderEvent 
     endsAt: time('end'),
     allDay,
     location: locationText(entry['location']),
-    description: descriptionText(entry['description'], true),
+    description: googleDescription(entry['description']),
     videoUrl: googleVideoLink(entry),
     recurrence: cleanLine(rule, LIMITS.recurrence) || (textOf(entry['recurringEventId']) && 'recurring'),
     attendees: guests.flatMap(({ email: address, displayName: name, responseStatus, organizer: flag }) => {

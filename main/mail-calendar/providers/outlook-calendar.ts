@@ -4,10 +4,11 @@ import { fieldsOf } from '../../contracts/values/records.ts';
 import { cleanLine } from '../content/text.ts';
 import {
   attendee,
-  descriptionText,
   type EventContext,
+  htmlDescription,
   isSameAddress,
   locationText,
+  plainDescription,
   type ProviderCalendar,
   type ProviderEvent,
   providerEvent,
@@ -52,6 +53,12 @@ export function outlookCalendars(payload: unknown): ProviderCalendar[] {
   });
 }
 
+function bodyText(body: unknown): string | null {
+  const { contentType, content } = fieldsOf(body);
+  const isHtml = textOf(contentType)?.toLowerCase() === 'html';
+  return isHtml && typeof content === 'string' ? htmlDescription(content) : plainDescription(content);
+}
+
 export function outlookEvent(raw: unknown, context: EventContext): ProviderEvent | null {
   const entry = fieldsOf(raw);
   if (entry['isCancelled'] === true) return providerEvent(raw, context, null);
@@ -86,7 +93,7 @@ export function outlookEvent(raw: unknown, context: EventContext): ProviderEvent
     endsAt: time('end'),
     allDay,
     location: locationText(at(entry, 'location', 'displayName')),
-    description: descriptionText(at(entry, 'body', 'content')) ?? descriptionText(entry['bodyPreview']),
+    description: bodyText(entry['body']) ?? plainDescription(entry['bodyPreview']),
     videoUrl: outlookVideoLink(entry),
     recurrence:
       cleanLine(at(entry, 'recurrence', 'pattern', 'type'), LIMITS.recurrence) ||

@@ -78,6 +78,31 @@ describe('events', () => {
     expect(googleEvent({ ...raw, organizer: { self: true } }, context)?.event.myResponse).toBeNull();
   });
 
+  const agenda = 'Agenda (https://docs.example/a) https://b.example ann@x.example';
+  const links =
+    '<a href="https://docs.example/a">Agenda</a> <a href="https://b.example/">https://b.example</a> <a href="mailto:ann@x.example">ann@x.example</a>';
+  test.each([
+    [googleEvent, { description: links }, agenda],
+    [
+      googleEvent,
+      { description: `<b>Hi</b> <ann@x.example>\n<https://b.example>` },
+      'Hi <ann@x.example>\n<https://b.example>',
+    ],
+    [googleEvent, { description: 'a < b, or <c>' }, 'a < b, or <c>'],
+    [
+      outlookEvent,
+      { body: { contentType: 'html', content: `<html><body>${links}<br>x</body></html>` } },
+      `${agenda}\nx`,
+    ],
+    [
+      outlookEvent,
+      { body: { contentType: 'text', content: '<b>1</b>\n<ann@x.example>' } },
+      '<b>1</b>\n<ann@x.example>',
+    ],
+  ])('the text of %o with %j keeps all that a guest needs', (read, fields, description) => {
+    expect(read({ id: 'e', ...times, ...fields }, context)?.event.description).toBe(description);
+  });
+
   test('an Outlook organizer is listed once, and only an event with guests asks for an answer', () => {
     const raw = {
       id: 'o',
