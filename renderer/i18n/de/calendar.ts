@@ -23,7 +23,8 @@ export const calendar: Translation<typeof source> = {
   deleteTitle: '„{title}“ löschen?',
   deleteText: 'Das lässt sich nicht rückgängig machen, und die Gäste werden eventuell benachrichtigt.',
   wholeSeries: 'Das gilt für die ganze Serie.',
-  oneOccurrence: 'Das gilt nur für diesen Tag der Serie.',
+  oneOccurrence:
+    'Das gilt nur für diesen Tag. Die ganze Serie ändern oder beenden Sie in Ihrem {service}-Kalender.',
   noTitle: 'Ohne Titel',
   allDay: 'Ganztags',
   more: { one: '{count} weiterer', other: '{count} weitere' },

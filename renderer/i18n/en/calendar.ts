@@ -19,7 +19,8 @@ export const calendar = {
   deleteTitle: 'Delete “{title}”?',
   deleteText: 'It cannot be brought back, and its guests may be told.',
   wholeSeries: 'This applies to the whole series.',
-  oneOccurrence: 'This applies only to this day of the series.',
+  oneOccurrence:
+    'This applies only to this day. The whole series can be changed or ended in your {service} calendar.',
   noTitle: 'No title',
   allDay: 'All day',
   more: { one: '{count} more', other: '{count} more' },

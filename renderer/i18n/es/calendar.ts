@@ -22,7 +22,8 @@ export const calendar: Translation<typeof source> = {
   deleteTitle: '¿Eliminar «{title}»?',
   deleteText: 'No se podrá recuperar y puede que se avise a los invitados.',
   wholeSeries: 'Esto afecta a toda la serie.',
-  oneOccurrence: 'Esto solo afecta a este día de la serie.',
+  oneOccurrence:
+    'Esto solo afecta a este día. La serie completa se cambia o se termina en tu calendario de {service}.',
   noTitle: 'Sin título',
   allDay: 'Todo el día',
   more: { one: '{count} más', other: '{count} más' },

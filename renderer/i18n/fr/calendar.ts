@@ -23,7 +23,8 @@ export const calendar: Translation<typeof source> = {
   deleteTitle: 'Supprimer « {title} » ?',
   deleteText: 'Cette action est définitive et les invités pourront en être informés.',
   wholeSeries: 'Cela concerne toute la série.',
-  oneOccurrence: 'Cela ne concerne que ce jour de la série.',
+  oneOccurrence:
+    'Cela ne concerne que ce jour. La série entière se modifie ou s’arrête dans votre agenda {service}.',
   noTitle: 'Sans titre',
   allDay: 'Journée',
   more: { one: '{count} de plus', other: '{count} de plus' },

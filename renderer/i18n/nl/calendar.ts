@@ -22,7 +22,8 @@ export const calendar: Translation<typeof source> = {
   deleteTitle: '‘{title}’ verwijderen?',
   deleteText: 'Dit kan niet ongedaan worden gemaakt en de gasten krijgen mogelijk bericht.',
   wholeSeries: 'Dit geldt voor de hele reeks.',
-  oneOccurrence: 'Dit geldt alleen voor deze dag van de reeks.',
+  oneOccurrence:
+    'Dit geldt alleen voor deze dag. De hele reeks wijzigt of beëindigt u in uw {service}-agenda.',
   noTitle: 'Geen titel',
   allDay: 'Hele dag',
   more: { one: 'nog {count}', other: 'nog {count}' },

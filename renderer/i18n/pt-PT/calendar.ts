@@ -22,7 +22,8 @@ export const calendar: Translation<typeof source> = {
   deleteTitle: 'Eliminar «{title}»?',
   deleteText: 'Não poderá ser recuperado e os convidados podem ser avisados.',
   wholeSeries: 'Aplica-se a toda a série.',
-  oneOccurrence: 'Aplica-se apenas a este dia da série.',
+  oneOccurrence:
+    'Aplica-se apenas a este dia. A série inteira altera-se ou termina-se no seu calendário {service}.',
   noTitle: 'Sem título',
   allDay: 'Todo o dia',
   more: { one: 'mais {count}', other: 'mais {count}' },

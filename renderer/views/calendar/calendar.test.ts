@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { CalendarEvent } from '../../../main/contracts/mail/calendar.ts';
 import type { MeetingRecord } from '../../../main/contracts/meetings/records.ts';
 import { eventDraftOf, formOf, moveStart, newForm } from './event-form.ts';
-import { daysOf, placeDay } from './layout.ts';
+import { daysOf, placeDay, hoursBetween } from './layout.ts';
 import { placeRecordings } from './recordings.ts';
 
 const local = (time: string) => new Date(`2026-10-${time}`).toISOString();
@@ -101,4 +101,14 @@ test('a recording stays with its event, and stands alone when it has none', () =
   expect(events.map(({ id }) => id)).toEqual(['meeting:c', 'meeting:d']);
   expect(byEvent.get('Fair')).toHaveLength(2);
   expect(placeRecordings(meetings, undefined, week, new Date()).events).toHaveLength(1);
+});
+
+test.each([
+  [13.1, 14.9, 13, 2],
+  [14.95, 12.95, 13, 2],
+  [13.1, 15.1, 13, 2],
+  [13.1, 14.4, 13, 2],
+  [14.95, 14.99, 14, 1],
+])('from %d to %d, the member chooses %d o’clock and %d hours', (pressed, released, hour, hours) => {
+  expect(hoursBetween(pressed, released)).toEqual({ hour, hours });
 });

@@ -27,7 +27,7 @@ import { CalendarList } from './calendar-list.tsx';
 import css from './calendar.module.css';
 import { CURSOR_ID, EventButton, titleOf, whenText, type GridProps } from './event-button.tsx';
 import { EventDialog } from './event-dialog.tsx';
-import { isSeries, type Slot } from './event-form.ts';
+import { seriesNote, type Slot } from './event-form.ts';
 import { daysOf } from './layout.ts';
 import { MonthGrid } from './month.tsx';
 import { EventPopover } from './popover.tsx';
@@ -79,6 +79,8 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
   const reading = useServiceReading('calendar', 'listEvents', range);
   const calendars = list.value ?? [];
   const calendarOf = ({ calendarId }: CalendarEvent) => calendars.find(({ id }) => id === calendarId);
+  const providerOf = (event: CalendarEvent) =>
+    accounts.find(({ id }) => id === calendarOf(event)?.accountId)?.provider;
   const meetings = useMeetings().value ?? [];
   const recorded = placeRecordings(meetings, reading.value, range, now);
   const events = [...(reading.value ?? []).filter((event) => calendarOf(event)?.visible), ...recorded.events];
@@ -296,7 +298,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
           critical
           title={t('calendar.deleteTitle', { title: titleOf(deleting, texts) })}
           text={[
-            deleting.recurrence && t(isSeries(deleting) ? 'calendar.wholeSeries' : 'calendar.oneOccurrence'),
+            deleting.recurrence && seriesNote(deleting, providerOf(deleting), t),
             t('calendar.deleteText'),
           ]
             .filter(Boolean)

@@ -20,9 +20,9 @@ import css from './calendar.module.css';
 import {
   eventDraftOf,
   formOf,
-  isSeries,
   moveStart,
   newForm,
+  seriesNote,
   TypedSchema,
   type EventForm,
   type Slot,
@@ -109,7 +109,7 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
         }}
       >
         {stored?.recurrence && (
-          <DialogText>{t(isSeries(stored) ? 'calendar.wholeSeries' : 'calendar.oneOccurrence')}</DialogText>
+          <DialogText>{seriesNote(stored, accountOf(stored.calendarId)?.provider, t)}</DialogText>
         )}
         <TextField autoFocus {...text('title', LIMITS.subject)} />
         <div className={css.times}>

@@ -1,7 +1,12 @@
 import { z } from 'zod';
-import type { CalendarEvent, CalendarEventDraft } from '../../../main/contracts/mail/calendar.ts';
+import type {
+  CalendarAccount,
+  CalendarEvent,
+  CalendarEventDraft,
+} from '../../../main/contracts/mail/calendar.ts';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../main/contracts/mail/fields.ts';
 import { recurrenceFrequency } from '../../../main/contracts/mail/recurrence.ts';
+import type { Translate } from '../../i18n/texts.ts';
 import { addDays, localClock, localDay, startOfDay } from '../../rules/days.ts';
 import { addressesOf, AddressesSchema, commitAddresses } from '../mail-calendar/addresses.ts';
 import { daysOf } from './layout.ts';
@@ -31,6 +36,8 @@ export interface EventForm
 export interface Slot {
   readonly day: string;
   readonly hour: number;
+  /** One, unless the member has chosen more. */
+  readonly hours?: number;
 }
 
 type EventProblem =
@@ -49,11 +56,11 @@ function timesOf(start: Date, end: Date) {
   };
 }
 
-export function newForm({ day, hour }: Slot, calendarId: string): EventForm {
+export function newForm({ day, hour, hours = 1 }: Slot, calendarId: string): EventForm {
   const start = startOfDay(day);
   start.setHours(hour);
   const typed = { title: '', location: '', description: '', guests: addressesOf() };
-  const times = timesOf(start, new Date(start.getTime() + HOUR_MS));
+  const times = timesOf(start, new Date(start.getTime() + hours * HOUR_MS));
   return { ...typed, ...times, calendarId, allDay: false, recurrence: 'none', addVideoLink: false };
 }
 
@@ -122,4 +129,14 @@ export function eventDraftOf(
 }
 
 /** The event stands for all of its occurrences; a single one is marked "recurring". */
-export const isSeries = ({ recurrence }: CalendarEvent) => recurrence !== null && recurrence !== 'recurring';
+const isSeries = ({ recurrence }: CalendarEvent) => recurrence !== null && recurrence !== 'recurring';
+
+/** What a change of a repeating event reaches, and where the rest of its series can be changed. */
+export function seriesNote(
+  event: CalendarEvent,
+  provider: CalendarAccount['provider'] | undefined,
+  t: Translate,
+): string {
+  if (isSeries(event)) return t('calendar.wholeSeries');
+  return t('calendar.oneOccurrence', { service: provider === 'google' ? 'Google' : 'Outlook' });
+}

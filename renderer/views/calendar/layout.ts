@@ -61,3 +61,14 @@ export function placeDay(events: readonly CalendarEvent[], day: string): PlacedE
   }
   return placed.map(({ columnEnds: group, ...span }) => ({ ...span, columns: group.length }));
 }
+
+/** As part of an hour: so far past a line the member still means that line. */
+const OVERSHOOT = 0.15;
+
+/** The hours that lie between two places on a day, whichever was first. */
+export function hoursBetween(pressed: number, released: number): { hour: number; hours: number } {
+  const [from, to] = [Math.min(pressed, released), Math.max(pressed, released)];
+  if (to - from <= 2 * OVERSHOOT) return { hour: Math.floor(pressed), hours: 1 };
+  const hour = Math.floor(from + OVERSHOOT);
+  return { hour, hours: Math.max(1, Math.ceil(to - OVERSHOOT) - hour) };
+}

@@ -11,7 +11,7 @@ import { classes } from '../../parts/classes.ts';
 import { addDays, localDay, startOfDay } from '../../rules/days.ts';
 import { CURSOR_ID, EventButton, titleOf, type GridProps } from './event-button.tsx';
 import css from './grid.module.css';
-import { DAY_MINUTES, isOnDay, minuteOn, placeDay } from './layout.ts';
+import { DAY_MINUTES, hoursBetween, isOnDay, minuteOn, placeDay } from './layout.ts';
 
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
 const FIRST_SHOWN_HOUR = 7.5;
@@ -38,6 +38,8 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
   const { t, date, region } = texts;
   const scroller = useRef<HTMLDivElement>(null);
   const present = useRef<HTMLSpanElement>(null);
+  /** Where the mouse button went down, in hours. */
+  const pressed = useRef<number | null>(null);
   const [hour, setHour] = useState(9);
   const days = oneDay ? [day] : week;
   const today = localDay(now);
@@ -61,13 +63,18 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
     const cursor = event.currentTarget;
     requestAnimationFrame(() => cursor.scrollIntoView({ block: 'nearest' }));
   };
-  const createAt = (each: string, { target, currentTarget, clientY }: MouseEvent<HTMLElement>) => {
-    if (target !== currentTarget) return;
+  /** Null on an event. */
+  const hourUnder = ({ target, currentTarget, clientY }: MouseEvent<HTMLElement>) => {
     const { top, height } = currentTarget.getBoundingClientRect();
-    const at = Math.floor(((clientY - top) / height) * HOURS.length);
+    return target === currentTarget ? ((clientY - top) / height) * HOURS.length : null;
+  };
+  const createAt = (each: string, event: MouseEvent<HTMLElement>) => {
+    const released = hourUnder(event);
+    if (released === null) return;
+    const chosen = hoursBetween(pressed.current ?? released, released);
     onDay(each);
-    setHour(at);
-    grid.onCreate({ day: each, hour: at });
+    setHour(chosen.hour);
+    grid.onCreate({ day: each, ...chosen });
   };
 
   return (
@@ -124,6 +131,7 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
             <div
               key={each}
               className={classes(css.day, each === today && !oneDay && css.todayColumn)}
+              onMouseDown={(event) => void (pressed.current = hourUnder(event))}
               onClick={(event) => createAt(each, event)}
             >
               {placeDay(events, each).map(({ event, start, end, column, columns }) => (
