@@ -263,6 +263,46 @@ test('a page that was under way while the member archived does not bring the con
   expect((await list('inbox')).map(({ id }) => id)).not.toContain(first!.id);
 });
 
+test.for([
+  ['inbox', 'archive', false],
+  ['starred', 'archive', true],
+  ['sent', 'archive', true],
+  ['label', 'archive', true],
+  ['label', 'inbox', false],
+  ['starred', 'spam', false],
+  ['trash', 'inbox', false],
+] as const)(
+  'a Gmail conversation filed from %s in %s is then where Gmail has it',
+  async ([from, into, stays]) => {
+    const box = await mailbox(PROVIDERS[0]);
+    const { ask, accountId, folderOf, list, fresh, control, address } = box;
+    const { summary, messages } = await box.receive({ subject: 'Offer', text: 'Hello', thread: 'offer' });
+    const threadIds = [summary.id];
+    const act = (action: object, folderId?: string) =>
+      ask('applyThreadAction', { accountId, threadIds, action, ...(folderId && { folderId }) });
+    // An earlier message of it was deleted.
+    await act({ kind: 'trash' });
+    await control.mailbox('gmail', address, [{ subject: 'Re: Offer', text: 'Ten bags?', thread: 'offer' }]);
+    const { name } = (await ask('mailFolders', { accountId })).find(({ id }) => id === folderOf('label'))!;
+    const answer = box.draft({ mode: 'reply', sourceMessageId: messages[0]!.id, subject: 'Re: Offer' });
+    await ask('refresh', { scope: 'mail' });
+    if (from === 'sent') await ask('send', answer);
+    await act({ kind: 'star', starred: true });
+    await act({ kind: 'labels', add: [name], remove: [] });
+    const isListed = (threads: Awaited<ReturnType<typeof list>>) =>
+      threads.some(({ id }) => id === summary.id);
+    expect(isListed(await fresh(from))).toBe(true);
+
+    await act(
+      into === 'archive' ? { kind: into } : { kind: 'move', folderId: folderOf(into) },
+      folderOf(from),
+    );
+    expect([isListed(await list(from)), isListed(await fresh(from))]).toEqual([stays, stays]);
+    const deleted = (await control.mailbox('gmail', address)).find(({ subject }) => subject === 'Offer');
+    expect(deleted?.places.includes('trash')).toBe(from !== 'trash');
+  },
+);
+
 test('an action that fails half-way leaves no conversation in a list that it has left', async () => {
   const { ask, accountId, receive, fresh, world } = await mailbox(PROVIDERS[1]);
   const threadIds: string[] = [];
@@ -491,6 +531,36 @@ test('a long conversation shows its newest 100 messages', async () => {
   await ask('refresh', { scope: 'mail' });
   const threadId = (await list('inbox')).find(({ subject }) => subject === 'Long')!.id;
   expect((await ask('readThread', { accountId, threadId })).messages).toHaveLength(100);
+});
+
+test('a long Outlook conversation opens with its newest messages, and the others follow', async () => {
+  const { ask, accountId, control, address, list, idle, changes } = await mailbox(PROVIDERS[1]);
+  const mails = Array.from({ length: 25 }, (_, index) => ({
+    subject: 'Long',
+    text: `Number ${index}`,
+    thread: 'long',
+  }));
+  await control.mailbox('outlook', address, mails);
+  await ask('refresh', { scope: 'mail' });
+  const threadId = (await list('inbox')).find(({ subject }) => subject === 'Long')!.id;
+  const read = async () =>
+    (await ask('readThread', { accountId, threadId })).messages.map(({ text }) => text).toSorted();
+  changes.length = 0;
+  expect(await read()).toHaveLength(10);
+  await idle();
+  expect(changes.length).toBeGreaterThan(0);
+  expect(await read()).toEqual(mails.map(({ text }) => text).toSorted());
+});
+
+test('the sent mail names whom it went to', async () => {
+  for (const setup of PROVIDERS) {
+    const { ask, draft, fresh, accountId, list } = await mailbox(setup);
+    await ask('send', draft({}));
+    const [sent] = await fresh('sent');
+    await ask('readThread', { accountId, threadId: sent!.id });
+    expect((await list('sent'))[0]?.from.address).toBe(ELIF);
+    expect((await fresh('archive')).map(({ id }) => id)).not.toContain(sent!.id);
+  }
 });
 
 test('more scheduled mails than a page holds can still be listed', async () => {

@@ -10,11 +10,10 @@ import { at, providerId, recordsOf } from '../providers/values.ts';
 import { type ServiceContext, unlessEmpty } from './context.ts';
 import { outlookMessagesIn } from './conversations.ts';
 import type { MailLists } from './mail-lists.ts';
-import { PAGE_SIZE } from './mail-queries.ts';
 
 const GMAIL_BATCH_SIZE = 1000;
-/** The labels that say where a Gmail conversation lies. Left on, "TRASH" would still have it deleted. */
-const GMAIL_PLACES = ['INBOX', 'TRASH', 'SPAM'];
+/** Gmail shows what has one of these labels nowhere else, and deletes it in the end. */
+const GMAIL_HIDING = ['TRASH', 'SPAM'];
 
 interface ThreadActionRequest {
   readonly accountId: string;
@@ -35,6 +34,9 @@ export async function applyThreadAction(
     throw new MailCalendarError('invalid_request', "Conversations can't be moved there.");
   }
   const moves = action.kind === 'archive' || action.kind === 'trash' || action.kind === 'move';
+  const isLabel = (id: string) =>
+    mail.folders(accountId).some((one) => one.id === id && one.role === 'label');
+  const filing = moves && connection.kind === 'gmail' ? gmailFiling(action, folderId, isLabel) : null;
   const messageIds = new Map<string, readonly string[]>();
   for (const id of threadIds) {
     const shown = moves && folderId !== undefined ? await heldBy(context, connection, folderId, id) : [];
@@ -43,18 +45,15 @@ export async function applyThreadAction(
     messageIds.set(id, shown.length > 0 ? shown : [...known]);
   }
   try {
-    await (connection.kind === 'gmail' ? gmailAction : outlookAction)(
-      context,
-      connection,
-      messageIds,
-      action,
-    );
+    if (connection.kind === 'gmail')
+      await gmailAction(context, connection, messageIds, filing?.change ?? gmailMark(action));
+    else await outlookAction(context, connection, messageIds, action);
   } catch (error) {
     // Some messages may have changed all the same, and only the provider knows which.
     lists.changed(accountId, { expire: true });
     throw error;
   }
-  if (moves) mail.removeFromListings(accountId, threadIds);
+  if (moves) mail.removeFromListings(accountId, threadIds, filing?.leaves);
   else mail.updateSummaries(accountId, threadIds, (summary) => changedSummary(summary, action));
   // Stars and labels are folders too. A conversation that is being read stays in the list of unread ones.
   lists.changed(accountId, { expire: action.kind !== 'mark_read' });
@@ -72,7 +71,7 @@ async function heldBy(
 ): Promise<readonly string[]> {
   if (connection.kind !== 'outlook_mail') return [];
   const folder = folderId === OUTLOOK_STARRED_FOLDER ? 'inbox' : folderId;
-  return outlookMessagesIn(context, connection, folder, threadId, PAGE_SIZE).catch(() => []);
+  return outlookMessagesIn(context, connection, folder, threadId).catch(() => []);
 }
 
 function changedSummary(summary: MailThreadSummary, action: MailThreadAction): MailThreadSummary {
@@ -92,13 +91,12 @@ async function gmailAction(
   context: ServiceContext,
   connection: MailCalendarConnection,
   threads: MessageIds,
-  action: MailThreadAction,
+  change: PlainRecord,
 ) {
   // A Gmail thread has the id of its first message.
   const ids = [
     ...new Set([...threads].flatMap(([threadId, known]) => (known.length > 0 ? known : [threadId]))),
   ];
-  const change = gmailChange(action);
   if (!hasTool(connection, 'gmail_batch_modify_emails')) {
     for (const messageId of ids)
       await context.call(connection, 'write', 'gmail_modify_email', { messageId, ...change });
@@ -115,18 +113,38 @@ async function gmailAction(
   }
 }
 
-function gmailChange(action: MailThreadAction) {
+function gmailMark(action: MailThreadAction): PlainRecord {
   const set = (label: string, isOn: boolean) =>
     isOn ? { addLabelIds: [label] } : { removeLabelIds: [label] };
   if (action.kind === 'mark_read') return set('UNREAD', !action.read);
   if (action.kind === 'star') return set('STARRED', action.starred);
-  if (action.kind === 'labels')
-    return { addLabelNames: unlessEmpty(action.add), removeLabelNames: unlessEmpty(action.remove) };
-  const folder =
+  return action.kind === 'labels'
+    ? { addLabelNames: unlessEmpty(action.add), removeLabelNames: unlessEmpty(action.remove) }
+    : {};
+}
+
+/**
+ * A Gmail conversation lies in each folder whose label it has. It leaves the inbox, and the folder from which it is filed,
+ * if that is the trash, spam or a label that it is moved away from. Deleted messages of it stay in the trash.
+ */
+function gmailFiling(
+  action: Extract<MailThreadAction, { kind: 'archive' | 'trash' | 'move' }>,
+  from: string | undefined,
+  isLabel: (folderId: string) => boolean,
+) {
+  const to =
     action.kind === 'move' ? action.folderId : { trash: 'TRASH', archive: GMAIL_ARCHIVE_FOLDER }[action.kind];
+  const left =
+    from === undefined
+      ? GMAIL_HIDING
+      : [from].filter((id) => GMAIL_HIDING.includes(id) || (to !== GMAIL_ARCHIVE_FOLDER && isLabel(id)));
+  const removeLabelIds = ['INBOX', ...left].filter((label) => label !== to);
   return {
-    addLabelIds: folder === GMAIL_ARCHIVE_FOLDER ? undefined : [folder],
-    removeLabelIds: GMAIL_PLACES.filter((place) => place !== folder),
+    change: { addLabelIds: to === GMAIL_ARCHIVE_FOLDER ? undefined : [to], removeLabelIds },
+    /** The folders whose lists it leaves; all of them when it goes where nothing else shows it. */
+    leaves: GMAIL_HIDING.includes(to)
+      ? undefined
+      : [...removeLabelIds, ...(to === 'INBOX' ? [GMAIL_ARCHIVE_FOLDER] : [])],
   };
 }
 

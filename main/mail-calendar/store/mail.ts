@@ -173,9 +173,13 @@ export class MailStore {
     this.#connection.run("UPDATE listings SET synced_at = '' WHERE account_id = @accountId", { accountId });
   }
 
-  removeFromListings(accountId: string, threadIds: readonly string[]): void {
-    const sql = `DELETE FROM listing_threads WHERE account_id = @accountId AND thread_id ${inList('ids')}`;
-    this.#connection.run(sql, { accountId, ids: JSON.stringify(threadIds) });
+  /** From the lists of these folders, or of all. */
+  removeFromListings(accountId: string, threadIds: readonly string[], folderIds?: readonly string[]): void {
+    this.#connection.run(
+      `DELETE FROM listing_threads WHERE account_id = @accountId AND thread_id ${inList('ids')}
+         AND (@folders IS NULL OR folder_id ${inList('folders')})`,
+      { accountId, ids: JSON.stringify(threadIds), folders: folderIds ? JSON.stringify(folderIds) : null },
+    );
   }
 
   putMessages(accountId: string, entries: readonly MailMessageEntry[], now: string): void {

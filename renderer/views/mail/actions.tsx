@@ -40,31 +40,44 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
   const [naming, setNaming] = useState(false);
   const isGmail = account.provider === 'gmail';
 
-  const apply = async (action: MailThreadAction) => {
+  const apply = async (action: MailThreadAction, folderId = folder?.id) => {
     setWorking(true);
     const threadIds = threads.map(({ id }) => id);
-    const request = { accountId: account.id, folderId: folder?.id, threadIds, action };
+    const request = { accountId: account.id, folderId, threadIds, action };
     const outcome = await call('applyThreadAction', request);
     setWorking(false);
     if (!outcome.ok) toast({ tone: 'warning', text: failureText(outcome, t) });
     return outcome.ok;
   };
-  const move = async (action: MailThreadAction, destination: string) => {
+  const move = async (action: MailThreadAction, target: MailFolder) => {
     if (!(await apply(action))) return;
-    onLeft();
+    // A Gmail conversation stays among the starred and the sent ones, and when it is archived also under its labels.
+    const isElsewhereToo =
+      isGmail &&
+      target.role !== 'trash' &&
+      target.role !== 'spam' &&
+      (folder?.role === 'starred' ||
+        folder?.role === 'sent' ||
+        (folder?.role === 'label' && action.kind === 'archive'));
+    if (!isElsewhereToo) onLeft();
     // Outlook gives moved messages new ids, so they are moved back from where they are now.
     const canUndo = isGmail && folder?.role === 'inbox';
     const undo = canUndo && {
       label: t('mail.undo'),
-      run: () => void apply({ kind: 'move', folderId: folder.id }),
+      run: () => void apply({ kind: 'move', folderId: folder.id }, target.id),
     };
-    toast({ tone: 'success', text: t('mail.moved', { folder: destination }), ...(undo && { action: undo }) });
+    const text = t('mail.moved', { folder: folderName(target, t) });
+    toast({ tone: 'success', text, ...(undo && { action: undo }) });
   };
-  const moveTo = (target: MailFolder) =>
-    move(
-      target.role === 'trash' ? { kind: 'trash' } : { kind: 'move', folderId: target.id },
-      folderName(target, t),
-    );
+  const moveTo = (target: MailFolder) => {
+    const { role, id } = target;
+    const kind = role === 'trash' || role === 'archive' ? role : 'move';
+    return move(kind === 'move' ? { kind, folderId: id } : { kind }, target);
+  };
+  const fileIn = (role: 'archive' | 'trash') => {
+    const target = folders.find((one) => one.role === role);
+    if (target) void moveTo(target);
+  };
   const hasLabel = (name: string) => threads.every(({ labels }) => labels.includes(name));
   const label = (name: string, on: boolean) =>
     void apply({ kind: 'labels', add: on ? [name] : [], remove: on ? [] : [name] });
@@ -77,20 +90,12 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
   return (
     <div role="group" aria-label={t('mail.actions')} className={css.actions}>
       {folder?.role !== 'archive' && (
-        <IconButton
-          {...button}
-          label={t('mail.archive')}
-          onClick={() => void move({ kind: 'archive' }, t('mail.folders.archive'))}
-        >
+        <IconButton {...button} label={t('mail.archive')} onClick={() => fileIn('archive')}>
           {icon(Archive)}
         </IconButton>
       )}
       {folder?.role !== 'trash' && (
-        <IconButton
-          {...button}
-          label={t('mail.trash')}
-          onClick={() => void move({ kind: 'trash' }, t('mail.folders.trash'))}
-        >
+        <IconButton {...button} label={t('mail.trash')} onClick={() => fileIn('trash')}>
           {icon(Trash2)}
         </IconButton>
       )}
