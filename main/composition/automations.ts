@@ -11,7 +11,7 @@ import {
 import type { DesktopChatCapabilities, ChatCapabilityPorts } from '../chat/capabilities.ts';
 import type { DesktopDecider } from '../chat/models.ts';
 import { signedInScope } from '../cloud/session.ts';
-import { userProtectedRoots } from '../engine/policy-roots.ts';
+import { applicationPlaces, userProtectedRoots } from '../engine/policy-roots.ts';
 import type { CoordinatorOptions } from '../generations/coordinator.ts';
 import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
 import { subscribeSchedulerData } from '../local-data/scheduler-data.ts';
@@ -77,6 +77,7 @@ export function createAutomations(context: ApplicationContext, needs: Automation
     tests: needs.checkTests,
     pdfText: needs.media.pdfText,
     cloud: cloud.collaboration,
+    callTool: (...call) => needs.connectors.calls.executeCheckTool(...call),
     toolNames: new ConnectorToolNames({
       now: systemClock,
       async list(scope, { gatewayRouteId: route, requestTimeoutMs: timeoutMs }, signal) {
@@ -120,7 +121,7 @@ function checkRunner(
             ? null
             : await unattendedScriptFiles(
                 directory,
-                [options.userDataPath, ...userProtectedRoots(options.homePath)],
+                [...applicationPlaces(options.userDataPath), ...userProtectedRoots(options.homePath)],
                 (...file) => needs.media.pdfText(scope, ...file),
               ),
       },

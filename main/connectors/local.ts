@@ -10,6 +10,7 @@ export { LocalConnectorSetup } from './local/setup/setup.ts';
 export {
   localConnectorBinding,
   localConnectorToolset,
+  needsChat,
   type LocalConnectorBinding,
   type LocalConnectorToolset,
 } from './local/toolset.ts';

@@ -5,6 +5,7 @@ import type {
   AutomationCheckPreview,
 } from '../../contracts/automations/check.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
+import type { PlainRecord } from '../../contracts/values/records.ts';
 import type { ScriptRunRequest, ScriptRunResult } from '../../governance/bridge.ts';
 import type { ScriptGrant } from '../../scripts/script-runner.ts';
 import { runChatScript, type ChatScriptOptions } from './chat-script.ts';
@@ -26,6 +27,14 @@ type Passed = Extract<ScriptRunResult, { ok: true }> & { readonly output: Automa
 
 export interface CheckTestPorts extends ChatScriptOptions {
   readonly readOnly: (tool: Tool) => boolean;
+  /** Whether the tool is refused to a saved check, because it runs unattended. */
+  readonly needsChat: (tool: Tool) => boolean;
+  /** Calls a connector's tool as a saved check does. */
+  readonly callTool: (
+    tool: Pick<Tool, 'connectorId' | 'toolName'>,
+    input: PlainRecord,
+    signal: AbortSignal,
+  ) => Promise<unknown>;
   readonly preview: (
     id: string,
     keys: readonly string[],
@@ -58,7 +67,8 @@ export async function testAutomationCheck(
   const named = referencedToolNames(run.code);
   const tools = run.tools.filter(({ name }) => named.includes(name));
   const writers = tools.filter((tool) => !ports.readOnly(tool));
-  const problem = unusableTools(named, productTools, tools, writers);
+  const attended = tools.filter(ports.needsChat);
+  const problem = unusableTools(named, productTools, tools, writers, attended);
   if (problem) return refusal(problem);
   const test = { ports, request: { ...run, tools }, writers: namesOf(writers), signal };
   const meetingId = run.checkTest?.meetingId;
@@ -83,6 +93,7 @@ function unusableTools(
   productTools: readonly { readonly name: string }[],
   tools: readonly Tool[],
   writers: readonly Tool[],
+  needingChat: readonly Tool[],
 ): string | null {
   const own = namesOf(productTools.filter(({ name }) => named.includes(name)));
   if (own) return `Automation checks can't use Ostrel's own tools (${own}); ${READ_ELSEWHERE}`;
@@ -93,6 +104,9 @@ function unusableTools(
   const unknown = named.filter((name) => !tools.some((tool) => tool.name === name)).join(', ');
   if (unknown) {
     return `These tools are not available to scripts in this chat: ${unknown}. Load their connector first; blocked tools can't be used.`;
+  }
+  if (needingChat.length > 0) {
+    return `Automation checks run unattended, so they can't use tools that save files or belong to an MCP server which this computer calls itself (${namesOf(needingChat)}); ${READ_ELSEWHERE}`;
   }
   const guarded = writers.filter(({ approval }) => approval === 'every_time');
   if (guarded.length === 0) return null;
@@ -174,7 +188,11 @@ async function runOnce(
 ): Promise<Passed | Failure> {
   // As confined as the saved check, so that nothing passes here and fails there.
   const files = ports.files && { ...ports.files, confined: true };
-  const options = { ...ports, files, input, globals, limits: AUTOMATION_CHECK_LIMITS };
+  const call: CheckTestPorts['request'] = (asked, ended) =>
+    asked.action === 'connector.execute'
+      ? ports.callTool(asked, asked.arguments, ended)
+      : ports.request(asked, ended);
+  const options = { ...ports, request: call, files, input, globals, limits: AUTOMATION_CHECK_LIMITS };
   const result = await runChatScript(request, options, signal);
   if (!result.ok) return result;
   const output = checkOutput(result);

@@ -84,6 +84,8 @@ function chat(code: string, request: Partial<ScriptRunRequest> = {}, ports: Part
     computer: { call: answers(null), close: async () => undefined },
     files: null,
     readOnly: ({ name }) => name === 'search',
+    needsChat: ({ name }) => name === 'export',
+    callTool: async () => text('raw'),
     preview: async (_id, keys) => ({
       cursor: 9,
       cursorRevision: 1,
@@ -100,7 +102,12 @@ function chat(code: string, request: Partial<ScriptRunRequest> = {}, ports: Part
     sessionId: 'ses_chat',
     callId: 'call',
     code,
-    tools: [connector('search'), connector('send', 'ask'), connector('erase', 'every_time')],
+    tools: [
+      connector('search'),
+      connector('send', 'ask'),
+      connector('erase', 'every_time'),
+      connector('export'),
+    ],
     productTools: [
       { name: 'ostrel_tasks_search', toolName: 'tasks.search' },
       { name: 'ostrel_automations_search', toolName: 'automations.search' },
@@ -338,6 +345,7 @@ test.each([
   ['tools["browser"]', "can't use the browser"],
   ['tools.other', 'not available to scripts in this chat: other.'],
   ['tools.erase', 'asks before every change with erase'],
+  ['tools.export', 'save files or belong to an MCP server which this computer calls itself (export)'],
   ['return { items: [] }', 'A check must read something'],
 ])('the test of a check refuses %s', async (code, reason) => {
   const { result, tests } = chat(code, { checkTest: {} });
@@ -350,7 +358,7 @@ test('a passed test says what would start, warns of unstable keys, and is rememb
     const item = (key, at) => ({ key, at });
     return { items: [item('old', input.now), item('new', input.now), item('early', '2026-01-31')], processed: [String(Math.random())] }`;
   const checkTest = { automationId: uuid(5), startFrom: '2026-02-01T00:00:00Z' };
-  const { result, tests, sent } = chat(code, { checkTest });
+  const { result, tests, sent } = chat(code, { checkTest, tools: [connector('search', 'ask')] });
   expect((await result).value).toMatchObject({
     itemsBeforeStart: 1,
     alreadyProcessed: 1,

@@ -22,7 +22,7 @@ import type { ConnectorGateway } from '../gateway/client.ts';
 import { connectorExecutionFailure } from '../gateway/failures.ts';
 import { executeWithConnectorAuthentication } from '../gateway/operations.ts';
 import type { ConnectorAuthentication } from '../gateway/sign-in/authentication.ts';
-import { credentialScope, localConnectorBinding, type LocalConnectorEngine } from '../local.ts';
+import { credentialScope, localConnectorBinding, needsChat, type LocalConnectorEngine } from '../local.ts';
 import type { LocalConnectorAuthentication } from '../local/credentials/prompts.ts';
 import { connectorPreferenceAction, readConnectorPreferences } from '../preferences.ts';
 import { prepareAttachments, type AttachmentPorts, type ChatToolCall } from './attachments.ts';
@@ -123,11 +123,11 @@ export class ConnectorCalls {
     const blocked =
       connectorPreferenceAction(readConnectorPreferences(access, connectorId), toolName) === 'deny';
     const reads = connector.tools.some(({ name, risk }) => name === toolName && risk === 'read');
-    if (blocked || (connector.writesNeedApproval && !reads))
-      throw new CapabilityFailure('connector_tool_disabled');
+    if (blocked) throw new CapabilityFailure('connector_tool_disabled');
+    if (connector.writesNeedApproval && !reads) throw new CapabilityFailure('connector_tool_policy_denied');
     if (connector.type === 'desktop') {
       const local = localCall(catalog, scope, connectorId, toolName);
-      if (savesFiles(local)) throw new CapabilityFailure('connector_tool_disabled');
+      if (needsChat(local, toolName)) throw new CapabilityFailure('connector_tool_denied');
       return localEngine.execute({ ...local, arguments: input, signal, isUnattended: true });
     }
     try {
@@ -188,7 +188,7 @@ export class ConnectorCalls {
     return localAuthentication.executeWithLocalCredentials(local.scope, local, signal, async () => {
       await authorize();
       const call = { ...local, arguments: request.arguments, projectId, signal };
-      if (!savesFiles(local)) return localEngine.execute(call);
+      if (!needsChat(local, request.toolName)) return localEngine.execute(call);
       const context = await prepareAttachments(this.#options, scope, request, signal);
       return localEngine.execute({
         ...call,
@@ -228,8 +228,4 @@ function localCall(
   if (!tool) throw new CapabilityFailure('resource_not_found');
   const managedConfigurationRevision = catalog.effectiveConfiguration.revision;
   return { ...binding, tool, scope: credentialScope(scope), managedConfigurationRevision };
-}
-
-function savesFiles({ toolset, tool }: ReturnType<typeof localCall>): boolean {
-  return toolset.kind === 'mcp' || ('output' in tool && tool.output !== undefined);
 }

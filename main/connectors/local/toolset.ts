@@ -95,6 +95,11 @@ export function localConnectorBinding(
   return (localConnectors?.get(serverId) as LocalConnectorBinding | undefined) ?? null;
 }
 
+/** True for a tool whose result may hold files, which only a chat has a place for. Checks run without one. */
+export function needsChat({ toolset }: LocalConnectorBinding, toolName: string): boolean {
+  return toolset.kind === 'mcp' || toolset.tools.some((tool) => tool.name === toolName && tool.output);
+}
+
 export function apiToolset(
   definition: ApiConnectorDefinition,
   manifest: readonly Pick<ManifestTool, 'id' | 'name'>[],

@@ -2,6 +2,7 @@ import type { AutomationCheckTests, CheckedMeeting, ConnectorToolNames } from '.
 import type { ManagedBrowserService } from '../../browser/managed.ts';
 import type { DesktopChatCapabilities, UsageLookup } from '../../chat/capabilities.ts';
 import type { ValidatedSession } from '../../cloud/session.ts';
+import type { ConnectorCalls } from '../../connectors/calls.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import type { AgentDataTool, DesktopAgentDataRuntime } from '../../data-broker/runtime.ts';
@@ -60,6 +61,8 @@ export interface CoordinatorOptions {
       signal: AbortSignal,
     ) => Promise<{ text: string; truncated: boolean }>;
     readonly cloud: Pick<CollaborationRepository, 'listAutomationChecks' | 'previewAutomationCheck'>;
+    /** As a saved check calls it. */
+    readonly callTool: ConnectorCalls['executeCheckTool'];
     /** Null unless it was recorded on this computer. */
     meeting(scope: LocalDataScope, meetingId: string, signal: AbortSignal): Promise<CheckedMeeting | null>;
   };

@@ -56,13 +56,13 @@ async function reconcile(
 }
 
 /** Asked again before each step that acts, because a sign-in can take minutes. */
-async function authorizeExecution(
+export async function authorizeExecution(
   context: RequestContext,
-  request: ConnectorRequest,
+  request: Pick<ConnectorRequest, 'connectorId'> & { readonly toolName?: string },
   signal: AbortSignal,
 ): Promise<void> {
   const { authority } = context;
-  const toolName = request.action === 'connector.execute' ? request.toolName : undefined;
+  const { toolName } = request;
   // The latest catalogue names the cause; the running one only knows that something is gone.
   assertConnectorAccess(await authority.latestCatalog(signal), request.connectorId, toolName);
   assertPreferenceUnchanged(context, request.connectorId, toolName);

@@ -7,6 +7,7 @@ import {
   withAllToolsConnectors,
   type ChatScriptOptions,
 } from '../../automations/scripts.ts';
+import { localConnectorBinding, needsChat } from '../../connectors/local.ts';
 import { PRODUCT_TOOLS, ProductMcpToolNameSchema } from '../../contracts/agents/product-tools.ts';
 import {
   ComputerStartResultSchema,
@@ -17,6 +18,7 @@ import type { AskApproval } from '../../governance/policy.ts';
 import { ToolPolicySchema } from '../../governance/records.ts';
 import { addTrustedArguments, observeToolApproval } from '../../plugin/calls.ts';
 import { ProductMcpLoopbackClient } from '../../product-tools/client.ts';
+import { authorizeExecution } from './connector-calls.ts';
 import type { RequestContext } from './context.ts';
 
 /** Runs an agent's script, or tests it as a check. Its calls come back through `request`, like the agent's own. */
@@ -98,6 +100,14 @@ export async function runScriptRequest(
           ({ id, tools: listed }) =>
             id === connectorId && listed.some(({ name, risk }) => name === toolName && risk === 'read'),
         ),
+      needsChat({ connectorId, toolName }) {
+        const local = localConnectorBinding(catalog, connectorId);
+        return local !== null && needsChat(local, toolName);
+      },
+      async callTool(tool, input, calling) {
+        await authorizeExecution(context, tool, calling);
+        return scripts.callTool(scope, tool, input, calling);
+      },
       preview: (...question) => cloud.previewAutomationCheck(organizationId, ...question),
       async existing(id, reading) {
         const states = await cloud.listAutomationChecks(organizationId, reading);
