@@ -219,6 +219,16 @@ describe('a launch', () => {
     },
   );
 
+  test('whose answer does not come is begun anew a little later, without a notice', async () => {
+    const stages: unknown[] = [];
+    const id = await office.dueTask();
+    once('loadTask', 'before', () => new Promise<void>(() => undefined));
+    computer.start();
+    computer.executor.subscribeLaunchNotices(({ stage }) => stages.push(stage ?? null));
+    for (const wait of [30_000, 15_000, 30_000, 30_000]) await office.pass(wait);
+    expect([await stateOf(id), stages.filter(Boolean)]).toEqual(['in_progress/running', []]);
+  });
+
   test('backs off from a setup that needs the member, with a notice each time', async () => {
     const notices: TaskLaunchNotice[] = [];
     let isMended = false;
