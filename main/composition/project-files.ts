@@ -16,7 +16,7 @@ export function projectFilesPort(projects: ProjectServices): ChatCapabilityPorts
   /** Brings the copy up to date, and returns its project's id. */
   const heldCopy = async (scope: LocalDataScope, sessionId: string) => {
     const project = projectDirectory.get((await copiedProjectId(scope, sessionId)) ?? '');
-    if (project && (await projectWorkspaces.folder(project)) && cloudCopies.status(project.id))
+    if (project && (await projectWorkspaces.folder(project, true)) && cloudCopies.status(project.id))
       return project.id;
     throw new CapabilityFailure('unavailable');
   };

@@ -46,10 +46,11 @@ export class ProjectRoots {
     });
   }
 
-  async find(project: ProjectEntry): Promise<ProjectRoot | null> {
+  /** With `isUpToDate`, the copy of a cloud folder first takes what colleagues have changed. */
+  async find(project: ProjectEntry, isUpToDate = false): Promise<ProjectRoot | null> {
     const access = this.access(project.organizationId);
     if (project.kind === 'private') return this.privateRoot(access);
-    return project.workspace && this.during(access, this.#sharedRoot(project, project.workspace));
+    return project.workspace && this.during(access, this.#sharedRoot(project, project.workspace, isUpToDate));
   }
 
   async require(project: ProjectEntry): Promise<ProjectRoot> {
@@ -124,12 +125,18 @@ export class ProjectRoots {
     if (outcome === null || paths.some((path) => left.has(path))) throw folderRefusal('notDownloaded');
   }
 
-  async #sharedRoot(project: ProjectEntry, workspace: WorkspaceSelection): Promise<ProjectRoot | null> {
+  async #sharedRoot(
+    project: ProjectEntry,
+    workspace: WorkspaceSelection,
+    isUpToDate: boolean,
+  ): Promise<ProjectRoot | null> {
     const { shared, catalogue } = this.#options;
     const linked = await shared.linkedWorkspace(workspace);
     if (linked === null) {
       // A linked folder that is out of reach must not give way to a copy: work would go on in two places.
-      return shared.linkedWorkspaceId(workspace) === null ? this.#copyRoot(project, workspace) : null;
+      return shared.linkedWorkspaceId(workspace) === null
+        ? this.#copyRoot(project, workspace, isUpToDate)
+        : null;
     }
     const workspaceHandleId = linked.id as OpaqueWorkspaceHandleId;
     const { organizationId } = project;
@@ -140,10 +147,10 @@ export class ProjectRoots {
     return { directory, workspaceHandleId, label: linked.label };
   }
 
-  async #copyRoot(project: ProjectEntry, workspace: WorkspaceSelection) {
+  async #copyRoot(project: ProjectEntry, workspace: WorkspaceSelection, isUpToDate: boolean) {
     const copied = copiedProject(project, workspace);
     if (copied === null) return null;
-    return this.#options.cloudCopies.folder(copied).catch((error: unknown) => {
+    return this.#options.cloudCopies.folder(copied, { isUpToDate }).catch((error: unknown) => {
       if (error instanceof ProductBoundaryError) throw error;
       return null;
     });

@@ -26,8 +26,8 @@ export class DesktopProjectWorkspaces {
   }
 
   /** Null when it cannot be reached here now. */
-  async folder(project: ProjectEntry): Promise<string | null> {
-    return (await this.#roots.find(project))?.directory ?? null;
+  async folder(project: ProjectEntry, isUpToDate = false): Promise<string | null> {
+    return (await this.#roots.find(project, isUpToDate))?.directory ?? null;
   }
 
   async chatWorkspace(project: ProjectEntry): Promise<OpaqueWorkspaceHandleId> {

@@ -58,7 +58,7 @@ export class TaskFolders {
 
   async cloudCopyTaskWorkspace(task: FolderTask): Promise<WorkspaceSelection | null> {
     const project = this.#projectOf(task);
-    const root = project?.kind === 'shared' ? await this.#roots.find(project) : null;
+    const root = project?.kind === 'shared' ? await this.#roots.find(project, true) : null;
     if (!root || !isProjectCopyWorkspace(root.workspaceHandleId)) return null;
     return this.#roots.selection(this.#roots.access(task.organizationId), root);
   }
