@@ -3,6 +3,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { ACME, TestDevice, TOMAS, uuid } from '../../harness-state/testing/device.ts';
+import { sha256 } from '../../support/digest.ts';
 import { ProjectCloudCopies, type CopyNotice } from './copies.ts';
 import { filesIn, practiceDrive, writeFiles, type Provider } from './testing/drive.ts';
 
@@ -142,6 +143,35 @@ test('locks, scratch files and markers stay where they are, and the first file o
   ]);
 });
 
+test('a repository’s own folder stays where it is, also one that an earlier version has synced', async () => {
+  const git = { 'a.txt': 'a', 'site/.git/config': 'theirs' };
+  const { device, drive, sync, start, here, cloud } = await setUp('sharepoint', git);
+  await sync();
+  expect(filesIn(here)).toEqual({ 'a.txt': 'a' });
+  writeFiles(here, { 'site/.git/config': 'theirs' });
+  const { id, version } = (await drive.remote.children(drive.remote.rootId)).find(
+    ({ name }) => name === 'a.txt',
+  )!;
+  const item = (path: string) => ({
+    id: `${id}${path}`,
+    path,
+    folder: false,
+    size: 6,
+    version,
+    precondition: '',
+  });
+  const local = { version, sha256: sha256('theirs'), size: 6, mtimeMs: 0, usedAt: 0 };
+  device.plant('project-cloud-copies', PROJECT.id, 1, {
+    version: 1,
+    items: [
+      { ...item('site/.git/config'), local },
+      { ...item('site/.git/gone'), local },
+    ],
+  });
+  expect(await start().sync(PROJECT)).toMatchObject({ removed: [], notSent: [], uploaded: [], failed: [] });
+  expect([filesIn(here), filesIn(cloud)]).toEqual([git, git]);
+});
+
 test('what cannot be synced is reported once, and holds nothing else up', async () => {
   const { sync, here, cloud, notices } = await setUp('google', { 'a.txt': 'first', 'a.txt~2': 'same name' });
   await sync();
@@ -238,6 +268,17 @@ test('a copy opens offline after a restart, is checked once a minute, and belong
   drive.hooks.around = () => device.signIn(TOMAS);
   await expect(copies.sync(PROJECT)).rejects.toThrow('Sign in');
   expect([copies.status(PROJECT.id), filesIn(drive.folder)]).toEqual([null, { 'a.txt': 'a' }]);
+});
+
+test('a copy that was listed opens before it is up to date, but not for a task', async () => {
+  const { world, copies, here, cloud } = await setUp('sharepoint', { 'a.txt': 'a' });
+  await copies.folder(PROJECT);
+  writeFiles(cloud, { 'b.txt': 'a colleague’s' });
+  world.time += 60_000;
+  await copies.folder(PROJECT);
+  expect(filesIn(here)).toEqual({ 'a.txt': 'a' });
+  await copies.folder(PROJECT, { isUpToDate: true });
+  expect(filesIn(here)).toEqual(filesIn(cloud));
 });
 
 test('once the project has a folder of its own, an earlier copy is still sent, but none is made', async () => {

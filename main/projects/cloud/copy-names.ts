@@ -5,6 +5,7 @@ import { isWorkspaceMarkerName } from '../markers/marker.ts';
 
 /** Agents' scratch files and the memory's lock concern this computer only. */
 const LOCAL_PATH = /^\.ostrel\/(?:temp|(?:.+\/)?dream\.lock)$/;
+const GIT_FOLDER = '.git';
 const MAX_NUMBERED_NAMES = 99;
 const MAX_CHAT_CONTEXT_BYTES = 1024 ** 2;
 
@@ -22,10 +23,11 @@ export function isPlainName(name: string): boolean {
   return !/^\.{0,2}$|[/\\]/.test(name) && !name.includes('\0');
 }
 
-/** What is never listed, downloaded or sent. */
+/** What is never listed, downloaded or sent. A repository's hooks and settings run programs, so a colleague's never arrive. */
 export function isSkipped(folder: string, name: string): boolean {
   return (
     !isPlainName(name) ||
+    name.toLowerCase() === GIT_FOLDER ||
     isWorkspaceMarkerName(name) ||
     name.endsWith(UNFINISHED_ENDING) ||
     name.startsWith('~$') ||
@@ -33,6 +35,11 @@ export function isSkipped(folder: string, name: string): boolean {
     isSystemFile(name) ||
     (folder.startsWith('.ostrel') && LOCAL_PATH.test(joinPath(folder, name)))
   );
+}
+
+/** True for what an earlier version has synced and this one no longer does. */
+export function isLeftAlone(path: string): boolean {
+  return path.toLowerCase().split('/').includes(GIT_FOLDER);
 }
 
 /** Every chat starts with the folder's rules and memory, so these are kept on disk however large the project is. */

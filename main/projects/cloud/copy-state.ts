@@ -8,7 +8,7 @@ import {
 } from '../../local-data/device-records.ts';
 import { timestamp } from '../../support/clock.ts';
 import { sha256 } from '../../support/digest.ts';
-import { isPlainName } from './copy-names.ts';
+import { isLeftAlone, isPlainName } from './copy-names.ts';
 
 const INVALID_STATE = 'Invalid project copy state';
 const KEY_PAGE_SIZE = 200;
@@ -70,11 +70,11 @@ export class ProjectCopyState {
     this.#projectId = projectId;
     const stored = states.get(access, projectId);
     this.#isStored = stored !== null;
-    for (const item of stored ?? []) this.#items.set(item.path, item);
+    for (const item of stored ?? []) if (!isLeftAlone(item.path)) this.#items.set(item.path, item);
     for (const key of this.#storedJournalKeys()) {
       this.#journalKeys.add(key);
       const item = journal.find(access, key);
-      if (item) this.set(item);
+      if (item && !isLeftAlone(item.path)) this.set(item);
     }
   }
 
