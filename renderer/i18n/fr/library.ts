@@ -46,6 +46,8 @@ export const library: Translation<typeof source> = {
   ownVersion: 'Votre version',
   share: 'Partager',
   shareTitle: 'Partager « {title} »',
+  shareIsCopy:
+    'Votre collègue reçoit sa propre copie. Les modifications ultérieures ne l’atteignent pas, et les éléments d’un tableau restent dans le vôtre.',
   shareWith: 'Partager avec',
   chooseSomebody: 'Choisir quelqu’un',
   sharedWith: 'Partagé avec',

@@ -46,6 +46,8 @@ export const library: Translation<typeof source> = {
   ownVersion: 'Jouw versie',
   share: 'Delen',
   shareTitle: '‘{title}’ delen',
+  shareIsCopy:
+    'Een collega krijgt een eigen kopie. Latere wijzigingen bereiken die niet, en de items van een bord blijven bij het jouwe.',
   shareWith: 'Delen met',
   chooseSomebody: 'Kies iemand',
   sharedWith: 'Gedeeld met',

@@ -31,8 +31,13 @@ export function useBoardChoices(projectId: string | undefined) {
     componentType: 'workflow_template',
     page: { cursor: null, limit: MOST },
   });
-  const boards = (used.value?.catalogue ?? []).flatMap(({ pipeline }): readonly BoardChoice[] => {
-    if (!pipeline) return [];
+  const boards = (used.value?.catalogue ?? []).flatMap((entry): readonly BoardChoice[] => {
+    const { pipeline, templateBranchId, title: name } = entry;
+    // A board whose template the backend keeps back still has its items, and goes by their title.
+    if (!pipeline)
+      return templateBranchId
+        ? [{ branchId: templateBranchId, title: name, icon: 'box', entity: null, used: true }]
+        : [];
     const { branchId, branchTitle: title, entityIcon: icon, entityName: entity } = pipeline;
     return [{ branchId, title, icon, entity, used: true }];
   });

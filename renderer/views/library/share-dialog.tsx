@@ -36,6 +36,7 @@ export function ShareDialog({ branchId, title, onClose }: ShareDialogProps) {
   };
   return (
     <Dialog title={t('library.shareTitle', { title })} width={480} short onClose={onClose}>
+      <p>{t('library.shareIsCopy')}</p>
       <div className={css.share}>
         <PersonPicker
           label={t('library.shareWith')}

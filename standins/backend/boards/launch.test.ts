@@ -7,6 +7,7 @@ let backend: Backend;
 let mara: Desktop;
 let tomas: Desktop;
 let template: { id: string; revision: number; content_hash: string };
+let own: typeof template;
 beforeAll(async () => {
   backend = await startBackend();
   mara = await Desktop.signedIn(backend, 'mara');
@@ -19,6 +20,7 @@ beforeAll(async () => {
     template_description: '',
     template_definition: { schema_version: 1, settings: { workflow_board: BOARD }, tasks: [] },
   });
+  own = made;
   const standard = await mara.rpc('standardize_library_branch', {
     ...place,
     command_key: randomUUID(),
@@ -74,6 +76,49 @@ test('a thing gets one item, whose values show only to those who see it', async 
   expect(again.identity).toEqual({ matchedExisting: context.workflowId, filled: [], differing });
   const hidden = await launch(tomas, 'Fazenda Alta', 'Peru');
   expect(hidden.identity).toEqual({ matchedExisting: context.workflowId, notFilled: [], differing: [] });
+});
+
+test('a colleague’s board is read and used by everybody who sees an item on it, and changed by its owner', async () => {
+  const [project] = await mara.rows('projects', { select: 'id', name: 'eq.Café openings' });
+  const start = (desktop: Desktop, name: string) =>
+    launch(desktop, name, '', {
+      projectId: project.id,
+      templateId: own.id,
+      expectedRevision: own.revision,
+      expectedContentHash: own.content_hash,
+    });
+  const read = () => tomas.rows('workflow_templates', { select: 'id,title', id: `eq.${own.id}` });
+  expect(await read()).toEqual([]);
+  const first = await start(mara, 'First');
+  expect(await read()).toEqual([{ id: own.id, title: 'Growers' }]);
+  const second = await start(tomas, 'Second');
+  expect(second.context.branchId).toBe(first.context.branchId);
+  expect(second.context.workflowId > first.context.workflowId).toBe(true);
+  const draft = {
+    command_key: randomUUID(),
+    target_template_id: own.id,
+    expected_template_revision: own.revision,
+    expected_template_content_hash: own.content_hash,
+    template_title: 'Mine',
+    template_description: '',
+    template_definition: { schema_version: 1, settings: { workflow_board: BOARD }, tasks: [] },
+  };
+  await expect(tomas.rpc('save_workflow_template_draft', draft)).rejects.toThrow('42501');
+});
+
+test('the steps of a new item are due when their template says, else on its first day', async () => {
+  const select = 'id,revision,content_hash,definition';
+  const [supplier] = await mara.rows('workflow_templates', { select, title: 'eq.Supplier onboarding' });
+  const [origin, bags] = supplier.definition.settings.workflow_board.entity.fields;
+  const { context } = await launch(mara, 'Kiambu', '', {
+    templateId: supplier.id,
+    expectedRevision: supplier.revision,
+    expectedContentHash: supplier.content_hash,
+    data: { [origin.id]: 'Kenya', [bags.id]: 4 },
+  });
+  const steps = await mara.rows('tasks', { select: 'due_on', workflow_id: `eq.${context.workflowId}` });
+  const today = new Date().toISOString().slice(0, 10);
+  expect(new Set(steps.map(({ due_on: due }) => due))).toEqual(new Set([today]));
 });
 
 test('a new item’s work goes only to somebody who works in its project', async () => {

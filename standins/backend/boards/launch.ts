@@ -3,6 +3,7 @@ import type {
   WorkflowBoardDefinition,
   WorkflowEntityData,
 } from '../../../main/contracts/boards/definition.ts';
+import { templateDueDate } from '../../../main/contracts/automations/dates.ts';
 import type { WorkflowBoardRequest } from '../../../main/contracts/boards/requests.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember } from '../procedures/procedure.ts';
@@ -41,10 +42,24 @@ interface Assignment {
 
 /** The id of a new workflow or, given a node, of its task. */
 export type NewId = (nodeId?: string) => string;
-export const randomId: NewId = () => randomUUID();
+
+/** Cards stand in the order of their workflows' ids, so these rise with time. */
+export const newIds =
+  (now: number): NewId =>
+  (nodeId) => {
+    const random = randomUUID();
+    if (nodeId !== undefined) return random;
+    const time = now.toString(16).padStart(12, '0');
+    return `${time.slice(0, 8)}-${time.slice(8)}-7${random.slice(15)}`;
+  };
 
 /** Starts a new item of a template, unless the one that is meant is already on the board. */
-export function launch(context: Context, organizationId: string, request: Launch | Create, newId = randomId) {
+export function launch(
+  context: Context,
+  organizationId: string,
+  request: Launch | Create,
+  newId = newIds(context.store.now),
+) {
   const { store, caller } = context;
   assertMember(context, organizationId);
   const { template, definition } = templateFor(context, organizationId, request);
@@ -99,6 +114,7 @@ export function launch(context: Context, organizationId: string, request: Launch
       instructions: fill(task.instructions),
       execution_type: task.execution_type,
       priority: task.priority,
+      due_on: templateDueDate(task.agent_configuration ?? {}, store.now, 'UTC'),
       agent_configuration: task.agent_configuration ?? null,
       feedback_required: task.agent_configuration?.['feedback_required'] === true,
       canvas_position: task.canvas_position,
@@ -125,8 +141,29 @@ export function launch(context: Context, organizationId: string, request: Launch
     owner_ids: [caller.id],
   });
   follow(context, board, begin, []);
+  announceTemplate(context, workflowId, branchId);
   const archived = same.find((item) => item.archived);
   return { workflowId, ...(archived && { identity: { archivedMatch: archived.workflowId } }) };
+}
+
+/** Whoever sees an item sees its template. For those who get their first item of it, the template is news. */
+function announceTemplate({ store: { database } }: Context, workflowId: string, branchId: string): void {
+  const isNews = database.get(
+    `SELECT 1 FROM records member WHERE member.collection = 'workflow_members' AND member.workflow_id = :workflowId
+     AND NOT EXISTS (SELECT 1 FROM records earlier
+       JOIN records card ON card.collection = 'workflow_cards' AND card.workflow_id = earlier.workflow_id
+       WHERE earlier.collection = 'workflow_members' AND earlier.user_id = member.user_id
+       AND earlier.workflow_id <> :workflowId AND card.payload ->> '$.branch_id' = :branchId)`,
+    { workflowId, branchId },
+  );
+  if (!isNews) return;
+  const branches = `SELECT id FROM records WHERE collection = 'library_branches'
+    AND (id = :branchId OR payload ->> '$.container_branch_id' = :branchId)`;
+  database.run(
+    `UPDATE records SET payload = payload WHERE (collection = 'library_branches' AND id IN (${branches}))
+     OR (collection IN ('workflow_templates', 'task_templates') AND payload ->> '$.library_branch_id' IN (${branches}))`,
+    { branchId },
+  );
 }
 
 const originOf = (request: Launch | Create): Origin | undefined =>

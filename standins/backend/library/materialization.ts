@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { admitPeople, boardMembers, setWorkflowRole } from '../boards/access.ts';
 import { boardOf } from '../boards/branches.ts';
-import { fillIn, launch, randomId, type NewId } from '../boards/launch.ts';
+import { fillIn, launch, newIds, type NewId } from '../boards/launch.ts';
 import { rewriteCard } from '../boards/progress.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember, command, uuid } from '../procedures/procedure.ts';
@@ -125,7 +125,7 @@ export function makeWorkflow(
   context: Context,
   input: z.output<z.ZodObject<typeof workflowOrder>>,
   projectId?: string,
-  newId = randomId,
+  newId = newIds(context.store.now),
 ): WorkflowRow {
   const { store } = context;
   const organizationId = input.target_organization_id;
