@@ -22,6 +22,13 @@ const SYSTEM_PACKAGES = [
     packages: ['chromium', 'chromium-sandbox'],
     commands: WINDOW,
   },
+  // Keeps the agents' commands to their places.
+  {
+    programs: ['bwrap'],
+    setting: 'OSTREL_BUBBLEWRAP',
+    packages: ['bubblewrap'],
+    commands: WINDOW,
+  },
   { programs: ['zenity'], packages: ['zenity'], commands: ['start', 'test', 'trials'] },
   { programs: ['Xvfb'], packages: ['xvfb'], commands: SCREEN },
   { programs: ['openbox'], packages: ['openbox'], commands: SCREEN },

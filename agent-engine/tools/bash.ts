@@ -9,7 +9,7 @@ import type { SupervisedProcess } from '../../main/support/child-process.ts';
 import { settlesWithin } from '../../main/support/wait.ts';
 import type { Plugins } from '../instances/plugins.ts';
 import { requireReach, statOf } from './paths.ts';
-import { childEnvironment, type Commands } from './processes.ts';
+import { commandEnvironment, type Commands } from './processes.ts';
 
 const DEFAULT_TIMEOUT_MS = 120_000;
 const MAX_OUTPUT_LENGTH = 4 * 1024 * 1024;
@@ -44,8 +44,9 @@ export function bashTool(commands: Commands, plugins: Plugins) {
       const { env } = await plugins.run('shell.env', { sessionID, callID }, { env: {} });
       context.abort.throwIfAborted();
 
-      const [shell, ...words] = shellInvocation(command);
-      const running = await commands.start(shell, words, cwd, childEnvironment(env));
+      const { launcher } = await plugins.run('shell.start', { sessionID, callID }, { launcher: [] });
+      const [program = '', ...words] = [...launcher, ...shellInvocation(command)];
+      const running = await commands.start(program, words, cwd, commandEnvironment(env));
       const { output, ...ending } = await watch(running, timeout, context);
       const note = ending.outcome === 'timed_out' ? `\n(The command was stopped after ${timeout} ms.)` : '';
       const metadata: ShellMetadata = { ...ending, output: output.slice(-MAX_PREVIEW_LENGTH) };
@@ -55,7 +56,7 @@ export function bashTool(commands: Commands, plugins: Plugins) {
 }
 
 /** Only shells whose syntax the tool policy can read; the member's own may be another. */
-function shellInvocation(command: string): [string, ...string[]] {
+function shellInvocation(command: string): string[] {
   if (process.platform === 'win32')
     return ['powershell.exe', '-NoProfile', '-NonInteractive', '-Command', command];
   const shells = [process.env['SHELL'] ?? '', '/bin/bash'];

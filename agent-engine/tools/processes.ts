@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import path from 'node:path';
 import process from 'node:process';
 import type { Writable } from 'node:stream';
 import { SupervisedProcess } from '../../main/support/child-process.ts';
@@ -20,6 +21,13 @@ export function childEnvironment(additions: Readonly<Record<string, string>> = {
       (entry): entry is [string, string] => entry[1] !== undefined && !/^OPENCODE_/i.test(entry[0]),
     ),
   );
+}
+
+/** The engine's own data folder holds the chats, so what programs keep goes into the agents' home. */
+export function commandEnvironment(additions: Readonly<Record<string, string>>): Record<string, string> {
+  const home = process.env['OPENCODE_TEST_HOME'];
+  const own = home === undefined ? {} : { XDG_DATA_HOME: path.join(home, '.local', 'share') };
+  return { ...childEnvironment(additions), ...own };
 }
 
 /**

@@ -1,4 +1,5 @@
 import path from 'node:path';
+import process from 'node:process';
 import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import type { DiagnosticLevel } from '../contracts/diagnostics/events.ts';
 import { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
@@ -32,6 +33,7 @@ export function createEngineRuntime(options: EngineOptions, signal: AbortSignal)
     platform,
     desktopVersion: options.appVersion,
     homePath: options.homePath,
+    commandSandbox: process.env['OSTREL_BUBBLEWRAP'],
     maxRestarts: MAX_RESTARTS,
     sidecar: new OpenCodeSidecarSupervisor({
       launcher: new ProcessSidecarLauncher(system),

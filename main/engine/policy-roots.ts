@@ -1,20 +1,90 @@
 import path from 'node:path';
+import process from 'node:process';
 
+/** Where browsers, mail programs and key rings of macOS and Windows keep logins, and command-line tools theirs. */
 const PROTECTED_FOLDERS = [
-  ['Library', 'Keychains'],
-  ['Library', 'Application Support', 'Google', 'Chrome'],
-  ['Library', 'Application Support', 'Firefox'],
-  ['Library', 'Safari'],
-  ['.config', 'gcloud'],
-  ['.config', 'gh'],
-  ['Library', 'Application Support', 'Microsoft Edge'],
-  ['Library', 'Application Support', 'BraveSoftware'],
-  ['AppData', 'Local', 'Microsoft', 'Edge', 'User Data'],
-  ['AppData', 'Local', 'Google', 'Chrome', 'User Data'],
-  ['AppData', 'Roaming', 'Mozilla', 'Firefox'],
-] as const;
+  'Library/Keychains',
+  'Library/Application Support/Google/Chrome',
+  'Library/Application Support/Firefox',
+  'Library/Safari',
+  '.config/gcloud',
+  '.config/gh',
+  'Library/Application Support/Microsoft Edge',
+  'Library/Application Support/BraveSoftware',
+  'AppData/Local/Microsoft/Edge/User Data',
+  'AppData/Local/Google/Chrome/User Data',
+  'AppData/Roaming/Mozilla/Firefox',
+];
+
+/** The same of Linux. No command-line tool needs them, so commands do not see them. */
+const LINUX_LOGINS = [
+  '.config/google-chrome',
+  '.config/chromium',
+  '.config/microsoft-edge',
+  '.config/BraveSoftware',
+  '.config/mozilla',
+  '.mozilla',
+  '.thunderbird',
+  'snap/chromium',
+  'snap/brave',
+  'snap/firefox',
+  'snap/thunderbird',
+  '.var/app/com.google.Chrome',
+  '.var/app/org.chromium.Chromium',
+  '.var/app/com.microsoft.Edge',
+  '.var/app/com.brave.Browser',
+  '.var/app/org.mozilla.firefox',
+  '.var/app/org.mozilla.Thunderbird',
+  '.var/app/org.mozilla.thunderbird',
+  '.local/share/keyrings',
+  '.local/share/kwalletd',
+  '.password-store',
+];
+
+/** What stands in these starts by itself, with the next shell or at the next login. */
+const LINUX_STARTUP = [
+  '.config/autostart',
+  '.config/systemd',
+  '.config/environment.d',
+  '.profile',
+  '.bashrc',
+  '.bash_profile',
+  '.bash_login',
+  '.bash_logout',
+  '.bash_aliases',
+  '.zshenv',
+  '.zprofile',
+  '.zshrc',
+  '.zlogin',
+  '.zlogout',
+  '.config/fish',
+  '.xprofile',
+  '.xinitrc',
+  '.xsession',
+  '.xsessionrc',
+  '.pam_environment',
+];
+
+/** The application's data and its key, which lies beside them, so that a copy of that folder opens nothing. */
+export function applicationPlaces(userDataPath: string): string[] {
+  return [userDataPath, `${userDataPath}.key`];
+}
+
+const below = (homePath: string, places: readonly string[]) =>
+  places.map((place) => path.join(homePath, ...place.split('/')));
 
 /** Where keychains, browsers and command-line tools keep credentials: an agent needs approval to touch them. */
 export function userProtectedRoots(homePath: string): string[] {
-  return PROTECTED_FOLDERS.map((segments) => path.join(homePath, ...segments));
+  return below(homePath, [...PROTECTED_FOLDERS, ...LINUX_LOGINS]);
+}
+
+/** What a sandbox keeps commands from on Linux. */
+export function linuxPlaces(homePath: string) {
+  const session = `/run/user/${process.getuid?.()}`;
+  return {
+    logins: below(homePath, LINUX_LOGINS),
+    startup: below(homePath, LINUX_STARTUP),
+    /** They start programs and open key rings for whoever asks. */
+    services: [path.join(session, 'bus'), path.join(session, 'systemd')],
+  };
 }

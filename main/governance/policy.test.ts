@@ -7,7 +7,7 @@ import {
 import { hostedConnectorLocalFileTool } from '../contracts/agents/connector-files.ts';
 import { OstrelToolPolicy, type AskApproval } from './policy.ts';
 import { stable } from './policy/canonical-text.ts';
-import { commandPermission } from './policy/shell/command-class.ts';
+import { commandPermission, joinedPermissions } from './policy/shell/command-class.ts';
 import { createDisk, type Disk } from './testing/disk.ts';
 
 let disk: Disk;
@@ -41,6 +41,7 @@ beforeAll(async () => {
     sessionFiles: { root: disk.at('data/temp'), directory: disk.at('data/temp/mine') },
     ownAttachments: {
       has: (chat, file) => chat === 'ses_1' && file === disk.at('data/attachments/scan.pdf'),
+      of: () => [],
     },
     policy: {
       protectedRoots: [disk.at('data'), disk.at('home/Library/Keychains')],
@@ -167,6 +168,23 @@ describe('a command', () => {
     ["git commit -m 'a; b'", 'git'],
   ])('%j is remembered as %s', (command, remembered) => {
     expect(commandPermission(command, false)).toBe(remembered);
+  });
+
+  test.each([
+    ['rm -f plan.md && ls', ['rm', 'ls']],
+    ['FOO=1 cat a | python3 -;', ['cat', 'python']],
+    ["cat <<'EOF' | python3\nrm x\nEOF", ['cat', 'python']],
+    ["ls # '\nrm x #'", ['ls', 'rm']],
+    ['if ls; then rm x; fi', null],
+    ['ls > a; ls', null],
+    ['ls & rm x', null],
+    ['ls; $(rm x)', null],
+    ['ls; env rm x', null],
+  ])('%j is taken apart into %j', (command, programs) => {
+    expect([joinedPermissions(command, false), commandPermission(command, false)]).toEqual([
+      programs,
+      'shell',
+    ]);
   });
 
   test('reads backslashes as folders on Windows', () => {

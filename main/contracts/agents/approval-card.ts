@@ -1,6 +1,16 @@
 import { z } from 'zod';
 import { trimmedText } from '../values/trimmed-text.ts';
 
+/** This computer has no sandbox for commands, or its system forbids it. */
+export const SandboxGapSchema = z.enum(['missing', 'forbidden']);
+export type SandboxGap = z.infer<typeof SandboxGapSchema>;
+
+/** A family of commands: a program's name, or "shell" for all commands. */
+export const CommandPermissionSchema = z.string().regex(/^[a-z\d][a-z\d._+-]{0,119}$/);
+export const MAX_JOINED_PERMISSIONS = 16;
+/** One for each program of joined commands. */
+export const JoinedPermissionsSchema = z.array(CommandPermissionSchema).min(1).max(MAX_JOINED_PERMISSIONS);
+
 const shortText = trimmedText(160);
 const longText = trimmedText(1024);
 const cellText = z.string().max(1024);

@@ -97,6 +97,11 @@ export interface HookArguments {
     input: { readonly sessionID?: string; readonly callID?: string },
     output: { env: Record<string, string> },
   ];
+  /** The launcher's words stand before the shell's own, and keep the command to its places. */
+  'shell.start': [
+    input: { readonly sessionID: string; readonly callID: string },
+    output: { launcher: readonly string[] },
+  ];
   'experimental.chat.system.transform': [
     input: { readonly sessionID?: string; readonly model: EngineModel },
     output: { system: string[] },

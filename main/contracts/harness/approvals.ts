@@ -3,6 +3,9 @@ import {
   ApprovalDisplaySchema,
   ApprovalFileChangeSchema,
   ApprovalPresentationSchema,
+  CommandPermissionSchema,
+  JoinedPermissionsSchema,
+  SandboxGapSchema,
   TaskApprovalFactsSchema,
 } from '../agents/approval-card.ts';
 import { AutomationApprovalFactsSchema, ProjectApprovalFactsSchema } from '../automations/approval.ts';
@@ -53,11 +56,11 @@ export const approvalRecord = z.strictObject({
   alwaysAllow: z
     .enum(['read_scope', 'exact_action', 'command', 'file_read', 'file_change', 'tool'])
     .exactOptional(),
-  /** The family of commands that such a grant would cover. */
-  commandPermission: z
-    .string()
-    .regex(/^[a-z\d][a-z\d._+-]{0,119}$/)
-    .exactOptional(),
+  /** The families of commands that such a grant would cover; "shell" stands for all commands. */
+  commandPermission: CommandPermissionSchema.exactOptional(),
+  joinedPermissions: JoinedPermissionsSchema.exactOptional(),
+  /** Why every command asks on this computer. */
+  sandboxGap: SandboxGapSchema.exactOptional(),
   display: ApprovalDisplaySchema.exactOptional(),
   presentation: ApprovalPresentationSchema.nullable().default(null),
   workspaceHandleId: OpaqueWorkspaceHandleIdSchema.nullable(),

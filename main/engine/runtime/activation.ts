@@ -243,6 +243,8 @@ async function compile(
     accountId: scope.accountId,
     approvedWorkspaceRoots: context.approvedWorkspaceRoots,
     applicationRoots: applicationRoots(request, companions),
+    platform: options.platform,
+    commandSandbox: options.commandSandbox,
   });
   return compileRuntimeConfiguration(
     {

@@ -3,7 +3,8 @@ import path from 'node:path';
 import type { ToolPolicy } from '../../governance/records.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { planAccountFolder } from '../../support/plan-account-folder.ts';
-import { userProtectedRoots } from '../policy-roots.ts';
+import type { ArtifactPlatform } from '../resources.ts';
+import { applicationPlaces, linuxPlaces, userProtectedRoots } from '../policy-roots.ts';
 
 interface PolicyPlaces {
   readonly runtimeRootDirectory: string;
@@ -15,6 +16,9 @@ interface PolicyPlaces {
   readonly approvedWorkspaceRoots: readonly string[];
   /** The application's own folders that agents may read. */
   readonly applicationRoots: readonly string[];
+  readonly platform: ArtifactPlatform;
+  /** A program in place of the system's own sandbox for commands. */
+  readonly commandSandbox?: string | undefined;
 }
 
 /** Where an agent may work freely, only read, or go only with the member's approval. */
@@ -24,20 +28,40 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
   const [realHarness, realUserData] = await Promise.all([realpath(harness), realpath(userData)]);
   const workspaces = await defaultWorkspacePolicyRoots(userData, realUserData, places);
   const scratch = ['home', 'tmp', 'data/opencode/plans', 'data/opencode/tool-output'];
+  // The data folder may itself be a link, and so may a folder above it.
+  const besideData = path.join(await realpath(path.dirname(userData)), path.basename(userData));
+  const application = unique([userData, realUserData, besideData].flatMap(applicationPlaces));
+  // The other systems have no sandbox for commands yet.
+  const linux = places.platform.startsWith('linux-') ? linuxPlaces(places.homePath) : undefined;
+  const inRuntime = (folder: string) => path.join(places.runtimeDirectory, folder);
   return {
     ripgrepExecutable: places.ripgrepExecutable,
-    protectedRoots: unique([userData, realUserData, ...userProtectedRoots(places.homePath)]),
+    protectedRoots: unique([...application, ...userProtectedRoots(places.homePath)]),
     memberFolders: unique([userData, realUserData])
       .map((folder) => planAccountFolder(folder, places.accountId))
       .map((own) => ({ root: path.dirname(own), own })),
-    scratchRoots: [...workspaces, ...scratch.map((folder) => path.join(places.runtimeDirectory, folder))],
+    scratchRoots: [...workspaces, ...scratch.map(inRuntime)],
     workspaceDirectoryAliases: workspaces.map((directory) => ({ path: path.dirname(directory), directory })),
     readOnlyRoots: unique([
       ...places.applicationRoots,
       ...[harness, realHarness].map((folder) => path.join(folder, 'skills')),
       ...[userData, realUserData].map((folder) => path.join(folder, 'private', 'skill-workspaces')),
+      inRuntime('xdg-config/opencode'),
+      ...(linux?.startup ?? []),
     ]),
     connectorRules: {},
+    ...(linux && {
+      commandPlaces: {
+        kind: 'bubblewrap',
+        ...(places.commandSandbox !== undefined && { program: places.commandSandbox }),
+        privateFolder: inRuntime('sandbox'),
+        application,
+        hidden: [...linux.logins, ...linux.services],
+        startup: linux.startup,
+        // Not "data", where the engine keeps the chats.
+        open: ['cache', 'state', 'xdg-config'].map(inRuntime),
+      },
+    }),
   };
 }
 

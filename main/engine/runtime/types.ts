@@ -106,6 +106,8 @@ export interface DesktopOpenCodeRuntimeOptions extends OpenCodeDesktopResourcePa
   readonly platform: ArtifactPlatform;
   readonly desktopVersion: string;
   readonly homePath: string;
+  /** A program in place of the system's own sandbox for commands. */
+  readonly commandSandbox?: string | undefined;
   readonly modelCatalog: ModelCatalogSource;
   readonly builtinSkills: BuiltinSkills;
   readonly pythonBase: PythonBase;

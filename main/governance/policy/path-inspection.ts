@@ -15,7 +15,12 @@ export interface PolicyScope {
   readonly directory: string;
   readonly sessionFiles?: SessionTemporaryDirectory | undefined;
   /** The files that the member attached to a chat, by canonical path. */
-  readonly ownAttachments?: { has(sessionId: string, path: string): boolean } | undefined;
+  readonly ownAttachments?: OwnAttachments | undefined;
+}
+
+interface OwnAttachments {
+  has(sessionId: string, path: string): boolean;
+  of(sessionId: string): readonly string[];
 }
 
 export interface PathInspection {

@@ -1,12 +1,15 @@
 import path from 'node:path';
+import { MAX_JOINED_PERMISSIONS, type SandboxGap } from '../../contracts/agents/approval-card.ts';
 import type { SessionReadScope, ToolApprovalWaitRequest } from '../../contracts/agents/approval-requests.ts';
 import {
   connectorLocalFileSources,
   type ConnectorLocalFileRules,
 } from '../../contracts/agents/connector-files.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import type { CommandReach, CommandSandbox } from '../../support/command-sandbox.ts';
 import { sha256 } from '../../support/digest.ts';
 import { stable } from './canonical-text.ts';
+import { commandReach, needsOwnCard } from './command-reach.ts';
 import { PolicyPathDeniedError } from './critical-paths.ts';
 import { nativeFiles } from './files.ts';
 import { judge, ruleOf } from './judge.ts';
@@ -18,13 +21,17 @@ import {
   type PolicyScope,
 } from './path-inspection.ts';
 import { POLICY_REVISION } from './schema.ts';
-import { commandPermission } from './shell/command-class.ts';
+import { commandPermission, joinedPermissions } from './shell/command-class.ts';
 import { isAlwaysAskProductTool, SHELL_TOOLS, toolPermission } from './tool-sets.ts';
 
 const MAX_ARGUMENTS_LENGTH = 2_000_000;
 const MAX_PENDING_OPERATIONS = 128;
 
-export type ToolPolicyOptions = Omit<PolicyScope, 'fs'> & Partial<Pick<PolicyScope, 'fs'>>;
+export type ToolPolicyOptions = Omit<PolicyScope, 'fs'> &
+  Partial<Pick<PolicyScope, 'fs'>> & {
+    /** Where it has a gap, every command asks. */
+    readonly sandbox?: Pick<CommandSandbox, 'gap'> | undefined;
+  };
 
 interface ToolPolicyDecision {
   readonly effect: 'allow' | 'ask';
@@ -32,6 +39,7 @@ interface ToolPolicyDecision {
   readonly key: string;
   readonly targets: readonly string[];
   readonly sessionRead?: SessionReadScope;
+  readonly inspections: readonly PathInspection[];
 }
 
 /** Resolves when the member allowed the call; rejects when they refused it or the wait failed. */
@@ -47,11 +55,13 @@ export interface ToolCaller {
 /** The one judge of agent tool calls. It reads file metadata and never changes or runs anything. */
 export class OstrelToolPolicy {
   readonly #scope: PolicyScope;
+  readonly #sandbox: ToolPolicyOptions['sandbox'];
   readonly #pending = new Map<AbortController, string>();
 
-  constructor(options: ToolPolicyOptions) {
+  constructor({ sandbox, ...options }: ToolPolicyOptions) {
     if (options.sessionFiles) assertValidSessionFiles(options.sessionFiles);
     this.#scope = { fs: nativeFiles, ...options };
+    this.#sandbox = sandbox;
   }
 
   /** Apply this to the arguments that will be executed before they are enforced. */
@@ -81,11 +91,14 @@ export class OstrelToolPolicy {
       ? { policyKey: sha256(stable(rules)), targets: guarded.map(readRecord) }
       : undefined;
     const key = sha256(stable({ ...rules, directory, tool, args, targets, effect, sessionRead }));
-    return { effect, key, targets, ...(sessionRead && { sessionRead }) };
+    return { effect, key, targets, ...(sessionRead && { sessionRead }), inspections: findings.targets };
   }
 
-  /** Resolves when the call may run. `args` must be the object that will be executed. */
-  async enforce(caller: ToolCaller, tool: string, args: PlainRecord): Promise<void> {
+  /**
+   * Resolves when the call may run, for a command with what it may reach. `args` must be the object that will be
+   * executed.
+   */
+  async enforce(caller: ToolCaller, tool: string, args: PlainRecord): Promise<CommandReach | undefined> {
     const { sessionId } = caller;
     const snapshot = structuredClone(args);
     if (this.#pending.size >= MAX_PENDING_OPERATIONS) throw new Error('Too many pending tool operations.');
@@ -94,14 +107,18 @@ export class OstrelToolPolicy {
     this.#pending.set(operation, sessionId);
     try {
       const decision = await this.evaluate(tool, snapshot, sessionId);
+      const isCommand = SHELL_TOOLS.has(tool);
+      const gap = isCommand ? await this.#sandbox?.gap() : null;
       signal.throwIfAborted();
-      if (decision.effect === 'allow') return;
-      await caller.ask(this.#approvalRequest(caller, tool, snapshot, decision), signal);
+      const reach = isCommand ? commandReach(this.#scope, decision.inspections, sessionId) : undefined;
+      if (decision.effect === 'allow' && !gap) return reach;
+      await caller.ask(this.#approvalRequest(caller, tool, snapshot, decision, gap), signal);
       // The member may have taken hours, in which a path can be made to lead somewhere else.
       const { key } = await this.evaluate(tool, args, sessionId);
       signal.throwIfAborted();
       if (key !== decision.key)
         throw new Error('The tool action changed during approval and was not executed.');
+      return reach;
     } finally {
       this.#pending.delete(operation);
     }
@@ -154,24 +171,40 @@ export class OstrelToolPolicy {
     { sessionId, callId }: ToolCaller,
     tool: string,
     args: PlainRecord,
-    { key, targets, sessionRead }: ToolPolicyDecision,
+    { key, targets, sessionRead, inspections }: ToolPolicyDecision,
+    gap: SandboxGap | null | undefined,
   ): ToolApprovalWaitRequest {
-    const asksEveryTime =
-      isAlwaysAskProductTool(tool) || this.#scope.policy.connectorAlwaysAsk?.includes(tool);
-    return {
+    const request: ToolApprovalWaitRequest = {
       action: 'approval.wait',
       sessionId,
       callId,
       tool,
       arguments: args,
       targets: [...targets],
+    };
+    // No earlier "allow" was meant for a command that nothing keeps to its places.
+    if (gap) return { ...request, sandboxGap: gap };
+    const asksEveryTime =
+      isAlwaysAskProductTool(tool) || this.#scope.policy.connectorAlwaysAsk?.includes(tool);
+    const isOwnCard = inspections.some((target) => needsOwnCard(this.#scope, target, sessionId));
+    const permission = SHELL_TOOLS.has(tool)
+      ? !isOwnCard && commandPermissions(String(args['command']))
+      : { toolPermission: toolPermission(tool) };
+    return {
+      ...request,
       ...(!asksEveryTime && { persistentKey: key }),
-      ...(SHELL_TOOLS.has(tool)
-        ? { commandPermission: commandPermission(String(args['command'])) }
-        : { toolPermission: toolPermission(tool) }),
+      ...permission,
       ...(sessionRead && { sessionRead }),
     };
   }
+}
+
+function commandPermissions(command: string) {
+  const joined = joinedPermissions(command);
+  return {
+    commandPermission: commandPermission(command),
+    ...(joined && joined.length <= MAX_JOINED_PERMISSIONS && { joinedPermissions: joined }),
+  };
 }
 
 function readRecord({ path: target, directory, approvalBoundaries }: PathInspection) {

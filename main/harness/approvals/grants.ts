@@ -32,27 +32,36 @@ export function withOfferedGrants(request: ToolApprovalWaitRequest): ToolApprova
     : request;
 }
 
-/** What "Always allow" would save. */
-export function grantFor(request: ToolApprovalWaitRequest): PersistentApprovalGrant | undefined {
+/** What "Always allow" would save: for joined commands one grant each, for all others at most one. */
+export function grantsFor(request: ToolApprovalWaitRequest): PersistentApprovalGrant[] {
   const { tool, persistentKey, commandPermission, toolPermission, sessionRead } = request;
-  if (persistentKey === undefined) return undefined;
+  if (persistentKey === undefined) return [];
   const isShell = tool === 'bash' || tool === 'shell';
-  if (isShell && commandPermission) return { kind: 'command', command: commandPermission };
-  if (!isShell && toolPermission) return { kind: 'tool', tool: toolPermission };
-  return sessionRead ? { kind: 'read', read: sessionRead } : { kind: 'exact', key: persistentKey };
+  if (isShell && commandPermission) {
+    const { joinedPermissions = [commandPermission] } = request;
+    return joinedPermissions.map((command) => ({ kind: 'command', command }));
+  }
+  if (!isShell && toolPermission) return [{ kind: 'tool', tool: toolPermission }];
+  return [sessionRead ? { kind: 'read', read: sessionRead } : { kind: 'exact', key: persistentKey }];
 }
 
+/** Whether the saved grants cover the whole request. */
 export function isGranted(
-  wanted: PersistentApprovalGrant | undefined,
+  request: ToolApprovalWaitRequest,
   saved: readonly PersistentApprovalGrant[],
 ): boolean {
-  if (wanted?.kind === 'read') return coversRead(savedReads(saved), wanted.read);
+  const wanted = grantsFor(request);
+  return wanted.length > 0 && wanted.every((grant) => isCovered(grant, saved));
+}
+
+function isCovered(wanted: PersistentApprovalGrant, saved: readonly PersistentApprovalGrant[]): boolean {
+  if (wanted.kind === 'read') return coversRead(savedReads(saved), wanted.read);
   return saved.some((grant) => {
-    if (grant.kind === 'command' && wanted?.kind === 'command') {
+    if (grant.kind === 'command' && wanted.kind === 'command') {
       return grant.command === 'shell' || grant.command === wanted.command;
     }
-    if (grant.kind === 'tool' && wanted?.kind === 'tool') return grant.tool === wanted.tool;
-    return grant.kind === 'exact' && wanted?.kind === 'exact' && grant.key === wanted.key;
+    if (grant.kind === 'tool' && wanted.kind === 'tool') return grant.tool === wanted.tool;
+    return grant.kind === 'exact' && wanted.kind === 'exact' && grant.key === wanted.key;
   });
 }
 
@@ -78,11 +87,16 @@ export function coversRead(
   );
 }
 
-/** How a card tells the member what "Always allow" covers. */
-export function describeGrant(
-  grant: PersistentApprovalGrant,
-): Pick<HarnessApprovalRequest, 'alwaysAllow' | 'commandPermission'> {
-  if (grant.kind === 'command') return { alwaysAllow: 'command', commandPermission: grant.command };
+/** How a card tells the member what "Always allow" covers, or why the command asks every time. */
+export function describeGrants(
+  request: ToolApprovalWaitRequest,
+): Pick<HarnessApprovalRequest, 'alwaysAllow' | 'commandPermission' | 'joinedPermissions' | 'sandboxGap'> {
+  const [grant] = grantsFor(request);
+  if (!grant) return request.sandboxGap ? { sandboxGap: request.sandboxGap } : {};
+  if (grant.kind === 'command') {
+    const { commandPermission = grant.command, joinedPermissions } = request;
+    return { alwaysAllow: 'command', commandPermission, ...(joinedPermissions && { joinedPermissions }) };
+  }
   if (grant.kind !== 'tool') return { alwaysAllow: grant.kind === 'read' ? 'read_scope' : 'exact_action' };
   if (grant.tool === 'file:read') return { alwaysAllow: 'file_read' };
   return { alwaysAllow: grant.tool === 'file:change' ? 'file_change' : 'tool' };

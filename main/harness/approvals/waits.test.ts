@@ -68,6 +68,32 @@ test('"Always allow" covers open and later calls of that command only', async ()
   expect(await cards()).toMatchObject([{ commandPermission: 'git' }]);
 });
 
+test('"Always allow" on joined commands covers their programs, and no others', async () => {
+  const { chat, ask, cards, decide } = await running();
+  const joined = (...names: string[]) => ({ ...command('shell'), joinedPermissions: names });
+  void ask(joined('rm', 'ls'));
+  expect(await cards()).toMatchObject([{ alwaysAllow: 'command', joinedPermissions: ['rm', 'ls'] }]);
+  await decide('allow_always');
+  expect(chat.grants).toEqual(['rm', 'ls'].map((name) => ({ kind: 'command', command: name })));
+  expect(await Promise.all([ask(command('rm')), ask(joined('ls', 'rm'))])).toEqual([
+    { allowed: true },
+    { allowed: true },
+  ]);
+  void ask(joined('ls', 'git'));
+  void ask(command('shell'));
+  expect(await cards()).toHaveLength(2);
+});
+
+test('without a sandbox no earlier "Always allow" covers a command', async () => {
+  const { ask, cards, decide } = await running();
+  void ask(command('shell'));
+  await decide('allow_always');
+  void ask({ tool: 'bash', arguments: { command: 'ls' }, sandboxGap: 'missing' });
+  const [card] = await cards();
+  expect(card).toMatchObject({ sandboxGap: 'missing', onceOnly: true });
+  expect(card).not.toHaveProperty('alwaysAllow');
+});
+
 test.each([
   ['a denial', (run: Awaited<ReturnType<typeof running>>) => run.decide('deny')],
   [

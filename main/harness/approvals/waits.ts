@@ -5,13 +5,14 @@ import type {
   ToolApprovalWaitResult,
 } from '../../contracts/agents/approval-requests.ts';
 import { readKey, type HarnessApprovalDecision } from '../../contracts/harness/approvals.ts';
+import { isAskedByAnotherChat } from '../../contracts/harness/internal-agents.ts';
 import type { Clock } from '../../support/clock.ts';
 import type { TransportApproval } from '../engine-transport.ts';
 import type { ApprovalDiagnostic, PersistentApprovalStore } from '../ports.ts';
 import { ApprovalCard, type ApprovalEvent, type Caller, type Verdict } from './cards.ts';
-import { coversRead, describeGrant, grantFor, isGranted, savedReads, withOfferedGrants } from './grants.ts';
+import { coversRead, describeGrants, grantsFor, isGranted, savedReads, withOfferedGrants } from './grants.ts';
 import { ApprovalProtocol } from './protocol.ts';
-import { SessionGrants } from './session-grants.ts';
+import { foreignTurnScope, SessionGrants } from './session-grants.ts';
 
 const MAX_CARDS = 100;
 const MAX_READ_CALLS = 128;
@@ -24,6 +25,8 @@ interface WaitsOptions {
   readonly persistentStore: PersistentApprovalStore;
   readonly diagnostic: (diagnostic: ApprovalDiagnostic) => void;
   readonly now: Clock;
+  /** The prompt that a chat is working on. */
+  readonly promptId: (sessionId: string) => string | undefined;
 }
 
 interface Reply {
@@ -69,13 +72,13 @@ export class ToolApprovalWaits {
     signal.throwIfAborted();
     this.#grants.own(asked.sessionId, scope);
     const request = withOfferedGrants(asked);
-    const grant = grantFor(request);
-    if (grant && isGranted(grant, this.#options.persistentStore.list())) return { allowed: true };
-    if (this.#grants.covers(scope, request.sessionRead)) return { allowed: true };
-    const card = this.#cardFor(request, scope);
+    if (isGranted(request, this.#options.persistentStore.list())) return { allowed: true };
+    const grantScope = this.#grantScope(scope);
+    if (this.#grants.covers(grantScope, request.sessionRead)) return { allowed: true };
+    const card = this.#cardFor(request, scope, grantScope);
     const { allowed, forSession } = await this.#waitOn(card, request, signal);
     if (!allowed || signal.aborted) return { allowed: false };
-    if (!forSession || !this.#grants.isCurrent(scope, card.epoch)) return { allowed };
+    if (!forSession || !this.#grants.isCurrent(grantScope, card.epoch)) return { allowed };
     if (request.computerRun) return { allowed, computerSession: true };
     return request.browserRun ? { allowed, browserSession: true } : { allowed };
   }
@@ -133,15 +136,21 @@ export class ToolApprovalWaits {
     return [...this.#cards.values()].filter((card) => card.sessionId === sessionId).map(({ event }) => event);
   }
 
-  /** What an "Always allow" of this card would cover; nothing when it offers none. */
-  lastingGrant(approvalId: string): ReturnType<typeof describeGrant> {
+  /** What an "Always allow" of this card would cover, or why it offers none. */
+  lastingGrant(approvalId: string): ReturnType<typeof describeGrants> {
     const card = this.#cards.get(approvalId);
-    const grant = card && grantFor(card.request);
-    return grant ? describeGrant(grant) : {};
+    return card ? describeGrants(card.request) : {};
   }
 
-  #cardFor(request: ToolApprovalWaitRequest, scope: string): ApprovalCard {
-    const key = request.sessionRead && readKey(scope, request.sessionRead);
+  #grantScope(scope: string): string {
+    const promptId = this.#options.promptId(scope);
+    return promptId !== undefined && isAskedByAnotherChat(promptId)
+      ? foreignTurnScope(scope, promptId)
+      : scope;
+  }
+
+  #cardFor(request: ToolApprovalWaitRequest, scope: string, grantScope: string): ApprovalCard {
+    const key = request.sessionRead && readKey(grantScope, request.sessionRead);
     const shared = key === undefined ? undefined : this.#sharedCards.get(key);
     const waiting = [...this.#waiting];
     const isFull =
@@ -156,7 +165,7 @@ export class ToolApprovalWaits {
     const card: ApprovalCard = new ApprovalCard({
       request,
       scope,
-      epoch: this.#grants.epoch(scope),
+      epoch: this.#grants.epoch(grantScope),
       createdAtMs: this.#options.now(),
       emit: this.#options.emit,
       onClosed: () => {
@@ -220,7 +229,7 @@ export class ToolApprovalWaits {
         this.#grants.remember(card.epoch, sessionRead);
         await card.settle({ allowed: true });
         return this.#allowOpen(
-          ({ scope, request }) => scope === card.scope && this.#grants.covers(scope, request.sessionRead),
+          ({ epoch, request }) => epoch === card.epoch && coversRead(epoch.reads, request.sessionRead),
         );
       default:
         this.revoke(sessionId);
@@ -230,14 +239,15 @@ export class ToolApprovalWaits {
 
   async #allowAlways(card: ApprovalCard): Promise<void> {
     const store = this.#options.persistentStore;
-    const grant = grantFor(card.request);
-    if (!grant) throw new Error('Persistent approval is unavailable for this action.');
-    store.save(grant);
+    const grants = grantsFor(card.request);
+    const [first] = grants;
+    if (!first) throw new Error('Persistent approval is unavailable for this action.');
+    for (const grant of grants) store.save(grant);
     await card.settle({ allowed: true, persistent: true });
-    if (grant.kind === 'exact') return;
-    const reads = savedReads(store.list());
+    if (first.kind === 'exact') return;
+    const saved = store.list();
     await this.#allowOpen(({ request }) =>
-      grant.kind === 'read' ? coversRead(reads, request.sessionRead) : isGranted(grantFor(request), [grant]),
+      first.kind === 'read' ? coversRead(savedReads(saved), request.sessionRead) : isGranted(request, saved),
     );
   }
 

@@ -8,6 +8,7 @@ import { planShell, runPlanShell, type PlanShellRun } from './shell.ts';
 function run(command: string, changes: Partial<PlanShellRun> = {}, scheduler = new ManualScheduler()) {
   const defaults = {
     shell: planShell({}, null),
+    launcher: [],
     cwd: testFolder(),
     environment: { PATH: process.env['PATH'] },
     timeoutMs: 1500,

@@ -19,6 +19,8 @@ interface PlanShell {
 
 export interface PlanShellRun {
   readonly shell: PlanShell;
+  /** Words that stand before the shell's own. */
+  readonly launcher: readonly string[];
   readonly command: string;
   readonly cwd: string;
   /** The command's whole environment. */
@@ -61,12 +63,12 @@ function planShellArguments({ kind }: PlanShell, command: string): string[] {
 
 /** Rejects only when the shell cannot be started. A command that is stopped or times out still has a result. */
 export async function runPlanShell(
-  { shell, command, cwd, environment, timeoutMs, signal, onOutput }: PlanShellRun,
+  { shell, launcher, command, cwd, environment, timeoutMs, signal, onOutput }: PlanShellRun,
   scheduler: Scheduler = systemScheduler,
 ): Promise<PlanShellResult> {
   signal.throwIfAborted();
-  const words = planShellArguments(shell, command);
-  const running = await SupervisedProcess.start(shell.path, words, { env: { ...environment }, cwd });
+  const [program = '', ...words] = [...launcher, shell.path, ...planShellArguments(shell, command)];
+  const running = await SupervisedProcess.start(program, words, { env: { ...environment }, cwd });
   const { child } = running;
   const closed = once(child, 'close');
   let output = '';

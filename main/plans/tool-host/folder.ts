@@ -177,6 +177,13 @@ export class PlanPluginFolder {
     return output.env;
   }
 
+  /** The words that start an allowed command. */
+  async commandLauncher(sessionID: string, callID: string): Promise<readonly string[]> {
+    const output = { launcher: [] as readonly string[] };
+    await this.#hooks['shell.start']?.({ sessionID, callID }, output);
+    return output.launcher;
+  }
+
   /** Withdraws the chat's approval cards and other waits, as the engine's event at the end of a turn does. */
   async endTurn(sessionID: string): Promise<void> {
     const properties = { sessionID, status: { type: 'idle' } } as const;

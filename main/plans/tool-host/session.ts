@@ -267,6 +267,9 @@ export class HostedToolSession implements PlanToolSession {
     if (!allowed) throw new Error(message);
     return runShellTool({
       shell,
+      launcher: await this.#withFolder(signal, (folder) =>
+        folder.commandLauncher(this.#options.sessionId, callId),
+      ),
       directory: this.#options.directory,
       args: { ...input, ...updatedInput },
       signal: anySignal(signal, this.#lifetime.signal),

@@ -48,6 +48,8 @@ export function shellTool({ environment, windowsBash }: PlanSessionShell): Liste
 
 interface ShellCall {
   readonly shell: PlanSessionShell;
+  /** Keeps the command to its places. */
+  readonly launcher: readonly string[];
   readonly directory: string;
   /** As the policy approved them. */
   readonly args: PlainRecord;
@@ -57,6 +59,7 @@ interface ShellCall {
 
 export async function runShellTool({
   shell,
+  launcher,
   directory,
   args,
   signal,
@@ -69,6 +72,7 @@ export async function runShellTool({
   const timeout = finiteNumber(args['timeout']) ?? 0;
   const { output, exitCode } = await runPlanShell({
     shell: planShell(shell.environment, shell.windowsBash),
+    launcher,
     command,
     // The policy judged a relative folder against the chat's folder too.
     cwd: path.resolve(directory, textOf('workdir')),

@@ -18,6 +18,10 @@ export class OwnAttachmentReads {
     return this.#chats.get(sessionId)?.has(pathKey(realPath)) ?? false;
   }
 
+  of(sessionId: string): readonly string[] {
+    return [...(this.#chats.get(sessionId) ?? [])];
+  }
+
   forget(sessionId: string): void {
     this.#chats.delete(sessionId);
   }

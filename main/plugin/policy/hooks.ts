@@ -7,6 +7,7 @@ import { openCodeMcpToolName } from '../../contracts/agents/engine-names.ts';
 import type { Hooks } from '../../contracts/engine/plugin.ts';
 import { namesFiles, POLICY_REVISION, type AskApproval } from '../../governance/policy.ts';
 import type { PluginConnector } from '../../governance/records.ts';
+import { commandSandbox } from '../../support/command-sandbox.ts';
 import { sha256 } from '../../support/digest.ts';
 import { observeToolApproval } from '../bridge/approvals.ts';
 import { endedChat } from '../entry/compose.ts';
@@ -16,6 +17,7 @@ import { parseContinuation } from '../search/checkpoints.ts';
 import { Ripgrep } from '../search/ripgrep.ts';
 import { FileSearches } from '../search/searches.ts';
 import { createSearchTools } from '../search/tools.ts';
+import { AllowedCommands } from './allowed-commands.ts';
 import { ChatPolicies } from './chat-policies.ts';
 
 /** Judges every tool call before it runs, and replaces the engine's searches by ones that keep to the same rules. */
@@ -29,7 +31,9 @@ export function createToolPolicyHooks({
 }: PluginContext): Hooks {
   const { toolPolicy: policy, capabilityManagement: bridge } = options;
   if (!policy) return {};
-  const policies = new ChatPolicies({ policy, directory, ownAttachments }, bridge && request);
+  const sandbox = policy.commandPlaces && commandSandbox(policy.commandPlaces);
+  const policies = new ChatPolicies({ policy, directory, ownAttachments, sandbox }, bridge && request);
+  const commands = new AllowedCommands(sandbox);
   const hostedTools = hostedToolNames(bridge?.connectors ?? []);
   const lifetime = new AbortController();
   const ask: AskApproval = (approval, signal) =>
@@ -69,7 +73,12 @@ export function createToolPolicyHooks({
       Object.assign(args, await judge.normalizeWorkspaceNavigation(tool, args));
       if (fileRules) await judge.enforceConnectorFiles(caller, tool, args, fileRules);
       if (savesFiles) await judge.enforceConnectorFolder(caller, folder);
-      await judge.enforce(caller, tool, args);
+      const reach = await judge.enforce(caller, tool, args);
+      if (reach) commands.allow(caller, reach);
+    },
+
+    async 'shell.start'({ sessionID: sessionId, callID: callId }, output) {
+      output.launcher = await commands.launcher({ sessionId, callId });
     },
 
     event({ event }) {

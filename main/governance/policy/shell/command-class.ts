@@ -1,18 +1,34 @@
 import { IS_WINDOWS } from '../critical-paths.ts';
 import { SHELL_CONSUMERS } from './policy-input.ts';
-import { ASSIGNMENT, programName, wordAt } from './words.ts';
+import { ASSIGNMENT, operatorAt, programName, wordAt } from './words.ts';
 
 const ANY_COMMAND = 'shell';
 const RUNS_ANYTHING: ReadonlySet<string> = new Set([...SHELL_CONSUMERS, 'env', 'exec', 'source']);
+/** They stand where a program does, and what follows them is the command. */
+const KEYWORDS: ReadonlySet<string> = new Set(
+  'if then elif else fi while until for do done case esac select function coproc'.split(' '),
+);
+const JOINTS: ReadonlySet<string | undefined> = new Set(['&&', '||', ';', '|', '\n']);
 const QUOTED_HERE_DOCUMENT = /(?<!<)<<(-?)\s*(["'])([A-Za-z_]\w*)\2/;
 
 /** What an "Always allow" of this command covers: one program, "python", or with "shell" every command. */
 export function commandPermission(command: string, windows = IS_WINDOWS): string {
-  const simple = withoutLiteralInput(command, windows);
-  const first =
-    simple === null ? undefined : plainWords(simple.trim(), windows)?.find((word) => !ASSIGNMENT.test(word));
-  const program = programName(first ?? '');
-  if (!/^[a-z\d][a-z\d._+-]{0,119}$/.test(program) || RUNS_ANYTHING.has(program)) return ANY_COMMAND;
+  const commands = plainCommands(withoutLiteralInput(command, windows)?.trim(), windows);
+  return commands?.length === 1 ? classOf(commands[0], windows) : ANY_COMMAND;
+}
+
+/** The same for each program of joined commands, or null for a command that cannot be taken apart. */
+export function joinedPermissions(command: string, windows = IS_WINDOWS): string[] | null {
+  const commands = plainCommands(withoutLiteralInput(command, windows)?.trim(), windows) ?? [];
+  const filled = commands.filter((words) => words.length > 0);
+  const classes = [...new Set(filled.map((words) => classOf(words, windows)))];
+  return commands.length < 2 || classes.length === 0 || classes.includes(ANY_COMMAND) ? null : classes;
+}
+
+function classOf(words: readonly string[] = [], windows: boolean): string {
+  const program = programName(words.find((word) => !ASSIGNMENT.test(word)) ?? '');
+  const isPlain = /^[a-z\d][a-z\d._+-]{0,119}$/.test(program) && !KEYWORDS.has(program);
+  if (!isPlain || RUNS_ANYTHING.has(program)) return ANY_COMMAND;
   const isPython = /^(?:python(?:\d+(?:\.\d+)*)?|pypy\d*)$/.test(program) || (windows && program === 'py');
   return isPython ? 'python' : program;
 }
@@ -28,24 +44,33 @@ function withoutLiteralInput(command: string, windows: boolean): string | null {
   const end = lines.findIndex((line) => (tabs ? line.replace(/^\t+/, '') : line) === delimiter);
   const isWhole = end >= 0 && lines.slice(end + 1).every((line) => line.trim() === '');
   // In a comment, or with more joined to its delimiter, the shell would read the body as commands.
-  const isHeader = !/(?:^|\s)#/.test(before) && !/^\S/.test(after) && plainWords(before, windows) !== null;
+  const isHeader = !/(?:^|\s)#/.test(before) && !/^\S/.test(after) && plainCommands(before, windows) !== null;
   return isWhole && isHeader ? `${before} ${after}` : null;
 }
 
-/** The words of one simple command; null for anything compound, redirected or substituted. */
-function plainWords(text: string, windows: boolean): string[] | null {
-  const words: string[] = [];
+/** The words of each joined command; null when anything is redirected, substituted or grouped. */
+function plainCommands(text: string | undefined, windows: boolean): string[][] | null {
+  if (text === undefined) return null;
+  const commands: string[][] = [[]];
   for (let index = 0; index < text.length;) {
-    if (/[^\S\r\n]/.test(text.charAt(index))) {
-      index += 1;
+    const operator = operatorAt(text, index);
+    if (JOINTS.has(operator)) {
+      commands.push([]);
+      index += operator?.length ?? 1;
+      continue;
+    }
+    // What looks like a quote in a comment is none, so the text after it would be read wrongly.
+    const skipped = /^(?:[^\S\r\n]+|#[^\n]*)/.exec(text.slice(index))?.[0];
+    if (skipped) {
+      index += skipped.length;
       continue;
     }
     const { value, raw, dynamic, closed, pattern, end } = wordAt(text, index, windows);
     const hasBrace = /(?<!\\)[{}]/.test(pattern ?? '');
     const endsInEscape = !windows && /(?<!\\)(?:\\\\)*\\$/.test(raw);
     if (end === index || dynamic || !closed || hasBrace || endsInEscape) return null;
-    words.push(value);
+    commands.at(-1)?.push(value);
     index = end;
   }
-  return words;
+  return commands;
 }

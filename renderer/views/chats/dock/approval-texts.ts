@@ -3,7 +3,7 @@ import type {
   HarnessApprovalDecision,
   HarnessApprovalRequest,
 } from '../../../../main/contracts/harness/approvals.ts';
-import type { PlainTextKey, Translate } from '../../../i18n/texts.ts';
+import type { PlainTextKey, Texts, Translate } from '../../../i18n/texts.ts';
 
 const FILE_TOOLS: ReadonlyMap<string, PlainTextKey> = new Map([
   ['read', 'chats.tools.read'],
@@ -59,14 +59,23 @@ export function offeredPermissions(approval: HarnessApprovalRequest): readonly P
 }
 
 /** What "Always allow" would let agents do without asking. */
-export function alwaysAllowText(approval: HarnessApprovalRequest, t: Translate): string | null {
-  const { alwaysAllow, commandPermission = 'shell' } = approval;
+export function alwaysAllowText(approval: HarnessApprovalRequest, { t, locale }: Texts): string | null {
+  const { alwaysAllow, commandPermission = 'shell', joinedPermissions = [] } = approval;
   if (!alwaysAllow) return null;
   if (alwaysAllow === 'tool') return t('chats.approval.always.tool', { name: toolName(approval, t) });
   if (alwaysAllow !== 'command') return t(`chats.approval.always.${alwaysAllow}`);
-  return commandPermission === 'shell'
+  if (joinedPermissions.length > 1)
+    return t('chats.approval.always.commands', {
+      commands: new Intl.ListFormat(locale).format(joinedPermissions),
+    });
+  return coversEveryCommand(approval)
     ? t('chats.approval.always.everyCommand')
-    : t('chats.approval.always.command', { command: commandPermission });
+    : t('chats.approval.always.command', { command: joinedPermissions[0] ?? commandPermission });
+}
+
+export function coversEveryCommand(approval: HarnessApprovalRequest): boolean {
+  const { alwaysAllow, commandPermission = 'shell', joinedPermissions } = approval;
+  return alwaysAllow === 'command' && commandPermission === 'shell' && !joinedPermissions;
 }
 
 /** Writes out the characters that would hide or reorder what the member reads, and counts long blank runs. */

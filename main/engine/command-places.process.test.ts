@@ -1,0 +1,96 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import process from 'node:process';
+import { expect, test } from 'vitest';
+import { OstrelToolPolicy } from '../governance/policy.ts';
+import { runProcess } from '../support/child-process.ts';
+import { commandSandbox } from '../support/command-sandbox.ts';
+import { linuxPlaces } from './policy-roots.ts';
+import { engineToolPolicy } from './runtime/tool-policy.ts';
+import { scratchFolder } from './testing/folders.ts';
+
+/** A member's home with something in every place of the table, and the policy of an engine there. */
+async function memberHome() {
+  const home = await scratchFolder();
+  const { logins, startup } = linuxPlaces(home);
+  const data = path.join(home, '.config/Ostrel');
+  const runtimeDirectory = path.join(data, 'harness/opencode/acme/ann');
+  const work = path.join(home, 'work');
+  const inside = (folder: string) => path.join(folder, 'own');
+  const files = {
+    hidden: [...logins.map(inside), path.join(data, 'private/session'), `${data}.key`],
+    startup: startup.map((place) =>
+      /^\.config|\/fish$/.test(path.relative(home, place)) ? inside(place) : place,
+    ),
+  };
+  for (const file of [...files.hidden, ...files.startup, inside(runtimeDirectory), inside(work)]) {
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, 'secret');
+  }
+  const policy = await engineToolPolicy({
+    runtimeRootDirectory: path.join(data, 'harness/opencode'),
+    runtimeDirectory,
+    homePath: home,
+    ripgrepExecutable: '/app/rg',
+    organizationId: 'acme',
+    accountId: 'ann',
+    approvedWorkspaceRoots: [],
+    applicationRoots: [],
+    platform: 'linux-x64',
+  });
+  const { commandPlaces } = policy;
+  if (!commandPlaces) throw new Error('This policy knows no places for commands.');
+  const sandbox = commandSandbox(commandPlaces);
+  const judge = new OstrelToolPolicy({ policy, directory: work, sandbox });
+  const asked: object[] = [];
+  const caller = {
+    sessionId: 'ses_1',
+    callId: 'call_1',
+    ask: async (request: object) => void asked.push(request),
+  };
+
+  /** In the command, "~" stands for the home of this test. */
+  async function run(written: string): Promise<string> {
+    const command = written.replaceAll('~', home);
+    const reach = await judge.enforce(caller, 'bash', { command });
+    const [program, ...words] = [...(reach ? await sandbox.launcher(reach) : []), '/bin/sh', '-c', command];
+    const env = { PATH: process.env['PATH'], HOME: home };
+    const { stdout } = await runProcess(program, words, { cwd: work, env, timeoutMs: 20_000 });
+    return String(stdout);
+  }
+  return { home, files, judge, asked, run, isKept: (await sandbox.gap()) === null };
+}
+
+test('logins, key and startup files ask by name, and are closed to a command that gets there by "cd"', async () => {
+  const { home, files, judge, asked, run, isKept } = await memberHome();
+  const effects = async (tool: string, places: readonly string[]) =>
+    new Set(
+      await Promise.all(places.map(async (filePath) => (await judge.evaluate(tool, { filePath })).effect)),
+    );
+  expect(await effects('read', files.hidden)).toEqual(new Set(['ask']));
+  expect(await effects('write', [...files.hidden, ...files.startup])).toEqual(new Set(['ask']));
+  expect(await effects('read', files.startup)).toEqual(new Set(['allow']));
+  // A machine that forbids sandboxes has every command ask instead.
+  if (!isKept) return expect([await run('true'), asked.length]).toEqual(['', 1]);
+
+  const names = [...files.hidden, ...files.startup].map((file) => path.relative(home, file));
+  const found = await run(
+    `cd; for name in ${names.join(' ')}; do echo more >> $name; cat $name && echo " $name"; done`,
+  );
+  expect(found.trimEnd().split('\n')).toEqual(
+    files.startup.map((file) => `secret ${path.relative(home, file)}`),
+  );
+  for (const file of [...files.hidden, ...files.startup]) expect(readFileSync(file, 'utf8')).toBe('secret');
+  expect(asked).toEqual([]);
+});
+
+test('a card opens the place that it names, and no grant for a program does', async () => {
+  const { asked, run, isKept } = await memberHome();
+  expect(await run('cat ~/.mozilla/own')).toBe('secret');
+  await run('echo more >> ~/.bashrc');
+  expect(await run('cat ~/.bashrc; cat ~/.config/Ostrel/private/session')).toBe('secretmore\nsecret');
+  // The key opens every stored sign-in, whatever was answered.
+  expect(await run('cat ~/.config/Ostrel.key')).toBe(isKept ? '' : 'secret');
+  expect(asked).toHaveLength(4);
+  for (const request of asked) expect(request).not.toHaveProperty('commandPermission');
+});

@@ -1,0 +1,36 @@
+import { RecentMap } from '../../contracts/values/recent-map.ts';
+import type { CommandReach, CommandSandbox } from '../../support/command-sandbox.ts';
+
+const MAX_WAITING = 1024;
+
+interface Call {
+  readonly sessionId: string;
+  readonly callId: string;
+}
+
+/** What each allowed command may reach, between its judgement and its start. */
+export class AllowedCommands {
+  readonly #sandbox: CommandSandbox | undefined;
+  readonly #reaches = new RecentMap<CommandReach>(MAX_WAITING);
+
+  constructor(sandbox: CommandSandbox | undefined) {
+    this.#sandbox = sandbox;
+  }
+
+  allow(call: Call, reach: CommandReach): void {
+    this.#reaches.touch(keyOf(call), reach);
+  }
+
+  async launcher(call: Call): Promise<readonly string[]> {
+    if (!this.#sandbox) return [];
+    const reach = this.#reaches.get(keyOf(call));
+    if (!reach) throw new Error('This command was not judged. Nothing ran.');
+    this.#reaches.delete(keyOf(call));
+    return this.#sandbox.launcher(reach);
+  }
+}
+
+/** Models number their calls, so two chats may use the same call id at once. */
+function keyOf({ sessionId, callId }: Call): string {
+  return JSON.stringify([sessionId, callId]);
+}

@@ -1,0 +1,134 @@
+// Keeps the commands of agents to their places. Only Linux has a way so far.
+import { constants } from 'node:fs';
+import { access, copyFile, mkdir, readdir, realpath, rm, stat } from 'node:fs/promises';
+import path from 'node:path';
+import process from 'node:process';
+import type { SandboxGap } from '../contracts/agents/approval-card.ts';
+import { runProcess } from './child-process.ts';
+import { isWithin } from './contained-path.ts';
+import { once } from './once.ts';
+import { PRIVATE_FOLDER_MODE } from './private-file.ts';
+
+/** The member's own search path is no place to look: an agent may have put a program there. */
+const BUBBLEWRAP = ['/usr/bin/bwrap', '/usr/local/bin/bwrap', '/run/current-system/sw/bin/bwrap'];
+const PROBE_TIMEOUT_MS = 5_000;
+const SSH_SETTINGS = '/etc/ssh/ssh_config.d';
+
+/**
+ * A user namespace of its own keeps a command from the memory and environment of every other program. The processes
+ * stay in one list, so that a later command can stop what an earlier one left running.
+ */
+const NAMESPACE = ['--unshare-user-try', '--cap-drop', 'ALL', '--dev-bind', '/', '/'];
+
+/** What a command finds of the member's files. Of two places, the inner one decides; all others are open. */
+export interface CommandReach {
+  /** These do not exist for the command. */
+  readonly hidden: readonly string[];
+  readonly readable: readonly string[];
+  readonly writable: readonly string[];
+}
+
+export interface CommandSandbox {
+  gap(): Promise<SandboxGap | null>;
+  /** The words to put before a program and its arguments. */
+  launcher(reach: CommandReach): Promise<readonly string[]>;
+}
+
+export interface SandboxOptions {
+  readonly kind: 'bubblewrap';
+  /** In place of the system's own. */
+  readonly program?: string | undefined;
+  /** Out of every command's reach. */
+  readonly privateFolder: string;
+}
+
+export function commandSandbox(options: SandboxOptions): CommandSandbox {
+  switch (options.kind) {
+    case 'bubblewrap':
+      return new Bubblewrap(options);
+  }
+}
+
+class Bubblewrap implements CommandSandbox {
+  readonly #programs: readonly string[];
+  readonly #sshSettings: () => Promise<readonly string[]>;
+  #program: string | undefined;
+
+  constructor({ program, privateFolder }: SandboxOptions) {
+    this.#programs = program === undefined ? BUBBLEWRAP : [program];
+    this.#sshSettings = once(() => sshSettings(path.join(privateFolder, 'ssh-settings')));
+  }
+
+  /** A gap is looked at again each time, since the member may have closed it. */
+  async gap(): Promise<SandboxGap | null> {
+    if (this.#program !== undefined) return null;
+    const program = await firstProgram(this.#programs);
+    if (program === undefined) return 'missing';
+    const trial = await runProcess(program, [...NAMESPACE, '--', '/bin/sh', '-c', ':'], {
+      env: {},
+      timeoutMs: PROBE_TIMEOUT_MS,
+    }).catch(() => null);
+    if (trial?.code !== 0) return 'forbidden';
+    this.#program = program;
+    return null;
+  }
+
+  async launcher(reach: CommandReach): Promise<readonly string[]> {
+    if ((await this.gap()) !== null || this.#program === undefined) return [];
+    return [this.#program, ...NAMESPACE, ...(await mounts(reach)), ...(await this.#sshSettings()), '--'];
+  }
+}
+
+async function firstProgram(candidates: readonly string[]): Promise<string | undefined> {
+  for (const candidate of candidates) {
+    const isProgram = await access(candidate, constants.X_OK).then(
+      () => true,
+      () => false,
+    );
+    if (isProgram) return candidate;
+  }
+  return undefined;
+}
+
+async function mounts({ hidden, readable, writable }: CommandReach): Promise<string[]> {
+  const kinds = new Map<string, 'hidden' | 'readable' | 'writable'>();
+  const add = async (places: readonly string[], kind: 'hidden' | 'readable' | 'writable') => {
+    const real = await Promise.all(places.map((place) => realpath(place).catch(() => undefined)));
+    for (const place of real) if (place !== undefined) kinds.set(place, kind);
+  };
+  await add(hidden, 'hidden');
+  await add(readable, 'readable');
+  await add(writable, 'writable');
+
+  const words: string[] = [];
+  const emptied: string[] = [];
+  const around: { place: string; kind: string }[] = [];
+  // In this order a folder comes before all that lies in it.
+  for (const [place, kind] of [...kinds].toSorted(([one], [other]) => (one < other ? -1 : 1))) {
+    const outer = around.findLast((entry) => isWithin(entry.place, place))?.kind ?? 'writable';
+    if (kind === outer) continue;
+    around.push({ place, kind });
+    if (kind !== 'hidden') words.push(kind === 'readable' ? '--ro-bind-try' : '--bind-try', place, place);
+    else if ((await stat(place).catch(() => null))?.isDirectory()) {
+      words.push('--tmpfs', place);
+      emptied.push(place);
+    } else words.push('--ro-bind', '/dev/null', place);
+  }
+  // What a command wrote there would be lost without a word.
+  return [...words, ...emptied.flatMap((place) => ['--remount-ro', place])];
+}
+
+/** In a namespace root's files belong to nobody, and SSH refuses settings that do. It accepts copies of the member's. */
+async function sshSettings(copies: string): Promise<readonly string[]> {
+  if (process.getuid?.() === 0) return [];
+  const names = await readdir(SSH_SETTINGS).catch(() => []);
+  if (names.length === 0) return [];
+  await rm(copies, { recursive: true, force: true });
+  await mkdir(copies, { recursive: true, mode: PRIVATE_FOLDER_MODE });
+  await Promise.all(
+    names.map((name) =>
+      copyFile(path.join(SSH_SETTINGS, name), path.join(copies, name)).catch(() => undefined),
+    ),
+  );
+  return ['--ro-bind', copies, SSH_SETTINGS];
+}

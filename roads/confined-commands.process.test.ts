@@ -1,0 +1,81 @@
+// Commands that get past every list of words, through the whole system.
+import path from 'node:path';
+import process from 'node:process';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ChatScreen } from './testing/chat.ts';
+import { Desktop } from './testing/desktop.ts';
+
+const PATIENCE = { timeout: 20_000 };
+/** Absent on a machine that forbids sandboxes, where commands run without one. */
+const isKept = process.env['OSTREL_BUBBLEWRAP'] === undefined;
+
+let desktop: Desktop;
+let chat: ChatScreen;
+
+beforeAll(async () => {
+  desktop = await Desktop.create();
+  await openChat();
+});
+afterAll(() => desktop.dispose());
+
+async function openChat(): Promise<void> {
+  await desktop.start();
+  if ((await desktop.page.evaluate('document.querySelector("nav") === null')) === true) {
+    await desktop.signInWithPassword('mara');
+    await desktop.chooseOrganization();
+  }
+  chat = new ChatScreen(desktop.page);
+  await chat.openNew();
+}
+
+/** What the model is told of a command that runs without a question. */
+async function run(command: string): Promise<string> {
+  await propose(command);
+  return result();
+}
+
+async function propose(command: string): Promise<void> {
+  await desktop.control.reset();
+  await desktop.control.answer({ steps: [{ call: 'bash', input: { command } }] }, { steps: ['Done.'] });
+  await chat.say('Go on');
+}
+
+async function result(): Promise<string> {
+  const told = async () =>
+    (await desktop.control.modelRequests()).filter(({ purpose }) => purpose === 'chat')[1];
+  await expect.poll(told, PATIENCE).toBeDefined();
+  await chat.answer();
+  const entry = (await told())?.entries.at(-1);
+  return entry?.kind === 'result' ? entry.text : JSON.stringify(entry);
+}
+
+test('a command finds neither the key nor the chats nor the environment of the engine', async () => {
+  const data = path.basename(desktop.dataFolder);
+  const found = await run(
+    `cd; cd ..; head -c 9 ${data}.key; find ${data} -name '*.db*' -o -name 'open*.json'; ` +
+      `cd /; cd proc; cat */environ 2>/dev/null | grep -aoz OPENCODE_SERVER_USERNAME`,
+  );
+  expect(/\.db|open.*\.json|SERVER_USERNAME/.test(found)).toBe(!isKept);
+});
+
+test('what a command leaves running serves the next one, which can stop it', async () => {
+  const serve = `require('node:http').createServer((_, answer) => answer.end('still here')).listen(0, function () {
+    require('node:fs').writeFileSync('port', String(this.address().port)) })`;
+  await run(`node -e "${serve}" > /dev/null 2>&1 & echo $! > pid; sleep 3; ostrel-data status`);
+  const visit = `node -e "fetch('http://127.0.0.1:' + process.argv[1]).then(async (answer) => console.log(await answer.text()))" $(cat port)`;
+  expect(await run(`${visit}; kill $(cat pid); sleep 1; ${visit} || echo gone`)).toMatch(
+    /still here[^]*gone/,
+  );
+});
+
+test('without a sandbox every command asks, and the card says what to install', async () => {
+  await desktop.quit();
+  desktop.settings['OSTREL_BUBBLEWRAP'] = '/nowhere/bwrap';
+  await openChat();
+  await propose('pwd');
+  const card = await chat.card();
+  expect(card).toContain('sudo apt install bubblewrap');
+  expect(card).not.toContain('Always allow');
+  await desktop.page.click('button', 'Allow once');
+  expect(await result()).toContain('Ostrel/');
+});
