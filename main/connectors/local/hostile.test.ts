@@ -336,3 +336,30 @@ test('a check does not send a refused login on until it is saved anew or half an
   await type('new');
   expect(await run(5)).toBe(5);
 });
+
+test.each([
+  ['a script', true, 3],
+  ['a chat', false, 1],
+])('of many calls that %s makes at once, few send an expired password', async (_, isUnattended, expected) => {
+  let sent = 0;
+  let answer = 401;
+  using server = await serve((_request, response) => {
+    sent += 1;
+    setTimeout(() => send(response, {}, answer), 20);
+  });
+  using computer = new Computer(practiceRoutes(server.port));
+  const binding = api();
+  const burst = async () => {
+    sent = 0;
+    const calls = Array.from({ length: 10 }, () => computer.execute(binding, 'write', {}, { isUnattended }));
+    const ends = await Promise.allSettled(calls);
+    return [sent, ends.filter(({ status }) => status === 'fulfilled').length];
+  };
+  const save = () =>
+    computer.engine.saveCredentials(computer.scope, binding.server.id, { kind: 'token', token: 'typed' });
+  await save();
+  expect(await burst()).toEqual([expected, 0]);
+  await save();
+  answer = 200;
+  expect(await burst()).toEqual([10, 10]);
+});

@@ -118,18 +118,21 @@ export class LocalConnectorEngine {
   }
 
   async #execute(call: LocalConnectorCall): Promise<Outcome> {
-    const version = sharedVersion(call.server, call.toolset);
-    const login = connectorKey(call.scope, call.server.id) + (version ?? '');
-    if (call.isUnattended && !this.#refusedLogins.mayTry(login)) {
-      if (version !== undefined) return SHARED_LOGIN_REJECTED;
-      const error = new CapabilityFailure('reauthentication_required');
-      return { terminalStatus: 'rejected', reasonCode: 'credentials_rejected', status: null, error };
+    const { isUnattended = false, scope, server, signal, toolset } = call;
+    const version = sharedVersion(server, toolset);
+    const run = () => (version === undefined ? this.#executeOwn(call) : this.#executeShared(call, version));
+    if (toolset.authentication.kind === 'none') return run();
+    const login = connectorKey(scope, server.id) + (version ?? '');
+    try {
+      const outcome = await this.#refusedLogins.use(login, { signal, isUnattended }, run);
+      if (outcome) return outcome;
+    } catch (error) {
+      if (signal.aborted) return cancelled(error);
+      throw error;
     }
-    const outcome = await (version === undefined
-      ? this.#executeOwn(call)
-      : this.#executeShared(call, version));
-    this.#refusedLogins.record(login, outcome.status);
-    return outcome;
+    if (version !== undefined) return SHARED_LOGIN_REJECTED;
+    const error = new CapabilityFailure('reauthentication_required');
+    return { terminalStatus: 'rejected', reasonCode: 'credentials_rejected', status: null, error };
   }
 
   async #ownLogin(
