@@ -1,6 +1,7 @@
 import { mkdtemp } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { unanswered } from '../chat/testing/policy.ts';
 import type { ProductMcpToolName } from '../contracts/agents/product-tools.ts';
 import { connectAgent } from './testing/agent.ts';
 import { automationAsListed, startWorld, SUPPLIERS, type Chat, type World } from './testing/world.ts';
@@ -213,5 +214,24 @@ test('a write that is cancelled on its way is unconfirmed, and the local copy st
   await agent.generation.close();
   expect(await answer).toMatchObject({ outcome: 'unconfirmed', error: { retryable: false } });
   await caughtUp.promise;
+  await agent.close();
+});
+
+test('a write that was answered is saved, whatever stays silent after it', { timeout: 20_000 }, async () => {
+  const agent = await connectAgent(world.desktop, { refreshTasks: () => unanswered() });
+  const { task_id } = await task();
+  const automation = await world.automation();
+  const { network } = world.desktop;
+  const online = network.fetch;
+  network.fetch = (url, init) =>
+    /inspect_|_checks/.test(url) ? unanswered(init.signal ?? undefined) : online(url, init);
+  const own = await agent.chat(SUPPLIERS);
+  const answers = await Promise.all([
+    own.call('tasks.comments.add', { task_id, body: 'Noted.' }),
+    own.call('tasks.create', { definition: { title: 'Saved' } }),
+    own.call('automations.create', automation),
+  ]);
+  network.fetch = online;
+  expect(answers.map(({ outcome }) => outcome)).toEqual(['saved', 'saved', 'created']);
   await agent.close();
 });

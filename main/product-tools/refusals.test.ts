@@ -129,6 +129,10 @@ test('a bearer that is foreign, expired or of a closed generation gets nothing; 
   await expect(list(world.agent.bearerToken)).rejects.toMatchObject({ code: 'unauthenticated' });
 
   const own = await agent.chat();
+  const issuedAt = now;
+  now -= 3_600_000;
+  expect((await list()).tools).toHaveLength(28);
+  now = issuedAt;
   now = agent.generation.expiresAtEpochSeconds * 1000;
   await expect(list()).rejects.toMatchObject({ code: 'unauthenticated' });
   await expect(own.call('tasks.search')).rejects.toMatchObject({ code: -32_003 });

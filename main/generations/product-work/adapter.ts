@@ -5,6 +5,7 @@ import type {
   ProductQueries,
   ProductWorkPorts,
 } from '../../product-tools/ports.ts';
+import { afterWrite, untilLimit } from './after-write.ts';
 import { automationsPort } from './automations.ts';
 import type { ProductWorkContext } from './context.ts';
 import { applicationError, assertReply, possiblyCommitted, read, roleRefusalError } from './failures.ts';
@@ -54,7 +55,7 @@ export function productWorkPorts(context: ProductWorkContext): ProductWorkPorts 
         if (possiblyCommitted(error)) void catchUp('workflowId' in request ? request.workflowId : null);
         throw await withFieldIssues(context, applicationError(error), request, signal);
       });
-      await catchUp(response.context?.workflowId);
+      await untilLimit(catchUp(response.context?.workflowId), afterWrite(signal));
       return response;
     },
   };

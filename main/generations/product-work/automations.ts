@@ -14,6 +14,7 @@ import {
   type CallScope,
 } from '../../product-tools/ports.ts';
 import { canonicalJson } from '../../support/canonical-json.ts';
+import { afterWrite, untilLimit } from './after-write.ts';
 import type { ProductWorkContext } from './context.ts';
 import { applicationError, possiblyCommitted, read } from './failures.ts';
 
@@ -52,7 +53,11 @@ export function automationsPort(context: ProductWorkContext): AutomationsPort {
         'who_runs' in input && input.who_runs
           ? await changeRunner(context, input, input.who_runs, target, signal)
           : await saveSettings(context, input, target, signal, call);
-      const attachCheck = await checkAttacher(context, filter, signal);
+      const limit = afterWrite(signal);
+      const [attachCheck] = await Promise.all([
+        checkAttacher(context, filter, limit),
+        untilLimit(reportSave(host), limit),
+      ]);
       return { ...saved, value: attachCheck(saved.value) };
     },
     script: (automationId, signal) => read(cloud.loadAutomationCheckScript(automationId, signal)),
@@ -80,28 +85,28 @@ async function checkAttacher(
   };
 }
 
-/** Sends the writes of one save. The scheduler and the local copy are notified of whatever may have been saved. */
-async function writeAutomation(
+/** Notifies the scheduler and the local copy of whatever may have been saved. */
+function reportSave(host: ProductWorkContext['host']): Promise<unknown> {
+  ignoringFailure(() => host.automationsChanged());
+  return host.refreshTasks();
+}
+
+/** Sends the writes of one save. Its caller reports the success. */
+function writeAutomation(
   { host }: ProductWorkContext,
   send: () => Promise<AutomationSaveResult>,
 ): Promise<AutomationSaveResult> {
-  const report = () => {
-    ignoringFailure(() => host.automationsChanged());
-    return host.refreshTasks();
-  };
-  const saved = await send().catch((error: unknown) => {
+  return send().catch((error: unknown) => {
     const failure = saveFailure(error);
     if (
       failure.commitState === 'committed' ||
       failure.commitState === 'unknown' ||
       possiblyCommitted(error)
     ) {
-      void report();
+      void reportSave(host);
     }
     throw failure;
   });
-  await report();
-  return saved;
 }
 
 function saveFailure(error: unknown): ProductMcpApplicationError {

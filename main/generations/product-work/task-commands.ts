@@ -10,6 +10,8 @@ import type {
   TaskCommandResult,
 } from '../../product-tools/ports.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
+import { raceSignal } from '../../support/wait.ts';
+import { afterWrite, untilLimit } from './after-write.ts';
 import type { CommitTargets, ProductWorkContext } from './context.ts';
 import { applicationError, assertReply, possiblyCommitted } from './failures.ts';
 import { checkCancellation, checkUpdate, hasTextEdits, resolveTextEdits } from './task-checks.ts';
@@ -47,10 +49,24 @@ export class TaskCommands {
     });
     const { value: task } = result;
     if (command.kind === 'task.create') ignoringFailure(() => host.taskCreated(task.id, call.sessionId));
-    await host.refreshTasks(catchUpTargets(command, task));
+    const limit = afterWrite(signal);
+    const [commentId] = await Promise.all([
+      command.kind === 'task.comment.add' ? this.#commentId(command, limit) : undefined,
+      untilLimit(host.refreshTasks(catchUpTargets(command, task)), limit),
+    ]);
     const isAuthored = command.kind === 'task.create' || command.kind === 'task.update';
     assertReply(!isAuthored || task.ownerId === scope.accountId);
-    return result;
+    return commentId === undefined ? result : { ...result, commentId };
+  }
+
+  /** Null when the backend does not tell in time. */
+  async #commentId({ idempotencyKey }: Command<'task.comment.add'>, signal: AbortSignal) {
+    const { cloud, scope } = this.#context;
+    const receipt = cloud.inspectOperation(scope.organizationId, idempotencyKey, signal);
+    return raceSignal(receipt, signal).then(
+      ({ comment_id: id }) => id ?? null,
+      () => null,
+    );
   }
 
   /** Does everything that can refuse the command before it is sent. */
@@ -76,17 +92,8 @@ export class TaskCommands {
       case 'task.skip':
         return () => cloud.skipTask(organizationId, command, signal);
       case 'task.comment.add':
-        return async () => {
-          const result = await cloud.addTaskComment(
-            organizationId,
-            { ...command, attachmentReservationIds: [] },
-            signal,
-          );
-          const receipt = await cloud
-            .inspectOperation(organizationId, command.idempotencyKey, signal)
-            .catch(() => null);
-          return { ...result, commentId: receipt?.comment_id ?? null };
-        };
+        return () =>
+          cloud.addTaskComment(organizationId, { ...command, attachmentReservationIds: [] }, signal);
     }
   }
 

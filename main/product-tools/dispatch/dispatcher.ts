@@ -132,9 +132,9 @@ export class ProductMcpDispatcher {
     }
   }
 
-  #isValid({ issuedAtSeconds, expiresAtSeconds }: CapabilityContext): boolean {
-    const now = this.#options.nowEpochSeconds();
-    return issuedAtSeconds <= now && now < expiresAtSeconds;
+  /** Only its end counts: a clock that was fast when it was issued may have been set right since. */
+  #isValid({ expiresAtSeconds }: CapabilityContext): boolean {
+    return this.#options.nowEpochSeconds() < expiresAtSeconds;
   }
 
   #usableTools({ allowedTools }: CapabilityContext): ProductMcpToolName[] {
