@@ -5,6 +5,7 @@ import { isLearningGuideRequest, isPdfReaderRequest } from '../../governance/pro
 import type { CapabilityContext } from '../../governance/records.ts';
 import { typedText } from '../chats/history.ts';
 import { createShowUiTool } from '../chats/show-ui.ts';
+import { settlesWithin } from '../../support/wait.ts';
 import type { PluginContext } from '../entry/context.ts';
 import { MAX_TRACKED_CHATS } from '../prompts/cache-events.ts';
 import { messageLanguage } from '../prompts/language.ts';
@@ -18,6 +19,7 @@ import { createCapabilitySearch } from './search.ts';
 import { contextSections } from './sections.ts';
 import { capabilityToolMask, skillCreatorLoaded } from './tool-mask.ts';
 
+const PREPARATION_PATIENCE_MS = 5000;
 const NOTHING_LOADED: CapabilityContext = { connectorPrefixes: [], skillNames: [] };
 
 /** Keeps each chat's tool list and system prompt in step with what the chat has loaded. */
@@ -53,11 +55,12 @@ export function createCapabilityHooks(
       const { connectorPrefixes, productCapabilities = [] } = await contexts.beginTurn(sessionID);
       const native = connectorPrefixes.map(connectorOf).filter(({ tools }) => tools === undefined);
       const servers = productCapabilities.filter((id) => SERVER_TOOLSETS.has(id));
-      // One dead server must not silence the chat; its tools report their own failure.
-      await Promise.allSettled([
+      // One dead server or open sign-in must not silence the chat; its tools wait, or report their own failure.
+      const prepared = Promise.allSettled([
         providers.resumeConnectors(native, sessionID),
         ...servers.map(async (id) => providers.startToolsetServer(id)),
       ]);
+      await settlesWithin(prepared, PREPARATION_PATIENCE_MS);
     },
 
     async 'experimental.chat.messages.transform'(_input, { messages }) {

@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { CapabilityFailure, safeCapabilityFailure } from '../../contracts/agents/failures.ts';
 import type { EngineClient, ToolHookResult } from '../../contracts/engine/plugin.ts';
 import type { PluginConnector } from '../../governance/records.ts';
@@ -108,6 +108,17 @@ describe('connectors that the engine calls itself', () => {
     expect([asked('connector.authenticate').length, statuses['wiki']?.status]).toEqual([2, 'connected']);
     await message();
     expect(asked('connector.authenticate').slice(2)).toMatchObject([{ connectorId: id(2) }]);
+  });
+
+  test('keep no message waiting while the member has not signed in', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const { hooks, answers, asked } = await start(connectors, engine().client);
+    answers['connector.authenticate'] = () => new Promise(() => undefined);
+    const message = hooks['chat.message']?.({ sessionID: CHAT }, { parts: [] });
+    while (asked('connector.authenticate').length < 2) await new Promise((resolve) => setImmediate(resolve));
+    await vi.advanceTimersByTimeAsync(5000);
+    await message;
   });
 
   test('do not run before the member has signed in; the wait ends with the turn', async () => {
