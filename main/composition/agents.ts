@@ -122,6 +122,7 @@ function assemble(
     capabilities,
     coordinator,
     itemChatWake: chat.itemChatWake,
+    engineRecovery: () => harness.recovery,
     chatState: () => harness.application,
   });
   const planChats = createPlanChats(context, {

@@ -49,6 +49,7 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
   const staleFiles = createStaleFileCleanup(context, needs);
   const application = createApplication(context, needs, temporaryFiles);
   const providerAuthorization = new SystemBrowserOpenCodeProviderAuthorization(options.openExternalUrl);
+  const recovery = createRecovery(context, needs);
   const relay = new ProductWindowHarnessRelay({
     runtime: engine,
     application,
@@ -61,9 +62,9 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
     }),
     openAuthorizationUrl: (_provider, address) => providerAuthorization.openOpenAiAuthorizationUrl(address),
     withPlanChats: (chats) => needs.planChats.route(chats),
+    bringBackEngine: () => recovery.bringBackEngine(),
     record,
   });
-  const recovery = createRecovery(context, needs);
   needs.coordinator.setRuntimeActivity(
     (admittingPrompt) => relay.hasActiveWork(admittingPrompt),
     (listener) => relay.subscribeIdle(listener),

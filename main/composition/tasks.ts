@@ -10,7 +10,7 @@ import { taskRetryLimit } from '../contracts/work-items/execution-preferences.ts
 import type { DesktopGovernedHarnessCoordinator } from '../generations/coordinator.ts';
 import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
 import type { DesktopPrivateHarnessApplication } from '../harness-state/application.ts';
-import type { ProductWindowHarnessRelay } from '../harness-state/relay.ts';
+import type { DesktopHarnessRecoveryController, ProductWindowHarnessRelay } from '../harness-state/relay.ts';
 import { DesktopTaskAttention, TaskRetryVisibility } from '../harness-state/task-chats.ts';
 import type { PlanProviderService } from '../plans/service.ts';
 import { driveAnswers } from '../support/drive-answers.ts';
@@ -27,6 +27,7 @@ interface TaskNeeds {
   readonly coordinator: DesktopGovernedHarnessCoordinator;
   readonly itemChatWake: ItemChatWake;
   /** Built later, on the executor. */
+  readonly engineRecovery: () => Pick<DesktopHarnessRecoveryController, 'bringBackEngine'>;
   readonly chatState: () => Pick<DesktopPrivateHarnessApplication, 'loadSessionUiState'>;
 }
 
@@ -73,7 +74,7 @@ const targets = (taskId: string) => ({ taskIds: [taskId], workflowIds: [] });
 
 function createExecutor(
   context: ApplicationContext,
-  { projects, catalog, capabilities, coordinator, chatState, itemChatWake, plans }: TaskNeeds,
+  { projects, catalog, capabilities, coordinator, chatState, engineRecovery, itemChatWake, plans }: TaskNeeds,
 ) {
   const { cloud, engine, files, options, product, record } = context;
   const { localData, session, projectDirectory } = cloud;
@@ -143,6 +144,7 @@ function createExecutor(
       error instanceof DependencySetupIncompleteError
         ? { revision: error.revision, attributes: error.diagnosticAttributes }
         : null,
+    bringBackEngine: () => engineRecovery().bringBackEngine(),
     prepareRuntime: (organizationId) => coordinator.ensureReady({ organizationId }),
     changed: (taskId) =>
       void product.productSync.committed('task-agent', undefined, taskId ? targets(taskId) : undefined),

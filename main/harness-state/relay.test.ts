@@ -60,6 +60,7 @@ function relayOn(connection: object = {}) {
     storesOf: () => memoryStores(),
     withPlanChats: ({ transport }) => transport,
     openAuthorizationUrl: async () => undefined,
+    bringBackEngine: () => undefined,
     record: () => undefined,
   });
   relay.start();

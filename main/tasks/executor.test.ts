@@ -121,6 +121,22 @@ describe('a launch', () => {
     });
   });
 
+  test('has a failed engine brought back, once for each task that becomes due', async () => {
+    const bringBackEngine = vi.fn<() => void>();
+    const engine = { isReady: false };
+    const runtime = {
+      generation: 1,
+      isReadyForScope: () => engine.isReady,
+      subscribeStatus: () => () => undefined,
+    };
+    const { id } = await launched({ runtime, bringBackEngine });
+    await office.pass();
+    expect([bringBackEngine.mock.calls.length, computer.engine.chatsOf(id).length]).toEqual([1, 0]);
+    engine.isReady = true;
+    await office.pass();
+    expect(computer.engine.chatsOf(id)).toHaveLength(1);
+  });
+
   test('waits for a new engine when this one has not loaded its model, and that send does not count', async () => {
     computer.engine.refusals.push('model-not-ready');
     const { id, chat } = await launched();

@@ -18,7 +18,7 @@ class StaleHarnessGenerationError extends Error {
   }
 }
 
-/** After a crash the next start begins at once, or not at all. */
+/** After a failure the next start begins at once when it is asked for, or not at all. */
 const RETURN_TIMEOUTS_MS: Readonly<Record<string, number>> = { degraded: 2000, starting: 20_000 };
 
 /** Everything that belongs to one run of the engine. */
@@ -32,6 +32,8 @@ interface HarnessClientOptions {
   readonly createFacade: (bootstrap: HarnessBootstrap) => OpenCodeHarnessAdapter;
   /** Only valid events, and only those of the connection in force. */
   readonly onEvent: (event: HarnessEvent, connection: HarnessConnection) => void;
+  /** Has an engine that failed started at once. */
+  readonly bringBackEngine: () => void;
   /** The engine is no longer ready: no more events will come from what ran on it. */
   readonly onEngineLost: () => void;
 }
@@ -79,7 +81,8 @@ export class MainHarnessClient {
 
   /** Resolves when an engine that is on its way back is ready, or is not coming. */
   async whileEngineReturns(): Promise<void> {
-    const { runtime } = this.#options;
+    const { runtime, bringBackEngine } = this.#options;
+    bringBackEngine();
     for (let patience; !this.#isDisposed && (patience = RETURN_TIMEOUTS_MS[runtime.snapshot.phase]);) {
       const { promise: changed, resolve } = Promise.withResolvers<void>();
       const { phase: before } = runtime.snapshot;

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { HarnessRuntimeSnapshot } from '../../contracts/ipc/harness-runtime.ts';
+import { ManualTime } from '../../cloud/testing/manual-time.ts';
+import { ListenerSet } from '../../contracts/values/listeners.ts';
 import { DesktopHarnessRecoveryController } from './recovery.ts';
 
 function recoveryOn(status: Partial<HarnessRuntimeSnapshot>, engine: { answersAfter: string | null }) {
@@ -7,7 +9,7 @@ function recoveryOn(status: Partial<HarnessRuntimeSnapshot>, engine: { answersAf
   const clock = { now: 0 };
   const answers = () => engine.answersAfter !== null && ['', ...steps].includes(engine.answersAfter);
   const recovery = new DesktopHarnessRecoveryController({
-    runtime: { snapshot: { phase: 'ready', ...status } },
+    runtime: { snapshot: { phase: 'ready', ...status }, subscribeStatus: () => () => undefined },
     coordinator: {
       reconcile: async () => steps.push('reconcile'),
       restart: async () => steps.push('restart'),
@@ -63,4 +65,46 @@ test('after a reported failure the next success is announced, and after dispose 
   recovery.dispose();
   await expect(recovery.request('manual')).rejects.toThrow('closed');
   expect(steps).toEqual(['already-connected', 'announced', 'already-connected']);
+});
+
+test('with nobody there a failing engine is tried again after growing pauses, and at once for work that waits', async () => {
+  const time = new ManualTime();
+  const startedAt = time.now();
+  const listeners = new ListenerSet<void>();
+  const starts: number[] = [];
+  const engine = { snapshot: { phase: 'ready' as 'ready' | 'degraded' }, startsAgain: false };
+  const become = (phase: 'ready' | 'degraded') => {
+    engine.snapshot = { phase };
+    listeners.notify();
+  };
+  const reconcile = async () => {
+    starts.push((time.now() - startedAt) / 1000);
+    if (engine.startsAgain) become('ready');
+  };
+  const recovery = new DesktopHarnessRecoveryController({
+    runtime: Object.assign(engine, { subscribeStatus: (listener: () => void) => listeners.add(listener) }),
+    coordinator: { reconcile, restart: async () => undefined },
+    isEngineReachable: async () => false,
+    probe: async () => (engine.snapshot.phase === 'ready' ? undefined : Promise.reject(new Error('Silent'))),
+    report: () => undefined,
+    wait: async () => undefined,
+    now: time.now,
+    scheduler: time,
+  });
+  recovery.bringBackEngine();
+  become('degraded');
+  await time.advance(40_000);
+  expect(starts.splice(0)).toEqual([5, 15, 35]);
+  await time.advance(3_600_000);
+  expect(starts.splice(-2)).toEqual([2175, 3075]);
+  engine.startsAgain = true;
+  recovery.bringBackEngine();
+  await time.advance(0);
+  expect(starts.splice(0).at(-1)).toBe(3640);
+
+  await time.advance(1_000_000);
+  become('degraded');
+  await time.advance(5000);
+  expect(starts).toEqual([4645]);
+  recovery.dispose();
 });

@@ -1,17 +1,24 @@
 import type { HarnessRuntimeSnapshot } from '../../contracts/ipc/harness-runtime.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
-import { sleep } from '../../support/wait.ts';
+import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
+import { backoffDelay, sleep } from '../../support/wait.ts';
 
 const PROBE_RETRY_DELAYS_MS = [0, 100, 250];
 const ENGINE_RESTART_MIN_INTERVAL_MS = 120_000;
+const FIRST_RETRY_PAUSE_MS = 5000;
+/** An engine that ran for longer than this had recovered, and the pauses begin anew. */
+const MAX_RETRY_PAUSE_MS = 15 * 60_000;
 
 type Trigger = 'manual' | 'automatic' | 'focus' | 'resume';
 type Operation = 'probe-connection' | 'reconcile' | 'probe-engine' | 'restart-engine';
 type Outcome = 'already-connected' | 'runtime-reconciled' | 'engine-restarted';
 
 interface RecoveryOptions {
-  readonly runtime: { readonly snapshot: Pick<HarnessRuntimeSnapshot, 'phase' | 'executionPhase'> };
+  readonly runtime: {
+    readonly snapshot: Pick<HarnessRuntimeSnapshot, 'phase' | 'executionPhase'>;
+    subscribeStatus(listener: () => void): () => void;
+  };
   readonly coordinator: { reconcile(): Promise<unknown>; restart(): Promise<unknown> };
   /** Whether the engine process answers its health check. */
   readonly isEngineReachable: (signal: AbortSignal) => Promise<boolean>;
@@ -24,6 +31,7 @@ interface RecoveryOptions {
   }) => void;
   readonly wait?: (delayMs: number, signal: AbortSignal) => Promise<void>;
   readonly now?: Clock;
+  readonly scheduler?: Scheduler;
 }
 
 /** Restores the connection to the engine with the mildest step that works. One recovery runs at a time. */
@@ -35,9 +43,19 @@ export class DesktopHarnessRecoveryController {
   /** The window may show a failure, so the next success is announced whatever it finds. */
   #hasFailed = false;
   #lastRestartAt = -Infinity;
+  readonly #stopFollowing: () => void;
+  #cancelRetry: (() => void) | undefined;
+  #failures = 0;
+  #readySince: number | null = null;
 
   constructor(options: RecoveryOptions) {
     this.#options = options;
+    this.#stopFollowing = options.runtime.subscribeStatus(() => this.#followEngine());
+  }
+
+  /** For work that cannot wait for the next try. An engine that is on its way is left alone. */
+  bringBackEngine(): void {
+    if (this.#options.runtime.snapshot.phase === 'degraded') void this.#recoverQuietly();
   }
 
   async request(trigger: Trigger): Promise<void> {
@@ -58,12 +76,39 @@ export class DesktopHarnessRecoveryController {
 
   reportConnectionFailure(): void {
     this.#hasFailed = true;
-    this.request('automatic').catch(() => undefined);
+    void this.#recoverQuietly();
   }
 
   dispose(): void {
+    this.#stopFollowing();
+    this.#cancelRetry?.();
     this.#lifetime.abort(new Error('Harness recovery controller is closed'));
     this.#recovered.clear();
+  }
+
+  /** With nobody there to ask for it, an engine that has failed is tried again and again. */
+  #followEngine(): void {
+    const { runtime, now = systemClock, scheduler = systemScheduler } = this.#options;
+    const { phase } = runtime.snapshot;
+    if (phase === 'ready') {
+      this.#readySince ??= now();
+      this.#cancelRetry?.();
+      this.#cancelRetry = undefined;
+    }
+    if (phase !== 'degraded' || this.#cancelRetry || this.#lifetime.signal.aborted) return;
+    const hadRecovered = this.#readySince !== null && now() - this.#readySince > MAX_RETRY_PAUSE_MS;
+    this.#failures = hadRecovered ? 1 : this.#failures + 1;
+    this.#readySince = null;
+    const pause = backoffDelay(this.#failures, FIRST_RETRY_PAUSE_MS, MAX_RETRY_PAUSE_MS);
+    this.#cancelRetry = scheduler.schedule(pause, () => {
+      this.#cancelRetry = undefined;
+      void this.#recoverQuietly().then(() => this.#followEngine());
+    });
+  }
+
+  /** A failure is recorded, and the next try planned. */
+  #recoverQuietly(): Promise<void> {
+    return this.request('automatic').catch(() => undefined);
   }
 
   /** A click also focuses the window, and the recovery which that begins does less than the member asks for. */

@@ -46,6 +46,7 @@ const CREATING: Operations = new Set([
 
 interface RelayOptions extends FacadeSources {
   readonly quotas: UsageQuotas;
+  readonly bringBackEngine: () => void;
   readonly openAuthorizationUrl: (providerId: ProviderId, address: string) => Promise<void>;
 }
 
@@ -78,6 +79,7 @@ export class ProductWindowHarnessRelay {
     this.#factory = new FacadeFactory(options, this.#work, () => this.#isClosing);
     this.#client = new MainHarnessClient({
       runtime: options.runtime,
+      bringBackEngine: options.bringBackEngine,
       createFacade: (bootstrap) => this.#factory.facade(bootstrap),
       onEvent: (event, connection) => this.#handleEvent(event, connection),
       onEngineLost: () => this.#ledger.clear(),

@@ -42,6 +42,8 @@ export interface TaskAgentExecutorOptions {
   readonly subscribeFolderChanges: (listener: () => void) => () => void;
   readonly resolveWorkspace: (task: TaskRecord) => Promise<WorkspaceSelection | null>;
   readonly workspaceAvailable: (workspaceHandleId: string) => Promise<boolean>;
+  /** Has an engine that failed started at once. */
+  readonly bringBackEngine: () => void;
   readonly prepareRuntime: (organizationId: string) => Promise<unknown>;
   /** Sets up what a received task needs, and returns the task as it stands afterwards. */
   readonly prepareWorkspaceTask: (task: TaskRecord) => Promise<TaskRecord>;

@@ -55,6 +55,8 @@ export class ExecutorState {
   readonly recoveryScans = new Map<string, { identity: string; scan: TaskAgentRecoveryScan }>();
   readonly pendingRelaunches = new Set<string>();
   readonly relaunchedRuns = new BoundedSet<string>(MAX_REMEMBERED);
+  /** Due tasks for which a failed engine was asked back. After that they wait for its own next try. */
+  readonly engineRequests = new BoundedSet<string>(MAX_REMEMBERED);
   /** By launch, the engine generation that had not loaded its model or connector. */
   readonly engineWaits = new BoundedMap<string, number>(MAX_REMEMBERED);
 

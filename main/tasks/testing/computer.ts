@@ -92,6 +92,7 @@ export class Computer {
       subscribeFolderChanges: () => () => {},
       resolveWorkspace: async () => null,
       workspaceAvailable: async () => true,
+      bringBackEngine: () => undefined,
       prepareRuntime: async () => {},
       prepareWorkspaceTask: async (task) => task,
       dependencyFailure: () => null,
