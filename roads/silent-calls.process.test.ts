@@ -92,7 +92,9 @@ test('the window opens while the backend does not confirm the session', { timeou
   onTestFinished(() => desktop.dispose());
   await desktop.quit();
   await desktop.control.fail({ path: '/auth/v1/user', action: { kind: 'silence' } });
+  const startedAt = performance.now();
   await desktop.start();
+  expect(performance.now() - startedAt).toBeLessThan(SILENCE_LIMIT_MS * 0.9);
   expect(await desktop.page.evaluate('document.body.innerText')).toContain('Getting things ready');
   await desktop.page.find('navigation', 'Navigation');
 });

@@ -88,17 +88,50 @@ test('an agent downloads a file, fills a form with it and sends it; what is type
   expect(readdirSync(device.path('transfers'))).toEqual([]);
 });
 
+test('a page is read whole and in order with the frame of another site, whose form is filled in and sent', async () => {
+  const { run, open, control, text, snapshot } = start();
+  const tabId = await open('http://shop.test/tasting');
+  const page = await text(tabId);
+  expect(page).toMatch(
+    /Rooms[^]*Before you come[^]*Cups are rinsed.{1900,}“crema”\.\n[^]*Book a place[^]*Day[^]*Guests[^]*Book\n[^]*After the tasting\n[^]*taken home/,
+  );
+
+  await run({ kind: 'click', ...(await control(tabId, 'Rooms')) });
+  await run({ kind: 'click', ...(await control(tabId, 'Cellar')) });
+  expect((await snapshot(tabId, { query: 'Cellar' })).nodes).toContainEqual(
+    expect.objectContaining({ role: 'StaticText', name: 'Cellar' }),
+  );
+
+  const fill = async (name: string, value: string) =>
+    run({ kind: 'fill', ...(await control(tabId, name)), text: value });
+  await fill('Name', 'Zoë');
+  await fill('Day', '2027-01-15');
+  await fill('Guests', '7');
+  for (const [name, value] of [
+    ['Day', 'next Friday'],
+    ['Guests', '70'],
+    ['Fee', '1'],
+    ['Live prices', '1'],
+  ] as const) {
+    await expect(fill(name, value)).rejects.toMatchObject({ code: 'browser_element_unavailable' });
+  }
+  await run({ kind: 'click', ...(await control(tabId, 'Book')) });
+  await expect
+    .poll(() => text(tabId), SOON)
+    .toMatch(/name: Zoë[^]*day: 2027-01-15[^]*guests: 7[^]*fee: 20[^]*After the tasting/);
+});
+
 test('behind a company’s proxy a site is found by the proxy, and this computer still by nobody', async () => {
   const asked: unknown[] = [];
-  const proxy = createProxy().on('connect', ({ url }, client) => {
-    asked.push(url);
+  const proxy = createProxy().on('connect', ({ url, headers }, client) => {
+    asked.push(`${url} ${headers['proxy-authorization']}`);
     const server = connect(site.port, '127.0.0.1');
     client.write('HTTP/1.1 200 OK\r\n\r\n');
     pipeline(client, server, client, () => undefined);
   });
   await once(proxy.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void proxy.close());
-  vi.stubEnv('HTTP_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  vi.stubEnv('HTTP_PROXY', `http://ann:p%40ss@127.0.0.1:${(proxy.address() as AddressInfo).port}`);
   onTestFinished(() => void vi.unstubAllEnvs());
   const resolveHost = async (host: string) => {
     if (host === 'rebound.example') return ['127.0.0.1'];
@@ -107,7 +140,7 @@ test('behind a company’s proxy a site is found by the proxy, and this computer
   const { open, text } = start({ knownSite: () => undefined, resolveHost });
   expect(await text(await open('http://coffee.example/'))).toContain('Price list');
   await expect(open('http://rebound.example/')).rejects.toThrow();
-  expect(new Set(asked)).toEqual(new Set(['coffee.example:80']));
+  expect(new Set(asked)).toEqual(new Set([`coffee.example:80 Basic ${btoa('ann:p@ss')}`]));
 });
 
 test("only the member answers a site's login box, and the login then serves downloads by address", async () => {

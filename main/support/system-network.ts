@@ -33,9 +33,11 @@ function proxyAddress(text: string): string | null {
 export function useProxies(system?: ProxySettings): void {
   const settings = readProxySettings(process.env, system);
   if (settings.HTTPS_PROXY === undefined) return;
-  for (const name of VARIABLES) {
-    delete process.env[name.toLowerCase()];
-    if (settings[name] !== undefined) process.env[name] = settings[name];
+  // Some programs read only the one spelling, some only the other.
+  for (const name of VARIABLES.flatMap((variable) => [variable, variable.toLowerCase()])) {
+    const value = settings[name.toUpperCase() as keyof ProxySettings];
+    if (value === undefined) delete process.env[name];
+    else process.env[name] = value;
   }
   setGlobalProxyFromEnv(process.env);
 }
