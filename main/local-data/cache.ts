@@ -19,7 +19,7 @@ export type {
 } from './cache/cards.ts';
 export type { LibraryBranchQuery, LibraryShareQuery } from './cache/library-lists.ts';
 export type { ProjectCounts } from './cache/projects.ts';
-export type { WorkflowQuery, WorkflowTaskCounts } from './cache/workflows.ts';
+export type { WorkflowPeople, WorkflowQuery, WorkflowTaskCounts } from './cache/workflows.ts';
 export {
   CACHE_RECORD_BATCH_MAX_IDS,
   MAXIMUM_CACHED_PROJECTS,

@@ -21,6 +21,7 @@ export {
 export type { StoredRecord } from './records/mappers.ts';
 export {
   buildWorkflowFamilies,
+  listMirrorProjects,
   mirrorProjectEntry,
   projectFromCache,
   projectMemberFromCache,

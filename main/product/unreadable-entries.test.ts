@@ -46,9 +46,12 @@ test.each([
   'a list of %s lacks only the one that cannot be read, and says so',
   async (collection, operation, payload, odd) => {
     const list = async () => {
-      const { ok, value, unreadable = [] } = await desktop.ask(operation, payload);
+      const { ok, value, missing } = await desktop.ask(operation, payload);
       expect(ok).toBe(true);
-      return { ids: (value.items ?? value).map(({ id }: any) => id), missing: unreadable.length };
+      return {
+        ids: (value.items ?? value).map(({ id }: any) => id),
+        missing: missing?.unreadable.length ?? 0,
+      };
     };
     const before = await list();
     const odds = before.ids.at(-1);

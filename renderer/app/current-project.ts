@@ -36,7 +36,8 @@ export function useCurrentProject(): CurrentProject {
   const { value: projects = NONE, fault, loading, reload } = useProjects();
   const { preferences, prefer } = usePreferences();
   const chosen = projects.find(({ id }) => id === preferences?.currentProject);
-  const project = chosen ?? projects.find(({ kind }) => kind === 'shared') ?? projects[0] ?? null;
+  const listed = chosen ?? projects.find(({ kind }) => kind === 'shared') ?? projects[0] ?? null;
+  const project = useWithEverybody(listed);
   return {
     projects,
     project,
@@ -45,6 +46,18 @@ export function useCurrentProject(): CurrentProject {
     reload,
     choose: (value) => prefer({ key: 'currentProject', value }),
   };
+}
+
+/** A list names only some of the people in a large project; the views of one project need all of them. */
+function useWithEverybody(listed: ProjectView | null): ProjectView | null {
+  const isCut = listed?.memberCount !== undefined;
+  // The list itself is there already, for a project that needs no reading of its own.
+  const { value } = useReading(
+    isCut ? 'projects.load' : 'projects.list',
+    isCut ? { projectId: listed.id } : {},
+  );
+  const whole = value as ProjectView | readonly ProjectView[] | undefined;
+  return isCut && whole && 'members' in whole ? { ...listed, members: whole.members } : listed;
 }
 
 /** The projects that the member left or archived here, which tells them so itself. */

@@ -1,4 +1,4 @@
-import { FileX } from 'lucide-react';
+import { FileX, Scissors } from 'lucide-react';
 import { useCell } from '../data/cell.ts';
 import { useIsCloudUnreachable, useRuntime } from '../data/context.tsx';
 import { useLasting } from '../data/delayed.ts';
@@ -18,17 +18,24 @@ export function OfflineNotice() {
   return (
     <>
       <OutdatedNotice />
-      <UnreadableNotice />
+      <MissingNotice />
       <RecoveryStrip />
     </>
   );
 }
 
-/** One damaged entry costs only itself, but nobody should look for it in vain. */
-function UnreadableNotice() {
+/** Nobody should look in vain for what a list leaves out. */
+function MissingNotice() {
   const { t } = useTexts();
-  const count = useCell(useRuntime().readings.unreadable);
-  return count > 0 && <OfflineStrip icon={FileX}>{t('shell.unreadable', { count })}</OfflineStrip>;
+  const { unreadable, cut } = useCell(useRuntime().readings.missing);
+  return (
+    <>
+      {unreadable > 0 && (
+        <OfflineStrip icon={FileX}>{t('shell.unreadable', { count: unreadable })}</OfflineStrip>
+      )}
+      {cut > 0 && <OfflineStrip icon={Scissors}>{t('shell.cut', { count: cut })}</OfflineStrip>}
+    </>
+  );
 }
 
 /** The view's content may have changed elsewhere since the connection was lost. */

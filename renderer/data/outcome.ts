@@ -1,12 +1,11 @@
-import type { ProductIssue, ProductResult } from '../../main/contracts/product/result.ts';
+import type { MissingEntries, ProductIssue, ProductResult } from '../../main/contracts/product/result.ts';
 import type { IpcResult } from '../../main/contracts/ipc/envelope.ts';
 
 /** Why something did not work, in the few kinds that the window tells apart. */
 export type Fault = Exclude<ProductIssue, 'saved'> | 'account_changed';
 
 export type Outcome<Value> =
-  /** Names what the value lacks since it cannot be read. */
-  | { readonly ok: true; readonly value: Value; readonly unreadable?: readonly string[] }
+  | { readonly ok: true; readonly value: Value; readonly missing?: MissingEntries }
   /** The change was made, but the changed item could not be read back. */
   | { readonly ok: false; readonly fault: 'saved' }
   | { readonly ok: false; readonly fault: Fault; readonly retryable: boolean };

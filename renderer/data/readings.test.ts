@@ -36,7 +36,10 @@ test('a late answer replaces neither a later one nor what a command answered', a
 });
 
 test('what shows says how many entries are missing from it, each counted once', async () => {
-  const answer = (...unreadable: string[]) => ({ ok: true, value: { ok: true, value: [], unreadable } });
+  const answer = (...unreadable: string[]) => ({
+    ok: true,
+    value: { ok: true, value: [], missing: { unreadable, cut: 0 } },
+  });
   const methods = { 'projects.list': answer('tasks a'), 'tasks.list': answer('tasks a', 'tasks b') };
   const readings = new Readings(
     Object.fromEntries(
@@ -45,9 +48,9 @@ test('what shows says how many entries are missing from it, each counted once', 
   );
   readings.watch('projects.list', {}, () => undefined);
   const leave = readings.watch('tasks.list', {} as never, () => undefined);
-  await expect.poll(() => readings.unreadable.get()).toBe(2);
+  await expect.poll(() => readings.missing.get().unreadable).toBe(2);
   leave();
-  expect(readings.unreadable.get()).toBe(1);
+  expect(readings.missing.get().unreadable).toBe(1);
 });
 
 test('a list that fell between two states of the local copy is read again, once', async () => {

@@ -1,6 +1,7 @@
 import { LOCAL_COLLECTIONS } from '../../main/contracts/cloud/collections.ts';
 import type { ProductOperationName } from '../../main/contracts/product-api/operations/index.ts';
 import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
+import type { MissingEntries } from '../../main/contracts/product/result.ts';
 import type { ProductAnswer } from '../../bridge/product-client.ts';
 import type { ProductMethods } from '../../bridge/desktop-api.ts';
 import type { RuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
@@ -23,11 +24,12 @@ interface Entry {
   readonly payload: unknown;
   readonly listeners: Set<() => void>;
   state: Reading<unknown>;
-  unreadable: readonly string[];
+  missing: MissingEntries;
   /** Counts the requests, so that an earlier answer never replaces a later one. */
   request: number;
 }
 
+const NOTHING_MISSING: MissingEntries = { unreadable: [], cut: 0 };
 const NOTHING_READ: Reading<never> = Object.freeze({ value: undefined, fault: null, loading: true });
 /** So much that was read and is not on the screen stays for the way back. */
 const MAX_UNWATCHED = 100;
@@ -36,16 +38,16 @@ const MAX_UNWATCHED = 100;
 export class Readings {
   readonly #methods: ProductMethods;
   readonly #entries = new Map<string, Entry>();
-  readonly #unreadable = new Cell(0);
+  readonly #missing = new Cell({ unreadable: 0, cut: 0 });
   #health: RuntimeHealth | undefined;
 
   constructor(methods: ProductMethods) {
     this.#methods = methods;
   }
 
-  /** How many entries are missing from what shows, since they cannot be read. */
-  get unreadable(): Observable<number> {
-    return this.#unreadable;
+  /** How many entries what shows lacks, and why. */
+  get missing(): Observable<{ readonly unreadable: number; readonly cut: number }> {
+    return this.#missing;
   }
 
   get<Name extends ReadingName>(name: Name, payload: ProductPayload<Name>): Reading<ValueOf<Name>> {
@@ -60,7 +62,14 @@ export class Readings {
     const key = keyOf(name, payload);
     let entry = this.#entries.get(key);
     if (!entry) {
-      entry = { name, payload, listeners: new Set(), state: NOTHING_READ, unreadable: [], request: 0 };
+      entry = {
+        name,
+        payload,
+        listeners: new Set(),
+        state: NOTHING_READ,
+        missing: NOTHING_MISSING,
+        request: 0,
+      };
       this.#entries.set(key, entry);
       this.#dropUnwatched();
     }
@@ -68,10 +77,10 @@ export class Readings {
     const first = watched.listeners.size === 0;
     watched.listeners.add(listener);
     if (first) void this.#read(watched);
-    this.#countUnreadable();
+    this.#countMissing();
     return () => {
       watched.listeners.delete(listener);
-      this.#countUnreadable();
+      this.#countMissing();
     };
   }
 
@@ -147,7 +156,7 @@ export class Readings {
     if (!outcome.ok && outcome.fault === 'stale') outcome = await settle(method(entry.payload));
     if (request !== entry.request) return;
     if (outcome.ok) {
-      entry.unreadable = outcome.unreadable ?? [];
+      entry.missing = outcome.missing ?? NOTHING_MISSING;
       this.#show(entry, { value: outcome.value, fault: null, loading: false });
       return;
     }
@@ -157,15 +166,19 @@ export class Readings {
     this.#show(entry, { value: gone ? undefined : entry.state.value, fault, loading: false });
   }
 
-  #countUnreadable(): void {
+  #countMissing(): void {
     const shown = [...this.#entries.values()].filter(({ listeners }) => listeners.size > 0);
-    this.#unreadable.set(new Set(shown.flatMap(({ unreadable }) => unreadable)).size);
+    // An entry can stand in several lists, while each list is cut for itself.
+    const unreadable = new Set(shown.flatMap(({ missing }) => missing.unreadable)).size;
+    const cut = Math.max(0, ...shown.map(({ missing }) => missing.cut));
+    const before = this.#missing.get();
+    if (unreadable !== before.unreadable || cut !== before.cut) this.#missing.set({ unreadable, cut });
   }
 
   #show(entry: Entry, state: Reading<unknown>): void {
     entry.state = state;
-    if (state === NOTHING_READ) entry.unreadable = [];
-    this.#countUnreadable();
+    if (state === NOTHING_READ) entry.missing = NOTHING_MISSING;
+    this.#countMissing();
     for (const listener of Array.from(entry.listeners)) listener();
   }
 

@@ -47,15 +47,16 @@ export function PersonMark({ person, size = 22 }: PersonMarkProps) {
 }
 
 /** At most three overlap, then a number. */
-export function People({
-  people,
-  size,
-}: {
+interface PeopleProps {
   readonly people: readonly PersonMarkProps['person'][];
+  /** Where there are more than are given. */
+  readonly count?: number | undefined;
   readonly size?: number;
-}) {
+}
+
+export function People({ people, count = people.length, size }: PeopleProps) {
   const { numbers } = useTexts();
-  const rest = people.length - 3;
+  const rest = count - 3;
   return (
     <span className={css.people}>
       {people.slice(0, 3).map((person) => (

@@ -21,6 +21,7 @@ import {
   parseRevision,
   record,
   text,
+  whole,
 } from './primitives/index.ts';
 
 export const parseCommitReceipt: (value: unknown) => CommitReceipt = record({
@@ -37,7 +38,10 @@ const parseFailure = record({
   commit: optional(parseCommitReceipt),
 });
 
-const parseUnreadable = list(text(512), MAX_UNREADABLE_ENTRIES);
+const parseMissing = record({
+  unreadable: named('unreadable entries', list(text(512), MAX_UNREADABLE_ENTRIES)),
+  cut: whole(0),
+});
 
 export function parseProductResult<Value>(
   value: unknown,
@@ -46,12 +50,10 @@ export function parseProductResult<Value>(
   assertJsonBound(value, MAX_PRODUCT_AGGREGATE_JSON_CHARS, 'Product response');
   const result = asRecord(value);
   if (result.ok === true) {
-    const { unreadable } = result;
-    exactKeys(result, ['ok', 'value', ...(unreadable === undefined ? [] : ['unreadable'])]);
+    const { missing } = result;
+    exactKeys(result, ['ok', 'value', ...(missing === undefined ? [] : ['missing'])]);
     const value = parseValue(result.value);
-    return unreadable === undefined
-      ? { ok: true, value }
-      : { ok: true, value, unreadable: parseUnreadable(unreadable, 'unreadable entries') };
+    return missing === undefined ? { ok: true, value } : { ok: true, value, missing: parseMissing(missing) };
   }
   if (result.ok !== false) throw new ProductContractError('Product result status is invalid');
   const saved = result.issue === 'saved';
@@ -67,8 +69,8 @@ export function serializeProductResult<Value>(
   serialize: (value: Value) => unknown,
 ): ProductResult<unknown> {
   if (result.ok) {
-    const { unreadable } = result;
-    return { ok: true, value: serialize(result.value), ...(unreadable && { unreadable }) };
+    const { missing } = result;
+    return { ok: true, value: serialize(result.value), ...(missing && { missing }) };
   }
   const { issue, message, retryable, commit } = result;
   return {

@@ -28,14 +28,21 @@ export interface CommitReceipt {
   readonly revision?: number;
 }
 
+/** What the lists of a value lack. */
+export interface MissingEntries {
+  /** Names those that cannot be read. */
+  readonly unreadable: readonly string[];
+  /** How many there are beyond what a list takes. */
+  readonly cut: number;
+}
+
 /** More are not counted. */
 export const MAX_UNREADABLE_ENTRIES = 1000;
 
 interface ProductSuccess<Value> {
   readonly ok: true;
   readonly value: Value;
-  /** Names the entries that the value lacks since they cannot be read. */
-  readonly unreadable?: readonly string[];
+  readonly missing?: MissingEntries;
 }
 export interface ProductFailure {
   readonly ok: false;

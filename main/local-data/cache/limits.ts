@@ -18,14 +18,14 @@ export const DEFAULT_SQLITE_CACHE_LIMITS: SqliteCacheLimits = {
 
 export const CACHE_RECORD_BATCH_MAX_IDS = 100;
 export const CACHE_WORKFLOW_BATCH_MAX_WORKFLOWS = 50;
-export const MAXIMUM_CACHED_PROJECTS = 500;
+export const MAXIMUM_CACHED_PROJECTS = 1_000;
 export const MAXIMUM_CACHED_PROJECT_MEMBERS = 20_000;
 export const MAXIMUM_CARD_COUNT_CAP = 1_000;
 export const MAXIMUM_CARD_QUERY_LENGTH = 240;
 export const MAXIMUM_CARD_STATES = 100;
 export const MAXIMUM_RECEIPT_COLLECTIONS = 64;
 export const MAXIMUM_RECEIPT_RECORDS = 5_000;
-export const MAXIMUM_WORKFLOW_RECORDS = 500;
+export const MAXIMUM_WORKFLOW_RECORDS = 2_000;
 
 export function assertCacheLimits(limits: SqliteCacheLimits): void {
   const valid =

@@ -92,15 +92,31 @@ test('a project counts its open work and what of it waits for the member', () =>
   expect(counts()[id(1)]).toEqual({ workflows: 1, openTasks: 4, needsMe: 1 });
 });
 
-test('more projects than a view can hold are refused', () => {
-  const device = new CacheFixture({ ...DEFAULT_SQLITE_CACHE_LIMITS, maximumPageRecords: 501 });
-  const many = Array.from({ length: 501 }, (_, index) => String(index).padStart(12, '0'));
-  const ids = many.map((end) => `00000000-0000-4000-8000-${end}`);
+test('of more projects than a list takes, the first are listed and all are counted', () => {
+  const device = new CacheFixture({ ...DEFAULT_SQLITE_CACHE_LIMITS, maximumPageRecords: 4_000 });
+  const uuidOf = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+  const ids = Array.from({ length: 1_002 }, (_, index) => uuidOf(index));
+  const member = (projectId: string, userId: string) =>
+    record(`${projectId}:${userId}`, 1, { organization_id, project_id: projectId, user_id: userId });
+  const own = ids.at(-1)!;
+  const others = ids.slice(0, 50);
   device.publish({
-    projects: ids.map((projectId) => record(projectId, 1, { organization_id, updated_at: now })),
-    project_members: ids.map((projectId) =>
-      record(`${projectId}:${me}`, 1, { organization_id, project_id: projectId, user_id: me }),
+    projects: ids.map((projectId) =>
+      record(projectId, 1, {
+        organization_id,
+        updated_at: now,
+        kind: projectId === own ? 'private' : 'shared',
+      }),
     ),
+    project_members: [...ids.map((id) => member(id, me)), ...others.map((userId) => member(ids[0]!, userId))],
   });
-  expect(() => device.cache.listProjectRecords({ scope, actorId: me })).toThrow('exceed their read bound');
+  const listed = device.cache.listProjectRecords({ scope, actorId: me }).map(({ id }) => id);
+  expect([listed.length, listed[0]]).toEqual([1_000, own]);
+  expect(device.cache.countProjects({ scope, actorId: me })).toBe(1_002);
+  const people = device.cache.projectPeople({ scope, actorId: me, projectIds: ids.slice(0, 2), shown: 3 });
+  expect([...people.values()].map(({ count, records }) => [count, records.length])).toEqual([
+    [51, 4],
+    [1, 1],
+  ]);
+  expect(people.get(ids[0]!)?.records[0]?.id).toBe(`${ids[0]}:${me}`);
 });

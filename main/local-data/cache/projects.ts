@@ -8,7 +8,8 @@ import {
   productRecordJoin,
 } from './fragments.ts';
 import { MAXIMUM_CACHED_PROJECTS, MAXIMUM_CACHED_PROJECT_MEMBERS } from './limits.ts';
-import { OPEN_TASKS_INDEX, STORED_PAYLOAD, openTask, taskPayload } from './open-tasks.ts';
+import { STORED_PAYLOAD, openTask, taskPayload } from './open-tasks.ts';
+import { OPEN_TASKS_INDEX } from './task-indexes.ts';
 import { productRows } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
 import { activeStorage, type CacheStore } from './store.ts';
@@ -16,6 +17,21 @@ import { activeStorage, type CacheStore } from './store.ts';
 export interface ProjectQuery {
   readonly scope: LocalDataScope;
   readonly actorId: string;
+}
+
+export interface ProjectListQuery extends ProjectQuery {
+  readonly limit?: number;
+}
+
+export interface ProjectPeopleQuery extends ProjectQuery {
+  readonly projectIds: readonly string[];
+  /** So many people of each project are read beside the member. */
+  readonly shown: number;
+}
+
+export interface ProjectPeople {
+  readonly count: number;
+  readonly records: readonly CacheRecordView[];
 }
 
 export interface ProjectMemberQuery {
@@ -33,35 +49,79 @@ export interface ProjectCounts {
 
 const field = (name: string) => payloadField('r.payload_json', name);
 const IN_ORGANIZATION = `r.organization_id = @organizationId AND ${field('organization_id')} = @organizationId`;
+const memberField = (name: string) => payloadField('m.payload_json', name);
+const OWN_PROJECT = `r.collection = 'projects' AND ${IN_ORGANIZATION} AND EXISTS (
+  SELECT 1 FROM cache_records AS m WHERE m.generation_id = r.generation_id
+    AND m.collection = 'project_members' AND m.record_id = r.record_id || ':' || @actorId
+    AND m.organization_id = @organizationId
+    AND ${memberField('project_id')} = r.record_id AND ${memberField('user_id')} = @actorId)`;
 
-/** The member's own projects: the Private one first, then the last changed. */
+/** The member's own projects, as many as a list takes: the Private one first, then the last changed. */
 export function listProjectRecords(
   store: CacheStore,
-  { scope, actorId }: ProjectQuery,
+  { scope, actorId, limit = MAXIMUM_CACHED_PROJECTS }: ProjectListQuery,
 ): readonly CacheRecordView[] {
   assertUuid(actorId, 'actorId');
-  const member = (name: string) => payloadField('m.payload_json', name);
-  const records = productRows(
+  return productRows(
     store,
     scope,
     'projects',
     `SELECT ${productRecordColumns} FROM ${productRecordJoin()}
-     WHERE r.generation_id = @generationId AND r.collection = 'projects' AND ${IN_ORGANIZATION} AND EXISTS (
-       SELECT 1 FROM cache_records AS m WHERE m.generation_id = r.generation_id
-         AND m.collection = 'project_members' AND m.record_id = r.record_id || ':' || @actorId
-         AND m.organization_id = @organizationId
-         AND ${member('project_id')} = r.record_id AND ${member('user_id')} = @actorId)
+     WHERE r.generation_id = @generationId AND ${OWN_PROJECT}
      ORDER BY ${field('kind')} IS NOT 'private', julianday(${field('updated_at')}) DESC, r.record_id LIMIT @limit`,
     {
       organizationId: scope.organizationId,
       actorId: actorId.toLowerCase(),
-      limit: MAXIMUM_CACHED_PROJECTS + 1,
+      limit,
     },
   );
-  if (records.length > MAXIMUM_CACHED_PROJECTS) {
-    throw new RangeError('Cached projects exceed their read bound.');
+}
+
+/** How many there are, however many a list takes. */
+export function countProjects(store: CacheStore, { scope, actorId }: ProjectQuery): number {
+  assertUuid(actorId, 'actorId');
+  const row = store.connection.get(
+    `SELECT COUNT(*) AS projects FROM cache_records AS r WHERE r.generation_id = @storageId AND ${OWN_PROJECT}`,
+    {
+      storageId: activeStorage(store, scope)?.storageId ?? null,
+      organizationId: scope.organizationId,
+      actorId: actorId.toLowerCase(),
+    },
+  );
+  return row === undefined ? 0 : expectSqliteNumber(row, 'projects');
+}
+
+/** For each project how many people are in it, with the member's own record and those of a few others. */
+export function projectPeople(
+  store: CacheStore,
+  { scope, actorId, projectIds, shown }: ProjectPeopleQuery,
+): ReadonlyMap<string, ProjectPeople> {
+  assertUuid(actorId, 'actorId');
+  const active = activeStorage(store, scope);
+  const people = new Map<string, ProjectPeople>();
+  for (const projectId of active === null
+    ? []
+    : checkedIds(projectIds, 'Project people read is too large.')) {
+    const own = `${projectId}:${actorId.toLowerCase()}`;
+    const inProject = `r.collection = 'project_members' AND r.record_id >= @projectId || ':'
+      AND r.record_id < @projectId || ';' AND r.organization_id = @organizationId`;
+    const parameters = { projectId, organizationId: scope.organizationId };
+    const count = store.connection.get(
+      `SELECT COUNT(*) AS people FROM cache_records AS r WHERE r.generation_id = @storageId AND ${inProject}`,
+      { ...parameters, storageId: active?.storageId ?? null },
+    );
+    const records = productRows(
+      store,
+      scope,
+      'project_members',
+      `SELECT ${productRecordColumns} FROM ${productRecordJoin()}
+       WHERE r.generation_id = @generationId AND ${inProject}
+       ORDER BY r.record_id IS NOT @own, r.record_id LIMIT @limit`,
+      { ...parameters, own, limit: shown + 1 },
+    );
+    people.set(projectId, { count: count === undefined ? 0 : expectSqliteNumber(count, 'people'), records });
   }
-  return records;
+  return people;
 }
 
 /** Everybody in these projects, by project and then by when they came. */

@@ -51,7 +51,12 @@ import {
 import { applyPage, replaceScopeMarkerCheckpoints, type ScopeMarkers, type SnapshotPage } from './pages.ts';
 import {
   listProjectMemberRecords,
+  countProjects,
   listProjectRecords,
+  projectPeople,
+  type ProjectListQuery,
+  type ProjectPeople,
+  type ProjectPeopleQuery,
   projectCounts,
   type ProjectCounts,
   type ProjectMemberQuery,
@@ -100,6 +105,9 @@ import {
   workflowTaskCounts,
   type WorkflowBatchQuery,
   type WorkflowQuery,
+  workflowPeople,
+  type WorkflowPeople,
+  type WorkflowPeopleQuery,
   type WorkflowRecordsQuery,
   type WorkflowTaskCounts,
 } from './workflows.ts';
@@ -248,7 +256,19 @@ export class SqliteLocalCacheRepository {
     return countWorkflowCards(this.#store, normalized(query));
   }
 
-  listProjectRecords(query: ProjectQuery): readonly CacheRecordView[] {
+  countProjects(query: ProjectQuery): number {
+    return countProjects(this.#store, normalized(query));
+  }
+
+  projectPeople(query: ProjectPeopleQuery): ReadonlyMap<string, ProjectPeople> {
+    return projectPeople(this.#store, normalized(query));
+  }
+
+  workflowPeople(query: WorkflowPeopleQuery): WorkflowPeople {
+    return workflowPeople(this.#store, normalized(query));
+  }
+
+  listProjectRecords(query: ProjectListQuery): readonly CacheRecordView[] {
     return listProjectRecords(this.#store, normalized(query));
   }
 

@@ -49,6 +49,18 @@ export interface WorkflowBatchQuery {
   readonly maximumRecordsPerWorkflow: number;
 }
 
+export interface WorkflowPeopleQuery {
+  readonly scope: LocalDataScope;
+  readonly workflowId: string;
+  readonly shown: number;
+}
+
+export interface WorkflowPeople {
+  readonly count: number;
+  /** Those with the most rights. */
+  readonly records: readonly CacheRecordView[];
+}
+
 const MAX_COUNTED_WORKFLOWS = 100;
 
 const BATCH_INDEXES = new Map([
@@ -149,6 +161,33 @@ export function workflowTaskCounts(
       },
     ]),
   );
+}
+
+/** How many people are in a workflow, and the few that a row shows. */
+export function workflowPeople(
+  store: CacheStore,
+  { scope, workflowId, shown }: WorkflowPeopleQuery,
+): WorkflowPeople {
+  assertOpaqueId(workflowId, 'workflowId');
+  assertRecordBound(shown);
+  const inWorkflow = `r.generation_id = @generationId AND r.collection = 'workflow_members'
+    AND ${workflowField('workflow_id')} = @workflowId`;
+  const generationId = activeStorage(store, scope)?.storageId ?? null;
+  const row = store.connection.get(
+    `SELECT COUNT(*) AS people FROM cache_records AS r INDEXED BY cache_members_workflow WHERE ${inWorkflow}`,
+    { generationId, workflowId },
+  );
+  const records = productRows(
+    store,
+    scope,
+    'workflow_members',
+    `SELECT ${productRecordColumns} FROM ${productRecordJoin('cache_members_workflow')} WHERE ${inWorkflow}
+     ORDER BY CASE ${workflowField('role')}
+       WHEN 'manager' THEN 0 WHEN 'editor' THEN 1 WHEN 'collaborator' THEN 2 ELSE 3 END, r.record_id
+     LIMIT @shown`,
+    { workflowId, shown },
+  );
+  return { count: row === undefined ? 0 : expectSqliteNumber(row, 'people'), records };
 }
 
 export function recordsForWorkflow(

@@ -55,10 +55,13 @@ export function createMirrorProjectDirectory(
   };
 }
 
-/** One malformed project must not hide the member's own. */
+/** Nobody has more than one; another member's stands here only by mistake. */
+const PRIVATE_PROJECTS = 10;
+
+/** One malformed project must not hide the member's own, which stands before all others. */
 function privateProjectId(access: MirrorAccess): string | null {
   const { accountId, organizationId } = access.scope;
-  for (const record of memberProjectRecords(access)) {
+  for (const record of memberProjectRecords(access, PRIVATE_PROJECTS)) {
     const project = attempt(() => projectFromCache(record), null);
     if (
       project?.kind === 'private' &&

@@ -6,6 +6,7 @@ import {
   type WorkspaceSelection,
 } from '../../contracts/work-items/execution-preferences.ts';
 import { ACCESS_ROLES } from '../../contracts/work-items/records.ts';
+import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { readableEntries } from '../../support/readable-entries.ts';
 import type { CacheRecordView } from '../cache/records.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
@@ -28,7 +29,7 @@ export interface MirrorAccess {
   readonly scope: LocalDataScope;
   readonly cache: Pick<
     SqliteLocalCacheRepository,
-    'getRecord' | 'listProjectRecords' | 'listProjectMemberRecords'
+    'getRecord' | 'listProjectRecords' | 'listProjectMemberRecords' | 'projectPeople'
   >;
 }
 
@@ -86,14 +87,14 @@ export interface MirrorProjects {
   readonly members: ReadonlyMap<string, readonly MirroredProjectMember[]>;
 }
 
-/** The member's projects, or those of them that are named, with everybody in them. */
-export function readMirrorProjects(access: MirrorAccess, ids?: readonly string[]): MirrorProjects {
+/** Those of the member's projects that are named, with everybody in them. */
+export function readMirrorProjects(access: MirrorAccess, ids: readonly string[]): MirrorProjects {
   const { cache, scope } = access;
-  const records = memberProjectRecords(access).filter(({ id }) => ids?.includes(id) ?? true);
-  const projects = readableEntries('projects', records, projectFromCache);
-  if (projects.some(({ organizationId }) => organizationId !== scope.organizationId)) {
-    throw new Error('Mirrored project crossed its organization scope.');
-  }
+  const records = ids.flatMap((id) => {
+    const isMember = cache.getRecord(scope, 'project_members', memberRecordId(id, scope.accountId));
+    return (isMember && cache.getRecord(scope, 'projects', id)) ?? [];
+  });
+  const projects = readProjects(access, records);
   const members = new Map(projects.map(({ id }): [string, MirroredProjectMember[]] => [id, []]));
   const people = cache.listProjectMemberRecords({ scope, projectIds: [...members.keys()] });
   for (const member of readableEntries('project_members', people, projectMemberFromCache)) {
@@ -102,8 +103,41 @@ export function readMirrorProjects(access: MirrorAccess, ids?: readonly string[]
   return { projects, members };
 }
 
-export function memberProjectRecords({ cache, scope }: MirrorAccess): readonly CacheRecordView[] {
-  return cache.listProjectRecords({ scope, actorId: scope.accountId });
+export interface ListedProjects extends MirrorProjects {
+  /** How many people are in each project; only a few of them are among its members here. */
+  readonly memberCounts: ReadonlyMap<string, number>;
+}
+
+const LISTED_MEMBERS = 20;
+
+/** The member's projects, with themselves and a few others in each: an organization has more people than a list shows. */
+export function listMirrorProjects(access: MirrorAccess): ListedProjects {
+  const { cache, scope } = access;
+  const projects = readProjects(access, memberProjectRecords(access));
+  const projectIds = projects.map(({ id }) => id);
+  const people = cache.projectPeople({ scope, actorId: scope.accountId, projectIds, shown: LISTED_MEMBERS });
+  const members = [...people].map(([id, { records }]) => {
+    const read = readableEntries('project_members', records, projectMemberFromCache);
+    return [id, read.toSorted((left, right) => compareCodeUnits(left.createdAt, right.createdAt))] as const;
+  });
+  const memberCounts = new Map([...people].map(([id, { count }]) => [id, count]));
+  return { projects, members: new Map(members), memberCounts };
+}
+
+function readProjects(
+  { scope }: MirrorAccess,
+  records: readonly CacheRecordView[],
+): readonly MirroredProject[] {
+  const projects = readableEntries('projects', records, projectFromCache);
+  if (projects.every(({ organizationId }) => organizationId === scope.organizationId)) return projects;
+  throw new Error('Mirrored project crossed its organization scope.');
+}
+
+export function memberProjectRecords(
+  { cache, scope }: MirrorAccess,
+  limit?: number,
+): readonly CacheRecordView[] {
+  return cache.listProjectRecords({ scope, actorId: scope.accountId, ...(limit !== undefined && { limit }) });
 }
 
 export type ProjectEntry = NonNullable<ReturnType<typeof mirrorProjectEntry>>;

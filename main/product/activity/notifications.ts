@@ -5,7 +5,7 @@ import { isOpaqueId } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { NotificationView } from '../../contracts/product-api/notifications/notifications.ts';
 import {
-  readMirrorProjects,
+  listMirrorProjects,
   type MirroredProject,
   type MirroredProjectMember,
 } from '../../local-data/records.ts';
@@ -98,7 +98,7 @@ export class CloudActivityService {
   }
 
   async #projectNotifications({ userId, organizationId }: ActiveMember): Promise<NotificationView[]> {
-    const { projects, members } = readMirrorProjects(this.#context.readableLocalAccess());
+    const { projects, members } = listMirrorProjects(this.#context.readableLocalAccess());
     const news = projects.flatMap((project) => {
       const membership = members.get(project.id)?.find((member) => member.userId === userId);
       return membership && isNews(project, membership) ? [{ project, membership }] : [];

@@ -10,14 +10,20 @@ interface OperationState {
   /** What was committed, should a later step fail. */
   readonly commit?: { receipt: CommitReceipt | null };
   readonly reads?: Map<string, unknown>;
-  /** Entries that the operation leaves out since they cannot be read. */
-  readonly unreadable?: Set<string>;
+  /** What its lists leave out. */
+  readonly missing?: { readonly unreadable: Set<string>; cut: number };
 }
 
 const states = new AsyncLocalStorage<OperationState>();
 
 export function operationState(): OperationState {
   return states.getStore() ?? {};
+}
+
+/** Tells the window that a list is longer than what it gets. */
+export function reportCut(entries: number): void {
+  const { missing } = operationState();
+  if (missing && entries > 0) missing.cut += entries;
 }
 
 /** Runs within the current operation, with these parts of its state replaced. */

@@ -46,14 +46,17 @@ export async function runProductOperation<Value>(
   operation: () => Promise<Value>,
   record?: RecordDiagnostic,
 ): Promise<ProductResult<Value>> {
-  const found = new Set<string>();
+  const missing = { unreadable: new Set<string>(), cut: 0 };
   const stop = followUnreadableEntries(({ list, id }) => {
-    if (operationState().unreadable === found) found.add(`${list} ${id}`);
+    if (operationState().missing === missing) missing.unreadable.add(`${list} ${id}`);
   });
   try {
-    const value = await withOperationState({ unreadable: found }, operation);
-    if (found.size === 0) return productOk(value);
-    return { ok: true, value, unreadable: [...found].slice(0, MAX_UNREADABLE_ENTRIES) };
+    const value = await withOperationState({ missing }, operation);
+    const unreadable = [...missing.unreadable].slice(0, MAX_UNREADABLE_ENTRIES);
+    const { cut } = missing;
+    return unreadable.length === 0 && cut === 0
+      ? productOk(value)
+      : { ok: true, value, missing: { unreadable, cut } };
   } catch (error) {
     const cancelled = isCancellation(error);
     emitOperationDiagnostic(record, {

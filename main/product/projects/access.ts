@@ -2,7 +2,12 @@ import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts'
 import { folderRefusal } from '../../contracts/product-api/projects/refusals.ts';
 import type { ProjectView } from '../../contracts/product-api/projects/views.ts';
 import type { ProjectCounts } from '../../local-data/cache.ts';
-import { mirrorProjectEntry, readMirrorProjects, type ProjectEntry } from '../../local-data/records.ts';
+import {
+  listMirrorProjects,
+  mirrorProjectEntry,
+  readMirrorProjects,
+  type ProjectEntry,
+} from '../../local-data/records.ts';
 import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { ProjectCommandResult, ProjectsRepository } from '../../repositories/projects.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
@@ -69,7 +74,7 @@ export class ProjectAccess {
   /** One folder is one project: fails when it is that of another one than `projectId`. */
   assertFolderFree(folders: DesktopProjectWorkspaces, workspaceHandleId: string, projectId?: string): void {
     const access = this.context.readableLocalAccess();
-    for (const { id } of readMirrorProjects(access).projects) {
+    for (const { id } of listMirrorProjects(access).projects) {
       const project = id === projectId ? null : mirrorProjectEntry(access, id);
       if (project && folders.folderHandle(project) === workspaceHandleId) throw folderRefusal('taken');
     }

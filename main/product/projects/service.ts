@@ -12,11 +12,13 @@ import type {
   ProjectMutationValue,
   ProjectView,
 } from '../../contracts/product-api/projects/views.ts';
-import { readMirrorProjects } from '../../local-data/records.ts';
+import { MAXIMUM_CACHED_PROJECTS } from '../../local-data/cache.ts';
+import { listMirrorProjects, readMirrorProjects } from '../../local-data/records.ts';
 import type { DesktopProjectWorkspaces } from '../../projects/folders.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
 import type { ProjectsRepository } from '../../repositories/projects.ts';
 import type { CloudProductContext } from '../context/context.ts';
+import { reportCut } from '../context/operation-state.ts';
 import { publicTaskStatus } from '../tasks/status.ts';
 import { ProjectAccess } from './access.ts';
 import { ProjectBuild } from './build/service.ts';
@@ -59,7 +61,8 @@ export class CloudProjectService {
       const active = await this.#context.active();
       const access = this.#context.readableLocalAccess();
       const { scope, cache } = access;
-      const { projects, members } = readMirrorProjects(access);
+      const { projects, members, memberCounts } = listMirrorProjects(access);
+      reportCut(cache.countProjects({ scope, actorId: active.userId }) - MAXIMUM_CACHED_PROJECTS);
       const projectIds = projects.map(({ id }) => id);
       const counts = cache.projectCounts({ scope, actorId: active.userId, projectIds });
       const everybody = [...members.values()].flat().map(({ userId }) => userId);
@@ -67,7 +70,16 @@ export class CloudProjectService {
       return projects
         .flatMap((project) => {
           const view = projectView(project, members.get(project.id) ?? [], people, active);
-          return view ? [{ ...view, counts: counts.get(view.id.toLowerCase()) ?? EMPTY_COUNTS }] : [];
+          if (!view) return [];
+          const memberCount = memberCounts.get(project.id.toLowerCase()) ?? view.members.length;
+          const isCut = memberCount > view.members.length;
+          return [
+            {
+              ...view,
+              ...(isCut && { memberCount }),
+              counts: counts.get(view.id.toLowerCase()) ?? EMPTY_COUNTS,
+            },
+          ];
         })
         .toSorted(byProjectOrder);
     });

@@ -6,6 +6,7 @@ import {
   type CacheRecordView,
   type LibraryBranchQuery,
   type LibraryShareQuery,
+  type WorkflowPeople,
   type WorkflowQuery,
   type WorkflowTaskCounts,
 } from '../../local-data/cache.ts';
@@ -41,6 +42,14 @@ export class CachedPages {
     ];
     if (records.length <= maximumRecords) return records;
     throw new ProductBoundaryError('unavailable', 'The workflow aggregate exceeds its read bound.');
+  }
+
+  /** How many people are in a workflow, and the few that a list shows. */
+  cacheWorkflowPeople(workflowId: string, shown: number): WorkflowPeople {
+    const { cache, scope } = this.#access();
+    const { count, records } = cache.workflowPeople({ scope, workflowId, shown });
+    const added = unadmittedOfWorkflow(this.#access(), 'workflow_members', workflowId);
+    return { count: count + added.length, records: [...records, ...added] };
   }
 
   cacheWorkflowTaskCounts(workflowIds: readonly string[]): ReadonlyMap<string, WorkflowTaskCounts> {

@@ -115,26 +115,30 @@ export class WorkflowLists {
     });
     const counts = pages.cacheWorkflowTaskCounts(records.map(({ id }) => id));
     const rows = readableEntries('workflows', records, (record) => {
-      const members = pages.cacheWorkflowRecords('workflow_members', record.id);
+      const { count, records: people } = pages.cacheWorkflowPeople(record.id, SHOWN_COLLABORATORS);
+      const own = pages.cacheRecord('workflow_members', `${record.id}:${userId}`);
+      const read = (found: readonly CacheRecordView[]) =>
+        readableEntries('workflow_members', found, workflowMembershipFromCache);
       return {
         record,
         workflow: workflowFromCache(record),
-        members: readableEntries('workflow_members', members, workflowMembershipFromCache).toSorted(byRole),
+        members: read(people).toSorted(byRole),
+        memberCount: count,
+        membership: read(own ? [own] : [])[0] ?? null,
       };
     });
     const people = await this.#context.people.loadPeople(
       organizationId,
       rows.flatMap(({ members }) => members.slice(0, SHOWN_COLLABORATORS).map((member) => member.userId)),
     );
-    const items = rows.map(({ record, workflow, members }) => {
+    const items = rows.map(({ record, workflow, members, memberCount, membership }) => {
       if (workflow.organizationId !== organizationId) throw outsideWorkflow();
-      const membership = members.find((member) => member.userId === userId) ?? null;
       return listItem(workflow, actorOf(active, membership), {
         ...(counts.get(record.id) ?? { totalTaskCount: 0, finalTaskCount: 0 }),
         collaborators: members
           .slice(0, SHOWN_COLLABORATORS)
           .map((member) => people.get(member.userId) ?? unavailablePerson(member.userId)),
-        collaboratorCount: members.length,
+        collaboratorCount: memberCount,
         unifiedWorkspace: savedWorkspace(record),
       });
     });

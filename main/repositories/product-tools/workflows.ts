@@ -23,7 +23,7 @@ import { taskRowSchema, workflowMembershipRowSchema, workflowRowSchema } from '.
 import { asJsonObject, invalidRow } from '../shared/row-values.ts';
 
 const MAXIMUM_WORKFLOW_TASKS = 500;
-const MAXIMUM_WORKFLOW_MEMBERSHIPS = 500;
+const MAXIMUM_WORKFLOW_MEMBERSHIPS = 2000;
 
 const WorkflowAggregateSchema = z.strictObject({
   memberships: z.array(workflowMembershipRowSchema).max(MAXIMUM_WORKFLOW_MEMBERSHIPS),

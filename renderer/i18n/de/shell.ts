@@ -25,6 +25,10 @@ export const shell: Translation<typeof source> = {
   offline: 'Offline. Sie sehen den Stand von {time}.',
   behind: 'Die Verbindung ist langsam oder unterbrochen. Sie sehen den Stand von {time}.',
   offlineUnknown: 'Offline. Sie sehen den zuletzt gespeicherten Stand.',
+  cut: {
+    one: 'Es gibt {count} weiteren Eintrag, den diese Liste nicht mehr zeigen kann.',
+    other: 'Es gibt {count} weitere Einträge, die diese Liste nicht mehr zeigen kann.',
+  },
   unreadable: {
     one: '{count} Eintrag ist nicht lesbar und fehlt hier. Die anderen sind vollständig.',
     other: '{count} Einträge sind nicht lesbar und fehlen hier. Die anderen sind vollständig.',

@@ -22,6 +22,10 @@ export const shell = {
   offline: 'Offline. You see what was saved at {time}.',
   behind: 'The connection is slow or lost. You see what was saved at {time}.',
   offlineUnknown: 'Offline. You see what was saved last.',
+  cut: {
+    one: 'There is {count} more than this list can show.',
+    other: 'There are {count} more than this list can show.',
+  },
   unreadable: {
     one: '{count} entry cannot be read and is missing here. The others are complete.',
     other: '{count} entries cannot be read and are missing here. The others are complete.',

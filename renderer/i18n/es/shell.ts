@@ -25,6 +25,10 @@ export const shell: Translation<typeof source> = {
   offline: 'Sin conexión. Ves lo guardado a las {time}.',
   behind: 'La conexión es lenta o se ha perdido. Ves lo guardado a las {time}.',
   offlineUnknown: 'Sin conexión. Ves lo último que se guardó.',
+  cut: {
+    one: 'Hay {count} elemento más que esta lista no puede mostrar.',
+    other: 'Hay {count} elementos más que esta lista no puede mostrar.',
+  },
   unreadable: {
     one: '{count} elemento no se puede leer y falta aquí. Los demás están completos.',
     other: '{count} elementos no se pueden leer y faltan aquí. Los demás están completos.',

@@ -25,6 +25,10 @@ export const shell: Translation<typeof source> = {
   offline: 'Hors ligne. Vous voyez ce qui a été enregistré à {time}.',
   behind: 'La connexion est lente ou coupée. Vous voyez ce qui a été enregistré à {time}.',
   offlineUnknown: 'Hors ligne. Vous voyez ce qui a été enregistré en dernier.',
+  cut: {
+    one: 'Il y a {count} élément de plus que cette liste ne peut pas afficher.',
+    other: 'Il y a {count} éléments de plus que cette liste ne peut pas afficher.',
+  },
   unreadable: {
     one: '{count} élément est illisible et manque ici. Les autres sont complets.',
     other: '{count} éléments sont illisibles et manquent ici. Les autres sont complets.',

@@ -25,6 +25,10 @@ export const shell: Translation<typeof source> = {
   offline: 'Offline. Je ziet wat om {time} is opgeslagen.',
   behind: 'De verbinding is traag of verbroken. Je ziet wat om {time} is opgeslagen.',
   offlineUnknown: 'Offline. Je ziet wat het laatst is opgeslagen.',
+  cut: {
+    one: 'Er is nog {count} item dat niet in deze lijst past.',
+    other: 'Er zijn nog {count} items die niet in deze lijst passen.',
+  },
   unreadable: {
     one: '{count} item is niet te lezen en ontbreekt hier. De andere zijn volledig.',
     other: '{count} items zijn niet te lezen en ontbreken hier. De andere zijn volledig.',

@@ -25,6 +25,10 @@ export const shell: Translation<typeof source> = {
   offline: 'Sem ligação. Está a ver o que foi guardado às {time}.',
   behind: 'A ligação está lenta ou foi interrompida. Está a ver o que foi guardado às {time}.',
   offlineUnknown: 'Sem ligação. Está a ver o que foi guardado por último.',
+  cut: {
+    one: 'Há mais {count} elemento que esta lista não consegue mostrar.',
+    other: 'Há mais {count} elementos que esta lista não consegue mostrar.',
+  },
   unreadable: {
     one: '{count} elemento não pode ser lido e falta aqui. Os outros estão completos.',
     other: '{count} elementos não podem ser lidos e faltam aqui. Os outros estão completos.',

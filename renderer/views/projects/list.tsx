@@ -97,7 +97,7 @@ interface ProjectRowProps {
 
 function ProjectRow({ project, pinned, onOpen, onPin, onUp, onDown }: ProjectRowProps) {
   const { t } = useTexts();
-  const { name, brief, members, counts } = project;
+  const { name, brief, members, memberCount, counts } = project;
   return (
     <div className={css.row}>
       <ProjectIcon project={project} />
@@ -111,7 +111,7 @@ function ProjectRow({ project, pinned, onOpen, onPin, onUp, onDown }: ProjectRow
       )}
       <span className={css.tasks}>{t('projects.openTasks', { count: counts.openTasks })}</span>
       <span className={css.people}>
-        <People people={members} />
+        <People people={members} count={memberCount} />
       </span>
       <Menu
         label={t('projects.menu', { name })}

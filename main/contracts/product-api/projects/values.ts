@@ -14,7 +14,7 @@ import {
 export const PROJECT_ROLES = ['manager', 'editor', 'collaborator', 'viewer'] as const;
 export type ProjectRole = (typeof PROJECT_ROLES)[number];
 
-export const MAX_PROJECTS = 500;
+export const MAX_PROJECTS = 1000;
 export const MAX_PROJECT_MEMBERS = 2000;
 export const MAX_PROJECT_HANDOVER_ITEMS = 5000;
 export const MAX_PROJECT_HANDOVER_ASSIGNMENTS = 2000;

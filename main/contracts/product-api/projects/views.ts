@@ -10,6 +10,7 @@ import {
   nullableId,
   oneOf,
   openText,
+  optional,
   parseBoolean,
   parseId,
   parsePositiveRevision,
@@ -46,6 +47,8 @@ const readProject = record({
     }),
   ),
   members: distinct('project members repeat a person', list(parseProjectMember, MAX_PROJECT_MEMBERS), idOf),
+  /** Only in a list, for a project with more people than are listed. */
+  memberCount: optional(named('project member count', whole(0))),
   counts: record({
     openTasks: named('open tasks', whole(0)),
     needsMe: named('tasks that need you', whole(0)),

@@ -31,6 +31,7 @@ import { parseWorkflowConnection, parseWorkflowNode } from './graph.ts';
 export const WORKFLOW_ROLES = ['editor', 'manager', 'collaborator', 'viewer'] as const;
 
 const MAX_TASKS = 500;
+const MAX_MEMBERS = 2000;
 
 const readListItem = record({
   totalTaskCount: parseRevision,
@@ -118,7 +119,7 @@ export const parseWorkflowView = record({
   revision: parseRevision,
   /** The revision of the task graph, which changes apart from the workflow's own. */
   graphRevision: parseRevision,
-  members: named('workflow members', list(parseWorkflowMember, MAX_TASKS)),
+  members: named('workflow members', list(parseWorkflowMember, MAX_MEMBERS)),
   nodes: named('workflow nodes', list(parseWorkflowNode, MAX_TASKS)),
   /** The tasks that a later run of the same step replaced. */
   earlierRuns: optional(named('workflow earlier runs', list(parseWorkflowNode, MAX_TASKS))),
