@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { CloudSupabaseClient } from '../main/cloud-client/client.ts';
 import { cacheRefreshSource, DesktopLocalDataRuntime } from '../main/local-data/runtime.ts';
+import { organizationDirectories } from '../main/local-data/scope/folders.ts';
 import { scope } from '../main/local-data/testing/cache-fixture.ts';
 import type { Row } from '../tooling/bench/row.ts';
 import { type BulkCloud, serveBulkCloud } from './support/bulk-cloud.ts';
@@ -49,17 +50,21 @@ async function loadBare({ origin }: BulkCloud): Promise<void> {
 class Device {
   readonly #folder = newFolder();
   readonly #cloud: BulkCloud;
-  readonly #runtime: DesktopLocalDataRuntime;
+  #runtime: DesktopLocalDataRuntime;
 
   private constructor(cloud: BulkCloud) {
     this.#cloud = cloud;
+    this.#runtime = this.#newRuntime();
+  }
+
+  #newRuntime(): DesktopLocalDataRuntime {
     const client = new CloudSupabaseClient({
-      supabaseUrl: cloud.origin,
+      supabaseUrl: this.#cloud.origin,
       publishableKey: 'sb_publishable_bench',
       memberSurface: true,
       getAccessToken: async () => 'token',
     });
-    this.#runtime = new DesktopLocalDataRuntime({
+    return new DesktopLocalDataRuntime({
       cacheRoot: path.join(this.#folder, 'cache'),
       projectionRoot: path.join(this.#folder, 'projection'),
       remote: cacheRefreshSource(client),
@@ -92,6 +97,25 @@ class Device {
     await this.#runtime.refresh(signal);
   }
 
+  /** A start that finds the copy of an older build, whose tasks were not looked up as now. */
+  async startAfterUpdate(): Promise<number> {
+    await this.#runtime.shutdown();
+    const { directoryPath } = organizationDirectories(path.join(this.#folder, 'cache'), scope);
+    const [now, before] = [6, 5].map((version) => path.join(directoryPath, `cache-v${version}.sqlite3`));
+    const database = new DatabaseSync(now!);
+    for (const { name } of database
+      .prepare(`SELECT name FROM sqlite_schema WHERE name LIKE 'cache_tasks_by_%'`)
+      .all()) {
+      database.exec(`DROP INDEX ${String(name)}`);
+    }
+    database.close();
+    renameSync(now!, before!);
+    this.#runtime = this.#newRuntime();
+    return longestHold(async () => {
+      await this.#runtime.activate(scope, signal);
+    });
+  }
+
   async end(): Promise<void> {
     await this.#runtime.shutdown();
     rmSync(this.#folder, { recursive: true });
@@ -104,12 +128,12 @@ class Device {
 }
 
 /** What many records cost over few ones, by two devices that have them already. */
-const growth = (name: string, limit: number, run: (device: Device) => Promise<unknown>): Row => ({
-  name: `${name}, 100,000 records against 1,000`,
+const growth = (name: string, limit: number, run: (device: Device) => Promise<unknown>, times = 1): Row => ({
+  name: `${name}, ${(MANY * times).toLocaleString('en')} records against ${(FEW * times).toLocaleString('en')}`,
   limit,
   async prepare(brief) {
-    const few = await Device.ofSize(FEW);
-    const many = await Device.ofSize(brief ? LESS : MANY);
+    const few = await Device.ofSize(FEW * times);
+    const many = await Device.ofSize((brief ? LESS : MANY) * times);
     return {
       plain: () => run(few),
       ours: () => run(many),
@@ -143,6 +167,15 @@ export const rows: readonly Row[] = [
         await device.catchUp();
         await device.rebuildInPart();
       }),
+    ),
+    unit: 'ms held',
+  },
+  {
+    ...growth(
+      'the longest hold of the first start after an update',
+      2,
+      (device) => device.startAfterUpdate(),
+      2,
     ),
     unit: 'ms held',
   },

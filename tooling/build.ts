@@ -13,7 +13,11 @@ export const OUTPUT = path.join(ROOT, 'out');
 export const RESOURCES = path.join(OUTPUT, 'packed');
 export const PACKED_APPLICATION = path.join(RESOURCES, 'app');
 export const MAIN_ENTRY = 'main/shell/entry.ts';
-const THREAD_ENTRY = 'main/office/office-text-thread.ts';
+/** Long work that must not hold up the window, each in a file beside the code that starts it. */
+const THREADS = {
+  'office-text-thread': 'main/office/office-text-thread.ts',
+  'cache-conversion-thread': 'main/local-data/runtime/cache-conversion-thread.ts',
+};
 /** The same, bundled: it is loaded in a quarter of the time. */
 export const BUILT_MAIN_ENTRY = 'out/main/entry.js';
 
@@ -94,7 +98,12 @@ async function buildBridge(folder: string): Promise<void> {
 async function buildMain(folder: string): Promise<void> {
   const { build } = await import('rolldown');
   await build({
-    input: { entry: path.join(ROOT, MAIN_ENTRY), 'office-text-thread': path.join(ROOT, THREAD_ENTRY) },
+    input: Object.fromEntries(
+      Object.entries({ entry: MAIN_ENTRY, ...THREADS }).map(([name, source]) => [
+        name,
+        path.join(ROOT, source),
+      ]),
+    ),
     platform: 'node',
     // Makes page scripts in a checkout only; a packed build brings them ready made.
     external: ['rolldown'],

@@ -3,8 +3,6 @@ import { currentTaskPredicate, effectivePayload, payloadField } from './fragment
 import { activeStorage, type CacheStore } from './store.ts';
 
 export const STORED_PAYLOAD = 'r.payload_json';
-/** By due date. A query may use it only on stored payloads, and has to repeat the condition. */
-export const OPEN_TASKS_INDEX = 'cache_tasks_open_due';
 
 /** Few of an organization's tasks are open at a time, and most lists and counts are about those. */
 export function openTask(payload: string): string {

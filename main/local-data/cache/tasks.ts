@@ -15,7 +15,16 @@ import {
   productRecordColumns,
   productRecordJoin,
 } from './fragments.ts';
-import { OPEN_TASKS_INDEX, STORED_PAYLOAD, openTask, taskPayload } from './open-tasks.ts';
+import { STORED_PAYLOAD, openTask, taskPayload } from './open-tasks.ts';
+import {
+  ARCHIVED_INDEX,
+  archivedTask,
+  dueOrder,
+  NO_DUE_DATE,
+  OPEN_TASKS_INDEX,
+  prepareTaskIndexes,
+  REVIEWER_INDEX,
+} from './task-indexes.ts';
 import { assertProductPage, productRows } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
 import type { CacheStore } from './store.ts';
@@ -68,23 +77,13 @@ export interface TodayTaskQuery {
 export const TODAY_LIMIT = 5;
 const TODAY_STATUSES = `'not_started', 'in_progress', 'needs_review', 'needs_input', 'error', 'waiting', 'sharing'`;
 
-const NO_DUE_DATE = '~';
 const OWNER_INDEX = 'cache_tasks_owner_workflow';
-const REVIEWER_INDEX = 'cache_tasks_reviewer';
 const PRIMARY_KEY_INDEX = 'sqlite_autoindex_cache_records_1';
-const ARCHIVED_INDEX = 'cache_tasks_archived';
 
-/** Prepares a database for the queries below; the steps find their work done when it was open before. */
+/** Prepares a database for the queries below. */
 export function prepareTaskQueries(connection: SqliteConnection): void {
   connection.defineTextFunction(FOLD_CASE, foldCase);
-  connection.exec(`CREATE INDEX IF NOT EXISTS ${OPEN_TASKS_INDEX}
-    ON cache_records(generation_id, ${dueOrder('payload_json')}, record_id)
-    WHERE collection = 'tasks' AND ${openTask('payload_json')}`);
-  connection.exec(`CREATE INDEX IF NOT EXISTS ${ARCHIVED_INDEX} ON cache_records(generation_id, updated_at, record_id)
-    WHERE collection = 'tasks' AND ${archivedTask('payload_json')}`);
-  const reviewer = payloadField('payload_json', 'reviewer_id');
-  connection.exec(`CREATE INDEX IF NOT EXISTS ${REVIEWER_INDEX} ON cache_records(generation_id, ${reviewer})
-    WHERE collection = 'tasks' AND ${reviewer} IS NOT NULL`);
+  prepareTaskIndexes(connection);
 }
 
 /** The tasks that the member owns or reviews, found without reading anybody else's. */
@@ -94,11 +93,6 @@ function involvedTaskIds(): string {
     `SELECT record_id FROM cache_records INDEXED BY ${index} WHERE generation_id = @generationId AND collection = 'tasks'`;
   return `${from(OWNER_INDEX)} AND ${field('deleted_at')} IS NULL AND ${field('owner_id')} = @involvedId
     UNION ${from(REVIEWER_INDEX)} AND ${field('reviewer_id')} = @involvedId`;
-}
-
-/** Looked for rarely, and then among everything that there ever was. */
-function archivedTask(payload: string): string {
-  return `${payloadField(payload, 'archived_at')} IS NOT NULL`;
 }
 
 export function listTaskRecords(store: CacheStore, query: TaskQuery): TaskRecordPage {
@@ -266,11 +260,6 @@ function searchFilters(payload: string, query: TaskQuery): readonly (Filter | nu
           parameters: { workflowSearch },
         },
   ];
-}
-
-/** Tasks without a due date come last: no date reaches their place. */
-function dueOrder(payload: string): string {
-  return `COALESCE(${payloadField(payload, 'due_on')}, '${NO_DUE_DATE}')`;
 }
 
 function afterDue(payload: string, after: TaskCursor | null): Filter | null {

@@ -2,11 +2,14 @@ import { readdir, rename } from 'node:fs/promises';
 import path from 'node:path';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
+import { isFirstLoadUnfinished } from '../cache/first-load.ts';
+import { hasTaskIndexes } from '../cache/task-indexes.ts';
 import { importLegacyDeviceState } from '../device/durable.ts';
-import { CURRENT_LOCAL_DATA_SCHEMA_VERSION, applyLocalDataMigrations } from '../schema/cache-migrations.ts';
+import { CURRENT_LOCAL_DATA_SCHEMA_VERSION } from '../schema/cache-migrations.ts';
 import type { OrganizationCacheLocation } from '../scope/folders.ts';
 import { removeDatabase } from '../scope/set-aside.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
+import { convertCacheAside } from './cache-conversion.ts';
 import { isUnusableDatabase } from './errors.ts';
 import type { RuntimeServices } from './services.ts';
 
@@ -39,10 +42,10 @@ export async function preserveDeviceState(
 }
 
 /** Seeds a missing cache database from the newest older one, as a checked copy; the older file stays. */
-export async function promoteOlderCache(
-  { openConnection }: RuntimeServices,
-  { databasePath, directoryPath }: OrganizationCacheLocation,
-): Promise<void> {
+export async function promoteOlderCache({
+  databasePath,
+  directoryPath,
+}: OrganizationCacheLocation): Promise<void> {
   if ((await lstatIfPresent(databasePath)) !== null) return;
   const [newest] = await cacheFiles(directoryPath);
   if (newest === undefined) return;
@@ -50,15 +53,7 @@ export async function promoteOlderCache(
   await removeDatabase(pending);
   try {
     await SqliteConnection.backupDatabase(path.join(directoryPath, newest), pending);
-    const copy = openConnection(pending);
-    try {
-      applyLocalDataMigrations(copy);
-      const check = copy.get('PRAGMA quick_check');
-      if (check?.['quick_check'] !== 'ok') throw new Error('Promoted cache failed integrity check');
-      copy.emptyLog();
-    } finally {
-      copy.close();
-    }
+    if (!(await convertCacheAside(pending))) return await removeDatabase(pending);
     await removeDatabase(databasePath);
     await rename(pending, databasePath);
   } catch (error) {
@@ -66,6 +61,22 @@ export async function promoteOlderCache(
     // An older file that cannot be read seeds nothing; the first refresh brings everything.
     if (!isUnusableDatabase(error)) throw error;
   }
+}
+
+/** A new build may look tasks up in other ways: over many of them, its indexes take seconds. */
+export async function convertCacheInPlace(
+  { openConnection }: RuntimeServices,
+  { databasePath }: OrganizationCacheLocation,
+): Promise<void> {
+  if ((await lstatIfPresent(databasePath)) === null) return;
+  const connection = openConnection(databasePath);
+  let isConverted: boolean;
+  try {
+    isConverted = isFirstLoadUnfinished(connection) || hasTaskIndexes(connection);
+  } finally {
+    connection.close();
+  }
+  if (!isConverted) await convertCacheAside(databasePath);
 }
 
 /** The scope's plain cache files that this build knows, newest first. */

@@ -16,7 +16,7 @@ import { removeDatabase, setDatabaseAside } from '../scope/set-aside.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import { UsageOutboxes } from '../usage/outboxes.ts';
 import type { ActiveScope } from './active-scope.ts';
-import { preserveDeviceState, promoteOlderCache } from './cache-files.ts';
+import { convertCacheInPlace, preserveDeviceState, promoteOlderCache } from './cache-files.ts';
 import { isUnusableDatabase } from './errors.ts';
 import { ReceiptJournal } from './receipt-journal.ts';
 import { RefreshPositionStore } from './refresh-position.ts';
@@ -105,7 +105,8 @@ async function openCache(
   await preserveDeviceState(services, durable, organizationDirectories(root, scope).directoryPath);
   const schemaVersion = CURRENT_LOCAL_DATA_SCHEMA_VERSION;
   const location = await prepareOrganizationCacheLocation({ root, scope, schemaVersion });
-  await promoteOlderCache(services, location);
+  await promoteOlderCache(location);
+  await convertCacheInPlace(services, location);
   const connection = await openCacheDatabase(services, location.databasePath);
   try {
     applyLocalDataMigrations(connection);

@@ -1,0 +1,62 @@
+import { sha256 } from '../../support/digest.ts';
+import type { SqliteConnection } from '../sqlite/connection.ts';
+import { expectSqliteString } from '../sqlite/row-readers.ts';
+import { payloadField } from './fragments.ts';
+import { openTask } from './open-tasks.ts';
+
+/** Sorts after every date. */
+export const NO_DUE_DATE = '~';
+
+/** Tasks without a due date come last. */
+export function dueOrder(payload: string): string {
+  return `COALESCE(${payloadField(payload, 'due_on')}, '${NO_DUE_DATE}')`;
+}
+
+/** Looked for rarely, and then among everything that there ever was. */
+export function archivedTask(payload: string): string {
+  return `${payloadField(payload, 'archived_at')} IS NOT NULL`;
+}
+
+const PREFIX = 'cache_tasks_by_';
+/** From before their names followed their text. */
+const OLD_NAMES = ['cache_tasks_open_due', 'cache_tasks_archived', 'cache_tasks_reviewer'];
+
+const definitions = new Map<string, string>();
+
+/** The name follows the text: an index that was made for another one would be used for what it does not hold. */
+function taskIndex(name: string, columns: string, condition: string): string {
+  const text = `cache_records(generation_id, ${columns}) WHERE collection = 'tasks' AND ${condition}`;
+  const fullName = `${PREFIX}${name}_${sha256(text).slice(0, 8)}`;
+  definitions.set(fullName, text);
+  return fullName;
+}
+
+const reviewer = payloadField('payload_json', 'reviewer_id');
+/** By due date. A query may use it only on stored payloads, and has to repeat the condition; so with the others. */
+export const OPEN_TASKS_INDEX = taskIndex(
+  'due',
+  `${dueOrder('payload_json')}, record_id`,
+  openTask('payload_json'),
+);
+export const ARCHIVED_INDEX = taskIndex('archive', 'updated_at, record_id', archivedTask('payload_json'));
+export const REVIEWER_INDEX = taskIndex('reviewer', reviewer, `${reviewer} IS NOT NULL`);
+
+function presentIndexes(connection: SqliteConnection): readonly string[] {
+  return connection
+    .all(`SELECT name FROM sqlite_schema WHERE type = 'index' AND tbl_name = 'cache_records'`)
+    .map((row) => expectSqliteString(row, 'name'))
+    .filter((name) => name.startsWith(PREFIX) || OLD_NAMES.includes(name));
+}
+
+export function hasTaskIndexes(connection: SqliteConnection): boolean {
+  const present = presentIndexes(connection);
+  return [...definitions.keys()].every((name) => present.includes(name));
+}
+
+/** Over many tasks this takes seconds; it finds its work done when the database was open before. */
+export function prepareTaskIndexes(connection: SqliteConnection): void {
+  for (const name of presentIndexes(connection)) {
+    if (!definitions.has(name)) connection.exec(`DROP INDEX ${name}`);
+  }
+  for (const [name, text] of definitions) connection.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${text}`);
+}
