@@ -31,6 +31,12 @@ const text = z.string().min(1);
 const state = z.discriminatedUnion('change', [
   /** Somebody else changes a row between a read and the write that follows. */
   z.strictObject({ change: z.literal('raise_revision'), collection, id: text }),
+  /** An organization grows by more than members could enter; other columns have their first values. */
+  z.strictObject({
+    change: z.literal('save_rows'),
+    collection,
+    rows: z.array(z.record(z.string(), z.unknown())),
+  }),
   /** All that happened so far leaves the change log. */
   z.strictObject({ change: z.literal('forget_changes'), organizationId: text }),
   z.strictObject({ change: z.literal('change_fingerprint'), organizationId: text, userId: text }),
@@ -87,6 +93,11 @@ export function changeState(options: SwitchOptions, input: unknown): void {
       store.save(change.collection, row);
       return;
     }
+    case 'save_rows':
+      database.transaction(() => {
+        for (const row of change.rows) store.save(change.collection, row);
+      });
+      return;
     case 'forget_changes':
       database.run(
         `INSERT INTO feed_horizons SELECT :organizationId, max(sequence) FROM changes
