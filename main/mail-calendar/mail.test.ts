@@ -1,10 +1,11 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync, truncateSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Connections } from '../../standins/connectors/connections.ts';
 import { Mailbox } from '../../standins/connectors/mail/mailbox.ts';
 import { SEND_OUTCOME_UNKNOWN } from '../contracts/mail/failures.ts';
 import type { MailFolderRole, MailListPage } from '../contracts/mail/mail-records.ts';
+import { testFolder } from '../support/testing/folder.ts';
 import { MailLists } from './service/mail-lists.ts';
 import { MailSender } from './service/sending.ts';
 import { MailCalendarStore } from './store/store.ts';
@@ -200,7 +201,7 @@ describe.for(PROVIDERS)('$provider', (setup) => {
       world.aheadMs += 3 * MINUTE;
       await ask('refresh', { scope: 'mail' });
       const [sent] = await list('sent');
-      expect(sent).toMatchObject({ from: { address }, unread: false });
+      expect(sent).toMatchObject({ unread: false });
       expect((await list('inbox')).find(({ id }) => id === sent!.id)).toMatchObject({
         from: OFFER.from,
         unread: true,
@@ -590,13 +591,47 @@ test('a service that cannot start closes its store, and the next call starts ano
   expect(await ask('mailAccounts')).toHaveLength(1);
 });
 
-test('an attachment that cannot be sent is named', async () => {
-  const { ask, draft, arrived } = await mailbox(PROVIDERS[0]);
-  await expect(ask('send', draft({ attachmentPaths: ['/nowhere/terms.pdf'] }))).rejects.toMatchObject({
-    code: 'invalid_request',
-    message: expect.stringContaining('terms.pdf'),
-  });
-  expect(await arrived('Cups')).toEqual([]);
+test('a forward takes the original’s files along, whose copies go once it is sent', async () => {
+  for (const setup of PROVIDERS) {
+    const { ask, accountId, draft, list, control, address } = await mailbox(setup);
+    const threadId = (await list('inbox')).find(({ subject }) => subject.includes('price list'))!.id;
+    const { messages } = await ask('readThread', { accountId, threadId });
+    const source = messages.find(({ attachments }) => attachments.length > 0)!;
+    const { paths, missing } = await ask('copyAttachments', { accountId, messageId: source.id });
+    expect([paths.map((file) => path.basename(file)), missing]).toEqual([
+      source.attachments.map(({ name }) => name),
+      [],
+    ]);
+    const forward = draft({
+      mode: 'forward',
+      sourceMessageId: source.id,
+      subject: 'Fwd: Prices',
+      to: to(address),
+      attachmentPaths: paths,
+    });
+    await ask('send', forward);
+    const arrived = (await control.mailbox(setup.provider, address)).find(
+      ({ subject, places }) => subject === 'Fwd: Prices' && places.includes('inbox'),
+    );
+    expect(arrived?.attachments.map(({ name }) => name)).toEqual(source.attachments.map(({ name }) => name));
+    await expect.poll(() => paths.some((file) => existsSync(file))).toBe(false);
+  }
+});
+
+test('an attachment that cannot be sent is named, also when the mail is only scheduled', async () => {
+  const { ask, draft, arrived, list, now } = await mailbox(PROVIDERS[0]);
+  const film = path.join(testFolder({ 'film.mp4': '' }), 'film.mp4');
+  truncateSync(film, 60 * 2 ** 20);
+  for (const sendAt of [null, new Date(now() + 60 * MINUTE).toISOString()]) {
+    for (const [file, message] of [
+      ['/nowhere/terms.pdf', '“terms.pdf” is not there any more.'],
+      [film, expect.stringMatching(/^“film.mp4” is 60.0 MB, and a mail takes files up to \d+.0 MB.$/)],
+    ]) {
+      const letter = draft({ sendAt, attachmentPaths: [file] });
+      await expect(ask('send', letter)).rejects.toMatchObject({ code: 'invalid_request', message });
+    }
+  }
+  expect([await arrived('Cups'), await list('scheduled')]).toEqual([[], []]);
 });
 
 describe('a scheduled mail', () => {

@@ -23,7 +23,8 @@ describe('the habits that the runtime has to cope with', () => {
     const to = ['jonas@northfold.example'];
     const bcc = ['elif@northfold.example'];
     const sent = await call('mara', 'gmail_send_email', { to, bcc, subject: 'Jonas’s cups', body: 'Ready?' });
-    const query = "contains(subject,'s cups') and isRead eq false";
+    const query =
+      "receivedDateTime ge 2026-01-01T00:00:00Z and contains(subject,'s cups') and isRead eq false";
     const [{ id }] = (await call('jonas', 'outlook_mail_list_messages', { query })).value;
     expect(await call('jonas', 'outlook_mail_read_message', { message_id: id })).toMatchObject({
       bccRecipients: [],
@@ -51,8 +52,9 @@ describe('the habits that the runtime has to cope with', () => {
     const move = { message_id: id, destination_folder_id: 'archive' };
     expect((await call('jonas', 'outlook_mail_move_message', move)).id).not.toBe(id);
     expect(await call('jonas', 'outlook_mail_move_message', move)).toContain('ErrorItemNotFound');
-    const query = "contains(subject,'it's')";
-    expect(await call('jonas', 'outlook_mail_list_messages', { query })).toContain('Invalid filter');
+    const refusalOf = (query: string) => call('jonas', 'outlook_mail_list_messages', { query });
+    expect(await refusalOf("contains(subject,'it's')")).toContain('Invalid filter');
+    expect(await refusalOf('isRead eq false')).toContain('does not fit the sort order');
   });
 
   test('one occurrence changes alone, for its guests at the other provider too', async () => {

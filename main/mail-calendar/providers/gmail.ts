@@ -69,6 +69,7 @@ export function gmailSearchPage(payload: unknown, accountId: string, now: string
       ...marksOf(entry),
       receivedAt,
       snippet: snippetOf(entry['snippet']),
+      recipient: parseAddressList(entry['to'])[0],
       hasAttachments: false,
       invitation: false,
     };

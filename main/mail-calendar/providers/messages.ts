@@ -7,6 +7,7 @@ import {
   type MailMessage,
   type MailThreadSummary,
   parseMailThreadSummary,
+  type ShownAddress,
 } from '../../contracts/mail/mail-records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { cutHtml, sanitizeMailHtml } from '../content/sanitize.ts';
@@ -27,6 +28,8 @@ export interface MailThreadEntry {
   readonly summary: MailThreadSummary;
   /** Newest first. */
   readonly messageIds: readonly string[];
+  /** The first one of the newest message, where the provider's list tells it. */
+  readonly recipient?: ShownAddress | undefined;
 }
 
 export interface ProviderThreadPage {
@@ -54,6 +57,7 @@ export interface ListedMessage
     Pick<MailThreadSummary, 'subject' | 'snippet' | 'from' | 'receivedAt' | 'hasAttachments'> {
   readonly id: string;
   readonly threadId: string;
+  readonly recipient?: ShownAddress | undefined;
 }
 
 export function folder(
@@ -71,7 +75,8 @@ export function threadsOf(accountId: string, messages: readonly ListedMessage[])
   const ordered = messages.toSorted((left, right) => compareCodeUnits(right.receivedAt, left.receivedAt));
   const entries = [...Map.groupBy(ordered, ({ threadId }) => threadId).values()].flatMap((group) => {
     const summary = validated(parseMailThreadSummary, summarize(accountId, group[0]!, group));
-    return summary ? { summary, messageIds: group.map(({ id }) => id) } : [];
+    const { recipient } = group[0]!;
+    return summary ? { summary, messageIds: group.map(({ id }) => id), ...(recipient && { recipient }) } : [];
   });
   return entries.slice(0, LIMITS.threadsPerPage);
 }

@@ -101,6 +101,7 @@ export function outlookMessagePage(payload: unknown, accountId: string, now: str
       ...head,
       ...marksOf(entry),
       snippet: snippetOf(entry['bodyPreview']),
+      recipient: graphAddresses(entry['toRecipients'])[0],
       receivedAt: iso(entry['receivedDateTime'], now),
       hasAttachments: entry['hasAttachments'] === true,
     };

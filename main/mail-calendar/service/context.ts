@@ -27,6 +27,8 @@ export interface ServiceOptions {
     saveDownload(file: { readonly name: string; readonly bytes: Uint8Array }): Promise<string>;
     reveal(path: string): Promise<void>;
   };
+  /** For copies of attachments that are forwarded. */
+  readonly forwardedRoot: string;
   readonly fetchImage?: HttpFetch;
   readonly onChange: (change: MailCalendarChange) => void;
   readonly onOutboxFailure: (notice: MailOutboxNotice) => void;
@@ -75,6 +77,10 @@ export class ServiceContext {
     const run = this.#runs.get(key) ?? this.pending.track(task().finally(() => this.#runs.delete(key)));
     this.#runs.set(key, run);
     return run;
+  }
+
+  isRunning(key: string): boolean {
+    return this.#runs.has(key);
   }
 
   /** For work that nobody waits for. */

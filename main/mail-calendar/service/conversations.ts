@@ -9,10 +9,9 @@ import { outlookMessage, outlookMessagePage } from '../providers/outlook-mail.ts
 import { at } from '../providers/values.ts';
 import type { ServiceContext } from './context.ts';
 import type { MailLists } from './mail-lists.ts';
-import { odataText } from './mail-queries.ts';
+import { odataText, outlookFilter, PAGE_SIZE } from './mail-queries.ts';
 import { outboxThread } from './queued-mail.ts';
 
-const OUTLOOK_LISTED_MESSAGES = 25;
 const OUTLOOK_READS_AT_ONCE = 10;
 
 /** Holds how many of a conversation's messages were stored when the member last answered it. */
@@ -34,6 +33,9 @@ export async function readThread(
   const known = mail.thread(accountId, threadId);
   const stored = mail.messages(accountId, threadId);
   const knownIds = known?.messageIds ?? [];
+  const rest = `thread:${accountId}:${threadId}`;
+  // Each part that comes has the window read the conversation again.
+  if (known && stored.length > 0 && context.isRunning(rest)) return threadOf(known.summary, stored);
   const answeredAt = accounts.state(answeredKey(accountId, threadId));
   const isWhole =
     known &&
@@ -48,13 +50,21 @@ export async function readThread(
   }
 
   let fetched: readonly MailMessageEntry[];
+  let readOn: (() => Promise<void>) | null = null;
   try {
-    fetched = await (connection.kind === 'gmail' ? readGmailThread : readOutlookThread)(
-      context,
-      connection,
-      threadId,
-      knownIds,
-    );
+    if (connection.kind === 'gmail') {
+      fetched = await readGmailThread(context, connection, threadId, knownIds);
+    } else {
+      const reader = new OutlookThreadReader(context, connection, threadId);
+      fetched = await reader.readNewest(knownIds);
+      if (reader.hasMore) {
+        readOn = () =>
+          reader.readRest((entries) => {
+            storeThread(context, accountId, threadId, entries);
+            context.emit('mail', accountId);
+          });
+      }
+    }
   } catch (error) {
     // Without a network, what was read before is better than nothing.
     if (!known || stored.length === 0 || error instanceof MailCalendarError) throw error;
@@ -71,14 +81,23 @@ export async function readThread(
     const former = [...knownIds, ...stored.map(({ message }) => message.id)].filter((id) => !ids.has(id));
     mail.forgetMessages(accountId, threadId, former);
   }
-  mail.putMessages(accountId, fetched, context.now());
+  const thread = storeThread(context, accountId, threadId, fetched);
+  if (readOn) void context.background(context.track(rest, readOn));
+  return thread;
+}
+
+function storeThread(
+  context: ServiceContext,
+  accountId: string,
+  threadId: string,
+  entries: readonly MailMessageEntry[],
+): MailThread {
+  const { mail } = context.store;
+  mail.putMessages(accountId, entries, context.now());
   const all = mail.messages(accountId, threadId);
-  const summary = summaryFromMessages(accountId, threadId, all, known?.summary);
-  mail.putThreads(
-    accountId,
-    [{ summary, messageIds: all.map(({ message }) => message.id).toReversed() }],
-    context.now(),
-  );
+  const summary = summaryFromMessages(accountId, threadId, all, mail.thread(accountId, threadId)?.summary);
+  const messageIds = all.map(({ message }) => message.id).toReversed();
+  mail.putThreads(accountId, [{ summary, messageIds }], context.now());
   return threadOf(summary, all);
 }
 
@@ -105,9 +124,12 @@ export async function outlookMessagesIn(
   connection: MailCalendarConnection,
   folderId: string,
   threadId: string,
-  most = OUTLOOK_LISTED_MESSAGES,
 ): Promise<readonly string[]> {
-  const input = { folder_id: folderId, query: `conversationId eq ${odataText(threadId)}`, top: most };
+  const input = {
+    folder_id: folderId,
+    query: outlookFilter(`conversationId eq ${odataText(threadId)}`),
+    top: PAGE_SIZE,
+  };
   const { threads } = outlookMessagePage(
     await context.read(connection, 'outlook_mail_list_messages', input),
     connection.connectorId,
@@ -117,16 +139,88 @@ export async function outlookMessagesIn(
 }
 
 /** Outlook has no call for a conversation: its messages are looked for, and read one by one. */
-async function readOutlookThread(
-  context: ServiceContext,
-  connection: MailCalendarConnection,
-  threadId: string,
-  knownIds: readonly string[],
-) {
-  const accountId = connection.connectorId;
-  const { mail } = context.store;
-  const findIn = (folderId: string) => outlookMessagesIn(context, connection, folderId, threadId);
-  const readMessage = async (id: string) => {
+class OutlookThreadReader {
+  readonly #context: ServiceContext;
+  readonly #connection: MailCalendarConnection;
+  readonly #threadId: string;
+  /** Newest first. */
+  #left: readonly string[] = [];
+
+  constructor(context: ServiceContext, connection: MailCalendarConnection, threadId: string) {
+    this.#context = context;
+    this.#connection = connection;
+    this.#threadId = threadId;
+  }
+
+  get hasMore(): boolean {
+    return this.#left.length > 0;
+  }
+
+  async readNewest(knownIds: readonly string[]): Promise<readonly MailMessageEntry[]> {
+    const { mail } = this.#context.store;
+    const searches = await this.#search(knownIds.length > 0 ? ['sentitems'] : ['inbox', 'sentitems']);
+    this.#left = this.#unread([...knownIds, ...valuesOf(searches).flat()]);
+    const reads = await this.#readNext();
+    // When every attempt failed, the conversation is not gone: the first failure says why it cannot be read.
+    const [first] = reads.length > 0 ? reads : searches;
+    if (first?.status === 'rejected' && valuesOf<unknown>(reads.length > 0 ? reads : searches).length === 0)
+      throw first.reason;
+    const found = this.#own(reads);
+    // The stored copy of a message that was filed elsewhere, where it got a new id, would show it twice.
+    const copies = mail
+      .messages(this.#connection.connectorId, this.#threadId)
+      .filter(
+        ({ internetMessageId: id }) => id !== null && found.some((one) => one.internetMessageId === id),
+      );
+    await this.#readAll(copies.map(({ message }) => message.id));
+    return found;
+  }
+
+  /** Also what the lists have not told of, since they hold the newest mail only. */
+  async readRest(store: (entries: readonly MailMessageEntry[]) => void): Promise<void> {
+    this.#left = this.#unread([...this.#left, ...valuesOf(await this.#search(['inbox'])).flat()]);
+    while (this.hasMore) {
+      const reads = await this.#readNext();
+      const failure = reads.find((read) => read.status === 'rejected');
+      if (failure) throw failure.reason;
+      store(this.#own(reads));
+    }
+  }
+
+  #search(folderIds: readonly string[]) {
+    return Promise.allSettled(
+      folderIds.map((id) => outlookMessagesIn(this.#context, this.#connection, id, this.#threadId)),
+    );
+  }
+
+  #unread(ids: readonly string[]): readonly string[] {
+    const { mail } = this.#context.store;
+    return [...new Set(ids)].filter((id) => !mail.message(this.#connection.connectorId, id));
+  }
+
+  #own(reads: readonly PromiseSettledResult<MailMessageEntry>[]): readonly MailMessageEntry[] {
+    return valuesOf(reads).filter(({ message }) => message.threadId === this.#threadId);
+  }
+
+  #readNext(): Promise<PromiseSettledResult<MailMessageEntry>[]> {
+    const next = this.#left.slice(0, OUTLOOK_READS_AT_ONCE);
+    this.#left = this.#left.slice(next.length);
+    return this.#readAll(next);
+  }
+
+  /** Forgets those that were moved or deleted elsewhere, which must not keep the rest from being read. */
+  async #readAll(ids: readonly string[]): Promise<PromiseSettledResult<MailMessageEntry>[]> {
+    const attempts = await Promise.allSettled(ids.map((id) => this.#readMessage(id)));
+    const isGone = (attempt?: PromiseSettledResult<unknown>) =>
+      attempt?.status === 'rejected' && saysNotFound(attempt.reason);
+    const gone = ids.filter((_, index) => isGone(attempts[index]));
+    const { mail } = this.#context.store;
+    if (gone.length > 0) mail.forgetMessages(this.#connection.connectorId, this.#threadId, gone);
+    return attempts.filter((attempt) => !isGone(attempt));
+  }
+
+  async #readMessage(id: string): Promise<MailMessageEntry> {
+    const [context, connection] = [this.#context, this.#connection];
     const payload = await context.read(connection, 'outlook_mail_read_message', { message_id: id });
     const tool = 'outlook_mail_get_email_attachments';
     const hasLinks = at(payload, 'hasAttachments') === true && hasTool(connection, tool);
@@ -134,35 +228,7 @@ async function readOutlookThread(
       ? toolResourceLinks(await context.call(connection, 'read', tool, { message_id: id }))
       : [];
     return outlookMessage(payload, attachmentsOf(links), context.now());
-  };
-  /** Forgets those that were moved or deleted elsewhere, which must not keep the rest from being read. */
-  const readAll = async (ids: readonly string[]) => {
-    const attempts = await Promise.allSettled(ids.map(readMessage));
-    const isGone = (attempt?: PromiseSettledResult<unknown>) =>
-      attempt?.status === 'rejected' && saysNotFound(attempt.reason);
-    const gone = ids.filter((_, index) => isGone(attempts[index]));
-    if (gone.length > 0) mail.forgetMessages(accountId, threadId, gone);
-    return attempts.filter((attempt) => !isGone(attempt));
-  };
-
-  const searches = await Promise.allSettled(
-    (knownIds.length > 0 ? ['sentitems'] : ['inbox', 'sentitems']).map(findIn),
-  );
-  const ids = [...new Set([...knownIds, ...valuesOf(searches).flat()])].filter(
-    (id) => !mail.message(accountId, id),
-  );
-  const reads = await readAll(ids.slice(0, OUTLOOK_READS_AT_ONCE));
-  // When every attempt failed, the conversation is not gone: the first failure says why it cannot be read.
-  const [first] = reads.length > 0 ? reads : searches;
-  if (first?.status === 'rejected' && valuesOf<unknown>(reads.length > 0 ? reads : searches).length === 0)
-    throw first.reason;
-  const found = valuesOf(reads).filter(({ message }) => message.threadId === threadId);
-  // The stored copy of a message that was filed elsewhere, where it got a new id, would show it twice.
-  const copies = mail
-    .messages(accountId, threadId)
-    .filter(({ internetMessageId: id }) => id !== null && found.some((one) => one.internetMessageId === id));
-  await readAll(copies.map(({ message }) => message.id));
-  return found;
+  }
 }
 
 function valuesOf<Value>(results: readonly PromiseSettledResult<Value>[]): Value[] {

@@ -6,11 +6,12 @@ import type {
   MailFolder,
   MailListPage,
   MailThreadSummary,
+  ShownAddress,
 } from '../../contracts/mail/mail-records.ts';
 import type { MailListQuery } from '../../contracts/mail/mail-requests.ts';
 import { isReadable, type MailCalendarConnection } from '../connectors/connection.ts';
 import { gmailFolders, gmailSearchPage } from '../providers/gmail.ts';
-import { type ProviderThreadPage, SCHEDULED_FOLDER } from '../providers/messages.ts';
+import { type MailThreadEntry, type ProviderThreadPage, SCHEDULED_FOLDER } from '../providers/messages.ts';
 import { outlookFolders, outlookMessagePage } from '../providers/outlook-mail.ts';
 import { validated } from '../providers/values.ts';
 import type { ListingKey } from '../store/mail.ts';
@@ -26,6 +27,9 @@ const sentView = ({ kind }: MailCalendarConnection): ListingKey => ({
   folderId: kind === 'gmail' ? 'SENT' : 'sentitems',
   filter: 'all',
 });
+
+const withRecipient = ({ summary, recipient }: MailThreadEntry): MailThreadSummary =>
+  recipient ? { ...summary, from: recipient } : summary;
 
 /** Accounts, folders and their pages. First pages come from the copy, and are refreshed behind the member's back. */
 export class MailLists {
@@ -77,17 +81,20 @@ export class MailLists {
       return { threads, nextCursor: null, total: null };
     }
     const connection = await this.readableMail(accountId);
+    const isSent = query.folderId === sentView(connection).folderId;
+    const shown = (summary: MailThreadSummary) => (isSent ? this.#addressed(connection, summary) : summary);
     if (query.search !== null || query.cursor !== null) {
       const { threads, nextPageToken, total } = await this.#fetchPage(connection, query);
       mail.putThreads(accountId, threads, context.now());
-      return { threads: threads.map(({ summary }) => summary), nextCursor: nextPageToken, total };
+      const rows = isSent ? threads.map(withRecipient) : threads.map(({ summary }) => summary);
+      return { threads: rows.map(shown), nextCursor: nextPageToken, total };
     }
     const stored = mail.listing(accountId, query);
     if (!stored) await this.#syncListing(connection, query);
     else if (context.ageMs(stored.syncedAt) > MAIL_STALE_MS)
       void context.background(this.#syncListing(connection, query));
     const { threads = [], nextCursor = null, total = null } = stored ?? mail.listing(accountId, query) ?? {};
-    return { threads, nextCursor, total };
+    return { threads: threads.map(shown), nextCursor, total };
   }
 
   /** The conversations in which the member has sent mail since then, as the provider has them; null when they are too many. */
@@ -105,6 +112,16 @@ export class MailLists {
       cursor = nextPageToken;
     }
     return null;
+  }
+
+  /** Among the sent mail, everything is from the member: a row names whom it went to, once the copy knows. */
+  #addressed(connection: MailCalendarConnection, summary: MailThreadSummary): MailThreadSummary {
+    const own = this.#context.address(connection);
+    const isOwn = ({ address }: ShownAddress) => normalAddress(address) === own;
+    if (own === '' || !isOwn(summary.from)) return summary;
+    const messages = this.#context.store.mail.messages(connection.connectorId, summary.id);
+    const recipient = messages.findLast(({ message }) => isOwn(message.from))?.message.to[0];
+    return recipient ? { ...summary, from: recipient } : summary;
   }
 
   /** Keeps each account's folders and its most recent views fresh. One account's failure stops no other. */
@@ -173,7 +190,10 @@ export class MailLists {
       const syncedAt = context.now();
       mail.putThreads(accountId, page.threads, syncedAt);
       mail.replaceListing(accountId, query, {
-        threads: page.threads.map(({ summary }) => summary),
+        threads:
+          folderId === sentView(connection).folderId
+            ? page.threads.map(withRecipient)
+            : page.threads.map(({ summary }) => summary),
         nextCursor: page.nextPageToken,
         total: page.total,
         syncedAt,

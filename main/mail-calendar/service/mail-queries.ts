@@ -15,6 +15,14 @@ const GMAIL_FILTERS: Filters = {
 };
 const OUTLOOK_FILTERS: Filters = { unread: 'isRead eq false', attachments: 'hasAttachments eq true' };
 
+/** The service sorts by time, and takes only filters that begin with it. */
+export function outlookFilter(
+  ...clauses: readonly (string | false | null | undefined)[]
+): string | undefined {
+  const given = clauses.filter(Boolean);
+  return given.length > 0 ? ['receivedDateTime ge 1970-01-01T00:00:00Z', ...given].join(' and ') : undefined;
+}
+
 export function odataText(text: string): string {
   return `'${text.replaceAll("'", "''")}'`;
 }
@@ -22,7 +30,11 @@ export function odataText(text: string): string {
 /** The search is passed on as typed: Gmail's own syntax works. */
 export function gmailListArguments({ folderId, filter, search, cursor }: MailListQuery) {
   const isArchive = folderId === GMAIL_ARCHIVE_FOLDER;
-  const terms = [isArchive && '-in:inbox -in:spam -in:trash -in:drafts', GMAIL_FILTERS[filter], search];
+  const terms = [
+    isArchive && '-in:inbox -in:spam -in:trash -in:drafts -in:sent',
+    GMAIL_FILTERS[filter],
+    search,
+  ];
   return {
     maxResults: PAGE_SIZE,
     includeLabelIds: isArchive ? undefined : [folderId],
@@ -36,15 +48,14 @@ export function outlookListArguments({ folderId, filter, search, cursor }: MailL
     throw new MailCalendarError('invalid_request', 'This page is no longer available.');
   }
   const isFlagged = folderId === OUTLOOK_STARRED_FOLDER;
-  const clauses = [
-    isFlagged && "flag/flagStatus eq 'flagged'",
-    OUTLOOK_FILTERS[filter],
-    search && `contains(subject,${odataText(search)})`,
-  ];
   return {
     folder_id: isFlagged ? 'inbox' : folderId,
     top: PAGE_SIZE,
-    query: clauses.filter(Boolean).join(' and ') || undefined,
+    query: outlookFilter(
+      isFlagged && "flag/flagStatus eq 'flagged'",
+      OUTLOOK_FILTERS[filter],
+      search && `contains(subject,${odataText(search)})`,
+    ),
     next_page_token: cursor?.slice(OUTLOOK_TOKEN.length),
   };
 }

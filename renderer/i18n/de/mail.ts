@@ -14,6 +14,7 @@ export const mail: Translation<typeof source> = {
   moreFailed: 'Ältere E-Mails konnten nicht geladen werden.',
   refresh: 'E-Mails abrufen',
   search: 'E-Mails suchen',
+  searchSubjects: 'Betreffe durchsuchen',
   new: 'Neue E-Mail',
   account: 'Postfach',
   folderList: 'Ordner',
@@ -37,6 +38,7 @@ export const mail: Translation<typeof source> = {
   chosen: { one: '{count} Unterhaltung', other: '{count} Unterhaltungen' },
   empty: 'Hier ist nichts',
   noMatch: 'Keine Treffer',
+  noSubjectMatch: 'Keine Treffer. In Outlook werden nur die Betreffe durchsucht.',
   noSubject: 'Kein Betreff',
   noSender: 'Unbekannter Absender',
   you: 'Sie',
@@ -97,8 +99,10 @@ export const mail: Translation<typeof source> = {
   draftReplaced:
     'Sobald Sie ihn gesendet oder neu gespeichert haben, kommt dieser Entwurf in den Papierkorb.',
   partial: 'Anhänge und Bcc-Empfänger wurden nicht übernommen. Fügen Sie sie bei Bedarf erneut hinzu.',
-  attachmentsLeftOut:
-    'Die Anhänge des Originals werden nicht weitergeleitet. Laden Sie sie herunter und hängen Sie sie an, um sie mitzusenden.',
+  attachPicture: 'Das lässt sich nicht in den Text einfügen. Hängen Sie ein Bild mit der Büroklammer an.',
+  fetchingAttachments: 'Die Anhänge des Originals werden geholt.',
+  attachmentsMissing:
+    'Nicht angehängt, weil sie nicht geholt werden konnten: {names}. Laden Sie sie selbst herunter und hängen Sie sie an.',
   sourceGone: 'Das Original wurde verschoben und wird daher weder zitiert noch angehängt.',
   discard: 'Verwerfen',
   discardTitle: 'Diese E-Mail verwerfen?',

@@ -10,6 +10,7 @@ export const mail = {
   moreFailed: 'Older mail could not be loaded.',
   refresh: 'Check for mail',
   search: 'Search mail',
+  searchSubjects: 'Search subjects',
   new: 'New mail',
   account: 'Mailbox',
   folderList: 'Folders',
@@ -33,6 +34,7 @@ export const mail = {
   chosen: { one: '{count} conversation', other: '{count} conversations' },
   empty: 'Nothing here',
   noMatch: 'Nothing matches',
+  noSubjectMatch: 'Nothing matches. Outlook’s mail is searched by its subjects only.',
   noSubject: 'No subject',
   noSender: 'Unknown sender',
   you: 'You',
@@ -92,8 +94,10 @@ export const mail = {
   draftStays: 'You write on a copy. This draft stays until you delete it.',
   draftReplaced: 'Once you have sent or saved it again, this draft moves to Trash.',
   partial: 'Attachments and Bcc recipients were not taken over. Add them again if you need them.',
-  attachmentsLeftOut:
-    'The original’s attachments are not forwarded. Download and attach them to send them along.',
+  attachPicture: 'This cannot be pasted into the text. Attach a picture with the paper clip.',
+  fetchingAttachments: 'The original’s attachments are being fetched.',
+  attachmentsMissing:
+    'Not taken along, because they could not be fetched: {names}. Download and attach them yourself.',
   sourceGone: 'The original has moved, so it is neither quoted nor attached.',
   discard: 'Discard',
   discardTitle: 'Discard this mail?',

@@ -14,6 +14,7 @@ export const mail: Translation<typeof source> = {
   moreFailed: 'Impossible de charger les e-mails plus anciens.',
   refresh: 'Relever le courrier',
   search: 'Rechercher',
+  searchSubjects: 'Rechercher un objet',
   new: 'Nouvel e-mail',
   account: 'Messagerie',
   folderList: 'Dossiers',
@@ -37,6 +38,7 @@ export const mail: Translation<typeof source> = {
   chosen: { one: '{count} conversation', other: '{count} conversations' },
   empty: 'Rien ici',
   noMatch: 'Aucun résultat',
+  noSubjectMatch: 'Aucun résultat. Dans Outlook, seuls les objets sont parcourus.',
   noSubject: 'Sans objet',
   noSender: 'Expéditeur inconnu',
   you: 'Vous',
@@ -96,8 +98,10 @@ export const mail: Translation<typeof source> = {
   draftStays: 'Vous rédigez une copie. Ce brouillon reste jusqu’à sa suppression.',
   draftReplaced: 'Une fois envoyé ou enregistré de nouveau, ce brouillon ira dans la corbeille.',
   partial: 'Les pièces jointes et les destinataires en Cci n’ont pas été repris. Ajoutez-les si besoin.',
-  attachmentsLeftOut:
-    'Les pièces jointes de l’original ne sont pas transférées. Téléchargez-les et joignez-les pour les envoyer.',
+  attachPicture: 'Impossible de coller cela dans le texte. Joignez une image avec le trombone.',
+  fetchingAttachments: 'Les pièces jointes de l’original sont en cours de récupération.',
+  attachmentsMissing:
+    'Non jointes, faute d’avoir pu être récupérées : {names}. Téléchargez-les et joignez-les vous-même.',
   sourceGone: 'L’original a été déplacé : il ne sera ni cité ni joint.',
   discard: 'Abandonner',
   discardTitle: 'Abandonner cet e-mail ?',

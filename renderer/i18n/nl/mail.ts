@@ -14,6 +14,7 @@ export const mail: Translation<typeof source> = {
   moreFailed: 'Oudere mail kon niet worden geladen.',
   refresh: 'Mail ophalen',
   search: 'Mail zoeken',
+  searchSubjects: 'Onderwerpen doorzoeken',
   new: 'Nieuwe mail',
   account: 'Postvak',
   folderList: 'Mappen',
@@ -37,6 +38,7 @@ export const mail: Translation<typeof source> = {
   chosen: { one: '{count} gesprek', other: '{count} gesprekken' },
   empty: 'Hier staat niets',
   noMatch: 'Geen resultaten',
+  noSubjectMatch: 'Geen resultaten. In Outlook worden alleen de onderwerpen doorzocht.',
   noSubject: 'Geen onderwerp',
   noSender: 'Onbekende afzender',
   you: 'Jij',
@@ -102,8 +104,10 @@ export const mail: Translation<typeof source> = {
   draftReplaced:
     'Zodra je het hebt verzonden of opnieuw hebt opgeslagen, gaat dit concept naar de prullenbak.',
   partial: 'Bijlagen en Bcc-ontvangers zijn niet overgenomen. Voeg ze zo nodig opnieuw toe.',
-  attachmentsLeftOut:
-    'De bijlagen van het origineel worden niet doorgestuurd. Download ze en voeg ze bij om ze mee te sturen.',
+  attachPicture: 'Dit kan niet in de tekst worden geplakt. Voeg een afbeelding toe met de paperclip.',
+  fetchingAttachments: 'De bijlagen van het origineel worden opgehaald.',
+  attachmentsMissing:
+    'Niet bijgevoegd, omdat ze niet konden worden opgehaald: {names}. Download ze en voeg ze zelf bij.',
   sourceGone: 'Het origineel is verplaatst en wordt dus niet geciteerd of bijgevoegd.',
   discard: 'Weggooien',
   discardTitle: 'Deze mail weggooien?',

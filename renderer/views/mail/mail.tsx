@@ -105,7 +105,7 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
       actions={
         <>
           <SearchField
-            label={t('mail.search')}
+            label={t(account.provider === 'outlook' ? 'mail.searchSubjects' : 'mail.search')}
             value={typed}
             maxLength={LIMITS.search}
             onChange={(event) => {
@@ -134,7 +134,13 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
             list={list}
             selection={selection}
             opensOnMove={!stepwise}
-            isFiltered={filter !== 'all' || search !== null}
+            emptyText={t(
+              search !== null && account.provider === 'outlook'
+                ? 'mail.noSubjectMatch'
+                : filter !== 'all' || search !== null
+                  ? 'mail.noMatch'
+                  : 'mail.empty',
+            )}
             onSelect={setSelection}
           />
         </div>

@@ -61,11 +61,11 @@ interface ThreadListProps {
   /** The first one is where a range begins. */
   readonly selection: readonly string[];
   readonly opensOnMove: boolean;
-  readonly isFiltered: boolean;
+  readonly emptyText: string;
   readonly onSelect: (ids: readonly string[]) => void;
 }
 
-export function ThreadList({ list, selection, opensOnMove, isFiltered, onSelect }: ThreadListProps) {
+export function ThreadList({ list, selection, opensOnMove, emptyText, onSelect }: ThreadListProps) {
   const { t } = useTexts();
   const { value, failure } = list;
   const threads = value?.threads ?? [];
@@ -105,7 +105,7 @@ export function ThreadList({ list, selection, opensOnMove, isFiltered, onSelect 
       ) : failure ? (
         <Failure title={t('mail.failed')} text={failureText(failure, t)} onRetry={list.reload} />
       ) : value ? (
-        !value.hasMore && <Empty small title={t(isFiltered ? 'mail.noMatch' : 'mail.empty')} />
+        !value.hasMore && <Empty small title={emptyText} />
       ) : (
         <SkeletonRows count={8} />
       )}

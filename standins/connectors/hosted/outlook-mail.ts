@@ -52,6 +52,7 @@ function row(message: Message) {
     subject: message.subject,
     bodyPreview: plainText(message).slice(0, 255),
     from: outlookPerson(message.from),
+    toRecipients: message.to.map(outlookPerson),
     isRead: !message.unread,
     flag: { flagStatus: message.starred ? 'flagged' : 'notFlagged' },
     hasAttachments: message.attachments.length > 0,
@@ -90,7 +91,8 @@ export const OUTLOOK_MAIL: HostedConnector = {
     tool(
       {
         name: 'outlook_mail_list_messages',
-        description: 'Lists the messages of a folder, newest first. The query is an OData filter.',
+        description:
+          'Lists the messages of a folder, newest first. The query is an OData filter that begins with receivedDateTime.',
         risk: 'read',
         input: { folder_id: id.default('inbox'), query: id.optional(), top, next_page_token: id.optional() },
       },
@@ -118,7 +120,6 @@ export const OUTLOOK_MAIL: HostedConnector = {
           ...row(message),
           sentDateTime: utcTime(message.at),
           internetMessageId: message.internetId,
-          toRecipients: message.to.map(outlookPerson),
           ccRecipients: message.cc.map(outlookPerson),
           bccRecipients: message.bcc.map(outlookPerson),
           body: { contentType: message.html ? 'html' : 'text', content: message.html ?? message.text ?? '' },

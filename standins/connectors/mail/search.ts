@@ -7,7 +7,7 @@ type Condition = (message: Message) => boolean;
 
 const GMAIL_TERM = /(-?)(?:([a-z]+):)?(?:"([^"]*)"|(\S+))/g;
 const OUTLOOK_CLAUSE =
-  /(?:(isRead|hasAttachments) eq (true|false)|(flag\/flagStatus|conversationId) eq '((?:[^']|'')*)'|contains\(subject,'((?:[^']|'')*)'\))(?: and |$)/gy;
+  /(?:receivedDateTime ge (\d{4}-\d\d-\d\dT[\d:.]+Z)|(isRead|hasAttachments) eq (true|false)|(flag\/flagStatus|conversationId) eq '((?:[^']|'')*)'|contains\(subject,'((?:[^']|'')*)'\))(?: and |$)/gy;
 
 export const plainText = ({ text, html }: Pick<Message, 'text' | 'html'>) =>
   (text ?? html?.replace(/<style.*?<\/style>|<[^<>]*>/gs, ' ') ?? '').replace(/\s+/g, ' ').trim();
@@ -60,13 +60,16 @@ function matchesTerm(message: Message, operator: string | undefined, value: stri
   }
 }
 
-/** The OData clauses that Outlook's list takes, joined by "and". */
+/** The OData clauses that Outlook's list takes, joined by "and". It is sorted by time, so the filter must begin with that. */
 export function outlookFilter(filter: string): Condition {
   const clauses = [...filter.matchAll(OUTLOOK_CLAUSE)];
   if (clauses.map(([text]) => text).join('') !== filter)
     throw new ToolRefusal('Invalid filter clause. (400 BadRequest)');
+  if (clauses.length > 0 && !clauses[0]?.[1])
+    throw new ToolRefusal('The filter does not fit the sort order. (400 BadRequest)');
   return (message) =>
-    clauses.every(([, flag, truth, field, quoted, part]) => {
+    clauses.every(([, since, flag, truth, field, quoted, part]) => {
+      if (since) return message.at >= Date.parse(since);
       const value = (quoted ?? part ?? '').replaceAll("''", "'");
       if (flag) return String(flag === 'isRead' ? !message.unread : message.attachments.length > 0) === truth;
       if (field === 'conversationId') return message.threadId === value;

@@ -65,6 +65,13 @@ export function Conversation({ threadId, listed, takesFocus, onWrite, ...context
   useEffect(() => {
     if (takesFocus) heading.current?.focus();
   }, [takesFocus]);
+  const messages = useRef<HTMLDivElement>(null);
+  const isRead = thread !== undefined;
+  useEffect(() => {
+    // The newest message is the only one that is unfolded.
+    if (isRead && (messages.current?.childElementCount ?? 0) > 1)
+      messages.current?.lastElementChild?.scrollIntoView({ block: 'start' });
+  }, [isRead]);
   const leave = useEffectEvent(context.onLeft);
   const hasGone = (isQueued || isDraft) && !listed;
   useEffect(() => {
@@ -107,16 +114,18 @@ export function Conversation({ threadId, listed, takesFocus, onWrite, ...context
             )}
           </p>
         )}
-        {thread?.messages.map((message) => (
-          <Message
-            key={message.id}
-            account={account}
-            message={message}
-            isNewest={message === newest}
-            isQueued={isQueued}
-            onMailTo={(address) => onWrite(letterFromLink(account.id, address))}
-          />
-        ))}
+        <div ref={messages}>
+          {thread?.messages.map((message) => (
+            <Message
+              key={message.id}
+              account={account}
+              message={message}
+              isNewest={message === newest}
+              isQueued={isQueued}
+              onMailTo={(address) => onWrite(letterFromLink(account.id, address))}
+            />
+          ))}
+        </div>
         {!thread &&
           (failure ? (
             <Failure title={t('mail.readFailed')} text={failureText(failure, t)} onRetry={reload} />
