@@ -10,11 +10,13 @@ import { saysNotFound, toolPayload } from '../connectors/results.ts';
 import type { MailMessageEntry } from '../providers/messages.ts';
 import { at, providerId } from '../providers/values.ts';
 import type { OutboxItem } from '../store/outbox.ts';
+import { assertAttachable } from './attachment-limits.ts';
 import { type Composition, draftCall, sendCall } from './compose.ts';
 import type { ServiceContext } from './context.ts';
 import { answeredKey } from './conversations.ts';
 import { deliveryFailure } from './delivery-failure.ts';
 import { isAmongSent } from './late-mail.ts';
+import type { ForwardedFiles } from './forwarded-files.ts';
 import type { MailLists } from './mail-lists.ts';
 
 /** Timers pause while the computer sleeps, and its clock can be set. */
@@ -26,12 +28,14 @@ const KEEP_RECEIPT_MS = 86_400_000;
 export class MailSender {
   readonly #context: ServiceContext;
   readonly #lists: MailLists;
+  readonly #forwarded: ForwardedFiles;
   #started = false;
   #cancelTimer: (() => void) | undefined;
 
-  constructor(context: ServiceContext, lists: MailLists) {
+  constructor(context: ServiceContext, lists: MailLists, forwarded: ForwardedFiles) {
     this.#context = context;
     this.#lists = lists;
+    this.#forwarded = forwarded;
   }
 
   start(): void {
@@ -65,6 +69,7 @@ export class MailSender {
         'Sending is not available.',
       );
     }
+    await assertAttachable(tool, draft.attachmentPaths);
     const queuedId = randomUUID();
     context.store.outbox.enqueue({ id: queuedId, draft, sendAt, createdAt: context.now() });
     this.armOutbox();
@@ -75,10 +80,12 @@ export class MailSender {
   async saveDraft(draft: MailDraft): Promise<{ draftId: string }> {
     const composition = await this.#compose(draft);
     const { tool, input } = draftCall(composition);
+    await assertAttachable(tool, draft.attachmentPaths);
     const answer = toolPayload(await this.#context.call(composition.connection, 'write', tool, input));
     const draftId = providerId(at(answer, 'draftId') ?? at(answer, 'id'));
     if (draftId === null)
       throw new MailCalendarError('invalid_response', 'The draft was saved without an id.');
+    void this.#context.background(this.#forwarded.release(draft.attachmentPaths));
     this.#lists.changed(draft.accountId, { expire: true });
     return { draftId };
   }
@@ -189,8 +196,9 @@ export class MailSender {
     let wasSubmitted = false;
     try {
       const composition = await this.#compose(draft);
-      const submit = (composed: Composition) => {
+      const submit = async (composed: Composition) => {
         const { tool, input } = sendCall(composed);
+        await assertAttachable(tool, draft.attachmentPaths);
         return this.#context.call(composed.connection, 'write', tool, input, () => (wasSubmitted = true));
       };
       await submit(composition).catch((error: unknown) => {
@@ -218,6 +226,7 @@ export class MailSender {
   #filed(draft: MailDraft): void {
     const { accountId, mode } = draft;
     const { accounts, mail } = this.#context.store;
+    void this.#context.background(this.#forwarded.release(draft.attachmentPaths));
     const threadId = mode === 'forward' ? undefined : this.#sourceOf(draft)?.message.threadId;
     if (threadId !== undefined) {
       const stored = mail.messages(accountId, threadId).length;
