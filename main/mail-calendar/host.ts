@@ -1,12 +1,13 @@
+import path from 'node:path';
 import { type LocalDataScope, scopesEqual } from '../contracts/cloud/local-data.ts';
 import { type CalendarEvent, parseCalendarRange } from '../contracts/mail/calendar.ts';
 import { ProductBoundaryError } from '../contracts/product/boundary-error.ts';
 import type { MailCalendarConnectorPort } from './connector-port.ts';
 import type { ServiceOptions } from './service/context.ts';
 import { MailCalendarService } from './service/service.ts';
-import { MailCalendarStore } from './store/store.ts';
+import { mailCalendarFolder, MailCalendarStore } from './store/store.ts';
 
-interface HostOptions extends Omit<ServiceOptions, 'store' | 'connectors'> {
+interface HostOptions extends Omit<ServiceOptions, 'store' | 'connectors' | 'forwardedRoot'> {
   /** Null while nobody is signed in. */
   readonly scope: () => LocalDataScope | null;
   readonly durableRoot: string;
@@ -69,7 +70,12 @@ export class MailCalendarHost {
   async #create(scope: LocalDataScope): Promise<MailCalendarService> {
     const { durableRoot, connectors, onBackgroundError } = this.#options;
     const store = await MailCalendarStore.open(durableRoot, scope, onBackgroundError);
-    const service = new MailCalendarService({ ...this.#options, store, connectors: connectors(scope) });
+    const service = new MailCalendarService({
+      ...this.#options,
+      store,
+      connectors: connectors(scope),
+      forwardedRoot: path.join(mailCalendarFolder(durableRoot, scope), 'forwarded'),
+    });
     try {
       service.start();
       return service;

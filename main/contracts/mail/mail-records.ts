@@ -162,3 +162,8 @@ export const parseMailSendResult = strictRecord('send result', {
 });
 export const parseMailSaveDraftResult = strictRecord('draft result', { draftId: parseMailCalendarId });
 export const parseMailDownloadedPath = line('downloaded path', LIMITS.path);
+export const parseMailCopiedAttachments = strictRecord('copied attachments', {
+  paths: listOf('copied paths', LIMITS.attachmentPaths, parseMailDownloadedPath),
+  /** The names of those that could not be fetched. */
+  missing: listOf('missing attachments', LIMITS.attachments, line('attachment name', LIMITS.name)),
+});

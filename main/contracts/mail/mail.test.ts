@@ -150,7 +150,7 @@ test.each<[() => unknown, string]>([
 });
 
 test('a call names a method and brings its input, which is passed on as it came', () => {
-  expect(Object.keys(MAIL_CALENDAR_METHODS)).toHaveLength(24);
+  expect(Object.keys(MAIL_CALENDAR_METHODS)).toHaveLength(25);
   const range = { from: '2024-05-01T10:00+02:00', to: later };
   for (const call of [
     { method: 'listEvents', input: range },

@@ -22,6 +22,7 @@ import {
 } from './images.ts';
 import {
   parseMailAccounts,
+  parseMailCopiedAttachments,
   parseMailDownloadedPath,
   parseMailFolders,
   parseMailListPage,
@@ -67,6 +68,11 @@ export const MAIL_CALENDAR_METHODS = {
   /** The scheduled mail that did not go out, of all accounts, also those that are no longer connected. */
   failedSends: { input: parseNoInput, result: parseMailOutboxNotices },
   downloadAttachment: { input: parseMailAttachmentRequest, result: parseMailDownloadedPath },
+  /** Copies the attachments of a message that is forwarded, for the mail to take along. */
+  copyAttachments: {
+    input: strictRecord('attachments', { accountId: parseMailCalendarId, messageId: parseMailCalendarId }),
+    result: parseMailCopiedAttachments,
+  },
   revealDownload: { input: only('reveal', 'path', parseMailDownloadedPath), result: parseNoResult },
   inlineImages: { input: parseMailInlineImagesRequest, result: parseMailInlineImages },
   remoteImages: { input: parseMailRemoteImagesRequest, result: parseMailRemoteImages },

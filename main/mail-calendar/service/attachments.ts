@@ -10,9 +10,9 @@ import { recordsOf, textOf } from '../providers/values.ts';
 import type { ServiceContext } from './context.ts';
 import type { MailLists } from './mail-lists.ts';
 
-const ATTACHMENT_MAX_BYTES = 25 * 1024 * 1024;
+export const ATTACHMENT_MAX_BYTES = 25 * 1024 * 1024;
 
-interface MessageKey {
+export interface MessageKey {
   readonly accountId: string;
   readonly messageId: string;
 }
@@ -55,7 +55,7 @@ export async function inlineImages(
 }
 
 /** Asks once for the links of a message's attachments, and returns what reads one of them. */
-async function attachmentReader(
+export async function attachmentReader(
   context: ServiceContext,
   lists: MailLists,
   { accountId, messageId }: MessageKey,

@@ -15,6 +15,7 @@ import { CalendarSync, REMINDER_WINDOW_MS } from './calendars.ts';
 import { ServiceContext, type ServiceOptions } from './context.ts';
 import { readThread } from './conversations.ts';
 import { EventWriter } from './event-writes.ts';
+import { ForwardedFiles } from './forwarded-files.ts';
 import { MailLists } from './mail-lists.ts';
 import { MailSender } from './sending.ts';
 
@@ -36,6 +37,7 @@ export class MailCalendarService {
   readonly #context: ServiceContext;
   readonly #lists: MailLists;
   readonly #sender: MailSender;
+  readonly #forwarded: ForwardedFiles;
   readonly #calendar: CalendarSync;
   readonly #handlers: Handlers;
   /** What ends each running loop. */
@@ -45,7 +47,8 @@ export class MailCalendarService {
   constructor(options: ServiceOptions) {
     const context = (this.#context = new ServiceContext(options));
     const lists = (this.#lists = new MailLists(context));
-    const sender = (this.#sender = new MailSender(context, lists));
+    const forwarded = (this.#forwarded = new ForwardedFiles(context, lists));
+    const sender = (this.#sender = new MailSender(context, lists, forwarded));
     const calendar = (this.#calendar = new CalendarSync(context));
     const events = new EventWriter(context, calendar);
     const pictures = {
@@ -64,6 +67,7 @@ export class MailCalendarService {
       saveDraft: (draft) => sender.saveDraft(draft),
       cancelScheduled: (queuedId) => sender.cancelScheduled(queuedId),
       failedSends: () => sender.failedSends(),
+      copyAttachments: (request) => forwarded.copy(request),
       downloadAttachment: (request) => downloadAttachment(context, lists, request),
       revealDownload: (path) => options.files.reveal(path),
       inlineImages: (request) => inlineImages(context, lists, request),
@@ -84,6 +88,7 @@ export class MailCalendarService {
   /** Reports what an earlier run left half sent, and begins to send scheduled mail and to read the coming events. */
   start(): void {
     this.#sender.start();
+    void this.#context.background(this.#context.pending.track(this.#forwarded.prune()));
     this.#loop('calendar-background', CALENDAR_BACKGROUND_POLL_MS, () => {
       // From the last full hour, so that the next 24 are always covered.
       const from = Math.floor(this.#context.options.now() / HOUR_MS) * HOUR_MS;
@@ -105,7 +110,7 @@ export class MailCalendarService {
     } catch (error) {
       // It names the attachment that is missing or too large.
       throw error instanceof ConnectorFileFailure
-        ? new MailCalendarError('invalid_request', error.message, { cause: error })
+        ? new MailCalendarError('invalid_request', withoutFolders(error.message), { cause: error })
         : error;
     }
   }
@@ -163,4 +168,9 @@ export class MailCalendarService {
     this.#loops.set(key, end);
     void run();
   }
+}
+
+/** Agents are told a file's whole path, as a JSON text; members know it by its name. */
+function withoutFolders(message: string): string {
+  return message.replace(/"(?:[^"\\]|\\.)*[\\/]((?:[^"\\/]|\\")+)"/, '“$1”');
 }

@@ -50,6 +50,11 @@ export class OutboxStore {
     return this.#items("state = 'failed'", {}, limit);
   }
 
+  /** Of all mail that has yet to go out. */
+  attachmentPaths(): string[] {
+    return this.#items("state <> 'sent'").flatMap(({ draft }) => draft.attachmentPaths);
+  }
+
   /** The mail that has been due the longest, other than those named. */
   nextDue(now: string, except: readonly string[] = []): OutboxItem | null {
     const condition = `state = 'scheduled' AND send_at <= @now AND id NOT ${inList('except')}`;

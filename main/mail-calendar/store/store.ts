@@ -81,6 +81,11 @@ export class MailCalendarStore {
   }
 }
 
+/** All that is kept of one member's mail and calendars in one organization. */
+export function mailCalendarFolder(durableRoot: string, scope: LocalDataScope): string {
+  return organizationDirectories(resolveContainedPath(durableRoot, 'mail-calendar'), scope).directoryPath;
+}
+
 async function mailCalendarStorePath(durableRoot: string, scope: LocalDataScope): Promise<string> {
   assertLocalDataScope(scope);
   const { directories, directoryPath } = organizationDirectories(

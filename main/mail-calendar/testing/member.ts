@@ -1,6 +1,7 @@
 // A signed-in member's mail and calendars, over the real catalogue, gateway client and local backend.
 import path from 'node:path';
 import type { Backend } from '../../../standins/backend/main.ts';
+import { SupabaseConnectorOutgoingFileTransfer } from '../../cloud-client/transfers.ts';
 import { ConnectorGateway } from '../../connectors/gateway.ts';
 import { memberConnectorAccess } from '../../connectors/member-access.ts';
 import { MAIL_CALENDAR_METHODS, type MailCalendarMethods } from '../../contracts/mail/methods.ts';
@@ -36,7 +37,12 @@ export async function mailMember(backend: Backend, folder: string, person: strin
       issue: (...input) => capabilities.issueMcp(...input),
       record: () => undefined,
     }),
-    outgoingFiles: { upload: () => Promise.reject(new Error('No file is uploaded here.')) },
+    outgoingFiles: new SupabaseConnectorOutgoingFileTransfer({
+      supabaseUrl: backend.origin,
+      publishableKey: backend.publishableKey,
+      getAccessToken: (signal) => session.waitForAccessToken(signal),
+      connectorOutgoingFiles: cloud.connectorOutgoingFiles,
+    }),
   });
   /** What a test may change. */
   const world = {

@@ -1,12 +1,16 @@
 import { Forward, Reply, ReplyAll } from 'lucide-react';
-import { useRef, useState } from 'react';
-import type { MailAccount, MailThread } from '../../../../main/contracts/mail/mail-records.ts';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../../main/contracts/mail/fields.ts';
+import type { MailAccount, MailMessage, MailThread } from '../../../../main/contracts/mail/mail-records.ts';
 import { useDraft } from '../../../app/drafts.tsx';
+import { Cell, useCell } from '../../../data/cell.ts';
+import { useKept } from '../../../data/kept.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { focusIfLost } from '../../../parts/focus.ts';
+import { useCall } from '../../mail-calendar/calls.ts';
 import { Composer, Note } from './composer.tsx';
-import { answerTo, dropsAttachments, LetterSchema } from './letter.ts';
+import { answerTo, LetterSchema, needsAttachments, type Letter } from './letter.ts';
 import css from './writing.module.css';
 
 const MODES = [
@@ -18,9 +22,19 @@ const AnswerSchema = LetterSchema.nullable();
 
 /** The answer at a conversation's lower edge. It keeps its place until it is sent or discarded. */
 export function Answer({ account, thread }: { readonly account: MailAccount; readonly thread: MailThread }) {
-  const { t } = useTexts();
+  const { t, region } = useTexts();
   const draftKey = `mail:answer:${account.id}:${thread.summary.id}`;
-  const { draft: letter, setDraft, clearDraft, draftWarning } = useDraft(draftKey, AnswerSchema, () => null);
+  const {
+    draft: letter,
+    setDraft,
+    changeDraft,
+    clearDraft,
+    draftWarning,
+  } = useDraft(draftKey, AnswerSchema, () => null);
+  const source = thread.messages.find(({ id }) => id === letter?.sourceMessageId);
+  const isFetching = useForwardedFiles(draftKey, account, letter, source, (change) =>
+    changeDraft((current) => current && change(current)),
+  );
   const [wasBegunHere, setBegunHere] = useState(false);
   const buttons = useRef<HTMLDivElement>(null);
   const newest = thread.messages.at(-1);
@@ -47,13 +61,14 @@ export function Answer({ account, thread }: { readonly account: MailAccount; rea
       </div>
     );
   }
-  const source = thread.messages.find(({ id }) => id === letter.sourceMessageId);
+  const missing = letter.forwarded?.missing ?? [];
   return (
     <div role="group" aria-label={t(`mail.modes.${letter.mode}`)} className={css.answer}>
       <Composer
         draftKey={draftKey}
         letter={letter}
         autoFocus={wasBegunHere}
+        isWaiting={isFetching}
         onChange={setDraft}
         onDone={() => {
           clearDraft();
@@ -61,9 +76,43 @@ export function Answer({ account, thread }: { readonly account: MailAccount; rea
         }}
       >
         {!source && <Note>{t('mail.sourceGone')}</Note>}
-        {source && dropsAttachments(letter, account, source) && <Note>{t('mail.attachmentsLeftOut')}</Note>}
+        {isFetching && <Note>{t('mail.fetchingAttachments')}</Note>}
+        {missing.length > 0 && (
+          <Note>{t('mail.attachmentsMissing', { names: new Intl.ListFormat(region).format(missing) })}</Note>
+        )}
         {draftWarning}
       </Composer>
     </div>
   );
+}
+
+/** Lists the original's files among those of a forward, once no service takes them along by itself. */
+function useForwardedFiles(
+  draftKey: string,
+  account: MailAccount,
+  letter: Letter | null,
+  source: MailMessage | undefined,
+  change: (change: (letter: Letter) => Letter) => void,
+): boolean {
+  const call = useCall();
+  const fetching = useKept(`${draftKey}:fetching`, () => new Cell(false));
+  const isNeeded = letter !== null && source !== undefined && needsAttachments(letter, account, source);
+  const fetchFiles = useEffectEvent(async () => {
+    if (!source || fetching.get()) return;
+    fetching.set(true);
+    const copied = await call('copyAttachments', { accountId: account.id, messageId: source.id });
+    const { paths, missing } = copied.ok
+      ? copied.value
+      : { paths: [], missing: source.attachments.map(({ name }) => name) };
+    change((current) => ({
+      ...current,
+      attachmentPaths: [...current.attachmentPaths, ...paths].slice(0, LIMITS.attachmentPaths),
+      forwarded: { missing },
+    }));
+    fetching.set(false);
+  });
+  useEffect(() => {
+    if (isNeeded) void fetchFiles();
+  }, [isNeeded]);
+  return useCell(fetching) || isNeeded;
 }

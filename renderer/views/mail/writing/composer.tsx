@@ -28,6 +28,8 @@ interface ComposerProps {
   readonly draftKey: string;
   readonly letter: Letter;
   readonly autoFocus: boolean;
+  /** Something that belongs to the mail is still on its way. */
+  readonly isWaiting?: boolean;
   readonly onChange: (letter: Letter) => void;
   /** It was sent, saved or discarded. */
   readonly onDone: () => void;
@@ -37,7 +39,8 @@ interface ComposerProps {
 
 const fileName = (path: string) => path.split(/[\\/]/).at(-1) ?? path;
 
-export function Composer({ draftKey, letter, autoFocus, onChange, onDone, children }: ComposerProps) {
+export function Composer(props: ComposerProps) {
+  const { draftKey, letter, autoFocus, isWaiting = false, onChange, onDone, children } = props;
   const texts = useTexts();
   const { t } = texts;
   const { desktop } = useRuntime();
@@ -63,7 +66,7 @@ export function Composer({ draftKey, letter, autoFocus, onChange, onDone, childr
   };
 
   const submit = async (purpose: Purpose) => {
-    if (progress.get().working) return;
+    if (progress.get().working || isWaiting) return;
     const draft = draftOf(letter, purpose, new Date());
     if ('kind' in draft) {
       const text =
@@ -212,7 +215,12 @@ export function Composer({ draftKey, letter, autoFocus, onChange, onDone, childr
         >
           <Trash2 size={16} strokeWidth={1.75} aria-hidden="true" />
         </IconButton>
-        <IconButton small off={off} label={t('mail.saveDraft')} onClick={() => void submit('saveDraft')}>
+        <IconButton
+          small
+          off={off || isWaiting}
+          label={t('mail.saveDraft')}
+          onClick={() => void submit('saveDraft')}
+        >
           <Save size={16} strokeWidth={1.75} aria-hidden="true" />
         </IconButton>
         <Button
@@ -229,7 +237,7 @@ export function Composer({ draftKey, letter, autoFocus, onChange, onDone, childr
         <Button
           small
           look="filled"
-          off={working === 'saveDraft'}
+          off={working === 'saveDraft' || isWaiting}
           working={working === 'send'}
           // The chat below has a Send of its own.
           aria-label={letter.sendAt === null ? t('mail.sendMail') : undefined}

@@ -6,7 +6,7 @@ import {
   answerTo,
   blankLetter,
   draftOf,
-  dropsAttachments,
+  needsAttachments,
   letterFromDraft,
   letterFromLink,
   type Letter,
@@ -78,9 +78,10 @@ test.each<[Partial<Letter>, boolean]>([
   [{ cc: typed('a@x.example') }, true],
   [{ attachmentPaths: ['/a'] }, true],
   [{ subject: 'Prices' }, true],
-])('an Outlook forward with %j loses the attachments: %s', (fields, expected) => {
+  [{ subject: 'Prices', forwarded: { missing: [] } }, false],
+])('an Outlook forward with %j needs copies of the attachments: %s', (fields, expected) => {
   const source = message('ann', ['me']);
-  expect(dropsAttachments({ ...answerTo(OUTLOOK, source, 'forward'), ...fields }, OUTLOOK, source)).toBe(
+  expect(needsAttachments({ ...answerTo(OUTLOOK, source, 'forward'), ...fields }, OUTLOOK, source)).toBe(
     expected,
   );
 });

@@ -25,6 +25,11 @@ export const LetterSchema = z.object({
   sendAt: z.string().nullable(),
   /** Rebuilt from a message, which names neither its Bcc recipients nor its files on this computer. */
   isPartial: z.boolean(),
+  /** A forward has the original's files among its own, but for those that could not be fetched. */
+  forwarded: z
+    .object({ missing: z.array(z.string()).readonly() })
+    .nullable()
+    .default(null),
   /** The saved draft that goes to Trash once this letter is sent or saved. */
   replaces: z.object({ accountId: z.string(), threadId: z.string() }).nullable().default(null),
 });
@@ -48,6 +53,7 @@ export function blankLetter(accountId: string): Letter {
     ...content,
     sendAt: null,
     isPartial: false,
+    forwarded: null,
     replaces: null,
   };
 }
@@ -113,8 +119,8 @@ export function letterFromLink(accountId: string, { pathname, search }: URL): Le
 }
 
 /** Only Outlook's own forward takes the original's files along, and it fits only a plain forward. */
-export function dropsAttachments(letter: Letter, { provider }: MailAccount, source: MailMessage): boolean {
-  if (letter.mode !== 'forward' || source.attachments.length === 0) return false;
+export function needsAttachments(letter: Letter, { provider }: MailAccount, source: MailMessage): boolean {
+  if (letter.mode !== 'forward' || letter.forwarded || source.attachments.length === 0) return false;
   const hasCopies = [letter.cc, letter.bcc].some(({ people, text }) => people.length > 0 || text !== '');
   const isChanged = letter.attachmentPaths.length > 0 || topicOf(letter.subject) !== topicOf(source.subject);
   return provider === 'gmail' || hasCopies || isChanged;
