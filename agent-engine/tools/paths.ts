@@ -2,6 +2,7 @@
 import type { Stats } from 'node:fs';
 import { readlink, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
+import process from 'node:process';
 import type { ToolContext } from '../../main/contracts/engine/tool.ts';
 import { isInside } from '../../main/support/contained-path.ts';
 
@@ -45,7 +46,10 @@ export async function requireReach(file: string, context: ToolContext, alsoOpen?
   return real;
 }
 
+/** How the chat names a file. No tool takes such a path. */
 export function shortPath(file: string, { directory }: ToolContext): string {
   if (file === directory) return path.basename(file);
-  return isInside(directory, file) ? path.relative(directory, file) : file;
+  if (isInside(directory, file)) return path.relative(directory, file);
+  const home = process.env['HOME'];
+  return home && isInside(home, file) ? path.join('~', path.relative(home, file)) : file;
 }

@@ -85,6 +85,15 @@ test('long shell output keeps its end', () => {
   expect(shellOutput).toBe(`[Earlier output omitted]\n${'a'.repeat(15_969)}z`);
 });
 
+test.each([
+  ['rm ~/old.txt', 'gone', '$ rm ~/old.txt\ngone'],
+  ['cat /home/ann/a', '', '$ cat /home/ann/a'],
+  ['API_KEY=abc ./send', '', '$ API_KEY=[credential redacted] ./send'],
+  ['ls', 'a'.repeat(20_000), `$ ls\n[Earlier output omitted]\n${'a'.repeat(15_965)}`],
+])('the terminal of %j begins with the command', (command, output, shown) => {
+  expect(completed('bash', { command, description: 'Look around' }, output).shellOutput).toBe(shown);
+});
+
 test("a script's tools come from its result, else from its program", () => {
   const input = { code: 'tools.a(); other.tools.b(); tools["c-d"]()' };
   expect(completed('run_script', input, { toolCalls: ['a', 'a'] }).scriptToolCalls).toEqual([

@@ -9,9 +9,10 @@ import {
 import { ToolStageTimingsSchema } from '../../contracts/agents/stage-timings.ts';
 import type { EngineFilePart, EngineToolState } from '../../contracts/engine/parts.ts';
 import { MAX_TOOL_ATTACHMENTS } from '../../contracts/harness/messages.ts';
-import { publicSummary } from '../../contracts/safety/public-text.ts';
+import { PATH_REDACTION, publicSummary } from '../../contracts/safety/public-text.ts';
 import { parseJson } from '../../contracts/values/json.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import { CardText, scriptRedaction } from '../approvals/value-safety.ts';
 import { projectCards } from './cards.ts';
 import { defined, listOf, recordOf, textOf } from './fields.ts';
 import { toolInputSummary } from './input-summary.ts';
@@ -22,7 +23,9 @@ import { memoryFactCard, projectToolFiles } from './tool-files.ts';
 import { explicitToolWebSources } from './web-sources.ts';
 
 const MAX_SHELL_OUTPUT = 16_000;
-const KEPT_SHELL_OUTPUT = 15_970;
+const MAX_SHELL_COMMAND = 12_000;
+const OMISSION = '[Earlier output omitted]\n';
+const SPARE = 5;
 // oxlint-disable-next-line no-control-regex
 const TERMINAL_CONTROL = /\u001b\[[0-?]*[ -/]*[@-~]/g;
 
@@ -116,7 +119,11 @@ function observations(
     const progress = LocalSearchProgressSchema.safeParse(metadata[SEARCH_PROGRESS_METADATA]);
     return defined({ searchProgress: progress.data });
   }
-  if (tool === 'bash') return { shellOutput: shellOutput(output ?? textOf(metadata.output) ?? '') };
+  if (tool === 'bash') {
+    const printed = output ?? textOf(metadata.output) ?? '';
+    const command = textOf(input.command);
+    return { shellOutput: command ? terminalText(command, printed) : shellOutput(printed) };
+  }
   const { code } = input;
   if ((tool !== 'execute_code' && tool !== 'run_script') || typeof code !== 'string') return {};
   return {
@@ -125,11 +132,15 @@ function observations(
   };
 }
 
-function shellOutput(text: string): string {
+/** As a terminal shows it. Only the output is cut, unless the command alone is too long. */
+function terminalText(command: string, output: string): string {
+  const typed = `$ ${new CardText(scriptRedaction(command)).content(command, MAX_SHELL_COMMAND)}\n`;
+  return (typed + shellOutput(output, MAX_SHELL_OUTPUT - typed.length)).trimEnd();
+}
+
+function shellOutput(text: string, maximum = MAX_SHELL_OUTPUT): string {
   const clean = publicSummary(text.replace(TERMINAL_CONTROL, ''), Infinity) ?? '';
-  return clean.length <= MAX_SHELL_OUTPUT
-    ? clean
-    : `[Earlier output omitted]\n${clean.slice(-KEPT_SHELL_OUTPUT)}`;
+  return clean.length <= maximum ? clean : OMISSION + clean.slice(OMISSION.length + SPARE - maximum);
 }
 
 function shellFields({ outcome, exitCode }: ShellOutcome) {
@@ -152,9 +163,10 @@ function outputSummary(state: Partial<TransportToolState>, output: string): stri
   return !state.issues && /\S/.test(output) ? 'Tool completed successfully.' : null;
 }
 
-/** A command's title would be the command itself. */
+/** A command's title would be the command itself, and the summary names a file whose place says nothing. */
 function title(tool: string, text: string | undefined): string | null {
-  return tool === 'bash' || tool === 'invalid' ? null : publicSummary(text, 240);
+  const shown = tool === 'bash' || tool === 'invalid' ? null : publicSummary(text, 240);
+  return shown === PATH_REDACTION ? null : shown;
 }
 
 function rejectedCallText({ tool, error }: PlainRecord): string {

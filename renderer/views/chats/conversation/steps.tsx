@@ -47,6 +47,7 @@ import { connectorToolLabel } from '../../../rules/connectors.ts';
 import { durationText } from '../../../rules/durations.ts';
 import { useChats, useOpenChat } from '../state/context.tsx';
 import css from './steps.module.css';
+import { FileChips } from './files.tsx';
 import { TOOL_ICONS } from './tool-icons.ts';
 import type { PartOf, Step } from './turns.ts';
 
@@ -248,7 +249,7 @@ interface StepProps<Kind extends Step['kind']> {
 function ToolStep({ part: given, state }: StepProps<'tool'>) {
   const { t } = useTexts();
   const part = withAttachmentName(given);
-  const { error, issues = [], searchProgress, scriptCalls = [] } = part;
+  const { attachments = [], error, issues = [], searchProgress, scriptCalls = [] } = part;
   const inputSummary = inputOf(part, t);
   const output = part.shellOutput ?? part.outputSummary;
   const label = toolLabel(part, t);
@@ -282,15 +283,18 @@ function ToolStep({ part: given, state }: StepProps<'tool'>) {
       detail={[part.connectorBranding?.label, subject, searched].filter(Boolean).join(' · ')}
       state={state}
     >
-      {known.length > 0 && (
-        <dl className={css.facts}>
-          {known.map(([key, text]) => (
-            <div key={key}>
-              <dt>{t(key)}</dt>
-              <dd tabIndex={0}>{text}</dd>
-            </div>
-          ))}
-        </dl>
+      {(known.length > 0 || attachments.length > 0) && (
+        <>
+          <dl className={css.facts}>
+            {known.map(([key, text]) => (
+              <div key={key}>
+                <dt>{t(key)}</dt>
+                <dd tabIndex={0}>{text}</dd>
+              </div>
+            ))}
+          </dl>
+          <FileChips files={attachments} />
+        </>
       )}
     </StepLine>
   );
