@@ -2,6 +2,7 @@ import type { ToolApprovalWaitResult } from '../../contracts/agents/approval-req
 import type { BrowserOperation } from '../../contracts/agents/browser.ts';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { isAskedByAnotherChat } from '../../contracts/harness/internal-agents.ts';
 import { anySignal, raceSignal } from '../../support/wait.ts';
 import type { BrowserAuthority, BrowserDriver, RunContext } from './ports.ts';
 import type { BrowserTask } from './task.ts';
@@ -118,12 +119,13 @@ export class AgentCall {
     // The member may have answered while a page of their own was still loading.
     if (task.mode === 'human') await raceSignal(task.controlReturned(), signal);
     if (this.#isPaused()) throw new Error('Browser access changed.');
-    task.sessionGranted = answer.browserSession === true;
+    if (!isAskedByAnotherChat(this.#prompt)) task.sessionGranted = answer.browserSession === true;
     task.granted = true;
   }
 
   async #ask(signal: AbortSignal): Promise<ToolApprovalWaitResult | null> {
-    if (this.#task.sessionGranted) return { allowed: true, browserSession: true };
+    if (this.#task.sessionGranted && !isAskedByAnotherChat(this.#prompt))
+      return { allowed: true, browserSession: true };
     const { sessionId, callId } = this.#request;
     try {
       const answer = await this.#service.authority.approve(this.#scope, sessionId, callId, signal);

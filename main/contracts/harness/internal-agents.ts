@@ -13,3 +13,8 @@ export function internalSessionAgent(binding: {
   if (kind === 'memory') return PROJECT_MEMORY_AGENT;
   return kind === 'learning' ? LEARNING_GUIDE_AGENT : undefined;
 }
+
+/** Such a turn works for an agent that the member has allowed nothing in this chat. */
+export function isAskedByAnotherChat(promptMessageId: string | undefined): boolean {
+  return promptMessageId?.startsWith(CHAT_MESSAGE_ID_PREFIX) ?? false;
+}

@@ -57,6 +57,7 @@ export function assembleContext(
       persistentStore: options.persistentApprovals,
       diagnostic: approvalDiagnostic,
       now: () => Date.parse(options.clock.now()),
+      promptId: (sessionId) => context.turns.promptId(sessionId),
     }),
     computerUse: new ComputerUseConsent(),
     accounting: new PersistentContextAccounting({

@@ -8,6 +8,11 @@ export interface GrantEpoch {
   readonly reads: SessionReadScope[];
 }
 
+/** Where the reads of a turn count that another chat's message began: none that were allowed elsewhere do. */
+export function foreignTurnScope(scope: string, promptMessageId: string): string {
+  return `${scope} ${promptMessageId}`;
+}
+
 /** The reads that the member allowed for a whole chat, by its root chat (the scope). */
 export class SessionGrants {
   readonly #epochs = new Map<string, GrantEpoch>();
@@ -37,7 +42,9 @@ export class SessionGrants {
   }
 
   revoke(sessionId: string): void {
-    this.#epochs.delete(this.#scopes.get(sessionId) ?? sessionId);
+    const scope = this.#scopes.get(sessionId) ?? sessionId;
+    for (const known of this.#epochs.keys())
+      if (known === scope || known.startsWith(`${scope} `)) this.#epochs.delete(known);
   }
 
   revokeAll(): void {

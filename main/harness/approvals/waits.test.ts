@@ -216,3 +216,23 @@ test('a stop while the member is asked about computer use is no failure of the c
   await chat.adapter.cancelPrompt({ ...CHAT, messageId: 'msg_1' });
   await outcome;
 });
+
+test('a turn that another chat began uses nothing that this chat was allowed', async () => {
+  const { chat, ask, cards, decide } = await running();
+  const use = { tool: 'computer_click', computerRun: true };
+  for (const request of [read('/keys'), use]) {
+    void ask(request);
+    await decide('allow_session');
+    expect(await ask(request)).toMatchObject({ allowed: true });
+  }
+  await chat.emit(
+    chat.message('msg_chat_1', { role: 'user' }),
+    chat.message('msg_2', { parentMessageId: 'msg_chat_1' }),
+  );
+  const asked = [ask(read('/keys')), ask(use)];
+  expect(await cards()).toHaveLength(2);
+  await decide('allow_session');
+  await decide('allow_run');
+  expect(await Promise.all(asked)).toEqual([{ allowed: true }, { allowed: true }]);
+  expect(await ask(read('/keys'))).toEqual({ allowed: true });
+});
