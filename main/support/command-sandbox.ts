@@ -18,10 +18,12 @@ const SSH_SETTINGS = '/etc/ssh/ssh_config.d';
  * A user namespace of its own keeps a command from the memory and environment of every other program. The processes
  * stay in one list, so that a later command can stop what an earlier one left running.
  */
-const NAMESPACE = ['--unshare-user-try', '--cap-drop', 'ALL', '--dev-bind', '/', '/'];
+const NAMESPACE = ['--unshare-user', '--cap-drop', 'ALL', '--dev-bind', '/', '/'];
 
 /** What a command finds of the member's files. Of two places, the inner one decides; all others are open. */
 export interface CommandReach {
+  /** Open folders that stay where they are. */
+  readonly fixed: readonly string[];
   /** These do not exist for the command. */
   readonly hidden: readonly string[];
   readonly readable: readonly string[];
@@ -90,23 +92,27 @@ async function firstProgram(candidates: readonly string[]): Promise<string | und
   return undefined;
 }
 
-async function mounts({ hidden, readable, writable }: CommandReach): Promise<string[]> {
-  const kinds = new Map<string, 'hidden' | 'readable' | 'writable'>();
-  const add = async (places: readonly string[], kind: 'hidden' | 'readable' | 'writable') => {
+type PlaceKind = 'fixed' | 'hidden' | 'readable' | 'writable';
+
+async function mounts({ fixed, hidden, readable, writable }: CommandReach): Promise<string[]> {
+  const kinds = new Map<string, PlaceKind>();
+  const add = async (places: readonly string[], kind: PlaceKind) => {
     const real = await Promise.all(places.map((place) => realpath(place).catch(() => undefined)));
     for (const place of real) if (place !== undefined) kinds.set(place, kind);
   };
+  await add(fixed, 'fixed');
   await add(hidden, 'hidden');
   await add(readable, 'readable');
   await add(writable, 'writable');
 
   const words: string[] = [];
   const emptied: string[] = [];
-  const around: { place: string; kind: string }[] = [];
+  const around: { place: string; kind: PlaceKind }[] = [];
   // In this order a folder comes before all that lies in it.
   for (const [place, kind] of [...kinds].toSorted(([one], [other]) => (one < other ? -1 : 1))) {
-    const outer = around.findLast((entry) => isWithin(entry.place, place))?.kind ?? 'writable';
-    if (kind === outer) continue;
+    const outer = around.findLast((entry) => isWithin(entry.place, place))?.kind ?? 'fixed';
+    const isOpenAnyway = kind === 'writable' && outer === 'fixed';
+    if (isOpenAnyway || (kind === outer && kind !== 'fixed')) continue;
     around.push({ place, kind });
     if (kind !== 'hidden') words.push(kind === 'readable' ? '--ro-bind-try' : '--bind-try', place, place);
     else if ((await stat(place).catch(() => null))?.isDirectory()) {
