@@ -139,6 +139,19 @@ test('at the deadline an MCP call is answered and a loopback call is cut off', a
   expect(await loopback).toBe('cut off');
 });
 
+test('slow requests of strangers keep no agent out', async () => {
+  const headers = { authorization: 'Bearer guessed', 'content-type': 'application/json' };
+  const slow = Array.from({ length: 70 }, () => {
+    const sending = request(`${server.origin}/v1/mcp/stream`, { method: 'POST', headers, agent: false });
+    sending.on('error', () => undefined).write('{');
+    return sending;
+  });
+  await expect.poll(() => deadlines.size).toBe(64);
+  release.resolve();
+  expect((await send(read(1))).body).toHaveProperty('result');
+  for (const sending of slow) sending.destroy();
+});
+
 test('the 65th request is refused, and closing still answers the other 64', async () => {
   const calls = Array.from({ length: 64 }, (_, id) => send(write(id)));
   await untilWaiting(64);

@@ -41,6 +41,8 @@ export class ProductMcpLoopbackServer {
   readonly #stream: StreamEndpoint;
   readonly #scheduler: Scheduler;
   readonly #admitted = new Set<AbortController>();
+  /** Requests without a valid capability, which wait for their refusal. */
+  readonly #strangers = new Set<AbortController>();
   readonly #streamAnswers = new PendingOperations();
   #http!: LoopbackServer;
   #closed: Promise<void> | undefined;
@@ -84,7 +86,7 @@ export class ProductMcpLoopbackServer {
   close(): Promise<void> {
     this.#closed ??= (async () => {
       this.#capabilities.revokeAll();
-      for (const cancellation of this.#admitted) cancellation.abort();
+      for (const cancellation of [...this.#admitted, ...this.#strangers]) cancellation.abort();
       await this.#streamAnswers.drain(AbortSignal.timeout(CLOSE_GRACE_MS));
       await this.#http.close();
     })();
@@ -100,14 +102,16 @@ export class ProductMcpLoopbackServer {
       return;
     }
     checkHead(request, isStream);
-    const busy = this.#admitted.size >= MAX_IN_FLIGHT_REQUESTS;
+    // Every user of this computer can send requests, and those of strangers must not keep the agents out.
+    const admitted = isStream && !this.#isKnown(request) ? this.#strangers : this.#admitted;
+    const busy = admitted.size >= MAX_IN_FLIGHT_REQUESTS;
     const authorize = () => {
       const capability = this.#capabilities.authorize(bearerToken(request));
       if (busy) throw new ProductMcpTransportError('resource_exhausted');
       return capability;
     };
     // The MCP endpoint refuses later, when it knows the id to answer to.
-    if (!isStream) authorize();
+    if (!isStream || (busy && admitted === this.#strangers)) authorize();
 
     const cancellation = new AbortController();
     const { signal } = cancellation;
@@ -115,7 +119,7 @@ export class ProductMcpLoopbackServer {
     const clearDeadline = this.#scheduler.schedule(REQUEST_DEADLINE_MS, () =>
       cancellation.abort(new DOMException('Product request timed out', 'TimeoutError')),
     );
-    this.#admitted.add(cancellation);
+    admitted.add(cancellation);
     try {
       const body = await raceSignal(readJson(request), signal);
       await (isStream
@@ -126,7 +130,16 @@ export class ProductMcpLoopbackServer {
       response.destroy();
     } finally {
       clearDeadline();
-      this.#admitted.delete(cancellation);
+      admitted.delete(cancellation);
+    }
+  }
+
+  #isKnown(request: IncomingMessage): boolean {
+    try {
+      this.#capabilities.authorize(bearerToken(request));
+      return true;
+    } catch {
+      return false;
     }
   }
 
