@@ -1,9 +1,11 @@
 import type { RequestListener } from 'node:http';
 import { expect, onTestFinished, test } from 'vitest';
 import { z } from 'zod';
+import type { ToolContext, ToolResult } from '../contracts/engine/tool.ts';
 import { TEMPLATE_TOOL_NAMES } from '../contracts/templates/tools.ts';
 import { TOKEN } from '../governance/testing/resources.ts';
 import { LoopbackServer, readRequestBody } from '../support/loopback-server.ts';
+import { createWebFetchTool } from './agents/web-fetch.ts';
 import { CHAT, loadPlugin, startBridge } from './testing/plugin.ts';
 
 async function serve(listener: (...exchange: Parameters<RequestListener>) => unknown): Promise<string> {
@@ -47,8 +49,11 @@ test.each([
   ['', { url: 'https://ann:secret@example.com/' }, 'Use an HTTP(S) URL without embedded credentials.'],
 ])('webfetch %s %j', async (path, args, expected) => {
   const origin = await serve((request, response) => PAGES[request.url ?? '']?.(request, response));
-  const { call } = await loadPlugin(await startBridge());
-  expect(await outcome(call('webfetch', { url: origin + path, ...args }))).toBe(expected);
+  const abort = new AbortController().signal;
+  const context = { abort, ask: async () => undefined } as unknown as ToolContext;
+  const input = { url: origin + path, ...args } as { url: string };
+  const page = createWebFetchTool(fetch).execute(input, context);
+  expect(await outcome(page as Promise<ToolResult>)).toBe(expected);
 });
 
 test.each([

@@ -2,6 +2,7 @@ import { isPlainRecord } from '../../contracts/values/records.ts';
 import type { ScriptGrant } from '../../scripts/script-runner.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { readBodyWithin } from '../../support/response-body.ts';
+import { webFetch, type WebFetch } from '../../support/web-fetch.ts';
 
 const SCRIPT_FETCH_MAX_BYTES = 5 * 1024 * 1024;
 const SCRIPT_FETCH_TIMEOUT_MS = 30_000;
@@ -20,20 +21,20 @@ const REASONS: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** One for each run: it counts the run's requests. */
-export function scriptFetchGlobal(): ScriptGrant {
+export function scriptFetchGlobal(request: WebFetch = webFetch): ScriptGrant {
   let running = 0;
   return {
     name: 'fetch',
     async call(input, ended) {
       const [address, options] = Array.isArray(input) ? input : [input];
       const url = urlOf(address);
-      const request = requestOf(options ?? {});
+      const init = requestOf(options ?? {});
       if (running >= SCRIPT_FETCH_MAX_PARALLEL) {
         throw new Error('Too many fetches at once; await some before starting more.');
       }
       const signal = deadlineSignal(SCRIPT_FETCH_TIMEOUT_MS, [ended]);
       running += 1;
-      const answer = await send(url, { ...request, signal })
+      const answer = await send(request, url, { ...init, signal })
         .catch((cause: unknown) => {
           ended.throwIfAborted();
           const outcome = signal.aborted ? 'took longer than 30 s' : `failed: ${fetchFailure(cause)}`;
@@ -47,8 +48,8 @@ export function scriptFetchGlobal(): ScriptGrant {
 }
 
 /** Null when the body is too large. */
-async function send(url: string, request: RequestInit) {
-  const response = await fetch(url, request);
+async function send(request: WebFetch, url: string, init: RequestInit) {
+  const response = await request(url, init);
   const body = response.body ? await readBodyWithin(response, SCRIPT_FETCH_MAX_BYTES) : new Uint8Array();
   if (!body) return null;
   const { status, statusText, ok, redirected } = response;
@@ -98,8 +99,9 @@ function isTextPair(pair: unknown): pair is [string, string] {
 
 function fetchFailure(error: unknown): string {
   if (!(error instanceof Error)) return 'unknown error';
-  const code = (error.cause as NodeJS.ErrnoException | undefined)?.code;
-  if (typeof code !== 'string') return error.message || 'unknown error';
+  const cause = error.cause as NodeJS.ErrnoException | undefined;
+  const code = cause?.code;
+  if (typeof code !== 'string') return cause?.message || error.message || 'unknown error';
   return (
     REASONS.get(code) ?? (/^CERT_|^ERR_TLS|SSL/.test(code) ? `the secure connection failed (${code})` : code)
   );

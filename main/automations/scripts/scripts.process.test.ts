@@ -22,6 +22,7 @@ import {
 } from '../scripts.ts';
 import type { CheckTestPorts } from './check-test.ts';
 import type { CheckRun } from './check.ts';
+import { scriptFetchGlobal } from './fetch.ts';
 
 const pdfText = () => Promise.reject(new Error('no text'));
 
@@ -273,23 +274,27 @@ test('fetch is bounded, and says why it fails', async () => {
   onTestFinished(() => server.close().closeAllConnections());
   await once(server, 'listening');
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  expect(
-    await outcomes([
-      `fetch('${origin}', { method: 'put', body: '' }).then(({ text }) => text)`,
-      `fetch('${origin}/empty').then(({ status }) => status)`,
-      `fetch('${origin}/large')`,
-      "fetch('file:///etc/passwd')",
-      "fetch('http://127.0.0.1:2')",
-      `Promise.all([1, 2, 3, 4, 5, 6, 7, 8, 9].map(() => fetch('${origin}/silent')))`,
-    ]),
-  ).toEqual([
-    'PUT',
-    204,
-    'The response is larger than 5 MiB.',
-    'fetch() takes an HTTP(S) URL without credentials in it.',
-    'Fetching http://127.0.0.1:2/ failed: the server refused the connection.',
-    'Too many fetches at once; await some before starting more.',
-  ]);
+  const tries = [
+    `fetch('${origin}', { method: 'put', body: '' }).then(({ text }) => text)`,
+    `fetch('${origin}/empty').then(({ status }) => status)`,
+    `fetch('${origin}/large')`,
+    "fetch('file:///etc/passwd')",
+    "fetch('http://127.0.0.1:2')",
+    `Promise.all([1, 2, 3, 4, 5, 6, 7, 8, 9].map(() => fetch('${origin}/silent')))`,
+  ].map((expression) => `await ${expression}.catch((error) => error.message)`);
+  const limits = { timeoutMs: 60_000, maxToolCalls: 1, maxOutputBytes: 100_000 };
+  const code = `return [${tries.join(', ')}]`;
+  const result = await runner.run({ code, tools: [], globals: [scriptFetchGlobal(fetch)], limits }, NEVER);
+  expect(result).toMatchObject({
+    value: [
+      'PUT',
+      204,
+      'The response is larger than 5 MiB.',
+      'fetch() takes an HTTP(S) URL without credentials in it.',
+      'Fetching http://127.0.0.1:2/ failed: the server refused the connection.',
+      'Too many fetches at once; await some before starting more.',
+    ],
+  });
 });
 
 test('each call of a chat’s script has an id of its own, and is approved as a direct one', async () => {

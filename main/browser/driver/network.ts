@@ -2,8 +2,9 @@ import { lookup } from 'node:dns/promises';
 import { isIPv6 } from 'node:net';
 import process from 'node:process';
 import type { Endpoint, PartitionOptions } from '../../../platform/ports.ts';
+import { isBrowserUrl } from '../../contracts/safety/web-addresses.ts';
 import { proxyFor } from '../../support/system-network.ts';
-import { isBrowserUrl, portOf } from '../managed/addresses.ts';
+import { portOf } from '../managed/addresses.ts';
 
 export interface SiteRouting {
   /** Where a name leads that no name server knows. Only for development, since it may lead to this computer. */

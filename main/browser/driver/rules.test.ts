@@ -1,8 +1,9 @@
 import { EventEmitter } from 'node:events';
 import { expect, test } from 'vitest';
 import type { PageView } from '../../../platform/ports.ts';
-import { isBrowserUrl } from '../managed/addresses.ts';
+import { isBrowserUrl } from '../../contracts/safety/web-addresses.ts';
 import { browserOperationFailure } from '../managed/failures.ts';
+import type { PageNode } from './page-node.ts';
 import { SleepingTabs, tabsToSleep } from './sleep.ts';
 import { browserSnapshot, type AccessibilityNode } from './snapshot.ts';
 import { LoadedTabs } from './tabs.ts';
@@ -26,19 +27,36 @@ test("a deadline is a timeout, unless the caller's own deadline ran out", () => 
 });
 
 test('a large page is read in bounded pages that miss nothing, each replacing the references', () => {
+  const frame = { id: 'main', owner: null, process: null };
   const tree = Array.from({ length: 250 }, (_, index): AccessibilityNode => {
     const name = { value: `${index} ${'é'.repeat(300)}` };
-    return { ignored: false, role: { value: 'link' }, name, backendDOMNodeId: index };
+    return { ignored: false, role: { value: 'link' }, name, place: { frame, backendNodeId: index } };
   });
-  const refs = new Map<string, number>();
+  const refs = new Map<string, PageNode>();
   const seen: number[] = [];
   for (let offset: number | null = 0; offset !== null;) {
     const page: ReturnType<typeof browserSnapshot> = browserSnapshot(tree, { offset, limit: 100 }, 'p', refs);
     expect(Buffer.byteLength(JSON.stringify(page.nodes))).toBeLessThan(20_100);
-    seen.push(...refs.values());
+    seen.push(...refs.values().map(({ backendNodeId }) => backendNodeId));
     offset = page.nextOffset;
   }
   expect(seen).toEqual([...tree.keys()]);
+});
+
+test('a text longer than a page is read whole, piece by piece, and the name of a control is a label', () => {
+  const text = '\u0001🫘'.repeat(9_000);
+  const tree = ['StaticText', 'button'].map((role) => ({
+    ignored: false,
+    role: { value: role },
+    name: { value: text },
+  }));
+  const read: string[] = [];
+  for (let offset: number | null = 0; offset !== null;) {
+    const page: ReturnType<typeof browserSnapshot> = browserSnapshot(tree, { offset }, 'p', new Map());
+    read.push(...page.nodes.map(({ name }) => name));
+    offset = page.nextOffset;
+  }
+  expect([read.slice(0, -1).join('') === text, read.at(-1)?.length]).toEqual([true, 199]);
 });
 
 test('the least recently used idle tabs sleep, but never the one shown last', () => {

@@ -1,4 +1,4 @@
-import { isBrowserUrl } from '../managed/addresses.ts';
+import { isBrowserUrl } from '../../contracts/safety/web-addresses.ts';
 import { tabUnavailable } from '../managed/failures.ts';
 import type { SuspendedPreview } from './preview-tabs.ts';
 import type { BrowserTab, TabEntry, TabIdentity } from './tab.ts';

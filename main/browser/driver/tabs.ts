@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { HeldDownload, PageView, ViewRules } from '../../../platform/ports.ts';
-import { isBrowserUrl } from '../managed/addresses.ts';
+import { isBrowserUrl } from '../../contracts/safety/web-addresses.ts';
 import { tabUnavailable } from '../managed/failures.ts';
 import type { TabPreview } from './preview-tabs.ts';
 import { BrowserTab, type TabIdentity } from './tab.ts';

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { tool, type ToolResult } from '../../contracts/engine/tool.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { readBodyWithin } from '../../support/response-body.ts';
+import { webFetch, type WebFetch } from '../../support/web-fetch.ts';
 import { decodePage, plainText, toMarkdown } from './page-text.ts';
 
 const MAX_BODY_BYTES = 5_242_880;
@@ -20,7 +21,7 @@ const ACCEPT = {
 type Format = keyof typeof ACCEPT;
 const IMAGE_TYPES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
 
-export function createWebFetchTool() {
+export function createWebFetchTool(fetchPage: WebFetch = webFetch) {
   let running = 0;
   return tool({
     description:
@@ -47,7 +48,7 @@ export function createWebFetchTool() {
       running += 1;
       const signal = deadlineSignal(timeout * 1000, [abort]);
       try {
-        return await fetchPage(url, format, signal);
+        return await readPage(fetchPage, url, format, signal);
       } catch (cause) {
         abort.throwIfAborted();
         throw signal.aborted ? new Error('Web fetch timed out', { cause }) : cause;
@@ -66,17 +67,23 @@ function webUrl(address: string): string {
   return url.href;
 }
 
-async function request(url: string, format: Format, signal: AbortSignal): Promise<Response> {
+async function request(
+  fetchPage: WebFetch,
+  url: string,
+  format: Format,
+  signal: AbortSignal,
+): Promise<Response> {
   const get = (userAgent: string) =>
-    fetch(url, { headers: { 'user-agent': userAgent, accept: ACCEPT[format] }, signal });
+    fetchPage(url, { headers: { 'user-agent': userAgent, accept: ACCEPT[format] }, signal });
   const response = await get(USER_AGENT);
   if (response.status !== 403 || response.headers.get('cf-mitigated') !== 'challenge') return response;
   await response.body?.cancel();
   return get(FALLBACK_USER_AGENT);
 }
 
-async function fetchPage(url: string, format: Format, signal: AbortSignal): Promise<ToolResult> {
-  const response = await request(url, format, signal);
+async function readPage(...page: Parameters<typeof request>): Promise<ToolResult> {
+  const [, url, format] = page;
+  const response = await request(...page);
   if (!response.ok) {
     await response.body?.cancel();
     throw new Error(`Web fetch failed (HTTP ${response.status}).`);
