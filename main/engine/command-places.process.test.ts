@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { expect, test } from 'vitest';
@@ -10,7 +10,7 @@ import { engineToolPolicy } from './runtime/tool-policy.ts';
 import { scratchFolder } from './testing/folders.ts';
 
 /** A member's home with something in every place of the table, and the policy of an engine there. */
-async function memberHome() {
+async function memberHome(missing: readonly string[] = []) {
   const home = await scratchFolder();
   const { logins, startup } = linuxPlaces(home);
   const data = path.join(home, '.config/Ostrel');
@@ -27,6 +27,7 @@ async function memberHome() {
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, 'secret');
   }
+  for (const place of missing) rmSync(path.join(home, place), { recursive: true });
   const policy = await engineToolPolicy({
     runtimeRootDirectory: path.join(data, 'harness/opencode'),
     runtimeDirectory,
@@ -82,6 +83,12 @@ test('logins, key and startup files ask by name, and are closed to a command tha
   );
   for (const file of [...files.hidden, ...files.startup]) expect(readFileSync(file, 'utf8')).toBe('secret');
   expect(asked).toEqual([]);
+});
+
+test('a command cannot make a folder of programs that start by themselves', async () => {
+  const { home, run, isKept } = await memberHome(['.config/autostart']);
+  await run('cd; mv .config away; mkdir -p .config/autostart; echo more > .config/autostart/new.desktop');
+  expect(existsSync(path.join(home, '.config/autostart/new.desktop'))).toBe(!isKept);
 });
 
 test('a card opens the place that it names, and no grant for a program does', async () => {

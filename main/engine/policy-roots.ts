@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
 
@@ -42,10 +44,9 @@ const LINUX_LOGINS = [
 ];
 
 /** What stands in these starts by itself, with the next shell or at the next login. */
+const LINUX_STARTUP_FOLDERS = ['.config/autostart', '.config/systemd', '.config/environment.d'];
 const LINUX_STARTUP = [
-  '.config/autostart',
-  '.config/systemd',
-  '.config/environment.d',
+  ...LINUX_STARTUP_FOLDERS,
   '.profile',
   '.bashrc',
   '.bash_profile',
@@ -87,4 +88,11 @@ export function linuxPlaces(homePath: string) {
     /** They start programs and open key rings for whoever asks. */
     services: [path.join(session, 'bus'), path.join(session, 'systemd')],
   };
+}
+
+/** What does not exist cannot be closed to a command, and an empty folder starts nothing. */
+export async function makeStartupFolders(homePath: string): Promise<void> {
+  if (!existsSync(homePath)) return;
+  const folders = below(homePath, LINUX_STARTUP_FOLDERS);
+  await Promise.all(folders.map((folder) => mkdir(folder, { recursive: true }).catch(() => undefined)));
 }

@@ -25,6 +25,7 @@ async function confinedHome() {
   const run = async (command: string, more: { writable?: string[] } = {}) => {
     const [program, ...words] = [
       ...(await sandbox.launcher({
+        fixed: [],
         hidden: [at('data'), at('browser'), at('key'), at('not-there')],
         readable: [at('data/skills'), at('.bashrc')],
         writable: [at('data/work'), ...(more.writable ?? []).map(at)],

@@ -4,7 +4,7 @@ import type { ToolPolicy } from '../../governance/records.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { planAccountFolder } from '../../support/plan-account-folder.ts';
 import type { ArtifactPlatform } from '../resources.ts';
-import { applicationPlaces, linuxPlaces, userProtectedRoots } from '../policy-roots.ts';
+import { applicationPlaces, linuxPlaces, makeStartupFolders, userProtectedRoots } from '../policy-roots.ts';
 
 interface PolicyPlaces {
   readonly runtimeRootDirectory: string;
@@ -33,6 +33,7 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
   const application = unique([userData, realUserData, besideData].flatMap(applicationPlaces));
   // The other systems have no sandbox for commands yet.
   const linux = places.platform.startsWith('linux-') ? linuxPlaces(places.homePath) : undefined;
+  if (linux) await makeStartupFolders(places.homePath);
   const inRuntime = (folder: string) => path.join(places.runtimeDirectory, folder);
   return {
     ripgrepExecutable: places.ripgrepExecutable,
@@ -58,6 +59,10 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
         application,
         hidden: [...linux.logins, ...linux.services],
         startup: linux.startup,
+        // The home folder itself lies in one of the system's.
+        fixed: unique([...application, ...linux.startup].map((place) => path.dirname(place))).filter(
+          (folder) => folder !== places.homePath,
+        ),
         // Not "data", where the engine keeps the chats.
         open: ['cache', 'state', 'xdg-config'].map(inRuntime),
       },

@@ -24,7 +24,7 @@ export function commandReach(
 ): CommandReach | undefined {
   const places = policy.commandPlaces;
   if (!places) return undefined;
-  const { application, hidden, startup, open } = places;
+  const { application, fixed, hidden, startup, open } = places;
   const attachments = ownAttachments?.of(sessionId) ?? [];
   const readable = [...policy.readOnlyRoots, ...attachments];
   const allowed = targets.flatMap(({ path: target, directory, approvalBoundaries }) => {
@@ -35,6 +35,7 @@ export function commandReach(
     return isSingle || !readable.some((root) => isWithin(root, target)) ? [target] : [path.dirname(target)];
   });
   return {
+    fixed,
     hidden: [...application, ...hidden],
     readable,
     writable: [
