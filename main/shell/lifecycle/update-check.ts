@@ -28,9 +28,10 @@ export async function checkForUpdatesFromTray({
     ['canDownload', () => updater.downloadUpdate()],
   ] as const) {
     if (!snapshot[allowed]) continue;
-    const result = await operation();
-    if (result.errors.length > 0) return presentUpdateFailure(notices);
-    ({ snapshot } = result);
+    const { errors, snapshot: after } = await operation();
+    snapshot = after;
+    // What was downloaded before needs no network.
+    if (errors.length > 0 && !snapshot.canInstall) return presentUpdateFailure(notices);
   }
   if (!snapshot.canInstall) {
     const upToDate = snapshot.phase === 'idle';

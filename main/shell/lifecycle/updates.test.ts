@@ -43,6 +43,13 @@ test.each<[string, ReturnType<typeof scripted> | null, number, readonly string[]
   ['an update that waits', scripted([idle, found, ready]), 0, ['check', 'download'], null],
   ['an update that is wanted', scripted([ready, ready]), 1, ['install'], null],
   [
+    'a downloaded one, without a network',
+    scripted([{ ...ready, canCheck: true }, ready], ['check_failed']),
+    0,
+    ['check'],
+    null,
+  ],
+  [
     'a policy that cannot be read',
     scripted([idle, found], ['policy_unavailable']),
     0,
