@@ -131,7 +131,7 @@ export class GenerationAssembly {
     const { agentData, runtime, lifetime: signal } = this.#services;
     const { scope } = this.#request;
     const id = `harness-generation-${runtime.generation + 1}`;
-    const projection = await readyProjection(this.#services, scope);
+    const projection = await readyProjection(this.#services, scope, this.#setup);
     const session = await agentData.openSession({ localSessionId: id, scope, projection, signal });
     this.#closers.push(() => agentData.closeSession(id));
     const expiresAt = session.expiresAtEpochMilliseconds;

@@ -221,7 +221,7 @@ export class GenerationDecisions {
   async #maintain(active: GovernedGeneration, { signal }: CloudPatience): Promise<void> {
     if (!active.isExpiring) return active.refreshProjection();
     await awaitDesktopSessionValidation(this.#services.session, signal);
-    await active.renewLease();
+    await active.renewLease(signal);
     this.#active.armLeaseTimer();
   }
 

@@ -80,11 +80,11 @@ export class GovernedGeneration {
     );
   }
 
-  async renewLease(): Promise<void> {
+  async renewLease(patience: AbortSignal): Promise<void> {
     const { agentData, lifetime: signal } = this.#services;
     const { scope } = this;
     const { id } = this.#dataSession;
-    const projection = await readyProjection(this.#services, scope);
+    const projection = await readyProjection(this.#services, scope, patience);
     try {
       const expiresAt = await agentData.renewSession({ localSessionId: id, scope, projection, signal });
       this.#dataSession = { id, projectionId: projection.generationId, expiresAt };

@@ -42,8 +42,9 @@ export function publishedProjection({ phase, projection }: LocalDataSnapshot): P
 export async function readyProjection(
   services: GenerationServices,
   scope: LocalDataScope,
+  signal: AbortSignal,
 ): Promise<ProjectionManifest> {
-  const { localData, lifetime } = services;
+  const { localData } = services;
   for (;;) {
     assertAuthenticated(services, scope);
     const projection = publishedProjection(localData.snapshot);
@@ -52,7 +53,7 @@ export async function readyProjection(
       throw new DesktopGovernedHarnessCoordinatorError('not_ready');
     const changed = Promise.withResolvers<unknown>();
     const unsubscribe = localData.subscribe(changed.resolve);
-    await raceSignal(changed.promise, lifetime).finally(unsubscribe);
+    await raceSignal(changed.promise, signal).finally(unsubscribe);
   }
 }
 
