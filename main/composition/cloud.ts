@@ -8,6 +8,7 @@ import {
   type DesktopMode,
 } from '../cloud/configuration.ts';
 import { SafeStorageLocalConnectorCredentialStore } from '../connectors/local-credentials.ts';
+import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import { ListenerSet } from '../contracts/values/listeners.ts';
 import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import type { HttpFetch } from '../support/response-body.ts';
@@ -181,6 +182,7 @@ function createSession(options: CloudCompositionOptions, parts: SessionParts): D
     organizations: cloud.organizations,
     recovery,
     clock: Date.now,
+    onSaveFailure: warnOfStore(options, 'save-failed'),
     interactiveSignIn: developmentSignIn ?? browserSignIn ?? undefined,
     invitationOnboarding: invitationOnboardingPort({ ...configuration, fetch }),
     passwordRecoveryRedirectUrl: webOrigin && `${webOrigin}/auth/callback`,
@@ -202,14 +204,26 @@ function createSession(options: CloudCompositionOptions, parts: SessionParts): D
   });
 }
 
-function createSessionStore({
-  onStoredSessionScope,
-  platform,
-  secretCipher,
-  userDataPath,
-}: CloudCompositionOptions): AuthSessionStore {
+/** For whoever wonders why they have to sign in again. */
+function warnOfStore({ record }: CloudCompositionOptions, code: string) {
+  return (error: unknown) =>
+    record({
+      level: 'warning',
+      component: 'session-store',
+      code,
+      attributes: safeErrorDetails(error),
+      coalesce: true,
+    });
+}
+
+function createSessionStore(options: CloudCompositionOptions): AuthSessionStore {
+  const { onStoredSessionScope, platform, secretCipher, userDataPath } = options;
   const file = (name: string) => path.join(userDataPath, 'private', name);
-  const encrypted = new SafeStorageAuthSessionStore(file('session.bin'), secretCipher);
+  const encrypted = new SafeStorageAuthSessionStore(
+    file('session.bin'),
+    secretCipher,
+    warnOfStore(options, 'unreadable'),
+  );
   const store =
     platform === 'darwin'
       ? new FallbackAuthSessionStore(encrypted, file('session-file-storage.json'))

@@ -19,9 +19,9 @@ function reply(pieces: number, text = ' ') {
 }
 
 test('a reply in too many pieces or bytes is refused, and the rest of it not read', async () => {
-  const scattered = reply(8193);
+  const scattered = reply(65_537);
   await expect(parseSuccess(scattered.response)).rejects.toThrow('chunk limit');
-  const large = reply(33, 'x'.repeat(1024 * 1024));
+  const large = reply(65, 'x'.repeat(1024 * 1024));
   await expect(parseSuccess(large.response)).rejects.toThrow('byte limit');
   expect([scattered.isCancelled(), large.isCancelled()]).toEqual([true, true]);
 });

@@ -36,6 +36,8 @@ export interface DesktopSessionControllerOptions {
   readonly purgeCallbacks?: readonly DesktopSessionPurgeCallbacks[] | undefined;
   readonly retryScheduler?: Scheduler | undefined;
   readonly random?: (() => number) | undefined;
+  /** Hears why the session could not be stored. It serves from memory meanwhile. */
+  readonly onSaveFailure?: ((error: unknown) => void) | undefined;
   readonly interactiveSignIn?: InteractiveSignInPort | undefined;
   readonly signupVerification?: SignupVerification | undefined;
   readonly passwordRecoveryRedirectUrl?: string | null | undefined;
@@ -165,7 +167,8 @@ export class SessionCore {
 
   /** Whether the access token may go out as it is. */
   tokenServes(): boolean {
-    const isPostponed = this.now() < this.#member.renewalDueAt && !this.#member.tokenRejected;
+    const { renewalDueAt, tokenRejected } = this.#member;
+    const isPostponed = this.now() < renewalDueAt && !tokenRejected && !this.exchange.isAnswered;
     return !this.isExpired() && (isPostponed || !this.isNearExpiry());
   }
 
@@ -209,7 +212,8 @@ export class SessionCore {
     try {
       await this.options.sessionStore.save(storedSessionFromPrivate(session, selectedOrganizationId));
       this.update({ needsPersistence: false });
-    } catch {
+    } catch (error) {
+      this.options.onSaveFailure?.(error);
       this.update({ needsPersistence: true });
       this.#cancelSave = this.scheduler.schedule(SAVE_RETRY_MS, () => {
         void this.exclusive(() => this.save(this.preference));

@@ -37,19 +37,21 @@ export class SafeStorageAuthSessionStore implements AuthSessionStore {
   readonly #path: string;
   readonly #file: PrivateRecordFile;
   readonly #cipher: SecretsPort;
+  readonly #onUnreadable: (error: unknown) => void;
   readonly #queue = new SerialQueue();
   /** What the file holds; undefined while that is not known. */
   #known: DesktopAuthSession | null | undefined;
   /** Final: asking the system again and again would ask the member again and again. */
   #cipherFailure: DesktopAuthSessionStoreError | null = null;
 
-  constructor(file: string, cipher: SecretsPort) {
+  constructor(file: string, cipher: SecretsPort, onUnreadable: (error: unknown) => void = () => undefined) {
     if (file === '' || path.resolve(file) !== file) {
       throw new TypeError('Desktop auth session path must be absolute and normalized.');
     }
     this.#path = file;
     this.#file = privateSessionFile(file);
     this.#cipher = cipher;
+    this.#onUnreadable = onUnreadable;
   }
 
   load(): Promise<DesktopAuthSession | null> {
@@ -88,7 +90,8 @@ export class SafeStorageAuthSessionStore implements AuthSessionStore {
     const text = await this.#withCipher('session_decryption_failed', () => this.#decrypt(bytes));
     try {
       return text === null ? null : parseDesktopAuthSession(parseSecretJson(text));
-    } catch {
+    } catch (error) {
+      this.#onUnreadable(error);
       return null;
     }
   }
@@ -99,8 +102,9 @@ export class SafeStorageAuthSessionStore implements AuthSessionStore {
       return await this.#cipher.decrypt(bytes);
     } catch (error) {
       const canEncrypt = await this.#cipher.encrypt('{}').catch(() => null);
-      if (canEncrypt) return null;
-      throw error;
+      if (!canEncrypt) throw error;
+      this.#onUnreadable(error);
+      return null;
     }
   }
 
