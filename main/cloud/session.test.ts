@@ -113,10 +113,11 @@ test.each([
 });
 
 test('calls go on with the present token while the renewal gets no answer', async () => {
-  const { auth, controller, organizations, time } = sessionFixture({ minutesLeft: 60 });
+  const { auth, cloudSession, controller, organizations, time } = sessionFixture({ minutesLeft: 60 });
   await controller.restore();
   await time.advance(56 * MINUTE);
-  auth.refreshSession.mockReturnValueOnce(unanswered(undefined));
+  const answer = Promise.withResolvers<ReturnType<typeof cloudSession>>();
+  auth.refreshSession.mockReturnValueOnce(answer.promise);
   const first = controller.waitForAccessToken();
   await time.advance(5000);
   expect(await first).toBe('stored-access-token');
@@ -125,8 +126,13 @@ test('calls go on with the present token while the renewal gets no answer', asyn
   const check = controller.refresh();
   auth.getUser.mockImplementationOnce((_, signal) => unanswered(signal));
   expect(await controller.waitForAccessToken()).toBe('stored-access-token');
-  await time.advance(30_000);
+  await time.advance(20_000);
+  answer.resolve(cloudSession());
+  await time.advance(10_000);
   await check;
+  const renewed = controller.waitForAccessToken();
+  await time.advance(1000);
+  expect(await renewed).toBe('access-token-1');
 });
 
 test('an access token that the backend counts as expired is renewed, not signed out', async () => {

@@ -8,6 +8,7 @@ const EXCHANGE_DEADLINE_MS = 30_000;
 interface Exchange {
   readonly answer: Promise<PrivateSession>;
   readonly abort: AbortController;
+  answered: boolean;
 }
 
 /**
@@ -26,6 +27,11 @@ export class RefreshExchange {
 
   get inFlight(): boolean {
     return this.#current !== null;
+  }
+
+  /** New tokens have come that no validation has taken over yet. */
+  get isAnswered(): boolean {
+    return this.#current?.answered === true;
   }
 
   mayBeSpent(refreshToken: string): boolean {
@@ -57,12 +63,18 @@ export class RefreshExchange {
     const answer = port
       .refreshSession(session.refreshToken, signal)
       .then((cloud) => privateSessionFromCloud(cloud, session.authenticationMethod));
+    const exchange = { answer, abort, answered: false };
     // Also when it fails while nobody waits for it: the next validation must not find an old failure.
-    answer.catch((error: unknown) => {
-      if (this.#current?.answer !== answer) return;
-      this.#current = null;
-      if (refreshWasNotSubmitted(error)) this.#uncertainToken = null;
-    });
-    return { answer, abort };
+    answer.then(
+      () => {
+        exchange.answered = true;
+      },
+      (error: unknown) => {
+        if (this.#current !== exchange) return;
+        this.#current = null;
+        if (refreshWasNotSubmitted(error)) this.#uncertainToken = null;
+      },
+    );
+    return exchange;
   }
 }
