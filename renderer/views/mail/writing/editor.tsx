@@ -4,7 +4,9 @@ import { useTexts } from '../../../i18n/context.tsx';
 import { Button, IconButton } from '../../../parts/button.tsx';
 import { TextField } from '../../../parts/field.tsx';
 import { webAddress } from '../../../parts/markdown/links.tsx';
+import { useToast } from '../../../parts/toasts.tsx';
 import { buildMail } from '../html.ts';
+import { pastedHtml } from './paste.ts';
 import css from './writing.module.css';
 
 const FORMATS = [
@@ -26,6 +28,7 @@ interface EditorProps {
 
 export function Editor({ ref, html, autoFocus, onChange }: EditorProps) {
   const { t } = useTexts();
+  const toast = useToast();
   const typed = useRef<string | null>(null);
   useLayoutEffect(() => {
     if (html !== typed.current) ref.current?.replaceChildren(buildMail(html));
@@ -34,10 +37,14 @@ export function Editor({ ref, html, autoFocus, onChange }: EditorProps) {
   useLayoutEffect(() => {
     if (autoFocus) ref.current?.focus();
   }, [ref, autoFocus]);
-  // Pasted or dropped HTML would load its pictures.
+  // Taken over as they are, pasted or dropped pages would load their pictures.
   const paste = (event: ClipboardEvent) => {
     event.preventDefault();
-    edit('insertText', event.clipboardData.getData('text/plain'));
+    const html = pastedHtml(event.clipboardData.getData('text/html'));
+    const text = event.clipboardData.getData('text/plain');
+    if (html !== null) edit('insertHTML', html);
+    else if (text !== '') edit('insertText', text);
+    else toast({ tone: 'info', text: t('mail.attachPicture') });
   };
   return (
     <div

@@ -1,0 +1,56 @@
+// What is pasted into a mail, with the formats that the editor itself can write. Nothing of it is loaded.
+import { webAddress } from '../../../parts/markdown/links.tsx';
+
+const LEFT_OUT = new Set(['SCRIPT', 'STYLE', 'TITLE', 'META', 'LINK', 'NOSCRIPT', 'TEMPLATE']);
+const BLOCKS = new Set('P DIV H1 H2 H3 H4 H5 H6 BLOCKQUOTE PRE TR SECTION ARTICLE'.split(' '));
+const LISTS = new Set(['UL', 'OL', 'LI']);
+const FORMATS = 'a, b, i, li';
+
+/** Null when there is nothing to keep but plain text. */
+export function pastedHtml(html: string): string | null {
+  // The page's policy refuses style attributes, even in a document that is only parsed.
+  const parsable = html.replace(/<[a-z][^<>]*>/gi, (tag) => tag.replaceAll(/\sstyle\s*=/gi, ' data-style='));
+  const content = document.createElement('div');
+  copyPasted(new DOMParser().parseFromString(parsable, 'text/html').body, content);
+  return content.querySelector(FORMATS) && content.textContent.trim() !== '' ? content.innerHTML : null;
+}
+
+function copyPasted(source: Node, target: HTMLElement): void {
+  for (const child of source.childNodes) {
+    // Between two blocks, a line break only lays out the source.
+    if (child instanceof Text) {
+      if (child.data.trim() !== '' || !child.data.includes('\n'))
+        target.append(child.data.replace(/\s+/g, ' '));
+    } else if (child instanceof HTMLElement && !LEFT_OUT.has(child.tagName)) {
+      if (child.tagName === 'BR') target.append(document.createElement('br'));
+      else copyPasted(child, openFormats(child, target));
+    }
+  }
+}
+
+/** Returns the innermost of the elements that stand for this one, or the target itself. */
+function openFormats(source: HTMLElement, target: HTMLElement): HTMLElement {
+  const { tagName } = source;
+  const style = source.getAttribute('data-style') ?? '';
+  const weight = /font-weight\s*:\s*(\w+)/i.exec(style)?.[1];
+  const isBold = weight ? /^(?:bold|bolder|[6-9]00)$/i.test(weight) : tagName === 'B' || tagName === 'STRONG';
+  const isItalic = /font-style\s*:\s*italic/i.test(style) || tagName === 'I' || tagName === 'EM';
+  const href = source instanceof HTMLAnchorElement ? (source.getAttribute('href') ?? '') : '';
+  const address = webAddress(href) ?? (/^mailto:/i.test(href) ? href : null);
+  const names = [
+    LISTS.has(tagName) && tagName.toLowerCase(),
+    BLOCKS.has(tagName) && 'div',
+    address && 'a',
+    isBold && 'b',
+    isItalic && 'i',
+  ];
+  let inner = target;
+  for (const name of names) {
+    if (!name) continue;
+    const element = document.createElement(name);
+    if (name === 'a') element.setAttribute('href', address ?? '');
+    inner.append(element);
+    inner = element;
+  }
+  return inner;
+}
