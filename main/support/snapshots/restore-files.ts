@@ -9,6 +9,8 @@ export const INNER_REPOSITORY = '160000';
 
 export interface SnapshotRepository {
   readonly workTree: string;
+  /** The file that holds Git's index. */
+  readonly index: string;
   /** For files on their way back into the work tree. */
   readonly staging: string;
   readonly run: (words: readonly string[], input?: Uint8Array) => Promise<Buffer>;

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { copyFile, lstat, realpath, rm } from 'node:fs/promises';
+import { copyFile, lstat, readFile, realpath, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { isWithin } from '../contained-path.ts';
 import { sha256 } from '../digest.ts';
+import { ignoreMissing } from '../missing-file.ts';
 import { ensurePrivateFolder, replacePrivateFile } from '../private-file.ts';
 import { KeyedQueue } from '../serial-queue.ts';
 import { GitError, type GitRunner } from './git.ts';
@@ -23,9 +24,12 @@ const SNAPSHOT_CONFIG = [
   'core.symlinks=true',
   'core.fsmonitor=false',
   'feature.manyFiles=true',
+  'core.splitIndex=false',
 ];
 /** Outranks the work tree's own attributes, which would make Git convert what it stores and writes back. */
 const RAW_BYTES = '* -text -filter -ident -working-tree-encoding\n';
+/** As the index holds it. A false find does no harm, and most work trees are spared a process. */
+const INNER_REPOSITORY_MODE = Buffer.from([0, 0, 0xe0, 0]);
 const LOCK_FILES = ['index.lock', 'config.lock', 'HEAD.lock'];
 
 /** Most folders are in none, and their prompts should not wait for a process to say so. */
@@ -36,8 +40,9 @@ async function mayBeInWorkTree(folder: string): Promise<boolean> {
   }
 }
 
-async function takeSnapshot({ run }: SnapshotRepository): Promise<string | null> {
-  await forgetInnerRepositories(run);
+async function takeSnapshot({ index, run }: SnapshotRepository): Promise<string | null> {
+  const entries = await readFile(index).catch(ignoreMissing);
+  if (entries?.includes(INNER_REPOSITORY_MODE)) await forgetInnerRepositories(run);
   // Exit code 1 means that some paths were skipped, such as an inner repository without a commit.
   await run(['add', '-A', '--ignore-errors', '.']).catch((error: unknown) => {
     if (!(error instanceof GitError) || error.exitCode !== 1) throw error;
@@ -128,7 +133,8 @@ export class WorkTreeSnapshots {
       await replacePrivateFile(attributes, RAW_BYTES);
     }
     await this.#copyExcludes(workTree, path.join(directory, 'info', 'exclude'));
-    return { workTree, staging: path.join(directory, 'staging'), run };
+    const inside = (name: string) => path.join(directory, name);
+    return { workTree, index: inside('index'), staging: inside('staging'), run };
   }
 
   async #copyExcludes(workTree: string, copy: string): Promise<void> {
