@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
@@ -348,17 +348,19 @@ describe('history', () => {
     expect((await engine.transport.readSession(chat)).revertedMessageId).toBeNull();
   });
 
-  it('restores the files of a Git work tree, also after a kill, before it admits the next prompt', async () => {
+  it('undoes what the agent did in a Git work tree, also after a kill, before it admits the next prompt', async () => {
     const directory = path.join(engine.root, 'repository');
-    const file = path.join(directory, 'a.txt');
+    const at = (name: string) => path.join(directory, name);
     mkdirSync(directory);
     execFileSync('git', ['init', '--quiet'], { cwd: directory });
-    writeFileSync(file, 'old');
+    for (const name of ['old', 'shared']) writeFileSync(at(name), 'old');
     const location = { directory };
     const { id } = await engine.transport.createSession({ location, parentSessionId: null, title: 'Git' });
-    await gateway.control.answer({ steps: ['A1'] }, { steps: ['A2'] }, { steps: ['A3'] });
+    const command = 'for name in old new shared; do echo agent > $name; done';
+    await gateway.control.answer({ steps: [{ call: 'bash', input: { command } }] });
+    await gateway.control.answer(...['A1', 'A2', 'A3'].map((text) => ({ steps: [text] })));
     const [first] = await engine.ask(id, 'U1');
-    writeFileSync(file, 'new');
+    for (const name of ['shared', 'own']) writeFileSync(at(name), 'member');
     await engine.kill('SIGKILL');
     await engine.launch();
     await engine.ask(id, 'U2');
@@ -366,7 +368,13 @@ describe('history', () => {
     const reverted = engine.client.call('session.revert', { sessionID: id, messageID: first!.info.id });
     await engine.event('session.updated', ({ info }) => info.revert !== undefined);
     await engine.client.call('session.promptAsync', { sessionID: id, parts: [{ type: 'text', text: 'U3' }] });
-    expect(readFileSync(file, 'utf8')).toBe('old');
+    const files = readdirSync(directory).filter((name) => name !== '.git');
+    expect(files.map((name) => [name, readFileSync(at(name), 'utf8')])).toEqual([
+      ['old', 'old'],
+      ['own', 'member'],
+      ['shared', 'member'],
+    ]);
+    expect(readdirSync(path.join(engine.root, 'home/.local/share/Trash/files'))).toEqual(['new', 'old']);
     await Promise.all([reverted, engine.idle(id)]);
     expect(await texts(id)).toBe('U3 A3');
   });

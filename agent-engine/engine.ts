@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
 import { z } from 'zod';
@@ -6,6 +7,7 @@ import type { EngineGlobalEvent } from '../main/contracts/engine/events.ts';
 import { ListenerSet } from '../main/contracts/values/listeners.ts';
 import { execGit, gitEnvironment } from '../main/support/snapshots/git.ts';
 import { WorkTreeSnapshots } from '../main/support/snapshots/snapshots.ts';
+import { homeTrashFolder, moveToTrash } from '../main/support/trash.ts';
 import { settlesWithin } from '../main/support/wait.ts';
 import { resolveAgents } from './agents.ts';
 import { callHandlers, type CallHandlers } from './calls.ts';
@@ -24,6 +26,12 @@ import { ToolOutputs } from './tools/output.ts';
 import { Commands } from './tools/processes.ts';
 import { Toolbox } from './tools/toolbox.ts';
 import { Runs } from './turns/runs.ts';
+
+/** The member's own: XDG_DATA_HOME is the engine's here. */
+async function trashFile(file: string): Promise<void> {
+  if (process.platform !== 'linux') throw new Error('The Trash is out of reach on this system.');
+  await moveToTrash(file, homeTrashFolder(process.env['HOME'] ?? homedir(), {}));
+}
 
 const DISPOSE_TIMEOUT_MS = 2_000;
 
@@ -59,9 +67,10 @@ export class Engine {
     const outputs = new ToolOutputs(dataFolder, configuration.tool_output);
     const sessions = new Sessions(store, publish);
     const git = execGit(gitEnvironment(process.env));
+    const snapshots = new WorkTreeSnapshots(path.join(dataFolder, 'snapshots'), git, trashFile);
     const services = {
       sessions,
-      reverts: new Reverts(sessions, new WorkTreeSnapshots(path.join(dataFolder, 'snapshots'), git)),
+      reverts: new Reverts(sessions, snapshots),
       agents: resolveAgents(configuration, dataFolder),
       toolbox: new Toolbox({ outputs, commands: this.#commands, interactions, webSearch }),
       outputs,

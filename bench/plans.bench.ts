@@ -25,7 +25,11 @@ export const rows: readonly Row[] = [
       }
       const env = gitEnvironment({ ...process.env, HOME: base });
       const git = (...words: string[]) => promisify(execFile)('git', words, { cwd, env });
-      const snapshots = new WorkTreeSnapshots(path.join(base, 'snapshots'), execGit(env));
+      const snapshots = new WorkTreeSnapshots(
+        path.join(base, 'snapshots'),
+        execGit(env),
+        async () => undefined,
+      );
       const plain = async () => {
         await git('add', '-A', '.');
         return (await git('write-tree')).stdout.trim();

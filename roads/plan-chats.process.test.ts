@@ -301,7 +301,7 @@ const CASES: readonly ChatCase[] = [
       await says('Third');
       await chat.turn('Three');
       expect([await remembered(), read('new.txt')]).toEqual([['One', 'First', 'Three'], null]);
-      expect(read('notes.txt')).toBe('old\r\n');
+      expect(read('notes.txt')).toBe('edited meanwhile');
     },
     told: ['completed', 'Write file completed', 'completed', 'message.removed', 'completed'],
     shown: ['> One', 'First', '> Three', 'Third'],

@@ -155,9 +155,10 @@ export class Chat {
     this.publish({ type: 'message.part.removed', properties: { sessionID, messageID, partID } });
   }
 
-  /** Not published: only a revert reads it. */
-  saveSnapshot(prompt: EngineUserMessage, snapshot: string): void {
-    this.#store.saveMessage({ ...prompt, snapshot });
+  /** Not published: only a revert reads them. */
+  saveSnapshots(promptID: string, fields: Pick<EngineUserMessage, 'snapshot' | 'steps'>): void {
+    const { info } = this.message(promptID);
+    if (info.role === 'user') this.#store.saveMessage({ ...info, ...fields });
   }
 
   saveTodos(todos: EngineTodo[]): void {

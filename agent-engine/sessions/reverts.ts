@@ -1,13 +1,10 @@
 import { EngineRefusal, type EngineInput } from '../../main/contracts/engine/calls.ts';
 import type { EngineMessage, EngineSession } from '../../main/contracts/engine/parts.ts';
-import type { RestoreRange } from '../../main/support/snapshots/restore-files.ts';
+import type { RestoreRange, SnapshotStep } from '../../main/support/snapshots/restore-files.ts';
 import type { WorkTreeSnapshots } from '../../main/support/snapshots/snapshots.ts';
 import { logFailure } from '../log.ts';
 import type { Chat } from './chat.ts';
 import type { Sessions } from './sessions.ts';
-
-const snapshotOf = (message: EngineMessage | undefined) =>
-  message?.info.role === 'user' ? message.info.snapshot : undefined;
 
 /** Takes a chat back to a message, and in a Git work tree its files too. When Git fails, only the chat moves. */
 export class Reverts {
@@ -30,35 +27,52 @@ export class Reverts {
     const message = chat.message(messageID);
     if (partID !== undefined && !message.parts.some(({ id }) => id === partID))
       throw new EngineRefusal('NotFoundError', 'The part does not exist.');
-    const target = snapshotOf(message);
-    const current = target && (await this.snapshot(chat));
-    // The way back leads to before the first revert, so edits made since then could not be brought back.
-    const keepEditsSince = this.#revertStates(chat);
+    const earlier = this.#revertSteps(chat);
+    const steps = [...turnSteps(chat, message), ...earlier];
+    const current = steps.length > 0 ? await this.snapshot(chat) : undefined;
     // Saved before any file changes, so that a crash cannot take away the way back.
     const reverted = this.#sessions.update(chat.id, (session) => {
-      session.revert = { messageID, partID, snapshot: session.revert?.snapshot ?? current };
+      const snapshot = session.revert?.snapshot ?? current;
+      session.revert = { messageID, partID, snapshot, ...(earlier.length > 0 && { steps: earlier }) };
     });
-    if (target && current) await this.#restore(chat, { target, current, keepEditsSince });
-    return reverted;
+    const after = current && (await this.#restore(chat, { current, steps }));
+    if (!after) return reverted;
+    return this.#sessions.update(chat.id, ({ revert }) => {
+      if (revert) revert.steps = [...earlier, { before: current, after }];
+    });
   }
 
   async unrevert(chat: Chat): Promise<EngineSession> {
-    const { revert } = this.#sessions.get(chat.id);
-    const target = revert?.snapshot;
-    const current = target && (await this.snapshot(chat));
-    if (target && current)
-      await this.#restore(chat, { target, current, keepEditsSince: this.#revertStates(chat) });
+    const steps = this.#revertSteps(chat);
+    const current = steps.length > 0 ? await this.snapshot(chat) : undefined;
+    if (current) await this.#restore(chat, { current, steps });
     return this.#sessions.update(chat.id, (session) => delete session.revert);
   }
 
-  /** The files before and after the revert that stands. A file that equals neither was edited since. */
-  #revertStates(chat: Chat): string[] {
+  /** What the reverts that stand did to the files. */
+  #revertSteps(chat: Chat): SnapshotStep[] {
     const { revert } = this.#sessions.get(chat.id);
-    const reverted = revert && snapshotOf(chat.find(revert.messageID));
-    return reverted && revert.snapshot ? [reverted, revert.snapshot] : [];
+    if (!revert?.snapshot) return [];
+    if (revert.steps) return revert.steps;
+    // It was cut short, and may have reached any of the files.
+    const info = chat.find(revert.messageID)?.info;
+    const after = info?.role === 'user' ? info.snapshot : undefined;
+    return after ? [{ before: revert.snapshot, after }] : [];
   }
 
-  async #restore({ directory }: Chat, range: RestoreRange): Promise<void> {
-    await this.#snapshots.restore(directory, range).catch((error: unknown) => logFailure('restore', error));
+  async #restore({ directory }: Chat, range: RestoreRange): Promise<string | null> {
+    try {
+      return await this.#snapshots.restore(directory, range);
+    } catch (error) {
+      logFailure('restore', error);
+      return null;
+    }
   }
+}
+
+/** What the chat's turns did to the files, from this message on. */
+function turnSteps(chat: Chat, { info }: EngineMessage): SnapshotStep[] {
+  return chat
+    .messages({ from: info.time.created })
+    .flatMap(({ info: later }) => (later.role === 'user' ? (later.steps ?? []) : []));
 }

@@ -98,6 +98,7 @@ export class TestEngine {
       OPENCODE_SERVER_USERNAME: 'runtime',
       OPENCODE_SERVER_PASSWORD: this.password,
       XDG_DATA_HOME: path.join(this.root, 'data'),
+      HOME: path.join(this.root, 'home'),
     };
   }
 

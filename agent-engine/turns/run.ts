@@ -23,6 +23,12 @@ interface RunListener {
   ended(): void;
 }
 
+/** The prompt that is being answered, and the files before that. */
+interface TrackedPrompt {
+  readonly prompt: EngineUserMessage;
+  readonly before: string;
+}
+
 /** Works on one chat until nothing is left to answer. Prompts that arrive meanwhile join at the next step. */
 export class Run {
   readonly chat: Chat;
@@ -33,6 +39,7 @@ export class Run {
   readonly #arrived: string[] = [];
   #status: SessionStatus = { type: 'idle' };
   #answer: EngineAssistantMessage | undefined;
+  #tracked: TrackedPrompt | undefined;
 
   constructor(chat: Chat, instance: Instance, services: TurnServices, listener: RunListener) {
     const { signal } = this.#stop;
@@ -75,6 +82,7 @@ export class Run {
     let error = summary && (await this.#round(() => this.#compact(summary.auto)));
     while (this.#arrived.length > 0 && !this.isStopping)
       error = await this.#round(() => this.#answerPrompts());
+    await this.#trackEnd().catch((failure: unknown) => logFailure('end of a turn', failure));
     this.#listener.ended();
     this.#setStatus({ type: 'idle' });
     this.#ended.resolve(error);
@@ -146,10 +154,26 @@ export class Run {
     for (const { part } of before.values()) this.chat.removePart(part);
     if (info.role !== 'user') return;
     this.#listener.admitted(this.#turn, info, after);
-    // A prompt that runs again still goes back to before its first run.
-    if (info.snapshot !== undefined) return;
     const snapshot = await raceSignal(this.#turn.reverts.snapshot(this.chat), this.#stop.signal);
-    if (snapshot) this.chat.saveSnapshot(info, snapshot);
+    if (!snapshot) return;
+    if (this.#tracked) this.#saveStep(this.#tracked, snapshot);
+    this.#tracked = { prompt: info, before: snapshot };
+    // A prompt that runs again still goes back to before its first run.
+    if (info.snapshot === undefined) this.chat.saveSnapshots(info.id, { snapshot });
+  }
+
+  /** Tells what the turn did to the files from what others do to them afterwards. */
+  async #trackEnd(): Promise<void> {
+    const tracked = this.#tracked;
+    if (!tracked) return;
+    const answers = this.chat.messages({ from: tracked.prompt.time.created });
+    if (!answers.some(({ parts }) => parts.some(({ type }) => type === 'tool'))) return;
+    const after = await this.#turn.reverts.snapshot(this.chat);
+    if (after) this.#saveStep(tracked, after);
+  }
+
+  #saveStep({ prompt, before }: TrackedPrompt, after: string): void {
+    this.chat.saveSnapshots(prompt.id, { steps: [...(prompt.steps ?? []), { before, after }] });
   }
 
   async #compact(auto: boolean): Promise<void> {

@@ -50,6 +50,7 @@ export function createPlanChats(context: ApplicationContext, needs: PlanChatNeed
     signInMethod: (cli) => providers.auth[cli].snapshot().method,
     toolVersion: (cli) => releases[cli].version,
     enqueueUsage: (event) => cloud.localData.enqueuePlanUsage(event),
+    moveToTrash: (file) => options.systemActions.trashPath(file),
     planModelAvailable: (providerKey) => providers.planModelAvailable(providerKey),
     requestReconnect: (request) => providers.requestReconnect(request),
     noteLimit: (cli, status) => providers.noteLimit(cli, status),

@@ -43,6 +43,7 @@ function setUp(cli: PlanCliId, more: Partial<PlanTransportPorts> = {}) {
     toolVersion: () => '1.0.0',
     enqueueUsage: async () => void (world.usage += 1),
     planModelAvailable: () => true,
+    async moveToTrash() {},
     async requestReconnect() {},
     noteLimit() {},
   });

@@ -7,6 +7,7 @@ import { isPlanProviderKey, type PlanProviderKey } from '../contracts/plans/prov
 import { PendingOperations } from '../support/pending-operations.ts';
 import { accountKey, planAccountFolder } from '../support/plan-account-folder.ts';
 import { execGit, gitEnvironment } from '../support/snapshots/git.ts';
+import type { MoveToTrash } from '../support/snapshots/restore-files.ts';
 import { WorkTreeSnapshots } from '../support/snapshots/snapshots.ts';
 import { PlanCliUnavailableError } from './errors.ts';
 import type { PlanAccount } from './folders.ts';
@@ -31,6 +32,7 @@ interface PlanChatsOptions
   readonly account: () => PlanAccount | null;
   readonly signInMethod: (cli: PlanCliId) => PlanAuthSnapshot['method'];
   readonly enqueueUsage: (event: PlanUsageEvent) => Promise<void>;
+  readonly moveToTrash: MoveToTrash;
   readonly planModelAvailable: (providerKey: PlanProviderKey) => boolean;
   readonly requestReconnect: (request: {
     providerKey: string;
@@ -151,7 +153,8 @@ export class PlanChats {
     const { userDataPath, ambient } = this.#options;
     const root = path.join(planAccountFolder(userDataPath, accountId), 'snapshots');
     const snapshots =
-      this.#snapshots.get(root) ?? new WorkTreeSnapshots(root, execGit(gitEnvironment(ambient)));
+      this.#snapshots.get(root) ??
+      new WorkTreeSnapshots(root, execGit(gitEnvironment(ambient)), this.#options.moveToTrash);
     this.#snapshots.set(root, snapshots);
     return snapshots;
   }

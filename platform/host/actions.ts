@@ -2,12 +2,12 @@ import { execFile } from 'node:child_process';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { moveToTrash } from '../../main/support/trash.ts';
 import { messageOf } from '../../main/contracts/values/errors.ts';
 import type { ActionsPort, AppWindow, NoticesPort } from '../ports.ts';
 import type { DevelopmentPort } from './development-port.ts';
 import type { Links } from './links.ts';
 import type { OutsideBrowser } from './outside-browser.ts';
-import { moveToTrash } from './trash.ts';
 
 interface ActionsOptions {
   readonly browser: OutsideBrowser;

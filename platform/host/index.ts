@@ -1,5 +1,6 @@
 import path from 'node:path';
 import process from 'node:process';
+import { homeTrashFolder } from '../../main/support/trash.ts';
 import { findBrowser } from '../chromium/find-browser.ts';
 import type { Platform, SessionsPort, WindowsPort } from '../ports.ts';
 import { createActions } from './actions.ts';
@@ -25,7 +26,6 @@ import type { Panel } from './panel.ts';
 import { findPlaces } from './places.ts';
 import { FileKeySecrets } from './secrets.ts';
 import { createHost, readApplicationFacts } from './system.ts';
-import { homeTrashFolder } from './trash.ts';
 import { createTray } from './tray.ts';
 import { HttpUpdateFeed } from './update-feed.ts';
 
@@ -66,6 +66,11 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
     environment['OSTREL_PACKAGED_STARTUP_SMOKE_USER_DATA_PATH'] !== undefined;
   const testData = facts.packaged ? undefined : environment['OSTREL_DEVELOPMENT_TEST_USER_DATA_PATH'];
   const places = findPlaces(APPLICATION, facts.packaged, environment);
+  // A test run has a home of its own, and its Trash lies there.
+  const trashFolder =
+    testData === undefined
+      ? homeTrashFolder(places.home, environment)
+      : homeTrashFolder(`${testData}.home`, {});
   const development = new DevelopmentPort(!facts.packaged || isDisposableSmoke);
   const life = new Life();
   quitWhenTold(life);
@@ -119,11 +124,7 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
         notices,
         windows: () => windows().all(),
         development,
-        trashFolder:
-          // A test run has a home of its own, and its Trash lies there.
-          testData === undefined
-            ? homeTrashFolder(places.home, environment)
-            : homeTrashFolder(`${testData}.home`, {}),
+        trashFolder: process.platform === 'linux' ? trashFolder : null,
       }),
       crashes: createCrashes(options.browserDumps),
       power: createPower(development),

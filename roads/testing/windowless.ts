@@ -16,6 +16,7 @@ import { DesktopStartupCoordinator } from '../../main/shell/startup/phases.ts';
 import { systemClock } from '../../main/support/clock.ts';
 import { systemScheduler } from '../../main/support/deadline.ts';
 import { once } from '../../main/support/once.ts';
+import { homeTrashFolder, moveToTrash } from '../../main/support/trash.ts';
 import { ProductionDesktopApplication } from '../../main/composition/application.ts';
 import type { ProductionApplicationOptions } from '../../main/composition/options.ts';
 import { createEngineRuntime } from '../../main/composition/engine.ts';
@@ -82,7 +83,12 @@ export async function startWindowless(
       openExternalUrl: noWindow,
       // Their start fails, which the rest of the product outlives.
       meetings: {} as never,
-      systemActions: { openPath: noWindow, revealPath: noWindow, trashPath: noWindow, copyText: noWindow },
+      systemActions: {
+        openPath: noWindow,
+        revealPath: noWindow,
+        trashPath: (file) => moveToTrash(file, homeTrashFolder(homePath, {})),
+        copyText: noWindow,
+      },
       updateInstallation: {} as never,
       startup,
       ...more,

@@ -19,14 +19,24 @@ export const PermissionRuleSchema = z.object({
 });
 export type PermissionRule = z.infer<typeof PermissionRuleSchema>;
 
+/** Snapshots of the files around what an agent or a revert did to them, oldest first. */
+const fileSteps = z.array(z.object({ before: text, after: text })).optional();
+
 export const EngineSessionSchema = z.object({
   id: text,
   directory: text,
   parentID: text.optional(),
   title: text,
   time: z.object({ created: milliseconds, updated: milliseconds, archived: milliseconds.optional() }),
-  /** `snapshot` holds the files as they were before the revert. */
-  revert: z.object({ messageID: text, partID: text.optional(), snapshot: text.optional() }).optional(),
+  /** `snapshot` holds the files as they were before the first revert that stands, `steps` what the reverts did. */
+  revert: z
+    .object({
+      messageID: text,
+      partID: text.optional(),
+      snapshot: text.optional(),
+      steps: fileSteps,
+    })
+    .optional(),
   permission: z.array(PermissionRuleSchema).optional(),
 });
 export type EngineSession = z.infer<typeof EngineSessionSchema>;
@@ -76,6 +86,8 @@ export const UserMessageSchema = z.object({
   format: metadata.optional(),
   /** The files before the prompt was answered. Only in a Git work tree. */
   snapshot: text.optional(),
+  /** What its turns did to the files. Missing where no tool ran, or the end was not seen. */
+  steps: fileSteps,
 });
 export type EngineUserMessage = z.infer<typeof UserMessageSchema>;
 

@@ -2,6 +2,7 @@
 import type { EngineToolPart } from '../../contracts/engine/parts.ts';
 import type { PlanCliId } from '../../contracts/ipc/plan-providers.ts';
 import type { TransportMessage, TransportPart, TransportTodoItem } from '../../harness/engine-transport.ts';
+import type { SnapshotStep } from '../../support/snapshots/restore-files.ts';
 import type { PlanCarriedMessage } from '../runners/runner.ts';
 
 /** A tool call is kept in the engine's own form, so that it shows exactly like one of the engine's. */
@@ -32,6 +33,8 @@ export interface TurnEntry {
   readonly checkpoint: string | null;
   /** The chat's folder before the message was answered. */
   readonly snapshot?: string | null;
+  /** The folder once it was answered. Missing where no tool ran, or the end was not seen. */
+  readonly endSnapshot?: string | null;
   readonly steered?: true;
   /** Where the conversation stood just before a steered message was answered. */
   readonly before?: ResumePoint | null;
@@ -53,6 +56,8 @@ export interface PlanSessionRecord {
   readonly revertedMessageId: string | null;
   /** The folder as it was before the first rewind. */
   readonly revertSnapshot: string | null;
+  /** What the rewinds that stand did to the folder, oldest first. */
+  readonly revertSteps?: readonly SnapshotStep[];
   /** When set, the next turn continues a copy of that conversation instead. */
   readonly resumeAt: ResumePoint | null;
   /** Exchanges that this copy lacks. */

@@ -70,22 +70,25 @@ test.for([
   },
 );
 
-test('after two rewinds a restore brings back the folder from before the first, but for edits since', async () => {
+test('rewinds undo the turns that used tools, and a restore undoes the rewinds', async () => {
   let taken = 0;
-  const restored: unknown[] = [];
+  const undone: string[][] = [];
   const plan = await threeAnswers('claude-code', {
     snapshots: {
-      track: async () => `state ${++taken}`,
-      restore: async (_, { target, keepEditsSince }) => void restored.push([target, keepEditsSince]),
+      track: async () => `${++taken}`,
+      async restore(_, { steps }) {
+        undone.push(steps.map(({ before, after }) => `${before}-${after}`));
+        return `${++taken}`;
+      },
     },
   });
-  await plan.transport.revert(CHAT, 'three');
+  await plan.transport.revert(CHAT, 'two');
   await plan.transport.revert(CHAT, 'one');
   await plan.transport.unrevert(CHAT);
-  expect(restored).toEqual([
-    ['state 3', []],
-    ['state 1', ['state 3', 'state 4']],
-    ['state 4', ['state 1', 'state 4']],
+  expect(undone).toEqual([
+    ['2-3', '3-4'],
+    ['2-3', '3-4', '5-6'],
+    ['5-6', '7-8'],
   ]);
   expect(await plan.transport.revertedMessageId(CHAT)).toBeNull();
 });

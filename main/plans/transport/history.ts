@@ -1,6 +1,6 @@
 // Rewind, restore and fork: what they do to a chat's record and files, and where its next turn goes on.
 import { OpenCodeHarnessError, OpenCodeTransportError } from '../../contracts/harness/failures.ts';
-import type { RestoreRange } from '../../support/snapshots/restore-files.ts';
+import type { RestoreRange, SnapshotStep } from '../../support/snapshots/restore-files.ts';
 import {
   emptyRecord,
   type PlanSessionRecord,
@@ -12,6 +12,8 @@ import type { PlanContext } from './context.ts';
 import { copyMessage, newId } from './messages.ts';
 import { carriedMessages } from './transcript.ts';
 
+const NOT_REVERTED = { revertedMessageId: null, revertSnapshot: null, revertSteps: [] } as const;
+
 type Continuation = Pick<PlanSessionRecord, 'resumeAt' | 'carry'>;
 
 export async function revert(context: PlanContext, sessionId: string, messageId: string): Promise<void> {
@@ -20,42 +22,52 @@ export async function revert(context: PlanContext, sessionId: string, messageId:
   if (!record || !turn || (turn.steered && !turn.before && record.cli !== 'codex')) {
     throw new OpenCodeHarnessError('plan_unsupported');
   }
-  const current = turn.snapshot ? await context.snapshot(sessionId) : null;
+  const earlier = revertSteps(record);
+  const steps = [...turnSteps(record, turn), ...earlier];
+  const current = steps.length > 0 ? await context.snapshot(sessionId) : null;
   // Saved before any file changes, so that a crash or a full disk cannot take away the way back.
   await context.records.update(sessionId, (stored) => ({
     ...stored,
     revertedMessageId: messageId,
     revertSnapshot: stored.revertSnapshot ?? current,
   }));
-  if (turn.snapshot && current) {
-    // The way back leads to before the first rewind, so edits made since then could not be brought back.
-    const range = { target: turn.snapshot, current, keepEditsSince: rewindStates(record) };
-    await restoreFolder(context, sessionId, range);
-  }
+  const after = current && (await restoreFolder(context, sessionId, { current, steps }));
+  if (!after) return;
+  await context.records.update(sessionId, (stored) => ({
+    ...stored,
+    revertSteps: [...earlier, { before: current, after }],
+  }));
 }
 
 export async function unrevert(context: PlanContext, sessionId: string): Promise<void> {
   const record = await context.records.get(sessionId);
-  const target = record?.revertSnapshot;
-  const current = target && (await context.snapshot(sessionId));
-  if (target && current) {
-    await restoreFolder(context, sessionId, { target, current, keepEditsSince: rewindStates(record) });
-  }
-  await context.records.update(sessionId, (stored) => ({
-    ...stored,
-    revertedMessageId: null,
-    revertSnapshot: null,
-  }));
+  const steps = record ? revertSteps(record) : [];
+  const current = steps.length > 0 ? await context.snapshot(sessionId) : null;
+  if (current) await restoreFolder(context, sessionId, { current, steps });
+  await context.records.update(sessionId, (stored) => ({ ...stored, ...NOT_REVERTED }));
 }
 
-/** The folder before and after the rewind that stands. A file that equals neither was edited since. */
-function rewindStates({ revertSnapshot, revertedMessageId, turns }: PlanSessionRecord): string[] {
-  const rewound = turns.find(({ messageId }) => messageId === revertedMessageId)?.snapshot;
-  return rewound && revertSnapshot ? [rewound, revertSnapshot] : [];
+/** What the chat's turns did to the folder, from this one on. */
+function turnSteps({ turns }: PlanSessionRecord, first: TurnEntry): SnapshotStep[] {
+  return turns
+    .slice(turns.indexOf(first))
+    .flatMap(({ snapshot: before, endSnapshot: after }) => (before && after ? [{ before, after }] : []));
+}
+
+/** What the rewinds that stand did to the folder. */
+function revertSteps(record: PlanSessionRecord): readonly SnapshotStep[] {
+  const { revertSnapshot: before, revertSteps: steps, revertedMessageId, turns } = record;
+  if (steps || !before) return steps ?? [];
+  // A rewind was cut short, and may have reached any of the files.
+  const after = turns.find(({ messageId }) => messageId === revertedMessageId)?.snapshot;
+  return after ? [{ before, after }] : [];
 }
 
 function restoreFolder({ options }: PlanContext, sessionId: string, range: RestoreRange) {
-  return options.snapshots.restore(sessionId, range).catch(options.onUsageError);
+  return options.snapshots.restore(sessionId, range).catch((error: unknown) => {
+    options.onUsageError(error);
+    return null;
+  });
 }
 
 /** Drops the hidden messages for good. Returns the record that the next turn starts from. */
@@ -73,8 +85,7 @@ export async function commitRevert(
     ...next,
     messages,
     turns,
-    revertedMessageId: null,
-    revertSnapshot: null,
+    ...NOT_REVERTED,
     vendorSessionId: next.resumeAt ? record.vendorSessionId : null,
   };
   await context.records.update(sessionId, () => committed);

@@ -50,7 +50,8 @@ export interface PlanTransportOptions {
   readonly runners: Readonly<Record<PlanCliId, PlanTurnRunner>>;
   readonly snapshots: {
     track(sessionId: string): Promise<string | null>;
-    restore(sessionId: string, range: RestoreRange): Promise<void>;
+    /** Returns a snapshot of the outcome. */
+    restore(sessionId: string, range: RestoreRange): Promise<string | null>;
   };
   readonly prepareTurn: (
     turn: PlanChat & { readonly attachments: readonly string[] },

@@ -290,26 +290,34 @@ export class PlanTurn implements RunningTurn {
     context.emitMessage(ended);
     context.emitMessage(reply);
     this.#prepared?.beginTurn(reply.id);
-    this.#snapshots.push(this.#saveSnapshot(messageId));
+    this.#snapshots.push(this.#saveSnapshot(answeredId, messageId));
   }
 
-  async #saveSnapshot(messageId: string): Promise<void> {
+  async #saveSnapshot(answeredId: string, messageId: string): Promise<void> {
     const { sessionId } = this.#record;
     const snapshot = await this.#context.snapshot(sessionId);
     if (snapshot === null) return;
     await this.#context.records.quietUpdate(sessionId, (record) =>
-      withTurnFields(record, messageId, { snapshot }),
+      withTurnFields(withTurnFields(record, answeredId, { endSnapshot: snapshot }), messageId, { snapshot }),
     );
+  }
+
+  /** Tells what the turn did to the folder from what others do to it afterwards. */
+  async #endSnapshot(): Promise<string | null> {
+    const hasActed = this.#replies.all.some(({ parts }) => parts.some(({ type }) => type === 'raw-tool'));
+    return hasActed ? this.#context.snapshot(this.#record.sessionId) : null;
   }
 
   async #save(result: PlanTurnResult) {
     const { vendorSessionId, contextWindow, costTotal } = result;
     const replies = this.#finalReplies(result);
+    const endSnapshot = await this.#endSnapshot();
     try {
       await this.#context.records.update(this.#record.sessionId, (record) => ({
         ...withTurnFields(withMessages(record, replies), this.#answeringId, {
           vendorSessionId,
           checkpoint: this.#checkpoint,
+          endSnapshot,
         }),
         vendorSessionId: vendorSessionId ?? record.vendorSessionId,
         contextWindow: contextWindow ?? record.contextWindow,

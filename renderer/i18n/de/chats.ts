@@ -268,6 +268,7 @@ export const chats: Translation<typeof source> = {
     calls: { one: '{count} Anfrage', other: '{count} Anfragen' },
     where: 'Wo',
     file: 'Datei',
+    unknownSize: 'Größe unbekannt',
     project: 'Projekt',
     people: 'Personen',
     runner: 'Ausgeführt von',

@@ -249,6 +249,7 @@ export const chats = {
     calls: { one: '{count} request', other: '{count} requests' },
     where: 'Where',
     file: 'File',
+    unknownSize: 'size unknown',
     project: 'Project',
     people: 'People',
     runner: 'Run by',

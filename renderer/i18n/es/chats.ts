@@ -254,6 +254,7 @@ export const chats: Translation<typeof source> = {
     calls: { one: '{count} solicitud', other: '{count} solicitudes' },
     where: 'Dónde',
     file: 'Archivo',
+    unknownSize: 'tamaño desconocido',
     project: 'Proyecto',
     people: 'Personas',
     runner: 'Lo ejecuta',

@@ -258,6 +258,7 @@ export const chats: Translation<typeof source> = {
     calls: { one: '{count} demande', other: '{count} demandes' },
     where: 'Où',
     file: 'Fichier',
+    unknownSize: 'taille inconnue',
     project: 'Projet',
     people: 'Personnes',
     runner: 'Exécuté par',

@@ -259,6 +259,7 @@ export const chats: Translation<typeof source> = {
     calls: { one: '{count} verzoek', other: '{count} verzoeken' },
     where: 'Waar',
     file: 'Bestand',
+    unknownSize: 'grootte onbekend',
     project: 'Project',
     people: 'Personen',
     runner: 'Uitgevoerd door',

@@ -255,6 +255,7 @@ export const chats: Translation<typeof source> = {
     calls: { one: '{count} pedido', other: '{count} pedidos' },
     where: 'Onde',
     file: 'Ficheiro',
+    unknownSize: 'tamanho desconhecido',
     project: 'Projeto',
     people: 'Pessoas',
     runner: 'Executado por',

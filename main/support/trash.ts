@@ -2,14 +2,13 @@
 import { lstat, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
-import { truncateUtf8 } from '../../main/contracts/values/text.ts';
-import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../main/support/private-file.ts';
+import { truncateUtf8 } from '../contracts/values/text.ts';
+import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from './private-file.ts';
 
 /** Leaves room for a number and ".trashinfo" in a name of 255 bytes. */
 const MAX_NAME_BYTES = 230;
 
-export function homeTrashFolder(home: string, environment: NodeJS.ProcessEnv): string | null {
-  if (process.platform !== 'linux') return null;
+export function homeTrashFolder(home: string, environment: NodeJS.ProcessEnv): string {
   const data = environment['XDG_DATA_HOME'];
   return path.join(data && path.isAbsolute(data) ? data : path.join(home, '.local', 'share'), 'Trash');
 }
