@@ -127,14 +127,15 @@ async function mounts({ fixed, hidden, readable, writable }: CommandReach): Prom
 /** In a namespace root's files belong to nobody, and SSH refuses settings that do. It accepts copies of the member's. */
 async function sshSettings(copies: string): Promise<readonly string[]> {
   if (process.getuid?.() === 0) return [];
-  const names = await readdir(SSH_SETTINGS).catch(() => []);
+  const names = await readdir(SSH_SETTINGS).catch((): string[] => []);
   if (names.length === 0) return [];
-  await rm(copies, { recursive: true, force: true });
   await mkdir(copies, { recursive: true, mode: PRIVATE_FOLDER_MODE });
-  await Promise.all(
-    names.map((name) =>
+  const outdated = (await readdir(copies)).filter((name) => !names.includes(name));
+  await Promise.all([
+    ...outdated.map((name) => rm(path.join(copies, name), { force: true })),
+    ...names.map((name) =>
       copyFile(path.join(SSH_SETTINGS, name), path.join(copies, name)).catch(() => undefined),
     ),
-  );
+  ]);
   return ['--ro-bind', copies, SSH_SETTINGS];
 }

@@ -21,7 +21,7 @@ test.each([
   ['browser', { error: CAPABILITY_FAILURES.cancelled.message }, 'Navigateurarrêté'],
   ['read', { ...attached, attachments: [{ displayName: 'Offer.docx' }] }, 'Lire un fichierOffer.docx'],
 ])('a %s step is named in the member’s words', (nativeTool, part, shown) => {
-  const step = { id: 'step', kind: 'tool', state: 'completed', nativeTool, ...part } as Step;
+  const step = { id: 'step', kind: 'tool', state: 'completed', attachments: [], nativeTool, ...part } as Step;
   const page = document.createElement('div');
   const root = createRoot(page);
   act(() =>

@@ -249,7 +249,7 @@ interface StepProps<Kind extends Step['kind']> {
 function ToolStep({ part: given, state }: StepProps<'tool'>) {
   const { t } = useTexts();
   const part = withAttachmentName(given);
-  const { attachments = [], error, issues = [], searchProgress, scriptCalls = [] } = part;
+  const { attachments, error, issues = [], searchProgress, scriptCalls = [] } = part;
   const inputSummary = inputOf(part, t);
   const output = part.shellOutput ?? part.outputSummary;
   const label = toolLabel(part, t);
