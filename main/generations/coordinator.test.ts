@@ -3,6 +3,7 @@ import { scope } from '../chat/testing/device.ts';
 import { MAIL, MODEL, SMALL_MODEL, unanswered } from '../chat/testing/policy.ts';
 import { settle } from '../cloud/testing/manual-time.ts';
 import { uuid } from '../support/testing/uuid.ts';
+import { sleep } from '../support/wait.ts';
 import { DesktopGovernedHarnessCoordinatorError, diagnosticFailureCode } from './errors.ts';
 import { generationWorld, runningWorld } from './testing/world.ts';
 
@@ -61,6 +62,18 @@ test('without a model the engine starts locally and says why; the first model br
   expect(await ready()).toEqual({ disposition: 'rotated', generation: 2 });
   await expect(ready({ organizationId: uuid(7) })).rejects.toMatchObject({ code: 'scope_mismatch' });
   expect(engine.starts).toEqual(['local', 'governed']);
+});
+
+test.each([
+  ['model', SMALL_MODEL, [[MODEL], 1]],
+  ['connector', MAIL, [[MODEL, SMALL_MODEL], 0]],
+])('a %s that cannot be read costs only itself', async (_kind, id, usable) => {
+  const world = await generationWorld();
+  world.policy.unreadable.add(id);
+  await world.ready();
+  const { models, connectorServerIds } = await world.coordinator.loadExecutionCatalog(scope);
+  expect([models.map((model) => model.id), connectorServerIds.size]).toEqual(usable);
+  expect((await world.relay().model()).status).toBe(200);
 });
 
 test.each<[string, (world: World) => unknown, number]>([
@@ -171,6 +184,19 @@ test.each<[string, (world: World) => void]>([
   Object.assign(issuer, answering[1]);
   policy.silent = undefined;
   expect(await ready()).toMatchObject({ generation: 2 });
+});
+
+test('a line that is too slow for one prompt brings the engine up for the next', async () => {
+  const { policy, ready, time } = await runningWorld();
+  policy.revision = 2;
+  policy.slowness = () => sleep(4000, undefined, time);
+  const refusal = ready().catch(() => 'refused');
+  await time.advance(10_000);
+  expect(await Promise.race([refusal, settle()])).toBe('refused');
+  await time.advance(30_000);
+  const next = ready();
+  await time.advance(10_000);
+  expect(await Promise.race([next, settle()])).toEqual({ disposition: 'ready', generation: 2 });
 });
 
 test('a data session that was lost while the computer slept leads to a new generation', async () => {

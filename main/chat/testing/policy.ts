@@ -36,6 +36,10 @@ export class TestPolicy {
   revisionChecks = 0;
   /** The call to the backend that gets no answer. */
   silent: string | undefined;
+  /** Passes before each answer. */
+  slowness: () => Promise<void> = async () => undefined;
+  /** Entries of the runtime catalogue that no desktop can read. */
+  readonly unreadable = new Set<string>();
 
   catalogue(localMcp?: ManagedLocalMcpResolver): ManagedDesktopHarnessCatalog {
     const managedPolicy = {
@@ -71,10 +75,12 @@ export class TestPolicy {
   #answering(calls: Readonly<Record<string, (...input: unknown[]) => Promise<unknown>>>) {
     const answering = Object.entries(calls).map(([name, call]) => [
       name,
-      (...input: unknown[]) =>
-        this.silent === name
-          ? unanswered(input.find((value) => value instanceof AbortSignal))
-          : call(...input),
+      async (...input: unknown[]) => {
+        const signal = input.find((value) => value instanceof AbortSignal);
+        if (this.silent === name) return unanswered(signal);
+        await raceSignal(this.slowness(), signal);
+        return call(...input);
+      },
     ]);
     return Object.fromEntries(answering) as typeof calls;
   }
@@ -129,7 +135,7 @@ export class TestPolicy {
         displayName: 'A model',
         inputModalities: ['text'],
         outputModalities: ['text'],
-        contextTokenLimit: 100_000,
+        contextTokenLimit: this.unreadable.has(id) ? null : 100_000,
         outputTokenLimit: null,
         supportsTools: true,
       })),
@@ -142,7 +148,7 @@ export class TestPolicy {
           description: ' ',
           sourceKind: 'remote',
           gatewayRouteId: 'mail:1',
-          faviconBaseUrl: null,
+          faviconBaseUrl: this.unreadable.has(MAIL) ? 'no address' : null,
           authenticationStrategies: ['none'],
           activeRevision: 1,
           activeToolManifest: { tools },
