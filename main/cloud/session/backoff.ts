@@ -15,6 +15,10 @@ export class ValidationBackoff {
     this.#random = random;
   }
 
+  get hasFailed(): boolean {
+    return this.#failures > 0;
+  }
+
   /** Counts one more failure. A longer wait that the server asked for wins. */
   failed(error: unknown, now: number): void {
     this.#failures += 1;

@@ -4,6 +4,8 @@ import type { DesktopSessionResult } from './snapshot.ts';
 import { restoreSession } from './validation.ts';
 import { awaitSessionOperation, waitForSessionRetry } from './waiting.ts';
 
+const FIRST_ATTEMPT_MS = 10_000;
+
 /** One run that several callers wait for. It is aborted when the last of them has given up. */
 class SharedRun<Value> {
   readonly #abort = new AbortController();
@@ -92,7 +94,9 @@ export class SharedValidation {
     return core.exclusive(async () => {
       this.#wake = new AbortController();
       await waitForSessionRetry(core.scheduler, core.backoff.remaining(core.now()), abort, this.#wake.signal);
-      return core.result(await restoreSession(core, core.deadline(abort)));
+      // A single lost answer is soon asked for again, and a slow line then gets its time.
+      const limit = core.backoff.hasFailed ? undefined : FIRST_ATTEMPT_MS;
+      return core.result(await restoreSession(core, core.deadline(abort, limit)));
     });
   }
 }
