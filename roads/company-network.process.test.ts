@@ -25,6 +25,10 @@ test(
     const chat = new ChatScreen(desktop.page);
     await chat.openNew();
     expect(await chat.ask('write notes.txt: Beans then read notes.txt')).toContain('Beans');
+    const page = { call: 'webfetch', input: { url: `${backend}/api.json` } };
+    await desktop.control.answer({ steps: [page] }, { steps: ['Read.'] });
+    await chat.ask('Read the list of models');
+    expect(await desktop.lastToolResult()).toContain('"models"');
     expect(network.asked).toContain(`ostrel.${DOMAIN}:443`);
     expect(network.asked.filter((address) => /127\.0\.0\.1|localhost|::1/.test(address))).toEqual([]);
   },

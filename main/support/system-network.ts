@@ -4,6 +4,7 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 
 const VARIABLES = ['HTTPS_PROXY', 'HTTP_PROXY', 'NO_PROXY'] as const;
 
+/** As the environment's variables of these names. */
 export type ProxySettings = Readonly<Partial<Record<(typeof VARIABLES)[number], string>>>;
 
 /** What runs on this computer is never reached through a proxy. */

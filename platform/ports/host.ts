@@ -1,14 +1,8 @@
 // The system that the runtime believes it runs on: one claim, made here and read nowhere else.
+import type { ProxySettings } from '../../main/support/system-network.ts';
 
 export type HostSystem = 'darwin' | 'win32';
 export type HostArchitecture = 'arm64' | 'x64';
-
-/** As the environment's variables of these names. */
-export interface SystemProxies {
-  readonly HTTPS_PROXY?: string;
-  readonly HTTP_PROXY?: string;
-  readonly NO_PROXY?: string;
-}
 
 export interface HostPort {
   readonly system: HostSystem;
@@ -26,7 +20,7 @@ export interface HostPort {
   /** Preferred languages in order, read afresh at each call. */
   languages(): readonly string[];
   /** From the system's own network settings; none where only the environment tells of proxies. */
-  proxies(): SystemProxies;
+  proxies(): ProxySettings;
 }
 
 export interface Places {

@@ -196,6 +196,9 @@ test('an aged name answers at once and is renewed beside, and an unknown one is 
   answer.resolve([{ userId: 'bo', displayName: 'Bo Lind' }]);
   await expect.poll(() => localData.calls).toEqual(['people changed']);
   expect(await context.people.loadPerson(ACME, 'bo')).toMatchObject({ name: 'Bo Lind' });
+  const everybody = Array.from({ length: 6_000 }, (_, index) => `user-${index}`);
+  const people = await context.people.loadPeople(ACME, everybody);
+  expect([...people.values()].filter(({ name }) => !name.startsWith('Name'))).toEqual([]);
   loadProfiles.mockReturnValueOnce(new Promise(() => undefined));
   expect(await context.people.loadPerson(ACME, 'kim')).toMatchObject({ name: 'Unavailable member' });
 });

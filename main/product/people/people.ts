@@ -105,16 +105,18 @@ export class PeopleDisplay {
     const now = this.#options.now();
     const isFresh = this.#options.localData.snapshot.phase === 'fresh';
     const ids = [...new Set(userIds)];
-    const personOf = (id: string) => known.people.get(personKey(organizationId, id));
-    const unknown = ids.filter((id) => !personOf(id));
-    const aged = ids.filter((id) => isFresh && now - (personOf(id)?.at ?? now) >= NAME_LIFETIME_MILLISECONDS);
+    const entryOf = (id: string) => known.people.get(personKey(organizationId, id));
+    const people = new Map(ids.map((id) => [id, entryOf(id)?.person ?? unavailablePerson(id)]));
+    const unknown = ids.filter((id) => !entryOf(id));
+    const aged = ids.filter((id) => isFresh && now - (entryOf(id)?.at ?? now) >= NAME_LIFETIME_MILLISECONDS);
     const mayAsk = unknown.length + aged.length > 0 && this.#options.canRefresh();
     if (mayAsk) this.#renew(known, organizationId, aged);
-    const answered = mayAsk && unknown.length > 0 && (await this.#ask(known, organizationId, unknown));
-    if (!answered) {
-      for (const id of unknown) if (!personOf(id)) known.placeholders.add(personKey(organizationId, id));
+    const names = mayAsk && unknown.length > 0 ? await this.#ask(known, organizationId, unknown) : null;
+    for (const id of unknown) {
+      const name = names?.get(id);
+      if (name !== undefined) people.set(id, displayPerson(id, name));
+      else if (!names && !entryOf(id)) known.placeholders.add(personKey(organizationId, id));
     }
-    const people = new Map(ids.map((id) => [id, personOf(id)?.person ?? unavailablePerson(id)]));
     known.bound();
     return people;
   }
@@ -134,10 +136,10 @@ export class PeopleDisplay {
     await this.#load(known, organizationId, ids).catch(() => undefined);
   }
 
-  /** Whether the cloud answered in time. A later answer still reaches the views. */
-  async #ask(known: KnownPeople, organizationId: string, ids: readonly string[]): Promise<boolean> {
+  /** Null without an answer in time. A later one still reaches the views. */
+  async #ask(known: KnownPeople, organizationId: string, ids: readonly string[]) {
     const loading = this.#load(known, organizationId, ids);
-    return (await settlesWithin(loading, ANSWER_PATIENCE_MS)) && loading;
+    return (await settlesWithin(loading, ANSWER_PATIENCE_MS)) ? loading : null;
   }
 
   #renew(known: KnownPeople, organizationId: string, ids: readonly string[]): void {
@@ -149,22 +151,28 @@ export class PeopleDisplay {
     });
   }
 
-  /** Reads names, keeps them, and tells the views of those that they may show otherwise. False when the cloud did not answer. */
-  async #load(known: KnownPeople, organizationId: string, ids: readonly string[]): Promise<boolean> {
+  /** Reads names, keeps them, and tells the views of those that they may show otherwise. Null when the cloud did not answer. */
+  async #load(
+    known: KnownPeople,
+    organizationId: string,
+    ids: readonly string[],
+  ): Promise<ReadonlyMap<string, string> | null> {
+    const all = new Map<string, string>();
     let changed = false;
     try {
       for (let start = 0; start < ids.length; start += MAX_PROFILE_FAN_OUT) {
         const asked = ids.slice(start, start + MAX_PROFILE_FAN_OUT);
         const names = await this.#readBatch(organizationId, asked);
         if (known !== this.#known) throw new ProductBoundaryError('auth_expired', AUTH_REQUIRED);
+        for (const [id, name] of names) all.set(id, name);
         for (const id of asked) changed = this.#keep(organizationId, id, names.get(id)) || changed;
         known.bound();
         this.#save(organizationId);
       }
-      return true;
+      return all;
     } catch (error) {
       if (error instanceof ProductBoundaryError) throw error;
-      return false;
+      return null;
     } finally {
       if (changed && known === this.#known) this.#announce();
     }
