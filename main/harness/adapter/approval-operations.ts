@@ -21,6 +21,7 @@ import type { AdapterContext } from './context.ts';
 import { sessionUpserted } from './events/harness-event.ts';
 import { normalizeEvent } from './events/normalize.ts';
 import { assertVersions } from './guards.ts';
+import { isWaiting, isWorking } from './session-records.ts';
 import {
   approvalCards,
   engineApprovals,
@@ -124,7 +125,8 @@ export async function respondToApproval(context: AdapterContext, input: unknown)
   const { sessionId, approvalId, decision } = request;
   assertVersions(context.options);
   await context.bindings.require(sessionId);
-  const undoStop = decision === 'deny' ? await recordInteractionStop(context, sessionId) : undefined;
+  const stopsRun = decision === 'deny' && !context.restingStates.has(sessionId);
+  const undoStop = stopsRun ? await recordInteractionStop(context, sessionId) : undefined;
   try {
     await (approvalId.startsWith(TOOL_APPROVAL_PREFIX) ? answerPolicy : answerEngine)(context, request);
   } catch (error) {
@@ -164,6 +166,10 @@ async function answerEngine(
 /** Publishes the opening or closing of a policy card like the engine's own. */
 export async function publishApprovalEvent(context: AdapterContext, event: ApprovalEvent): Promise<void> {
   const { sessionId, approvalId } = event;
+  if (event.type === 'approval.requested') {
+    const state = (await context.bindings.find(sessionId))?.state;
+    if (state && !isWorking(state) && !isWaiting(state)) context.restingStates.set(sessionId, state);
+  }
   for (const normalized of await normalizeEvent(context, event)) context.events.publish(normalized);
   if (event.type === 'approval.requested') {
     context.approvalDiagnostic({
@@ -172,7 +178,21 @@ export async function publishApprovalEvent(context: AdapterContext, event: Appro
       approvalId,
       count: event.members?.length ?? 1,
     });
-  } else if (event.response !== 'reject') await resumeAfterApproval(context, sessionId);
+  } else if (!(await restAfterApproval(context, sessionId)) && event.response !== 'reject') {
+    await resumeAfterApproval(context, sessionId);
+  }
+}
+
+/** Returns false when an agent works in the chat. */
+async function restAfterApproval(context: AdapterContext, sessionId: string): Promise<boolean> {
+  const state = context.restingStates.get(sessionId);
+  if (!state || context.toolApprovals.list(sessionId).length > 0) return false;
+  context.restingStates.delete(sessionId);
+  const isResting = (await context.transport.sessionState(sessionId)) === 'idle';
+  if (!isResting || (await context.bindings.find(sessionId))?.state !== 'awaiting_approval') return false;
+  const onlyIf = () => !context.turns.isOpen(sessionId);
+  context.events.publish(sessionUpserted(await saveState(context, sessionId, state, { onlyIf })));
+  return true;
 }
 
 /** The engine knows nothing of policy cards, so it sends no word when the last one closes. */

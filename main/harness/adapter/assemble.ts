@@ -73,6 +73,7 @@ export function assembleContext(
       failed: (error) => report('contextAccounting', error),
     }),
     sends: new SendFence(),
+    restingStates: new Map(),
     observedSessions: new BoundedSet(MAX_OBSERVED_SESSIONS),
     eventLifetime,
     report,

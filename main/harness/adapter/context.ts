@@ -1,4 +1,5 @@
 import type { FailureObserver } from '../../contracts/harness/failures.ts';
+import type { HarnessSessionState } from '../../contracts/harness/sessions.ts';
 import type { PersistentContextAccounting } from '../accounting/context-accounting.ts';
 import type { ComputerUseConsent } from '../approvals/computer-use.ts';
 import type { ToolApprovalWaits } from '../approvals/waits.ts';
@@ -26,6 +27,8 @@ export interface AdapterContext {
   readonly computerUse: ComputerUseConsent;
   readonly accounting: PersistentContextAccounting;
   readonly sends: SendFence;
+  /** What state a chat was in when a card opened in it although no agent worked, as for a download by hand. */
+  readonly restingStates: Map<string, HarnessSessionState>;
   /** The chats whose messages were read last; a reconnection rebuilds them first. */
   readonly observedSessions: Set<string>;
   /** Returns a check that holds while the event pump of this moment lasts. */

@@ -236,3 +236,19 @@ test('a turn that another chat began uses nothing that this chat was allowed', a
   expect(await Promise.all(asked)).toEqual([{ allowed: true }, { allowed: true }]);
   expect(await ask(read('/keys'))).toEqual({ allowed: true });
 });
+
+test.each(['allow_once', 'deny'] as const)(
+  'a resting chat rests again after a card (%s)',
+  async (decision) => {
+    const { chat, ask, cards, decide } = await running();
+    await chat.emit(chat.message('msg_2', { parentMessageId: 'msg_1' }), chat.state('idle'));
+    expect(chat.binding.state).toBe('idle');
+    const download = { filename: 'a.zip', totalBytes: 1, large: false };
+    const call = ask({ tool: 'browser.download', browserDownload: download });
+    await cards();
+    expect(chat.binding.state).toBe('awaiting_approval');
+    await decide(decision);
+    expect([(await call).allowed, chat.binding.state]).toEqual([decision !== 'deny', 'idle']);
+    expect(chat.binding.cancelledMessageId).toBeUndefined();
+  },
+);
