@@ -87,6 +87,7 @@ export async function toolsOf(
       .map(({ name, description, risk }) => ({
         name,
         description,
+        acts: risk !== 'read',
         defaultAction: writesNeedApproval && risk !== 'read' ? 'ask' : 'allow',
       }));
   }
@@ -95,6 +96,7 @@ export async function toolsOf(
   }
   return (await gateway.discover(scope, { route, signal })).map((tool) => ({
     ...tool,
+    acts: false,
     defaultAction: 'allow',
   }));
 }

@@ -10,7 +10,7 @@ export const chats: Translation<typeof source> = {
   newChat: 'Neuer Chat',
   untitled: 'Chat ohne Titel',
   welcome:
-    'Ostrel liest und schreibt Dateien, führt Befehle aus und kennt Ihre Aufgaben. Bevor es etwas Riskantes tut, fragt es nach.',
+    'Ostrel liest und schreibt Dateien, führt Befehle aus und kennt Ihre Aufgaben. Es fragt, bevor ein Befehl Dateien löscht, bevor es Anmeldedaten und Schlüssel öffnet und bevor es den Browser benutzt.',
   conversation: 'Unterhaltung',
   you: 'Sie',
   name: 'Name',

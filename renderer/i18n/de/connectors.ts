@@ -47,6 +47,8 @@ export const connectors: Translation<typeof source> = {
     allow: 'Erlauben',
     ask: 'Fragen',
     block: 'Sperren',
+    acts: 'Handelt in Ihrem Namen.',
+    actsUnasked: 'Handelt in Ihrem Namen. Agenten benutzen es ungefragt, bis Sie „Fragen“ wählen.',
     alwaysAsks: 'Dieses Werkzeug fragt immer, bevor es läuft.',
     none: 'Keine Werkzeuge gefunden',
     more: 'Es gibt weitere Werkzeuge. Sie finden sie über die Suche.',

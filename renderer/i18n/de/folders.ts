@@ -12,6 +12,8 @@ export const folders: Translation<typeof source> = {
     title: '„{name}“ verknüpfen',
     searching: 'Suche in Ihren synchronisierten Laufwerken und dort, wo Ihre Kollegen ihn haben …',
     found: 'Der geteilte Ordner wurde auf diesem Computer gefunden.',
+    stepsRun:
+      'Ist er verknüpft, laufen Schritte, die Kollegen Ihrem Agenten geben, auf diesem Computer von selbst.',
     notFound: 'Er wurde nicht von selbst gefunden. Wählen Sie den Ordner oder einen, der ihn enthält.',
     notInChosen:
       'Der gewählte Ordner enthält den geteilten Ordner dieses Projekts nicht. Vielleicht wird er noch synchronisiert.',

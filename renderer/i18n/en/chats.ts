@@ -7,7 +7,7 @@ export const chats = {
   newChat: 'New chat',
   untitled: 'Untitled chat',
   welcome:
-    'Ostrel reads and writes files, runs commands and knows your tasks. It asks before anything risky.',
+    'Ostrel reads and writes files, runs commands and knows your tasks. It asks before a command deletes files, before it opens logins and keys, and before it uses the browser.',
   conversation: 'Conversation',
   you: 'You',
   name: 'Name',

@@ -43,6 +43,8 @@ export const connectors = {
     allow: 'Allow',
     ask: 'Ask',
     block: 'Block',
+    acts: 'Acts in your name.',
+    actsUnasked: 'Acts in your name. Agents use it without asking until you choose “Ask”.',
     alwaysAsks: 'This tool always asks before it runs.',
     none: 'No tools found',
     more: 'There are more tools. Search to find them.',

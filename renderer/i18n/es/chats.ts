@@ -10,7 +10,7 @@ export const chats: Translation<typeof source> = {
   newChat: 'Nuevo chat',
   untitled: 'Chat sin título',
   welcome:
-    'Ostrel lee y escribe archivos, ejecuta comandos y conoce tus tareas. Pregunta antes de hacer algo arriesgado.',
+    'Ostrel lee y escribe archivos, ejecuta comandos y conoce tus tareas. Pregunta antes de que un comando elimine archivos, antes de abrir credenciales y claves y antes de usar el navegador.',
   conversation: 'Conversación',
   you: 'Tú',
   name: 'Nombre',

@@ -47,6 +47,8 @@ export const connectors: Translation<typeof source> = {
     allow: 'Permitir',
     ask: 'Preguntar',
     block: 'Bloquear',
+    acts: 'Actúa en tu nombre.',
+    actsUnasked: 'Actúa en tu nombre. Los agentes la usan sin preguntar hasta que elijas «Preguntar».',
     alwaysAsks: 'Esta herramienta siempre pregunta antes de ejecutarse.',
     none: 'No se encontraron herramientas',
     more: 'Hay más herramientas. Búscalas para verlas.',

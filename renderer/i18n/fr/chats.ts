@@ -10,7 +10,7 @@ export const chats: Translation<typeof source> = {
   newChat: 'Nouvelle discussion',
   untitled: 'Discussion sans titre',
   welcome:
-    'Ostrel lit et écrit des fichiers, exécute des commandes et connaît vos tâches. Il demande avant toute action risquée.',
+    'Ostrel lit et écrit des fichiers, exécute des commandes et connaît vos tâches. Il demande avant qu’une commande supprime des fichiers, avant d’ouvrir des identifiants et des clés, et avant d’utiliser le navigateur.',
   conversation: 'Conversation',
   you: 'Vous',
   name: 'Nom',

@@ -47,6 +47,9 @@ export const connectors: Translation<typeof source> = {
     allow: 'Autoriser',
     ask: 'Demander',
     block: 'Bloquer',
+    acts: 'Agit en votre nom.',
+    actsUnasked:
+      'Agit en votre nom. Les agents l’utilisent sans demander tant que vous n’avez pas choisi « Demander ».',
     alwaysAsks: 'Cet outil demande toujours avant de s’exécuter.',
     none: 'Aucun outil trouvé',
     more: 'Il y a d’autres outils. Utilisez la recherche.',

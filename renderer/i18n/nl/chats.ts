@@ -10,7 +10,7 @@ export const chats: Translation<typeof source> = {
   newChat: 'Nieuwe chat',
   untitled: 'Chat zonder titel',
   welcome:
-    'Ostrel leest en schrijft bestanden, voert opdrachten uit en kent je taken. Voor alles wat riskant is, vraagt het eerst.',
+    'Ostrel leest en schrijft bestanden, voert opdrachten uit en kent je taken. Het vraagt eerst voordat een opdracht bestanden verwijdert, voordat het inloggegevens en sleutels opent en voordat het de browser gebruikt.',
   conversation: 'Gesprek',
   you: 'Jij',
   name: 'Naam',

@@ -46,6 +46,8 @@ export const connectors: Translation<typeof source> = {
     allow: 'Toestaan',
     ask: 'Vragen',
     block: 'Blokkeren',
+    acts: 'Handelt namens jou.',
+    actsUnasked: 'Handelt namens jou. Agents gebruiken deze tool zonder te vragen, tot je ‘Vragen’ kiest.',
     alwaysAsks: 'Deze tool vraagt altijd eerst om toestemming.',
     none: 'Geen tools gevonden',
     more: 'Er zijn meer tools. Zoek om ze te vinden.',

@@ -11,6 +11,8 @@ export const folders: Translation<typeof source> = {
     title: '‘{name}’ koppelen',
     searching: 'Zoeken in je gesynchroniseerde schijven en waar je collega’s de map bewaren…',
     found: 'De gedeelde map is op deze computer gevonden.',
+    stepsRun:
+      'Zodra de map gekoppeld is, lopen stappen die collega’s aan je agent geven vanzelf op deze computer.',
     notFound: 'De map is niet vanzelf gevonden. Kies de map, of een map waarin deze staat.',
     notInChosen:
       'De gekozen map bevat de gedeelde map van dit project niet. Misschien wordt deze nog gesynchroniseerd.',

@@ -10,7 +10,7 @@ export const chats: Translation<typeof source> = {
   newChat: 'Nova conversa',
   untitled: 'Conversa sem título',
   welcome:
-    'O Ostrel lê e escreve ficheiros, executa comandos e conhece as suas tarefas. Pergunta antes de fazer algo arriscado.',
+    'O Ostrel lê e escreve ficheiros, executa comandos e conhece as suas tarefas. Pergunta antes de um comando eliminar ficheiros, antes de abrir credenciais e chaves e antes de usar o navegador.',
   conversation: 'Mensagens da conversa',
   you: 'Você',
   name: 'Nome',

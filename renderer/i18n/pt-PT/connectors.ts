@@ -46,6 +46,8 @@ export const connectors: Translation<typeof source> = {
     allow: 'Permitir',
     ask: 'Perguntar',
     block: 'Bloquear',
+    acts: 'Age em seu nome.',
+    actsUnasked: 'Age em seu nome. Os agentes usam-na sem perguntar até escolher «Perguntar».',
     alwaysAsks: 'Esta ferramenta pergunta sempre antes de ser executada.',
     none: 'Nenhuma ferramenta encontrada',
     more: 'Há mais ferramentas. Pesquise para as encontrar.',

@@ -11,6 +11,8 @@ export const folders: Translation<typeof source> = {
     title: 'Associar «{name}»',
     searching: 'A procurar nas suas unidades sincronizadas e onde os seus colegas a guardam…',
     found: 'A pasta partilhada foi encontrada neste computador.',
+    stepsRun:
+      'Depois de associada, as etapas que os colegas derem ao seu agente executam-se sozinhas neste computador.',
     notFound: 'Não foi encontrada automaticamente. Escolha a pasta, ou uma que a contenha.',
     notInChosen:
       'A pasta escolhida não contém a pasta partilhada deste projeto. Pode ainda estar a sincronizar.',

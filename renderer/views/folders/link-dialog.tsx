@@ -58,6 +58,7 @@ export function LinkFolderDialog({ folder, isCopied, onLinked, onClose }: LinkFo
       <div role="status">
         {!refusal && <DialogText>{t(`folders.linking.${isSearching ? 'searching' : outcome}`)}</DialogText>}
       </div>
+      {found && <DialogText>{t('folders.linking.stepsRun')}</DialogText>}
       {!found && !isSearching && !isCopied && <DialogText>{t('folders.linking.cloudCopy')}</DialogText>}
       <Refusal text={refusal} />
       <DialogActions>

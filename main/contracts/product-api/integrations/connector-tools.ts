@@ -3,6 +3,7 @@ import { isUuid } from '../../values/identifiers.ts';
 import {
   boundedText,
   choice,
+  flag,
   invalid,
   listOf,
   strictRecord,
@@ -55,6 +56,8 @@ const readTool = strictRecord(
   {
     ...preference,
     description: boundedText(DESCRIPTION, 4096),
+    /** It does more than read, and does so in the member's name. False also where nobody has said. */
+    acts: flag(DESCRIPTION),
     /** What the organization set for the tool. */
     defaultAction: choice(DESCRIPTION, ['allow', 'ask']),
   },

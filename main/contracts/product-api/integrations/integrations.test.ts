@@ -56,7 +56,7 @@ test.each<[Record<string, unknown>, string]>([
 });
 
 const change = { name: 'send', action: 'ask' };
-const tool = { ...change, description: '', defaultAction: 'ask' };
+const tool = { ...change, description: '', acts: true, defaultAction: 'ask' };
 
 test.each<[() => unknown, string]>([
   [

@@ -60,6 +60,11 @@ export function ToolsDialog({ connector, onClose }: ToolsDialogProps) {
               <div>
                 <strong>{connectorToolLabel(tool.name)}</strong>
                 <p className={css.quiet}>{tool.description}</p>
+                {tool.acts && (
+                  <p className={css.quiet}>
+                    {t(`connectors.tools.${choiceOf(tool) === 'allow' ? 'actsUnasked' : 'acts'}`)}
+                  </p>
+                )}
                 {tool.defaultAction === 'ask' && (
                   <p className={css.quiet}>{t('connectors.tools.alwaysAsks')}</p>
                 )}
