@@ -51,19 +51,27 @@ export const rows: readonly Row[] = [
     },
   },
   {
-    name: 'a click in a tab, against resolving, clicking and releasing the node',
+    name: 'a click in a tab, against finding the node and pressing the mouse on it',
     limit: 2,
     async prepare() {
       const { browser, tabId, bare, end } = await openTab();
       const button = await browser.control(tabId, 'Add');
       const { nodes } = await bare.send('Accessibility.getFullAXTree');
       const backendNodeId = nodes.find(({ role }) => role?.value === 'button')!.backendDOMNodeId!;
-      const functionDeclaration = 'function () { this.focus(); this.click(); }';
+      const functionDeclaration =
+        'function () { const { x, y } = this.getBoundingClientRect(); return { x: x + 5, y: y + 5 }; }';
       return {
         async plain() {
           const objectId = (await bare.send('DOM.resolveNode', { backendNodeId })).object.objectId!;
-          await bare.send('Runtime.callFunctionOn', { objectId, functionDeclaration, userGesture: true });
-          await bare.send('Runtime.releaseObject', { objectId });
+          const place = { objectId, functionDeclaration, returnByValue: true };
+          const { x, y } = (await bare.send('Runtime.callFunctionOn', place)).result.value;
+          const press = { x, y, button: 'left', clickCount: 1 } as const;
+          await Promise.all([
+            bare.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }),
+            bare.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press }),
+            bare.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press }),
+            bare.send('Runtime.releaseObject', { objectId }),
+          ]);
         },
         ours: () => browser.run({ kind: 'click', ...button }),
         end,

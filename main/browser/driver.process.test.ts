@@ -35,6 +35,9 @@ test('an agent downloads a file, fills a form with it and sends it; what is type
   const { driver, run, open, control, snapshot, text, device } = start({ approveDownload });
   const tabId = await open('http://shop.test/');
   expect(await run({ kind: 'back', tabId })).toMatchObject({ navigation: 'unconfirmed' });
+  expect(await run({ kind: 'click', ...(await control(tabId, 'Empty basket')) })).toMatchObject({
+    dialogs: [{ type: 'confirm', message: 'Empty the basket?', answer: 'Cancel' }],
+  });
   const link = await control(tabId, 'Price list');
   const { download } = await run<{ download: DownloadRecord }>({
     kind: 'click',

@@ -232,9 +232,14 @@ export class EmbeddedBrowserDriver {
     for (const sleeper of this.#sleeping.of(owner).filter(matches)) this.#sleeping.discard(sleeper);
   }
 
-  /** A chat without a run downloads only what the member clicks in the tab in front of them. */
+  /**
+   * A chat without a run downloads only what the member clicks in the tab in front of them. A link may open a tab just to
+   * start the download, and that one is in front then.
+   */
   #takeDownload(tab: BrowserTab, download: HeldDownload): boolean {
-    const isWanted = this.#active.has(tab.owner) || (download.userGesture && this.#presenter.tab === tab);
+    const { tab: shown } = this.#presenter;
+    const isInFront = shown !== undefined && [shown, shown.opener].includes(tab);
+    const isWanted = this.#active.has(tab.owner) || (download.userGesture && isInFront);
     if (isWanted) this.#downloads.start(download, tab.owner, tab.id);
     return isWanted;
   }

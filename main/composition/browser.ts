@@ -84,9 +84,11 @@ export function createBrowser({ engine, files, options, previews }: ApplicationC
   };
 }
 
-/** In development "shop.test" is the local practice site. A packed runtime reads no such setting. */
+/** In development every name under "test" leads to the local practice site. A packed runtime reads no such setting. */
 function practiceSite(environment: DesktopEnvironment) {
   const port = Number(environment['OSTREL_DEVELOPMENT_SITE_PORT']);
   return (target: Endpoint): Endpoint | undefined =>
-    port > 0 && target.host === 'shop.test' && target.port === 80 ? { host: LOOPBACK_HOST, port } : undefined;
+    port > 0 && target.host.endsWith('.test') && target.port === 80
+      ? { host: LOOPBACK_HOST, port }
+      : undefined;
 }

@@ -105,9 +105,9 @@ export class EmbeddedBrowser {
   }
 
   async #attached({ sessionId, targetInfo }: Detail<'Target.attachedToTarget'>): Promise<void> {
-    const { targetId, openerId, browserContextId } = targetInfo;
-    // A debugger's session on a page that is known already.
-    if (this.#views.has(targetId)) return;
+    const { targetId, openerId, browserContextId, type } = targetInfo;
+    // A debugger's session on a page that is known already, or on one of its frames.
+    if (this.#views.has(targetId) || type !== 'page') return;
     const session = this.process.session(sessionId);
     this.#unclaimed.set(targetId, { id: targetId, session });
     if (openerId === undefined) await Promise.allSettled(this.#creations);
@@ -151,7 +151,7 @@ export class EmbeddedBrowser {
     const download = new BrowserDownload({
       address: url,
       filename: suggestedFilename,
-      userGesture: view?.followsGesture ?? false,
+      userGesture: page?.view.followsGesture === true || view?.followsGesture === true,
       file: path.join(folder, guid),
       holdConnections: () => context.proxy?.hold(url) ?? (() => {}),
       cancel: () => this.process.protocol.send('Browser.cancelDownload', { ...context.scope, guid }),

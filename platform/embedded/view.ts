@@ -20,6 +20,7 @@ import type {
 import { toBrowserAddress, toOwnAddress } from '../windows/addresses.ts';
 import { HangProbe, type ProbeTimes } from '../windows/hang-probe.ts';
 import { evaluateIn } from '../windows/evaluation.ts';
+import { openDebugSession } from './debug-session.ts';
 import { PageFrames } from './frames.ts';
 import { PageHistory } from './history.ts';
 import { Presentation } from './presentation.ts';
@@ -51,6 +52,7 @@ export class EmbeddedView implements PageView {
     'navigation-started': new ListenerSet(),
     'load-stopped': new ListenerSet(),
     edited: new ListenerSet(),
+    'dialog-answered': new ListenerSet(),
     'frame-loaded': new ListenerSet(),
     unresponsive: new ListenerSet(),
     responsive: new ListenerSet(),
@@ -67,10 +69,11 @@ export class EmbeddedView implements PageView {
   /** Aborts when the page's process ends, whose commands would never be answered. */
   #renderer = new AbortController();
   #opener: EmbeddedView | null = null;
-  #popupAddress: string | null = null;
+  #popup: { readonly address: string; readonly byGesture: boolean } | null = null;
+  #openedByGesture = false;
   #navigatedByGesture = false;
   #downloadOffered = Promise.withResolvers<void>();
-  #dialogOpen = false;
+  #dialog: Detail<'Page.javascriptDialogOpening'> | null = null;
   /** Set to get the response to `load` in place of the page. */
   takeResponse: ((paused: Detail<'Fetch.requestPaused'>) => void) | undefined;
   destroyed = false;
@@ -204,22 +207,7 @@ export class EmbeddedView implements PageView {
 
   async attachDebugger(): Promise<DebugSession> {
     const { process, target } = await this.#ready;
-    const { protocol } = process;
-    const { sessionId } = await protocol.send('Target.attachToTarget', {
-      targetId: target.id,
-      flatten: true,
-    });
-    const session = process.session(sessionId);
-    return {
-      mainFrameId: target.id,
-      send: (command, ...parameters) =>
-        raceSignal(session.send(command, ...parameters), this.#renderer.signal),
-      on: (event, listener) => session.on(event, listener),
-      detach() {
-        protocol.post('Target.detachFromTarget', { sessionId });
-        process.forget(sessionId);
-      },
-    };
+    return openDebugSession(process, target.id, () => this.#renderer.signal);
   }
 
   close(): void {
@@ -235,17 +223,25 @@ export class EmbeddedView implements PageView {
   // From the browser
 
   get expectsPopup(): boolean {
-    return this.#popupAddress !== null;
+    return this.#popup !== null;
   }
 
   /** The browser closes a new window that only served to start a download, so that download is the opener's. */
   get downloader(): EmbeddedView {
-    return this.#opener?.destroyed === false && /^(?:about:blank)?$/.test(this.address) ? this.#opener : this;
+    return this.#opener?.destroyed === false && this.#isBlank ? this.#opener : this;
   }
 
   /** A server may take long to answer the click that asked for a file. */
   get followsGesture(): boolean {
-    return this.#presentation?.hasGesture === true || (this.#navigatedByGesture && this.loading);
+    return (
+      this.#presentation?.hasGesture === true ||
+      (this.#navigatedByGesture && this.loading) ||
+      (this.#openedByGesture && this.#isBlank)
+    );
+  }
+
+  get #isBlank(): boolean {
+    return this.address === '' || this.address === 'about:blank';
   }
 
   isMainFrame(frameId: string): boolean {
@@ -265,12 +261,13 @@ export class EmbeddedView implements PageView {
   }
 
   offerPopup(claim: (popup: EmbeddedView) => PageTarget): void {
-    const address = this.#popupAddress ?? 'about:blank';
-    this.#popupAddress = null;
+    const { address, byGesture } = this.#popup ?? { address: 'about:blank', byGesture: false };
+    this.#popup = null;
     const { process } = this.#page!;
     this.rules.popup?.(toOwnAddress(address), (rules) => {
       const view = new EmbeddedView(rules, this.#parts, (popup) => ({ process, target: claim(popup) }));
       view.#opener = this;
+      view.#openedByGesture = byGesture;
       return view;
     });
   }
@@ -317,7 +314,9 @@ export class EmbeddedView implements PageView {
         else this.#presentation?.relay(message, run);
       },
       fileChooserOpened: (multiple, choose) => this.#chooseFiles(multiple, choose),
-      popupRequested: (address) => (this.#popupAddress = address),
+      popupRequested: (address) => {
+        this.#popup = { address, byGesture: this.#presentation?.hasGesture === true };
+      },
       frameLoaded: (address) => this.#listeners['frame-loaded'].notify({ address }),
     });
     await this.#frames.start(page.target);
@@ -325,7 +324,7 @@ export class EmbeddedView implements PageView {
     this.#probe = new HangProbe({
       session,
       times: this.#parts.probe,
-      excused: () => this.#history.navigating || this.#dialogOpen,
+      excused: () => this.#history.navigating || this.#dialog !== null,
       changed: (responsive) => this.#listeners[responsive ? 'responsive' : 'unresponsive'].notify(undefined),
     });
     return page;
@@ -333,15 +332,17 @@ export class EmbeddedView implements PageView {
 
   #answerDialogs(session: ProtocolSession): void {
     session.on('Page.javascriptDialogOpening', (dialog) => {
-      this.#dialogOpen = true;
+      this.#dialog = dialog;
       const isLeaving = dialog.type === 'beforeunload';
       if (this.#presentation && !isLeaving) this.#presentation.showDialog(dialog);
       // Nobody sees it. A question gets no for an answer, and no page may hold on to its tab.
       else session.post('Page.handleJavaScriptDialog', { accept: isLeaving });
     });
-    session.on('Page.javascriptDialogClosed', () => {
-      this.#dialogOpen = false;
+    session.on('Page.javascriptDialogClosed', ({ result: accepted }) => {
+      const { type = 'beforeunload', message = '' } = this.#dialog ?? {};
+      this.#dialog = null;
       this.#presentation?.dialogClosed();
+      if (type !== 'beforeunload') this.#listeners['dialog-answered'].notify({ type, message, accepted });
     });
   }
 
@@ -356,7 +357,7 @@ export class EmbeddedView implements PageView {
   #leave(navigate: (session: ProtocolSession) => Promise<void>): Promise<void> {
     return this.#run(async (session) => {
       const hasPage = this.address !== '' && this.fault !== 'crashed';
-      const canAnswer = hasPage && !this.#history.navigating && !this.#dialogOpen;
+      const canAnswer = hasPage && !this.#history.navigating && this.#dialog === null;
       if (
         canAnswer &&
         !(await settlesWithin(session.send('Runtime.evaluate', { expression: '1' }), HANG_MS))

@@ -111,6 +111,12 @@ export interface HeldDownload {
   onProgress(listener: () => void): Remove;
 }
 
+export interface PageDialog {
+  readonly type: 'alert' | 'confirm' | 'prompt';
+  readonly message: string;
+  readonly accepted: boolean;
+}
+
 export interface ViewEvents {
   /** The address, the title, `loading`, `fault` or `canGo` changed. */
   changed: undefined;
@@ -119,6 +125,8 @@ export interface ViewEvents {
   'load-stopped': undefined;
   /** The member typed or picked something in the page. */
   edited: undefined;
+  /** The page has shown a box, which the member answered, or nobody while the view was hidden. */
+  'dialog-answered': PageDialog;
   /** A frame with a process of its own has loaded, such as the PDF viewer. */
   'frame-loaded': { readonly address: string };
   unresponsive: undefined;

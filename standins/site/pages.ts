@@ -48,7 +48,7 @@ export function page(title: string, content: Html): string {
       ${STYLE}
       <nav>
         <strong>Practice Shop</strong> <a href="/">Home</a> <a href="/order">Order</a>
-        <a href="/account">Account</a> <a href="/live">Live prices</a>
+        <a href="/tasting">Tasting</a> <a href="/account">Account</a> <a href="/live">Live prices</a>
       </nav>
       <main>
         <h1>${title}</h1>
@@ -56,6 +56,12 @@ export function page(title: string, content: Html): string {
       </main>
     </html>`.text;
 }
+
+/** 2,000 characters, whose last words tell whether somebody has read to the end. */
+const TASTING_RULES = `${'Cups are rinsed between two samples, and nobody names a coffee before all have written. '
+  .repeat(23)
+  .slice(0, 1_970)
+  .trimEnd()} The last word is “crema”.`;
 
 export const PAGES: Readonly<Record<string, string>> = {
   '/': page(
@@ -96,6 +102,31 @@ export const PAGES: Readonly<Record<string, string>> = {
       <label>Delivery <input name="delivery" type="date" /></label>
       <label>Attachment <input name="attachment" type="file" /></label>
       <button>Send order</button>
+    </form>`,
+  ),
+  // As on many sites, the menu opens on press, and the form is another site's.
+  '/tasting': page(
+    'Tasting',
+    html`<button aria-haspopup="menu" onpointerdown="menu.hidden = false">Rooms</button>
+      <div id="menu" role="menu" hidden>
+        <button role="menuitem" onclick="room.value = this.textContent">Cellar</button>
+      </div>
+      <output id="room">No room</output>
+      <h2>Before you come</h2>
+      <p>${TASTING_RULES}</p>
+      <h2>Book a place</h2>
+      <iframe src="http://booking.test/booking" title="Booking" width="640" height="320"></iframe>
+      <h2>After the tasting</h2>
+      <p>Beans can be taken home.</p>`,
+  ),
+  '/booking': page(
+    'Booking',
+    html`<form method="post" enctype="multipart/form-data">
+      <label>Name <input name="name" /></label>
+      <label>Day <input name="day" type="date" /></label>
+      <label>Guests <input name="guests" type="range" min="1" max="12" value="2" /></label>
+      <label>Fee <input name="fee" value="20" readonly /></label>
+      <button>Book</button>
     </form>`,
   ),
   '/live': page(

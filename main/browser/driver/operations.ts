@@ -4,11 +4,13 @@ import type { BrowserOperation } from '../../contracts/agents/browser.ts';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { browserUrl } from '../managed/addresses.ts';
+import { cutWhole } from '../../contracts/values/text.ts';
 import type { ApproveDownload, BrowserDownloads } from '../managed/downloads.ts';
 import { tabUnavailable } from '../managed/failures.ts';
 import type { BrowserFiles } from '../managed/files.ts';
 import { watchNavigation } from './navigation-watch.ts';
 import { describeNode, nodeOf, PageActions, type OperationOf } from './page-actions.ts';
+import { addressOf, readPage } from './page-tree.ts';
 import type { TabPresenter } from './presenter.ts';
 import type { SleepingTabs } from './sleep.ts';
 import { browserSnapshot } from './snapshot.ts';
@@ -36,6 +38,7 @@ const GUIDANCE =
 const UNCONFIRMED =
   'The input was dispatched. Navigation may still start asynchronously; take a fresh snapshot before the next action.';
 const LEAVING = new Set<DriverOperation['kind']>(['navigate', 'reload', 'back', 'forward']);
+const MAX_DIALOG_LENGTH = 300;
 const MAX_SCREENSHOT_WIDTH = 1280;
 const MAX_SCREENSHOT_BYTES = 650_000;
 const SCREENSHOT_ENCODINGS = [
@@ -68,7 +71,7 @@ export class TabOperations {
       const tab = tabs.create(owner);
       onTabUsed?.(tab.id);
       await tab.load(address, signal);
-      return withSignInNote({ tabId: tab.id, tabs: listTabs(owner) }, tab);
+      return withNotes({ tabId: tab.id, tabs: listTabs(owner) }, tab);
     }
 
     const sleeper = sleeping.find(owner, operation.tabId);
@@ -84,7 +87,7 @@ export class TabOperations {
     onTabUsed?.(tab.id);
     if (operation.kind === 'navigate') {
       await tab.load(tab.admit(operation.url), signal);
-      return withSignInNote(this.#overview(owner), tab);
+      return withNotes(this.#overview(owner), tab);
     }
     const { waking } = tab;
     if (waking) await tab.bounded(signal, () => waking);
@@ -96,7 +99,7 @@ export class TabOperations {
     const result = await tab.bounded(signal, (run) => this.#perform(run, operation), {
       hasDeadline: !awaitsDownload,
     });
-    return operation.kind === 'screenshot' ? result : withSignInNote(result, tab);
+    return operation.kind === 'screenshot' ? result : withNotes(result, tab);
   }
 
   #overview(owner: string) {
@@ -111,8 +114,7 @@ export class TabOperations {
       case 'screenshot':
         return { image: await screenshot(view) };
       case 'snapshot': {
-        const { nodes } = await run.send('Accessibility.getFullAXTree');
-        const page = browserSnapshot(nodes, operation, randomUUID(), tab.refs);
+        const page = browserSnapshot(await readPage(run), operation, randomUUID(), tab.refs);
         return { tabId: tab.id, url: view.address, title: view.title, ...page };
       }
       case 'back':
@@ -201,9 +203,19 @@ export class TabOperations {
   }
 }
 
-function withSignInNote(result: object, { signIn, view }: BrowserTab): object {
-  if (signIn === null || view.destroyed) return result;
-  return { ...result, signIn: { site: signIn.request.host, guidance: GUIDANCE } };
+/** Adds what else happened in the tab: a question of the page, and a login box that waits. */
+function withNotes(result: object, tab: BrowserTab): object {
+  const { signIn, view } = tab;
+  const dialogs = tab.dialogs.splice(0).map(({ type, message, accepted }) => ({
+    type,
+    message: cutWhole(message, MAX_DIALOG_LENGTH),
+    answer: type === 'alert' ? 'closed' : accepted ? 'OK' : 'Cancel',
+  }));
+  return {
+    ...result,
+    ...(dialogs.length > 0 && { dialogs }),
+    ...(signIn && !view.destroyed && { signIn: { site: signIn.request.host, guidance: GUIDANCE } }),
+  };
 }
 
 async function screenshot(view: PageView): Promise<string> {
@@ -216,10 +228,10 @@ async function screenshot(view: PageView): Promise<string> {
 }
 
 async function linkOf(run: PageRun, ref: string): Promise<string> {
-  const backendNodeId = run.tab.refs.get(ref);
-  if (backendNodeId === undefined) throw new Error('Take a new snapshot before downloading.');
-  const href = (await describeNode(run, backendNodeId)).attribute('href');
-  const link = href === undefined ? null : URL.parse(href, run.tab.view.address);
+  const place = run.tab.refs.get(ref);
+  if (place === undefined) throw new Error('Take a new snapshot before downloading.');
+  const href = (await describeNode(run, place)).attribute('href');
+  const link = href === undefined ? null : URL.parse(href, await addressOf(run, place.frame));
   if (link === null) throw new Error('This element has no download link.');
   return link.href;
 }

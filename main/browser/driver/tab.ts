@@ -1,11 +1,19 @@
 import { randomUUID } from 'node:crypto';
-import type { Credentials, DebugSession, Glow, LoginChallenge, PageView } from '../../../platform/ports.ts';
+import type {
+  Credentials,
+  DebugSession,
+  Glow,
+  LoginChallenge,
+  PageDialog,
+  PageView,
+} from '../../../platform/ports.ts';
 import type { BrowserState } from '../../contracts/ipc/browser.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { raceSignal } from '../../support/wait.ts';
 import { browserUrl } from '../managed/addresses.ts';
 import { browserOperationFailure, SUPERSEDED, tabUnavailable } from '../managed/failures.ts';
+import type { PageNode } from './page-node.ts';
 import type { TabPreview } from './preview-tabs.ts';
 
 export type TabEntry = BrowserState['tabs'][number];
@@ -19,14 +27,20 @@ export interface TabIdentity {
 
 interface TabParts {
   readonly view: PageView;
+  /** The tab whose page has opened this one. */
+  readonly opener?: BrowserTab | undefined;
   readonly preview: TabPreview | undefined;
   readonly changed: () => void;
 }
 
+export type PageCommands = Pick<DebugSession, 'send' | 'on'>;
+
 /** One operation's access to a page. No command is sent once its signal has fired. */
-export interface PageRun extends Pick<DebugSession, 'send' | 'on' | 'mainFrameId'> {
+export interface PageRun extends PageCommands, Pick<DebugSession, 'mainFrameId'> {
   readonly tab: BrowserTab;
   readonly signal: AbortSignal;
+  /** The same for a frame that has a process of its own. */
+  readonly frame: (frameId: string) => Promise<PageCommands>;
   /** Sends a command that cleans up, whatever became of the run. */
   readonly tidy: (command: (session: DebugSession) => Promise<unknown>) => void;
 }
@@ -34,14 +48,27 @@ export interface PageRun extends Pick<DebugSession, 'send' | 'on' | 'mainFrameId
 const OPERATION_TIMEOUT_MS = 30_000;
 const MAX_HOST_LENGTH = 300;
 
+function commandsOf(session: DebugSession, signal: AbortSignal): PageCommands {
+  return {
+    async send(command, ...parameters) {
+      signal.throwIfAborted();
+      return session.send(command, ...parameters);
+    },
+    on: (event, listener) => session.on(event, listener),
+  };
+}
+
 export class BrowserTab implements TabIdentity {
   readonly id: string;
   readonly owner: string;
   readonly created: number;
   readonly view: PageView;
   readonly preview: TabPreview | undefined;
-  /** The elements of the last snapshot, as the page's node ids. */
-  readonly refs = new Map<string, number>();
+  readonly opener: BrowserTab | undefined;
+  /** The elements of the last snapshot. */
+  readonly refs = new Map<string, PageNode>();
+  /** What the page has asked since the agent last heard of it. */
+  readonly dialogs: PageDialog[] = [];
   /** Clean-ups of staged uploads: the page may read such a file for as long as it lives. */
   readonly uploads: (() => void)[] = [];
   used: number;
@@ -58,13 +85,18 @@ export class BrowserTab implements TabIdentity {
   #requested = { address: '', loading: false };
   #debugger: Promise<DebugSession> | null = null;
 
-  constructor({ id, owner, created }: TabIdentity, used: number, { view, preview, changed }: TabParts) {
+  constructor(
+    { id, owner, created }: TabIdentity,
+    used: number,
+    { view, preview, opener, changed }: TabParts,
+  ) {
     this.id = id;
     this.owner = owner;
     this.created = created;
     this.used = used;
     this.view = view;
     this.preview = preview;
+    this.opener = opener;
     this.#changed = changed;
   }
 
@@ -167,14 +199,11 @@ export class BrowserTab implements TabIdentity {
     const session = await this.#debugger;
     if (signal.reason !== SUPERSEDED) signal.throwIfAborted();
     return {
+      ...commandsOf(session, signal),
       tab: this,
       mainFrameId: session.mainFrameId,
       signal,
-      async send(command, ...parameters) {
-        signal.throwIfAborted();
-        return session.send(command, ...parameters);
-      },
-      on: (event, listener) => session.on(event, listener),
+      frame: async (frameId) => commandsOf(await session.frame(frameId), signal),
       tidy: (command) => void command(session).catch(() => undefined),
     };
   }

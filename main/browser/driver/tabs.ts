@@ -20,10 +20,13 @@ interface NewTab {
   /** Of the sleeping tab that this one replaces. */
   readonly identity?: TabIdentity;
   readonly createView?: (rules: ViewRules) => PageView;
+  readonly opener?: BrowserTab;
 }
 
 const MAX_TABS_PER_OWNER = 12;
 const MAX_TABS = 48;
+/** A page can ask without end. */
+const MAX_DIALOGS = 5;
 
 /** The loaded tabs of all chats. */
 export class LoadedTabs {
@@ -59,7 +62,7 @@ export class LoadedTabs {
     tab.used = ++this.#stamp;
   }
 
-  create(owner: string, { preview, identity, createView }: NewTab = {}): BrowserTab {
+  create(owner: string, { preview, identity, createView, opener }: NewTab = {}): BrowserTab {
     if (!this.#hasRoom(owner)) throw new Error('Browser tab limit reached. Close an unused tab.');
     const { createSiteView, changed } = this.#options;
     const rules = this.#rules(() => tab);
@@ -68,6 +71,7 @@ export class LoadedTabs {
     const tab: BrowserTab = new BrowserTab(kept, ++this.#stamp, {
       view,
       preview,
+      opener,
       changed: () => changed(owner),
     });
     this.#tabs.set(tab.id, tab);
@@ -77,6 +81,9 @@ export class LoadedTabs {
       tab.signIn = null;
       tab.edited = false;
       changed(owner);
+    });
+    view.on('dialog-answered', (dialog) => {
+      if (tab.dialogs.length < MAX_DIALOGS) tab.dialogs.push(dialog);
     });
     view.on('edited', () => void (tab.edited = true));
     view.on('renderer-gone', () => tab.refs.clear());
@@ -102,9 +109,10 @@ export class LoadedTabs {
     return {
       navigate: (address) => tab().preview?.permits(address) ?? isBrowserUrl(address),
       popup: (address, createView) => {
-        const { owner, preview } = tab();
+        const opener = tab();
+        const { owner, preview } = opener;
         const isPermitted = address === 'about:blank' || isBrowserUrl(address);
-        if (!preview && isPermitted && this.#hasRoom(owner)) this.create(owner, { createView });
+        if (!preview && isPermitted && this.#hasRoom(owner)) this.create(owner, { createView, opener });
       },
       login: (challenge) => {
         const credentials = tab().challenged(challenge);

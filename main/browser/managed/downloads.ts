@@ -179,7 +179,9 @@ export class BrowserDownloads {
       download.hold();
       record.status = 'awaiting_approval';
       changed(owner);
-      const facts = { filename: record.filename, totalBytes: size(), large };
+      // Before it grew large, what has arrived so far says nothing about the rest.
+      const totalBytes = large ? size() : download.totalBytes;
+      const facts = { filename: record.filename, totalBytes, large };
       const answer = approve(owner, facts, signal).catch(() => false);
       if (!(await raceSignal(Promise.race([answer, interrupted]), signal))) controller.abort();
       signal.throwIfAborted();
