@@ -174,6 +174,15 @@ describe.skipIf(display === null)("the agent's browser", () => {
     const downloads = () =>
       mara.page.evaluate(`document.querySelector('section[aria-label=Downloads]').innerText`);
     await expect.poll(downloads, SOON).toMatch(/^invoice\.csv\s+Saved in this chat · 22 bytes/);
+
+    // A link that opens a tab only to start the download.
+    await visit('shop.test');
+    await expect.poll(tabs, SOON).toContain('Green coffee');
+    await clickInPage(3, 3);
+    await desk.press(...Array<string>(7).fill('Tab'), 'Return');
+    expect(await chat.card()).toContain('orders.csv (size unknown)');
+    await mara.page.click('button', 'Refuse');
+
     await mara.page.evaluate(`document.documentElement.dataset.theme = 'dark'`);
     await mara.page.setSize(680, 700);
     await expectAccessible(mara.page);

@@ -193,7 +193,8 @@ function productFacts(
   const facts: Fact[] = [];
   if (browserDownload) {
     const { filename, totalBytes } = browserDownload;
-    facts.push([t('chats.approval.file'), lines([`${filename} (${fileSizeText(totalBytes, region)})`])]);
+    const size = totalBytes > 0 ? fileSizeText(totalBytes, region) : t('chats.approval.unknownSize');
+    facts.push([t('chats.approval.file'), lines([`${filename} (${size})`])]);
   }
   if (task) {
     facts.push([
