@@ -313,6 +313,11 @@ test('the picker offers only the newest version of a skill; saved tasks still fi
   expect(await catalog.loadSkillVersions(scope)).toMatchObject([{ standard: true }, { standard: true }]);
 });
 
+test('an organization with 300 models can choose among them all', async () => {
+  const { catalog } = world({ models: Array.from({ length: 300 }, (_, index) => runtimeModel(100 + index)) });
+  expect((await catalog.loadCatalog(scope)).models).toHaveLength(300);
+});
+
 test('no connector gets the name of another one, or one that begins built-in tools', () => {
   const named = connectorNames(
     ['Mail', 'mail!', 'Chat', '邮件'].map((displayName, id) => ({ id: uuid(id), displayName })),

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { MAX_MODELS } from '../product-api/chat/catalog.ts';
 import { ModelIdSchema } from '../values/identifiers.ts';
 import { HARNESS_CONTRACT_VERSION, HarnessMessagePartIdSchema, schemaVersion } from './identifiers.ts';
 
@@ -43,7 +44,7 @@ export const capabilityFields = {
 
 export const HarnessCapabilitiesSchema = z.strictObject({
   ...capabilityFields,
-  modelOptions: z.array(HarnessModelOptionsSchema).max(200).exactOptional(),
+  modelOptions: z.array(HarnessModelOptionsSchema).max(MAX_MODELS).exactOptional(),
 });
 
 /** The part that holds a prompt's text, as the engine names it after the prompt's message. */

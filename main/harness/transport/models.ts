@@ -1,11 +1,10 @@
 import type { EngineAnswer } from '../../contracts/engine/calls.ts';
 import type { EngineModel, EngineProvider } from '../../contracts/engine/parts.ts';
 import { HarnessModelOptionsSchema, type HarnessModelOptions } from '../../contracts/harness/capabilities.ts';
+import { MAX_MODELS } from '../../contracts/product-api/chat/catalog.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
 import type { ModelUsageFact, UsageCost } from '../engine-transport.ts';
 
-const MAX_MODEL_OPTIONS = 200;
-const MAX_USAGE_FACTS = 1_000;
 const MAX_COST_TIERS = 31;
 const LM_STUDIO_ORIGIN = 'http://127.0.0.1:1234';
 const OPENAI_HOSTS: ReadonlySet<string> = new Set(['api.openai.com', 'chatgpt.com']);
@@ -45,7 +44,7 @@ export function runnableModels({ all, connected }: ProviderList): EngineModel[] 
 export function modelOptions(list: ProviderList): HarnessModelOptions[] {
   return runnableModels(list)
     .flatMap((model) => toOption(model, Object.keys(model.variants)) ?? [])
-    .slice(0, MAX_MODEL_OPTIONS);
+    .slice(0, MAX_MODELS);
 }
 
 export function modelUsageFacts({ all }: ProviderList): ModelUsageFact[] {
@@ -53,7 +52,7 @@ export function modelUsageFacts({ all }: ProviderList): ModelUsageFact[] {
     .flatMap(({ id, models }) =>
       Object.values(models).filter((model) => model.providerID === id && toOption(model, [])),
     )
-    .slice(0, MAX_USAGE_FACTS)
+    .slice(0, MAX_MODELS)
     .map(({ id, providerID, limit, cost }) => {
       const tiers = (cost.tiers ?? [])
         .slice(0, MAX_COST_TIERS)

@@ -4,10 +4,9 @@ import type { EffectiveUserConfiguration } from '../../records/effective-configu
 import { connectorIcon } from '../connectors.ts';
 import { fail } from '../errors.ts';
 import { findModel } from '../models.ts';
-import type { ChatCatalog } from '../../../contracts/product-api/chat/catalog.ts';
+import { type ChatCatalog, MAX_MODELS } from '../../../contracts/product-api/chat/catalog.ts';
 import type { CatalogOptions, PlanModelEntry, ResolvedHarnessCatalog } from '../types.ts';
 
-const MAX_CHAT_MODELS = 200;
 const MAX_CHAT_CONNECTORS = 500;
 const MAX_CHAT_SKILLS = 500;
 
@@ -112,7 +111,7 @@ function assertWithinBounds(
   skills: readonly unknown[],
 ) {
   if (
-    models.length > MAX_CHAT_MODELS ||
+    models.length > MAX_MODELS ||
     connectors.length > MAX_CHAT_CONNECTORS ||
     skills.length > MAX_CHAT_SKILLS
   ) {
