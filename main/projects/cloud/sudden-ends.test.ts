@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { atEveryEnd, outside } from '../../support/testing/ends.ts';
+import { atEveryEnd, outside } from '../../support/testing/sudden-ends.ts';
 import { testFolder } from '../../support/testing/folder.ts';
 import { ProjectCopyState } from './copy-state.ts';
 import { ProjectCloudCopy } from './copy.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { atEveryEnd, outside } from '../../support/testing/ends.ts';
+import { atEveryEnd, outside } from '../../support/testing/sudden-ends.ts';
 import { subagentWorld } from './testing/world.ts';
 
 test('a subagent that has begun works once and reports once, wherever the runtime ends', () =>

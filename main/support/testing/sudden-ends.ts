@@ -21,7 +21,7 @@ class Life {
   readonly #end: End;
   readonly #at: number;
   readonly #over = Promise.withResolvers<void>();
-  readonly #buried = Promise.withResolvers<never>();
+  readonly #released = Promise.withResolvers<never>();
   #count = 0;
   #isDead = false;
   #quit: () => Promise<unknown> = async () => undefined;
@@ -29,7 +29,7 @@ class Life {
   constructor(end: End, at: number) {
     this.#end = end;
     this.#at = at;
-    this.#buried.promise.catch(() => undefined);
+    this.#released.promise.catch(() => undefined);
   }
 
   get wasReached(): boolean {
@@ -43,14 +43,14 @@ class Life {
     await Promise.race([whole, this.#over.promise]);
   }
 
-  /** Lets go of what hangs since the kill, so that the test can close it. */
-  bury(): void {
-    this.#buried.reject(killed());
+  /** Fails what has hung since the kill, so that the test can close it. */
+  release(): void {
+    this.#released.reject(killed());
   }
 
   /** What a killed runtime waits for never comes. */
   async survive(): Promise<void> {
-    if (this.#isDead) await this.#buried.promise;
+    if (this.#isDead) await this.#released.promise;
   }
 
   assertAlive(): void {
@@ -87,7 +87,7 @@ export async function atEveryEnd(trial: (live: Life['run'], moment: string) => P
   for (const end of ENDS) {
     for (let at = 1, wasReached = true; wasReached; at += 1) {
       const life = new Life(end, at);
-      await trial((...work) => life.run(...work), `${end}, number ${at}`).finally(() => life.bury());
+      await trial((...work) => life.run(...work), `${end}, number ${at}`).finally(() => life.release());
       ({ wasReached } = life);
     }
   }

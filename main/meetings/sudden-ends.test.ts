@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { atEveryEnd } from '../support/testing/ends.ts';
+import { atEveryEnd } from '../support/testing/sudden-ends.ts';
 import { testFolder } from '../support/testing/folder.ts';
 import { listMeetingAudio } from './recording/audio-files.ts';
 import { meetingsHarness } from './testing/harness.ts';
