@@ -54,11 +54,11 @@ export class MailSender {
     const context = this.#context;
     const { accountId, sendAt } = draft;
     if (sendAt === null || sendAt <= context.now()) {
-      const failure = await this.#deliver(draft);
+      const failure = await this.#deliverNoted(draft);
       if (failure?.outcome === 'interrupted')
         throw new ProductBoundaryError('failed_precondition', SEND_OUTCOME_UNKNOWN, false);
       if (failure) throw failure.error;
-      this.#afterDelivery(() => this.#filed(draft));
+      this.#attempt(() => this.#filed(draft));
       return { queuedId: null };
     }
     const composition = await this.#compose(draft);
@@ -149,8 +149,8 @@ export class MailSender {
     if (!outbox.transitionOutbox(item.id, 'scheduled', 'sending', context.now())) return true;
     const failure = await this.#deliver(item.draft);
     if (!failure) {
-      this.#afterDelivery(() => outbox.transitionOutbox(item.id, 'sending', 'sent', context.now()));
-      this.#afterDelivery(() => this.#filed(item.draft));
+      this.#attempt(() => outbox.transitionOutbox(item.id, 'sending', 'sent', context.now()));
+      this.#attempt(() => this.#filed(item.draft));
       return true;
     }
     const { outcome, error } = failure;
@@ -191,6 +191,19 @@ export class MailSender {
     return true;
   }
 
+  /** Noted as being sent, so that the next start tells of a mail that the end of this one has cut off. */
+  async #deliverNoted(draft: MailDraft) {
+    const { signal, store } = this.#context;
+    const now = this.#context.now();
+    const id = randomUUID();
+    // On a full disk, a mail can still go out.
+    this.#attempt(() => store.outbox.enqueue({ id, draft, sendAt: now, createdAt: now }, 'sending'));
+    const failure = await this.#deliver(draft);
+    const isCutOff = failure?.outcome === 'interrupted' && signal.aborted;
+    if (!isCutOff) this.#attempt(() => store.outbox.deleteOutbox(id, ['sending']));
+    return failure;
+  }
+
   /** Null when the mail went out. */
   async #deliver(draft: MailDraft) {
     let wasSubmitted = false;
@@ -213,8 +226,8 @@ export class MailSender {
     }
   }
 
-  /** Told as a failure, it would make the member send the mail again. */
-  #afterDelivery(record: () => unknown): void {
+  /** Told as a failure of the mail, it would make the member send that again. */
+  #attempt(record: () => unknown): void {
     try {
       record();
     } catch (error) {

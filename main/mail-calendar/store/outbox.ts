@@ -31,10 +31,14 @@ export class OutboxStore {
     this.#connection = connection;
   }
 
-  enqueue({ id, draft, sendAt, createdAt }: Pick<OutboxItem, 'id' | 'draft' | 'sendAt' | 'createdAt'>): void {
+  /** A mail that goes out at once is "sending" from the start. */
+  enqueue(
+    { id, draft, sendAt, createdAt }: Pick<OutboxItem, 'id' | 'draft' | 'sendAt' | 'createdAt'>,
+    state: 'scheduled' | 'sending' = 'scheduled',
+  ): void {
     this.#connection.run(
-      "INSERT INTO outbox VALUES (@id, @accountId, @json, @sendAt, 'scheduled', 0, NULL, @createdAt, @createdAt)",
-      { id, accountId: draft.accountId, json: JSON.stringify(draft), sendAt, createdAt },
+      'INSERT INTO outbox VALUES (@id, @accountId, @json, @sendAt, @state, 0, NULL, @createdAt, @createdAt)',
+      { id, accountId: draft.accountId, json: JSON.stringify(draft), sendAt, state, createdAt },
     );
   }
 
