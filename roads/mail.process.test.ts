@@ -17,6 +17,8 @@ import { hostPictures } from './testing/picture-host.ts';
 const MARA = 'mara@northfold.example';
 const JONAS = 'jonas@northfold.example';
 const GATEWAY = '/functions/v1/mcp-gateway/*';
+/** Outlook's search looks at subjects only, and says so. */
+const SEARCH = /^Search (?:mail|subjects)$/;
 const POLL = { timeout: 20_000 };
 
 let mara: Desktop;
@@ -47,7 +49,7 @@ async function open(subject: string): Promise<void> {
   await page.find('option', new RegExp(subject));
   const focused = () =>
     page.evaluate("document.activeElement.role === 'option' && document.activeElement.innerText");
-  await keys.tabTo('searchbox', 'Search mail');
+  await keys.tabTo('searchbox', SEARCH);
   while ((await focused()) === false) await page.press('Tab');
   await page.press('Home');
   for (let rows = 0; rows < 60 && !String(await focused()).includes(subject); rows += 1)
@@ -169,7 +171,7 @@ describe.each([
     await isGone('option', /Ship delayed/);
     await page.find('option', /Lease, clause 7/);
     await keys.turn('With files', 'ArrowRight');
-    await keys.fill('Search mail', 'delayed', 'searchbox');
+    await keys.fill(SEARCH, 'delayed', 'searchbox');
     await isGone('option', /Lease, clause 7/);
     await page.find('option', /Ship delayed/);
 
@@ -177,7 +179,7 @@ describe.each([
       ...old,
       { subject: 'Blank\u0000sender', from: { name: ' ', address: 'x@odd.example' } },
     ]);
-    await keys.fill('Search mail', '', 'searchbox');
+    await keys.fill(SEARCH, '', 'searchbox');
     await keys.use('Check for mail');
     await open('Blank sender');
     await page.press('End');
@@ -242,17 +244,16 @@ describe.each([
     for (const address of [JONAS, 'elif@northfold.example'])
       expect(await messages(address, `Order by ${name}`)).toMatchObject([arrived]);
 
-    await keys.fill('Search mail', 'Huila lot,', 'searchbox');
+    await keys.fill(SEARCH, 'Huila lot,', 'searchbox');
     await isGone('option', /Delivery note/);
     await open('Huila lot');
     await keys.use('Forward');
     await keys.fill('To', `${provider}@forward.example`);
-    expect(await count('StaticText', /attachments are not forwarded/)).toBe(isGmail ? 1 : 0);
+    // Outlook's own forward takes them along by itself.
+    if (isGmail) await page.find('button', 'Remove Certificates.pdf');
     await keys.use('Send mail');
     await page.find('button', 'Reply');
-    expect((await messages(`${provider}@forward.example`, 'Huila'))[0]?.attachments).toHaveLength(
-      isGmail ? 0 : 2,
-    );
+    expect((await messages(`${provider}@forward.example`, 'Huila'))[0]?.attachments).toHaveLength(2);
 
     await keys.use('Reply to all');
     await page.find('textbox', 'Mail text');
@@ -264,7 +265,7 @@ describe.each([
     expect((await messages('priya@northfold.example', 'Huila'))[0]?.html).toContain(
       `<b>We take it, says ${name}.</b>`,
     );
-    await keys.fill('Search mail', '', 'searchbox');
+    await keys.fill(SEARCH, '', 'searchbox');
   });
 
   test('a draft and a scheduled mail can be taken up again; a lost answer keeps the text', async () => {

@@ -49,7 +49,7 @@ export class Keyboard {
   }
 
   /** Replaces what the field holds. */
-  async fill(name: string, text: string, role = 'textbox'): Promise<void> {
+  async fill(name: string | RegExp, text: string, role = 'textbox'): Promise<void> {
     await this.tabTo(role, name);
     await this.#page.press('Control+a');
     await (text ? this.#page.type(text) : this.#page.press('Backspace'));
