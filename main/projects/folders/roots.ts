@@ -5,6 +5,7 @@ import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts'
 import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import type { DeviceAccess } from '../../local-data/device-records.ts';
 import { taskExecutionDevice } from '../../local-data/execution-device.ts';
+import { guardAccess } from '../../local-data/member-guard.ts';
 import type { ProjectEntry } from '../../local-data/records.ts';
 import { timestamp } from '../../support/clock.ts';
 import { isProjectCopyWorkspace } from '../cloud/handle.ts';
@@ -41,9 +42,7 @@ export class ProjectRoots {
 
   /** Waits for `work`, and fails when the account or organization changed meanwhile. */
   during<Value>(access: DeviceAccess, work: Promise<Value>): Promise<Value> {
-    return work.finally(() => {
-      if (this.#options.localData.access !== access) throw accountChanged();
-    });
+    return guardAccess(this.#options.localData, access, accountChanged).after(work);
   }
 
   /** With `isUpToDate`, the copy of a cloud folder first takes what colleagues have changed. */

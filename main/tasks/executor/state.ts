@@ -1,6 +1,7 @@
 import { scopesEqual } from '../../contracts/cloud/local-data.ts';
 import type { TaskLaunchNotice } from '../../contracts/ipc/task-launch-notice.ts';
 import { BoundedMap, BoundedSet } from '../../contracts/values/recent-map.ts';
+import { isSameAccess } from '../../local-data/member-guard.ts';
 import type { LocalDataAccess, LocalDataPhase } from '../../local-data/runtime.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
@@ -87,8 +88,7 @@ export class ExecutorState {
   }
 
   sameAccess(access: LocalDataAccess): boolean {
-    const current = this.access;
-    return current?.deviceState === access.deviceState && scopesEqual(current.scope, access.scope);
+    return isSameAccess(access, this.access);
   }
 
   /** The engine runs for this member, and its agents can read the organization's data. */
