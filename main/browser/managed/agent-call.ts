@@ -4,6 +4,7 @@ import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isAskedByAnotherChat } from '../../contracts/harness/internal-agents.ts';
 import { anySignal, raceSignal } from '../../support/wait.ts';
+import { SUPERSEDED } from './failures.ts';
 import type { BrowserAuthority, BrowserDriver, RunContext } from './ports.ts';
 import type { BrowserTask } from './task.ts';
 
@@ -51,7 +52,17 @@ export class AgentCall {
       });
     }
     // Only now: handing back installs a new controller.
-    const signal = anySignal(caller, task.controller.signal);
+    const control = task.controller.signal;
+    try {
+      return await this.#underControl(anySignal(caller, control));
+    } catch (error) {
+      const isTakenOver = control.reason === SUPERSEDED && !caller.aborted;
+      throw isTakenOver ? new CapabilityFailure('browser_taken_over') : error;
+    }
+  }
+
+  async #underControl(signal: AbortSignal): Promise<unknown> {
+    const task = this.#task;
     if (task.denied) throw new CapabilityFailure('browser_permission_denied');
     if (this.#isPaused()) throw new Error('Browser access is paused or stopped. Ask the user to continue.');
     if (!task.granted && this.#needsConsent()) await this.#obtainConsent(signal);

@@ -119,7 +119,7 @@ test('taking over discards the result under way and holds the next call until th
   await expect.poll(() => mode()).toBe('human');
   await expect(call()).rejects.toMatchObject({ code: 'cancelled' });
   slow.resolve({ password: 'seen too late' });
-  await expect(running).rejects.toThrow();
+  await expect(running).rejects.toMatchObject({ code: 'browser_taken_over' });
   await taken;
 
   const held = call();

@@ -275,7 +275,8 @@ export const CAPABILITY_FAILURES = {
   },
   browser_element_unavailable: {
     message: 'This element of the page cannot be used at the moment.',
-    recovery: 'Take a new snapshot. The element may be hidden, disabled or covered by another one.',
+    recovery:
+      'Take a new snapshot. The element may be hidden, disabled, read-only or covered by another one. A field may take another form: dates are 2027-01-31, times 14:30.',
     retryable: false,
     reason: 'missing',
   },
@@ -294,6 +295,15 @@ export const CAPABILITY_FAILURES = {
     summary: 'You did not allow the use of the browser.',
     refusedBeforeActing: true,
     cause: 'access_denied',
+  },
+  browser_taken_over: {
+    message: 'The user has taken over the browser.',
+    recovery:
+      'Your last step may have been carried out in part. Your next call waits until the user hands the browser back; then take a new snapshot.',
+    retryable: true,
+    reason: 'cancelled',
+    summary: 'You took over the browser.',
+    cause: 'cancelled',
   },
   browser_page_load_failed: {
     message: 'The page could not be loaded.',

@@ -22,7 +22,7 @@ const diagnostics: CapabilityDiagnostics = {
 };
 
 test('every failure fits its envelope, and can be told from its text', () => {
-  expect(codes).toHaveLength(55);
+  expect(codes).toHaveLength(56);
   for (const code of codes) {
     expect(
       CapabilityFailureEnvelopeSchema.parse(safeCapabilityFailure(new CapabilityFailure(code))),
