@@ -16,10 +16,12 @@ export function parseAllowedPreviewUrl(address: string, authority: string): stri
 
 /** Decodes the path of a request. Null unless each segment is a plain name. */
 export function normalizePreviewResourcePath(path: string): string | null {
-  if (path.length > MAX_PATH_CHARS) return null;
   try {
     const names = path.replace(/^\//, '').split('/').map(decodeURIComponent);
-    return names.some((name) => /^\.{0,2}$|[/\\\0-\x1f\x7f]/.test(name)) ? null : names.join('/');
+    // Counted decoded: an address takes up to nine characters for one of many alphabets.
+    const decoded = names.join('/');
+    const isPlain = !names.some((name) => /^\.{0,2}$|[/\\\0-\x1f\x7f]/.test(name));
+    return isPlain && decoded.length <= MAX_PATH_CHARS ? decoded : null;
   } catch {
     return null;
   }

@@ -7,6 +7,7 @@ import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { testFolder } from '../../support/testing/folder.ts';
 import { createLocalPreviewBundle } from '../snapshots/bundle.ts';
+import { buildPreviewUrl, parseAllowedPreviewUrl } from './addresses.ts';
 import { remoteResourceRule } from './allow-list.ts';
 import { PreviewRunBudget } from './budgets.ts';
 import { BrowserPreviewServer, PREVIEW_KEY_HEADER } from './loopback-server.ts';
@@ -48,6 +49,12 @@ test.each([
 ])('%s is fetched from %s', (address = '', expected) => {
   expect(remoteResourceRule(hosts, address)?.url).toBe(expected);
   expect(remoteResourceRule(hosts, address, 'image')).toBeNull();
+});
+
+test('a path counts as it is written, not as its address spells it', () => {
+  const read = (path: string) => parseAllowedPreviewUrl(buildPreviewUrl('run', path), 'run');
+  const [long, tooLong] = [`${'отчёт/'.repeat(85)}а`, 'я'.repeat(513)];
+  expect([read(long), read(tooLong), read('a/../b')]).toEqual([long, null, null]);
 });
 
 test('only addresses of the internet are public', () => {

@@ -5,6 +5,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageView, PartitionsPort } from '../../../platform/ports.ts';
 import { openTestView } from '../../../platform/testing/window.ts';
+import { SteadyFile } from '../../support/steady-file.ts';
 import { parsePreviewSnapshot, type PreviewSnapshot } from '../../contracts/ipc/preview-snapshot.ts';
 import { DEFAULT_HTML_PREVIEW_VIEW } from '../../contracts/ipc/previews.ts';
 import { ManualScheduler } from '../../support/testing/scheduler.ts';
@@ -125,6 +126,39 @@ test('a page that grows is fitted again, and one that overflows at every zoom ke
   await expect.poll(() => controller.snapshot.zoomFactor, SOON).toBeCloseTo(0.25, 1);
   await run('b.html', '<!doctype html><p style="width: 100%; padding: 40px">');
   expect(controller.snapshot.zoomFactor).toBe(1);
+});
+
+test.each([
+  ['a chart library', '<script src="https://cdn.test/chart.js"></script>', true],
+  ['data', '<script>fetch("https://data.test/prices.json").catch(() => {})</script>', true],
+  ['nothing', '<script>document.title = "Complete"</script>', false],
+])('a page that lacks %s says so', async (_, content, isIncomplete) => {
+  const { controller, run } = await start();
+  await run(`${'отчёты/'.repeat(20)}page.html`, content);
+  const issue = () => controller.snapshot.resourceIssue;
+  if (isIncomplete) await expect.poll(issue, SOON).toBe('preview-resource-denied');
+  else expect(issue()).toBeUndefined();
+});
+
+test('a page whose files have not changed is not read again', async () => {
+  const { controller, write, inPage, copies } = await start();
+  await write('style.css', 'p { width: 10px }');
+  const links = ['style', 'later'].map((name) => `<link rel=stylesheet href=${name}.css>`);
+  const page = await write('a.html', `${links.join('')}<p>`);
+  await controller.run(page, BOUNDS, 'one');
+  const width = () => inPage("document.querySelector('p').offsetWidth");
+  const read = vi.spyOn(SteadyFile, 'open');
+  onTestFinished(() => read.mockRestore());
+  const reads = async () => {
+    read.mockClear();
+    await controller.run(page, BOUNDS, 'one');
+    return read.mock.calls.length > 0;
+  };
+  expect([await reads(), await width()]).toEqual([false, 10]);
+  await write('style.css', 'p { width: 20px }');
+  expect([await reads(), await width()]).toEqual([true, 20]);
+  await write('later.css', 'p { width: 30px }');
+  expect([await reads(), await width(), await copies()]).toEqual([true, 30, 1]);
 });
 
 test('a page hands its own state over, and starts afresh when it cannot take it back', async () => {

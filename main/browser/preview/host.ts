@@ -140,6 +140,7 @@ export class PreviewHost {
     const { lifetime, onIssue, onEvent } = this.#options;
     for (let metrics = await page.nextMetrics(); metrics; metrics = await page.nextMetrics()) {
       if (metrics.mediaIssue) onIssue(metrics.mediaIssue);
+      if (metrics.incomplete) onIssue('preview-resource-denied');
       if (this.#view.zoom === 'fit' && page.overflows(metrics)) {
         await this.#updates.run(async () => this.#view.zoom === 'fit' && page.shrinkToFit());
         onEvent('zoomed');

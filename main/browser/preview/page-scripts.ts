@@ -38,6 +38,17 @@ export const INSTALL_PREVIEW_PAGE_CONTROLS = `(() => {
   const sizes = new ResizeObserver(changed);
   for (const element of [root, document.body, wrapper()]) if (element) sizes.observe(element);
   new MutationObserver(changed).observe(root, { subtree: true, childList: true, characterData: true, attributes: true });
+  // Refused by the page's policy, so no request was made. A font may have come in another form.
+  let lacksParts = false, lacksFonts = false;
+  new ReportingObserver((reports) => {
+    for (const { body: { blockedURL, effectiveDirective: directive } } of reports) {
+      if (!/^(?:http|ws)s?:/.test(blockedURL) || !directive.includes('-src')) continue;
+      if (directive === 'font-src') lacksFonts = true;
+      else lacksParts = true;
+    }
+    changed();
+  }, { types: ['csp-violation'], buffered: true }).observe();
+  const isIncomplete = () => lacksParts || (lacksFonts && [...document.fonts].some(({ status }) => status === 'error'));
   const style = document.createElement('style');
   style.textContent = '[data-ostrel-pan="true"], [data-ostrel-pan="true"] * { cursor: grab !important }';
   document.head?.append(style);
@@ -66,6 +77,7 @@ export const INSTALL_PREVIEW_PAGE_CONTROLS = `(() => {
       left: clamp(scrollX),
       top: clamp(scrollY),
       mode: !hasWidth ? 'regular' : declaresPixels(sized, 'height') ? 'fixed' : 'long',
+      ...(isIncomplete() && { incomplete: true }),
       ...(media().some(({ error }) => error?.code === 3) && { mediaIssue: 'preview-media-decode' }),
     };
   };

@@ -118,6 +118,35 @@ test.each([
   expect(copy().includes('about:blank')).toBe(issue === 'denied');
 });
 
+test.each([
+  ['in another form', { 'icons.woff2': 'x' }, []],
+  ['in none', {}, ['preview-resource-unavailable']],
+])('an old icon font that the page has %s', async (_, files, issues) => {
+  const { bundle } = site({
+    'index.html':
+      '<link rel=preload as=style href="style.css?v=3"><link rel=stylesheet href="style.css?v=3">',
+    'style.css': `@font-face { src: url(icons.woff2), url(icons.woff), url("icons.eot?#iefix") }`,
+    ...files,
+  });
+  const { copy, issues: found } = await bundle();
+  expect([found, copy()]).toEqual([issues, expect.not.stringContaining('?v=3')]);
+});
+
+test('a large page is copied as a small one is, while other work goes on', async () => {
+  const link = '<link rel="stylesheet" href="style.css?v=3"><a style="background: url(b.png)">';
+  const { bundle } = site({
+    'index.html': link + '<p>Lot</p>'.repeat(300_000),
+    'style.css': '',
+    'b.png': '',
+  });
+  const before = performance.eventLoopUtilization();
+  const { copy, names } = await bundle();
+  const { utilization } = performance.eventLoopUtilization(before);
+  expect(names).toEqual(['index.html', 'style.css', 'b.png']);
+  expect(copy()).toMatch(/href="\/style\.css".*url\("?.*\/b\.png.*(?:<p>Lot<\/p>){9}/s);
+  expect(utilization).toBeLessThan(0.6);
+});
+
 test('a snapshot ends at 256 files, 16 levels and 64 MiB without videos', async () => {
   const numbered = (count: number, entry: (at: number) => [string, string]) =>
     Object.fromEntries(Array.from({ length: count }, (_, at) => entry(at)));

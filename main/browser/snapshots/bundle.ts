@@ -6,10 +6,11 @@ import { validVirtualPath } from '../../contracts/values/virtual-path.ts';
 import { isInside } from '../../support/contained-path.ts';
 import { statWithoutLinks } from '../../support/link-free-path.ts';
 import { removeTree } from '../../support/remove-tree.ts';
-import { SteadyFile } from '../../support/steady-file.ts';
+import { fileIdentity, SteadyFile } from '../../support/steady-file.ts';
 import type { HtmlSnapshotDiagnostics } from './attempt-record.ts';
 import { writeCopy } from './copy.ts';
 import { PreviewDocument, type PreviewEntry } from './document.ts';
+import { transformAside } from './transform-aside.ts';
 import { DOWNLOAD_TYPE, relativeVirtualPath, ResourceQueue, type QueuedResource } from './references.ts';
 
 const MEBI = 1024 * 1024;
@@ -66,6 +67,8 @@ export async function createLocalPreviewBundle(
   try {
     const copies = await new BundleBuilder(queue, directory, options).build();
     const content = { kind: 'html', directory, entryPath, limits: REQUEST_LIMITS, ...copies } as const;
+    // Among files that were attached one by one, what is missing may still be attached.
+    if (source.files && copies.issues.length > 0) copies.sources.clear();
     return new PreviewDocument(content, options.assertCurrent ?? (() => {}));
   } catch (error) {
     await removeTree(directory);
@@ -73,11 +76,16 @@ export async function createLocalPreviewBundle(
   }
 }
 
+const FONT = /\.(?:eot|woff2?|ttf|otf)$/i;
+
 class BundleBuilder {
   readonly #queue: ResourceQueue;
   readonly #directory: string;
   readonly #options: BundleOptions;
   readonly #issues = new Set<string>();
+  /** Without their extensions: a page names a font in several forms, of which it needs one. */
+  readonly #missingFonts = new Map<string, string>();
+  readonly #sources = new Map<string, string | null>();
   readonly #room = { total: MAX_TOTAL_BYTES, nonVideo: MAX_NON_VIDEO_BYTES };
 
   constructor(queue: ResourceQueue, directory: string, options: BundleOptions) {
@@ -93,6 +101,8 @@ class BundleBuilder {
     for (const resource of this.#queue) {
       const { virtualPath, mediaType } = resource;
       const file = path.join(this.#directory, String(number++));
+      // Looked at before the copy: a change during it then shows at the next look.
+      this.#sources.set(resource.file, await fileIdentity(resource.file));
       try {
         this.#check();
         const { byteSize, digest } = await this.#copy(resource, file);
@@ -101,13 +111,15 @@ class BundleBuilder {
       } catch (error) {
         this.#check();
         if (resource.depth === 0) throw error;
-        this.#issues.add('preview-resource-unavailable');
+        this.#lack(virtualPath, 'preview-resource-unavailable');
       }
     }
     this.#check();
+    const stems = new Set([...entries.keys()].map(stemOf));
+    for (const [stem, issue] of this.#missingFonts) if (!stems.has(stem)) this.#issues.add(issue);
     const issues = [...this.#issues];
     revision.update(JSON.stringify([...entries.keys()])).update(JSON.stringify(issues));
-    return { entries, issues, revision: revision.digest('hex') };
+    return { entries, issues, revision: revision.digest('hex'), sources: this.#sources };
   }
 
   async #copy(resource: QueuedResource, destination: string) {
@@ -142,15 +154,16 @@ class BundleBuilder {
     diagnostics?.stage('read-source');
     const bytes = await source.read(0, source.size);
     await diagnostics?.sample('read', source);
-    const { transformDocument } = await import('./transform.ts');
-    this.#check();
     diagnostics?.stage('transform-source');
     const map = (reference: string, isDownload = false) => {
       const mapped = this.#queue.follow(document, reference, isDownload);
-      if (mapped === null) this.#issues.add('preview-resource-denied');
+      if (mapped === null) {
+        const place = path.posix.join(path.posix.dirname(document.virtualPath), reference);
+        this.#lack(place.replace(/[?#].*/s, ''), 'preview-resource-denied');
+      }
       return mapped ?? 'about:blank';
     };
-    const text = await transformDocument(
+    const text = await transformAside(
       bytes,
       document.mediaType,
       map,
@@ -160,10 +173,19 @@ class BundleBuilder {
     return Buffer.from(text);
   }
 
+  #lack(virtualPath: string, issue: string): void {
+    if (FONT.test(virtualPath)) this.#missingFonts.set(stemOf(virtualPath), issue);
+    else this.#issues.add(issue);
+  }
+
   #check(): void {
     this.#options.signal?.throwIfAborted();
     this.#options.assertCurrent?.();
   }
+}
+
+function stemOf(virtualPath: string): string {
+  return virtualPath.replace(/\.[^./]*$/, '');
 }
 
 function sizeLimit({ mediaType, depth }: QueuedResource): number {

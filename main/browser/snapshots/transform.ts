@@ -99,7 +99,8 @@ function mapElements(parent: Html.ParentNode, map: MapReference, allowDownloadLi
     if (!('tagName' in element)) continue;
     const { attrs, tagName } = element;
     const valueOf = (wanted: string) => attrs.find(({ name }) => name === wanted)?.value;
-    const isResourceLink = tagName === 'link' && /^(?:stylesheet|icon)$/i.test(valueOf('rel') ?? '');
+    const isResourceLink =
+      tagName === 'link' && /^(?:stylesheet|icon|preload|modulepreload)$/i.test(valueOf('rel') ?? '');
     const isDownload = allowDownloadLinks && tagName === 'a' && valueOf('download') !== undefined;
     for (const attribute of attrs) {
       const { name, value } = attribute;

@@ -78,6 +78,8 @@ export interface HtmlPreviewMetrics {
   readonly left: number;
   readonly top: number;
   readonly mediaIssue?: 'preview-media-decode';
+  /** The page names something from elsewhere that it may not load. */
+  readonly incomplete?: true;
   /** The width that the vertical scroll bar takes. */
   readonly gutter?: number;
   /** A canvas of fixed size, a document of fixed width, or any other. */
@@ -87,7 +89,7 @@ export interface HtmlPreviewMetrics {
 /** The document is untrusted: anything but good measures counts as none. */
 export function parseHtmlPreviewMetrics(value: unknown): HtmlPreviewMetrics | null {
   if (!isPlainRecord(value)) return null;
-  const { width, height, left, top, mediaIssue, gutter, mode } = value;
+  const { width, height, left, top, mediaIssue, incomplete, gutter, mode } = value;
   if (!isMeasure(width) || !isMeasure(height) || !isMeasure(left) || !isMeasure(top)) return null;
   if (typeof gutter === 'number' && !isMeasure(gutter)) return null;
   if (mode !== 'fixed' && mode !== 'long' && mode !== 'regular') return null;
@@ -97,6 +99,7 @@ export function parseHtmlPreviewMetrics(value: unknown): HtmlPreviewMetrics | nu
     left,
     top,
     ...(mediaIssue === 'preview-media-decode' && { mediaIssue }),
+    ...(incomplete === true && { incomplete }),
     ...(typeof gutter === 'number' && { gutter }),
     mode,
   };
