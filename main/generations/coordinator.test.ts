@@ -183,7 +183,9 @@ test.each<[string, (world: World) => void]>([
   Object.assign(session, answering[0]);
   Object.assign(issuer, answering[1]);
   policy.silent = undefined;
-  expect(await ready()).toMatchObject({ generation: 2 });
+  const next = ready();
+  await time.advance(10_000);
+  expect(await Promise.race([next, settle()])).toMatchObject({ generation: 2 });
 });
 
 test('a line that is too slow for one prompt brings the engine up for the next', async () => {

@@ -10,7 +10,6 @@ import { GatewayRequestRelay } from '../relay/server.ts';
 import type { GenerationActivity } from '../requests/context.ts';
 import { relayOptions } from '../requests/relay-options.ts';
 import { activationContext, engineConfiguration, type PreferenceSnapshot } from './activation.ts';
-import type { CloudPatience } from './decision-queue.ts';
 import { GovernedGeneration } from './generation.ts';
 import { assertAuthenticated, readyProjection } from './member.ts';
 import type { GenerationServices } from './options.ts';
@@ -21,7 +20,7 @@ export interface Replacement {
   /** Reads the organization's policy again instead of the cached one. */
   readonly refreshPolicy: boolean;
   /** Ends the wait for the backend; the engine's own start takes the time that it needs. */
-  readonly patience: CloudPatience;
+  readonly cloud: AbortSignal;
 }
 
 type Closer = () => Promise<void> | void;
@@ -39,7 +38,7 @@ export class GenerationAssembly {
     this.#services = services;
     this.#activity = activity;
     this.#request = request;
-    this.#setup = request.patience.signal;
+    this.#setup = request.cloud;
   }
 
   async run(): Promise<GovernedGeneration> {

@@ -8,7 +8,7 @@ import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
 import { anySignal } from '../../support/wait.ts';
 import { DesktopGovernedHarnessCoordinatorError, diagnosticFailureCode } from '../errors.ts';
 import { ActiveGeneration } from './active-generation.ts';
-import { DecisionQueue } from './decision-queue.ts';
+import { DecisionQueue, RECONCILIATION, SPARE_ATTEMPT, type Background } from './decision-queue.ts';
 import { DisplayCatalogue } from './display-catalogue.ts';
 import { GenerationDecisions, type Readiness, type ReadinessRequest } from './decisions.ts';
 import { assertAuthenticated, authenticatedScope } from './member.ts';
@@ -64,21 +64,7 @@ export class DesktopGovernedHarnessCoordinator {
 
   /** Makes sure that an engine runs under the organization's policy as it is now. Asked before every prompt. */
   ensureReady(request: ReadinessRequest): Promise<Readiness> {
-    return this.#queue.run((patience) =>
-      this.#decisions.ensureReady(request, patience).catch((error: unknown) => {
-        emitOperationDiagnostic(this.#services.record, {
-          component: 'harness-admission',
-          code: 'readiness.failed',
-          level: 'error',
-          attributes: {
-            stage: 'runtime-readiness',
-            failureCode: diagnosticFailureCode(error),
-            ...operationFailure(error),
-          },
-        });
-        throw error;
-      }),
-    );
+    return this.#makeReady(request);
   }
 
   async restart(): Promise<{ readonly generation: number }> {
@@ -191,7 +177,7 @@ export class DesktopGovernedHarnessCoordinator {
     const reconciled = this.#queue.run((patience) => {
       this.#reconciliationWaits = false;
       return this.#reporting(this.#decisions.reconcile(patience));
-    });
+    }, RECONCILIATION);
     reconciled.catch((error: unknown) => {
       if (this.#closed.signal.aborted) return;
       emitOperationDiagnostic(this.#services.record, {
@@ -203,8 +189,31 @@ export class DesktopGovernedHarnessCoordinator {
     });
   }
 
-  #ensureReadyInBackground(request: ReadinessRequest): void {
+  #makeReady(request: ReadinessRequest, background?: Background): Promise<Readiness> {
+    return this.#queue.run(async (patience) => {
+      try {
+        return await this.#decisions.ensureReady(request, patience);
+      } catch (error) {
+        emitOperationDiagnostic(this.#services.record, {
+          component: 'harness-admission',
+          code: 'readiness.failed',
+          level: 'error',
+          attributes: {
+            stage: 'runtime-readiness',
+            failureCode: diagnosticFailureCode(error),
+            ...operationFailure(error),
+          },
+        });
+        // Over a slow line this brings the engine up for the next prompt.
+        if (patience.isOver && !background) this.#ensureReadyInBackground(request);
+        throw error;
+      }
+    }, background);
+  }
+
+  #ensureReadyInBackground({ organizationId, reload = false }: ReadinessRequest): void {
+    if (this.#closed.signal.aborted) return;
     // Its failure is recorded, and the next prompt asks again.
-    if (!this.#closed.signal.aborted) this.ensureReady(request).catch(() => undefined);
+    this.#makeReady({ organizationId, reload }, SPARE_ATTEMPT).catch(() => undefined);
   }
 }

@@ -11,6 +11,8 @@ import type { GovernedGeneration } from './generation.ts';
 import { authenticatedScope, contextFingerprint, publishedProjection } from './member.ts';
 import type { GenerationServices } from './options.ts';
 
+/** A slow cloud must not keep the member from reading chats: after this long the engine starts without it. */
+const GOVERNED_LAUNCH_SETUP_DEADLINE_MS = 10_000;
 /** Skills that came or changed are not worth more of the time that a prompt has. */
 const SKILL_PATIENCE_MS = 3000;
 
@@ -93,7 +95,7 @@ export class GenerationDecisions {
     const { number } =
       scopesEqual(active?.scope ?? null, scope) && active
         ? await this.#keepOrReplace(active, fingerprint, admittingPrompt, patience)
-        : await this.#replace({ scope, fingerprint, refreshPolicy: true, patience });
+        : await this.#replace({ scope, fingerprint, refreshPolicy: true, cloud: patience.signal });
     return { disposition: before > 0 && before !== number ? 'rotated' : 'ready', generation: number };
   }
 
@@ -104,7 +106,7 @@ export class GenerationDecisions {
       scope,
       fingerprint: await contextFingerprint(this.#services),
       refreshPolicy: true,
-      patience,
+      cloud: patience.signal,
     });
   }
 
@@ -144,15 +146,16 @@ export class GenerationDecisions {
     launching: boolean,
     patience: CloudPatience,
   ): Promise<void> {
-    const { runtime, lifetime } = this.#services;
+    const { runtime, lifetime, scheduler } = this.#services;
+    const { signal } = patience;
     const fingerprint = await contextFingerprint(this.#services);
     const active = this.#active.current;
     if (active?.isRunning && !this.#replacesNow(active.isStale(fingerprint))) {
       if (
         active.isExpiring &&
-        !sameAuthority(await active.authority.readRevision(patience.signal), active.authority.configured)
+        !sameAuthority(await active.authority.readRevision(signal), active.authority.configured)
       ) {
-        await active.authority.reconcile(patience.signal);
+        await active.authority.reconcile(signal);
       }
       await this.#maintain(active, patience);
       if (!this.#replacesNow(active.leaseLost)) return;
@@ -162,7 +165,7 @@ export class GenerationDecisions {
         scope,
         fingerprint,
         refreshPolicy: active?.isExpiring ?? true,
-        patience,
+        cloud: launching ? deadlineSignal(GOVERNED_LAUNCH_SETUP_DEADLINE_MS, [signal], scheduler) : signal,
       });
     } catch (error) {
       if (launching) await runtime.startLocal(scope, lifetime).catch(() => undefined);
@@ -215,7 +218,7 @@ export class GenerationDecisions {
       if (!this.#replacesNow(active.leaseLost, admittingPrompt)) return active;
     }
     const refreshPolicy = !sameAuthority(latest, configured) || active.isExpiring;
-    return this.#replace({ scope, fingerprint, refreshPolicy, patience });
+    return this.#replace({ scope, fingerprint, refreshPolicy, cloud: signal });
   }
 
   async #maintain(active: GovernedGeneration, { signal }: CloudPatience): Promise<void> {
