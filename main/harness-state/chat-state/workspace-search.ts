@@ -11,6 +11,7 @@ import {
 import { MAX_MEDIA_SOURCE_BYTES, mediaMimeForFile } from '../../contracts/media/types.ts';
 import { foldCase } from '../../contracts/values/text.ts';
 import { firstVersionCodec, OrganizationRecords, type DeviceData } from '../../local-data/device-records.ts';
+import { guardAccess } from '../../local-data/member-guard.ts';
 import { compareKeys } from '../../support/canonical-json.ts';
 import { timestamp } from '../../support/clock.ts';
 import { isInside } from '../../support/contained-path.ts';
@@ -69,7 +70,9 @@ export class DeviceStateHarnessWorkspaceFileSearch {
     const access = activeAccess(this.#localData, HarnessWorkspaceFileSearchError, request.organizationId);
     const { organizationId } = access.scope;
     const query = searched(request.query);
-    const matches = (await listFiles(await this.#catalogue.resolve(request)))
+    const refusal = () => new HarnessWorkspaceFileSearchError('not_active');
+    const { after } = guardAccess(this.#localData, access, refusal);
+    const matches = (await after(this.#catalogue.resolve(request).then(listFiles)))
       .map((location) => ({ location, score: searched(location).indexOf(query) }))
       .filter(({ score }) => score !== -1)
       .toSorted(
@@ -78,7 +81,6 @@ export class DeviceStateHarnessWorkspaceFileSearch {
           left.location.length - right.location.length ||
           compareKeys(left.location, right.location),
       );
-    if (this.#localData.access !== access) throw new HarnessWorkspaceFileSearchError('not_active');
     const found: HarnessWorkspaceReference[] = [];
     access.deviceState.transaction(() => {
       for (const { location: relativeLocation } of matches) {
