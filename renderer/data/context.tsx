@@ -83,9 +83,18 @@ export function useReading<Name extends ReadingName>(
     () => readings.get(name, stable),
   );
   const reload = useCallback(() => void readings.reload(name, stable), [readings, name, stable]);
+  const cache = health?.cache;
+  return useMemo(() => ({ ...withoutCopy(reading, cache), reload }), [reading, cache, reload]);
+}
+
+/** What shows while there is no local copy of the organization that could answer. */
+function withoutCopy<Value>(reading: Reading<Value>, cache?: RuntimeHealth['cache']): Reading<Value> {
+  if (reading.fault !== 'stale') return reading;
   // Of an organization that was never fetched there is nothing to read without a connection.
-  const fault = reading.fault === 'stale' && health?.cache === 'empty' ? 'offline' : reading.fault;
-  return useMemo(() => ({ ...reading, fault, reload }), [reading, fault, reload]);
+  if (cache === 'empty') return { ...reading, fault: 'offline' };
+  // The first load of a large organization takes minutes, and what failed is read again after it.
+  const isFirstLoad = cache === 'unknown' && reading.value === undefined;
+  return isFirstLoad ? { ...reading, fault: null, loading: true } : reading;
 }
 
 /** Also true for an outage that the page has met and the runtime has not noticed yet. */
