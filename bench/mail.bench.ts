@@ -24,10 +24,8 @@ const refuse = () => Promise.reject(new Error('The page must come from the copy.
 
 async function openInbox(size: number) {
   const folder = mkdtempSync(path.join(tmpdir(), 'ostrel-bench-'));
-  const store = await MailCalendarStore.open(folder, {
-    accountId: randomUUID(),
-    organizationId: randomUUID(),
-  });
+  const scope = { accountId: randomUUID(), organizationId: randomUUID() };
+  const store = await MailCalendarStore.open(folder, scope, console.error);
   const threads = Array.from({ length: size }, (_, index) => {
     const mail = {
       id: randomUUID(),
@@ -46,6 +44,7 @@ async function openInbox(size: number) {
     now: () => Date.parse(NOW),
     scheduler: systemScheduler,
     files: { saveDownload: refuse, reveal: refuse },
+    forwardedRoot: path.join(folder, 'forwarded'),
     onChange: () => undefined,
     onOutboxFailure: () => undefined,
     onBackgroundError: console.error,
