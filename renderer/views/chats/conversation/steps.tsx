@@ -283,7 +283,7 @@ function ToolStep({ part: given, state }: StepProps<'tool'>) {
       detail={[part.connectorBranding?.label, subject, searched].filter(Boolean).join(' · ')}
       state={state}
     >
-      {(known.length > 0 || attachments.length > 0) && (
+      {known.length > 0 && (
         <>
           <dl className={css.facts}>
             {known.map(([key, text]) => (
@@ -293,7 +293,9 @@ function ToolStep({ part: given, state }: StepProps<'tool'>) {
               </div>
             ))}
           </dl>
-          <FileChips files={attachments} />
+          <div className={css.files}>
+            <FileChips files={attachments} />
+          </div>
         </>
       )}
     </StepLine>
