@@ -1,6 +1,12 @@
-// What it costs to draw a page as pictures over the window, against the same page in a window of its own.
+// What it costs to draw a page as pictures over the window, against the same page in a window of its own, and to come back
+// to it.
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
 import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
+import { createLocalPreviewBundle } from '../main/browser/snapshots/bundle.ts';
+import { transformDocument } from '../main/browser/snapshots/transform.ts';
 import { openTestView } from '../platform/testing/window.ts';
 import type { ViewPage } from '../platform/windows/page.ts';
 import type { Prepared, Row } from '../tooling/bench/row.ts';
@@ -99,34 +105,59 @@ async function scrolling(scale: number, brief: boolean, cost: () => number): Pro
 
 const mark = (ratio: number) => Number((ratio * NEAR).toFixed(1));
 
-export const rows: readonly Row[] = PROTOTYPE.flatMap(
-  ({ scale, keyToPictureMs, framesASecond, processor }): Row[] => [
-    {
-      name: `a view at scale ${scale}: from a key to its picture, against one frame at 60 Hz`,
-      unit: 'ms waited',
-      // A window without a screen has no moment at which a key shows, so the baseline is fixed.
-      limit: mark(keyToPictureMs / FRAME_MS),
-      async prepare() {
-        const { host, drawn, rest, end } = await openBoth(scale);
-        return {
-          plain: () => FRAME_MS,
-          ours: () =>
-            rest().then(() => timed(() => Promise.all([drawn.next.promise, host.driver.press('a')]))),
-          end,
-        };
-      },
+/** A page of 5 MB in a folder, and the snapshot that a preview shows of it. */
+async function openLargePage() {
+  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'ostrel-bench-')));
+  const page = path.join(folder, 'page.html');
+  const bytes = Buffer.from(PAGE.repeat(Math.ceil((5 * 1024 * 1024) / PAGE.length)));
+  writeFileSync(page, bytes);
+  const document = await createLocalPreviewBundle(
+    { path: page, root: folder },
+    { snapshotDirectory: folder },
+  );
+  return { bytes, document, end: async () => rmSync(folder, { recursive: true }) };
+}
+
+const returning: Row = {
+  name: 'returning to an unchanged page of 5 MB, against parsing it',
+  limit: 0.1,
+  async prepare() {
+    const { bytes, document, end } = await openLargePage();
+    return {
+      plain: () => transformDocument(bytes, 'text/html', (reference) => reference, false),
+      ours: () => document.isCurrent(),
+      end,
+    };
+  },
+};
+
+const drawing = PROTOTYPE.flatMap(({ scale, keyToPictureMs, framesASecond, processor }): Row[] => [
+  {
+    name: `a view at scale ${scale}: from a key to its picture, against one frame at 60 Hz`,
+    unit: 'ms waited',
+    // A window without a screen has no moment at which a key shows, so the baseline is fixed.
+    limit: mark(keyToPictureMs / FRAME_MS),
+    async prepare() {
+      const { host, drawn, rest, end } = await openBoth(scale);
+      return {
+        plain: () => FRAME_MS,
+        ours: () => rest().then(() => timed(() => Promise.all([drawn.next.promise, host.driver.press('a')]))),
+        end,
+      };
     },
-    {
-      name: `a view at scale ${scale}: time between two pictures while scrolling, against a plain window`,
-      unit: 'ms waited',
-      limit: mark(60 / framesASecond),
-      prepare: (brief) => scrolling(scale, brief, () => performance.now()),
-    },
-    {
-      name: `a view at scale ${scale}: processor time for each of those pictures, against a plain window`,
-      unit: 'ms used',
-      limit: mark(processor[0] / processor[1]),
-      prepare: (brief) => scrolling(scale, brief, () => processorMs(process.pid)),
-    },
-  ],
-);
+  },
+  {
+    name: `a view at scale ${scale}: time between two pictures while scrolling, against a plain window`,
+    unit: 'ms waited',
+    limit: mark(60 / framesASecond),
+    prepare: (brief) => scrolling(scale, brief, () => performance.now()),
+  },
+  {
+    name: `a view at scale ${scale}: processor time for each of those pictures, against a plain window`,
+    unit: 'ms used',
+    limit: mark(processor[0] / processor[1]),
+    prepare: (brief) => scrolling(scale, brief, () => processorMs(process.pid)),
+  },
+]);
+
+export const rows: readonly Row[] = [returning, ...drawing];

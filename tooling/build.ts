@@ -16,6 +16,7 @@ export const MAIN_ENTRY = 'main/shell/entry.ts';
 /** Long work that must not hold up the window, each in a file beside the code that starts it. */
 const THREADS = {
   'office-text-thread': 'main/office/office-text-thread.ts',
+  'transform-thread': 'main/browser/snapshots/transform-thread.ts',
   'cache-conversion-thread': 'main/local-data/runtime/cache-conversion-thread.ts',
 };
 /** The same, bundled: it is loaded in a quarter of the time. */

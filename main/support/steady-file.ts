@@ -116,6 +116,16 @@ export class SteadyFile {
   }
 }
 
+/** Tells whether a file is still the one it was, without reading it; null for one that is not there. */
+export async function fileIdentity(path: string): Promise<string | null> {
+  const status = await lstat(path, { bigint: true }).catch(() => null);
+  return status && identityOf(status);
+}
+
+export function identityOf(status: BigIntStats): string {
+  return IDENTITY.map((field) => status[field]).join(':');
+}
+
 /** The whole of a small plain file, or null when it is larger than the limit. Fails as `SteadyFile` does. */
 export function readSteadyFile(path: string, maxBytes: number, signal?: AbortSignal): Promise<Buffer | null> {
   return readWhole(path, maxBytes, signal, true);

@@ -124,9 +124,12 @@ export class HtmlPreviewController {
     let host: PreviewHost | undefined;
     try {
       signal.throwIfAborted();
-      document = await resourceProvider.open(run.previewId, signal);
       const shown = this.#active;
       const refreshed = shown?.run.id === run.id && shown.run.previewId === run.previewId ? shown.host : null;
+      // Making the snapshot of a large page takes seconds, and the member may only have come back to the window.
+      if (await refreshed?.document.isCurrent()) return;
+      signal.throwIfAborted();
+      document = await resourceProvider.open(run.previewId, signal);
       const isUnchanged = refreshed?.document.content.revision === document.content.revision;
       if (isUnchanged) return await this.#release(document);
       const carried = (await refreshed?.carryState()) ?? null;

@@ -1,6 +1,6 @@
 import { PreviewUnavailableError } from '../../contracts/ipc/previews.ts';
 import { removeTree } from '../../support/remove-tree.ts';
-import { SteadyFile } from '../../support/steady-file.ts';
+import { fileIdentity, SteadyFile } from '../../support/steady-file.ts';
 import type { PreviewResourceLimits } from '../policy/budgets.ts';
 import { byteRange, type ByteRange } from './ranges.ts';
 
@@ -37,6 +37,8 @@ interface PreviewContent {
   readonly issues: readonly string[];
   /** Equal for equal content. */
   readonly revision: string;
+  /** The member's own files that were copied or looked for, each as it was then. */
+  readonly sources: ReadonlyMap<string, string | null>;
   readonly limits: PreviewResourceLimits;
 }
 
@@ -49,6 +51,16 @@ export class PreviewDocument {
   constructor(content: PreviewContent, assertCurrent: () => void) {
     this.content = content;
     this.#assertCurrent = assertCurrent;
+  }
+
+  /** Whether copying the same page again would give the same snapshot. It only looks at the files, and reads none. */
+  async isCurrent(): Promise<boolean> {
+    const { sources } = this.content;
+    this.#assertCurrent();
+    const seen = await Promise.all(
+      [...sources].map(async ([file, before]) => (await fileIdentity(file)) === before),
+    );
+    return sources.size > 0 && !seen.includes(false);
   }
 
   getResource(path: string, signal: AbortSignal, request: ResourceRequest): PreviewResource | null {

@@ -2,7 +2,7 @@ import { mkdtemp } from 'node:fs/promises';
 import path from 'node:path';
 import { PreviewUnavailableError } from '../../contracts/ipc/previews.ts';
 import { removeTree } from '../../support/remove-tree.ts';
-import { SteadyFile } from '../../support/steady-file.ts';
+import { identityOf, SteadyFile } from '../../support/steady-file.ts';
 import { MAX_PDF_BYTES, pdfContent } from '../artifacts/content.ts';
 import { writeCopy } from './copy.ts';
 import { PreviewDocument } from './document.ts';
@@ -24,8 +24,9 @@ export async function createPdfPreviewDocument(
     const file = path.join(directory, entryPath);
     const { byteSize, digest: revision } = await writeCopy(file, source.pieces(), check);
     const entries = new Map([[entryPath, { path: entryPath, file, mediaType: 'application/pdf', byteSize }]]);
+    const sources = new Map([[sourcePath, identityOf(source.status)]]);
     return new PreviewDocument(
-      { kind: 'pdf', directory, entryPath, entries, issues: [], revision, limits },
+      { kind: 'pdf', directory, entryPath, entries, issues: [], revision, sources, limits },
       check,
     );
   } catch (error) {
