@@ -221,15 +221,30 @@ test.each([
   ['an encrypted entry', inSheet((central) => central.writeUInt16LE(1, 8))],
   ['a wrong checksum', inSheet((central) => central.writeUInt32LE(1, 16))],
   ['an entry that ends behind the file', inSheet((central) => central.writeUInt32LE(MEBI, 20))],
-  ['a bomb', workbook(' '.repeat(4 * MEBI))],
   [
     'a bomb that lies about its size',
     inSheet((central) => central.writeUInt32LE(100, 24), ' '.repeat(64 * MEBI)),
   ],
   ['an entity', workbook('<!doctype a [<!ENTITY b "c">]>')],
-  ['too many shared strings', workbook(ROW, { 'xl/sharedStrings.xml': '<si/>'.repeat(100_001) })],
 ])('a workbook with %s is refused', async (_what, bytes) => {
   expect(await shown('a.xlsx', bytes)).toEqual(refused('invalid-content'));
+});
+
+test('of a long sheet the first rows are shown, with the texts that were read', async () => {
+  const rows = (count: number) =>
+    Array.from(
+      { length: count },
+      (_, at) => `<row r="${at + 1}"><c t="s"><v>${at}</v></c><c><v>69</v></c></row>`,
+    );
+  const strings = Array.from({ length: 120_000 }, (_, at) => `<si><t>Café ${at}, washed and dried</t></si>`);
+  const file = workbook(rows(120_000).join(''), { 'xl/sharedStrings.xml': `<sst>${strings.join('')}</sst>` });
+  expect(await shown('a.xlsx', file)).toMatchObject({ kind: 'spreadsheet', truncated: true });
+  const [sheet] = await sheetsOf('a.xlsx', file);
+  expect([sheet?.truncated, sheet?.values[1]]).toEqual([true, ['Café 1, washed and dried', '69']]);
+
+  const styles = { 'xl/styles.xml': ' '.repeat(4 * MEBI + 1) };
+  expect(await shown('a.xlsx', workbook(ROW, styles))).toEqual(refused('preview-too-large'));
+  expect(await shown('a.xlsx', workbook(' '.repeat(64 * MEBI)))).toMatchObject({ truncated: true });
 });
 
 // A search that starts anew at each beginning takes hours on these.

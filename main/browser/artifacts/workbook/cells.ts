@@ -16,6 +16,8 @@ const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
 
 export interface WorkbookTables {
   readonly sharedStrings: readonly string[];
+  /** There are more of them than were read. */
+  readonly lacksStrings: boolean;
   readonly styles: readonly CellStyle[];
   /** Its days count from 1904, as in workbooks from older Macs. */
   readonly is1904: boolean;
@@ -24,7 +26,7 @@ export interface WorkbookTables {
 /** Null for an empty cell. */
 export function readCell(
   cell: ScannedElement,
-  { sharedStrings, styles, is1904 }: WorkbookTables,
+  { sharedStrings, lacksStrings, styles, is1904 }: WorkbookTables,
 ): Cell | null {
   const { body } = cell;
   if (!body) return null;
@@ -42,7 +44,7 @@ export function readCell(
     return formula.trim() === '' ? null : as('formula', formula);
   }
   const trimmed = stored.trim();
-  if (type === 's') return as('text', sharedStrings[Number(stored)] ?? '');
+  if (type === 's') return as('text', sharedStrings[Number(stored)] ?? (lacksStrings ? '…' : ''));
   if (type === 'b') return as('boolean', /^(?:1|true)$/i.test(trimmed) ? 'TRUE' : 'FALSE');
   if (type === 'e') return as('error', stored);
   const isNumber = type === 'n' && DECIMAL.test(trimmed) && Number.isFinite(Number(trimmed));

@@ -22,12 +22,17 @@ class InvalidWorkbookError extends Error {
   override readonly name = 'InvalidWorkbookError';
 }
 
+class LargeWorkbookError extends Error {
+  override readonly name = 'LargeWorkbookError';
+}
+
 /** A damaged or suspicious workbook is refused whole; one that is merely large is cut. */
 export async function prepareXlsx(file: ReadableFile): Promise<ArtifactPreviewContent> {
   if (file.size > MAX_OPEN_XML_BYTES) return tooLarge;
   try {
     return await readWorkbook(await BoundedZipReader.open(file));
   } catch (error) {
+    if (error instanceof LargeWorkbookError) return tooLarge;
     if (error instanceof InvalidWorkbookError || error instanceof BoundedZipReaderError)
       return invalidContent;
     throw error;
@@ -35,15 +40,32 @@ export async function prepareXlsx(file: ReadableFile): Promise<ArtifactPreviewCo
 }
 
 async function readWorkbook(archive: BoundedZipReader): Promise<ArtifactPreviewContent> {
-  const read = async (part: string) => decodeXml(await archive.read(part, MAX_OPEN_XML_ENTRY_BYTES));
+  const read = async (part: string) => {
+    if (archive.isLarger(part, MAX_OPEN_XML_ENTRY_BYTES)) throw new LargeWorkbookError();
+    return decodeXml(await archive.read(part, MAX_OPEN_XML_ENTRY_BYTES));
+  };
   const readOptional = async (part: string) => (archive.has(part) ? read(part) : '');
+  /** Of a long part only the beginning, up to the end of an element. */
+  const readList = async (part: string, element: string, container: string) => {
+    const isCut = archive.isLarger(part, MAX_OPEN_XML_ENTRY_BYTES);
+    if (!isCut) return { xml: await readOptional(part), isCut };
+    const head = await archive.readHead(part, MAX_OPEN_XML_ENTRY_BYTES);
+    const text = decodeXml(head.subarray(0, head.lastIndexOf('>') + 1));
+    const end = `</${element}>`;
+    const last = text.lastIndexOf(end);
+    return { xml: `${last === -1 ? text : text.slice(0, last)}${end}</${container}>`, isCut };
+  };
   const parts = archive.list('xl/worksheets/').filter((name) => /^xl\/worksheets\/sheet\d+\.xml$/.test(name));
   if (!archive.has('[Content_Types].xml') || parts.length === 0) return invalidContent;
 
   const workbook = await read('xl/workbook.xml');
   const listed = listSheets(workbook, await readOptional('xl/_rels/workbook.xml.rels'), parts);
+  const strings = await readList('xl/sharedStrings.xml', 'si', 'sst');
+  const sharedStrings = extractSharedStrings(strings.xml);
+  const lacksStrings = strings.isCut || sharedStrings.length > MAX_SHARED_STRINGS;
   const tables = {
-    sharedStrings: extractSharedStrings(await readOptional('xl/sharedStrings.xml')),
+    sharedStrings,
+    lacksStrings,
     styles: extractCellStyles(await readOptional('xl/styles.xml')),
     is1904: elements(workbook, 'workbookPr').some((settings) =>
       ['1', 'true'].includes(attributeValue(settings, 'date1904') ?? ''),
@@ -55,9 +77,11 @@ async function readWorkbook(archive: BoundedZipReader): Promise<ArtifactPreviewC
     if (budget.remaining < 1) break;
     const name = boundedText(declared.replace(/[\t\r\n]/g, ' '), MAX_SHEET_NAME_CHARS).trim();
     const input = { ...tables, budget, name: name || `Sheet ${sheets.length + 1}` };
-    sheets.push(extractWorksheet(await read(part), input));
+    const { xml, isCut } = await readList(part, 'row', 'sheetData');
+    const sheet = extractWorksheet(xml, input);
+    sheets.push({ ...sheet, truncated: sheet.truncated || isCut });
   }
-  const truncated = sheets.length < listed.length || sheets.some((sheet) => sheet.truncated);
+  const truncated = lacksStrings || sheets.length < listed.length || sheets.some((sheet) => sheet.truncated);
   return { kind: 'spreadsheet', sheets, truncated };
 }
 
@@ -89,9 +113,7 @@ function listSheets(workbook: string, relationships: string, parts: readonly str
 }
 
 function extractSharedStrings(xml: string): string[] {
-  const strings = Array.from(elements(xml, 'si').take(MAX_SHARED_STRINGS + 1), ({ body }) =>
+  return Array.from(elements(xml, 'si').take(MAX_SHARED_STRINGS + 1), ({ body }) =>
     boundedText(richText(body ?? ''), MAX_ARTIFACT_PREVIEW_CELL_CHARS),
   );
-  if (strings.length > MAX_SHARED_STRINGS) throw new InvalidWorkbookError();
-  return strings;
 }

@@ -1,4 +1,4 @@
-import { crc32 } from 'node:zlib';
+import { crc32, createInflateRaw } from 'node:zlib';
 import {
   CENTRAL_ENTRY,
   DEFLATE_METHOD,
@@ -74,18 +74,48 @@ export class BoundedZipReader {
     return [...this.#entries.keys()].filter((name) => name.startsWith(prefix)).sort(compare);
   }
 
+  isLarger(name: string, maxBytes: number): boolean {
+    return (this.#entries.get(name)?.size ?? 0) > maxBytes;
+  }
+
   async read(name: string, maxBytes: number): Promise<Buffer> {
     const entry = this.#entries.get(name);
     check(entry && entry.size <= maxBytes && entry.compressedSize <= MAX_COMPRESSED_ENTRY_BYTES);
+    const stored = await this.#readStored(name, entry);
+    const content = entry.method === STORE_METHOD ? stored : inflate(stored, entry.size);
+    check(content.length === entry.size && crc32(content) === entry.crc32);
+    return content;
+  }
+
+  /** The beginning of an entry. Only the whole of it could be held against its checksum. */
+  async readHead(name: string, maxBytes: number): Promise<Buffer> {
+    const entry = this.#entries.get(name);
+    check(entry);
+    const stored = await this.#readStored(name, entry);
+    if (entry.method === STORE_METHOD) return stored.subarray(0, maxBytes);
+    const inflater = createInflateRaw();
+    inflater.end(stored);
+    const pieces: Buffer[] = [];
+    let size = 0;
+    try {
+      for await (const piece of inflater) {
+        pieces.push(piece);
+        size += piece.length;
+        if (size >= maxBytes) break;
+      }
+    } catch (cause) {
+      throw new BoundedZipReaderError({ cause });
+    }
+    return Buffer.concat(pieces).subarray(0, maxBytes);
+  }
+
+  async #readStored(name: string, entry: CentralEntry): Promise<Buffer> {
     const read = (at: number, length: number) =>
       readExactly(this.#file, entry.localHeaderOffset + at, length);
     const header = readLocalHeader(await read(0, LOCAL_HEADER.bytes), 0);
     check(header?.flags === entry.flags && header.method === entry.method);
     check(decodeUtf8(await read(header.nameStart, header.nameEnd - header.nameStart)) === name);
-    const stored = await read(header.dataStart, entry.compressedSize);
-    const content = entry.method === STORE_METHOD ? stored : inflate(stored, entry.size);
-    check(content.length === entry.size && crc32(content) === entry.crc32);
-    return content;
+    return read(header.dataStart, entry.compressedSize);
   }
 }
 
