@@ -182,6 +182,8 @@ describe.skipIf(display === null)("the agent's browser", () => {
     await desk.press(...Array<string>(7).fill('Tab'), 'Return');
     expect(await chat.card()).toContain('orders.csv (size unknown)');
     await mara.page.click('button', 'Refuse');
+    // Whatever became of the card, the chat takes the next message at once.
+    await chat.ask('help');
 
     await mara.page.evaluate(`document.documentElement.dataset.theme = 'dark'`);
     await mara.page.setSize(680, 700);
