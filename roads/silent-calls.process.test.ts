@@ -5,6 +5,7 @@ import { systemScheduler, type Scheduler } from '../main/support/deadline.ts';
 import { SILENCE_LIMIT_MS, limitSilence } from '../main/support/silence-limit.ts';
 import { testFolder } from '../main/support/testing/folder.ts';
 import { startBackend } from '../standins/backend/main.ts';
+import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
 /** How much sooner than for members a silent call ends. */
@@ -87,14 +88,22 @@ test('whichever call to the backend gets no answer, all else goes on', { timeout
   }
 });
 
-test('the window opens while the backend does not confirm the session', { timeout: 180_000 }, async () => {
-  const desktop = await Desktop.signedIn('tomas');
-  onTestFinished(() => desktop.dispose());
-  await desktop.quit();
-  await desktop.control.fail({ path: '/auth/v1/user', action: { kind: 'silence' } });
-  const startedAt = performance.now();
-  await desktop.start();
-  expect(performance.now() - startedAt).toBeLessThan(SILENCE_LIMIT_MS * 0.9);
-  expect(await desktop.page.evaluate('document.body.innerText')).toContain('Getting things ready');
-  await desktop.page.find('navigation', 'Navigation');
-});
+test(
+  'the window opens while nobody confirms the session, and the models come after a lost answer',
+  { timeout: 180_000 },
+  async () => {
+    const desktop = await Desktop.signedIn('tomas');
+    onTestFinished(() => desktop.dispose());
+    await desktop.quit();
+    const configuration = '/rest/v1/rpc/check_effective_configuration_revision_with_search';
+    for (const path of ['/auth/v1/user', configuration]) {
+      await desktop.control.fail({ path, action: { kind: 'silence' } });
+    }
+    const startedAt = performance.now();
+    await desktop.start();
+    expect(performance.now() - startedAt).toBeLessThan(SILENCE_LIMIT_MS * 0.9);
+    expect(await desktop.page.evaluate('document.body.innerText')).toContain('Getting things ready');
+    await desktop.page.find('navigation', 'Navigation');
+    await new ChatScreen(desktop.page).openNew();
+  },
+);

@@ -13,6 +13,7 @@ import css from './composer.module.css';
 
 /** An engine that is replaced is back within moments; only one that stays away is worth a note. */
 const ENGINE_PATIENCE_MS = 3000;
+const RETRY_MS = 10_000;
 
 interface NoteProps {
   readonly icon: LucideIcon;
@@ -65,6 +66,13 @@ export function AgentStateNote() {
   useEffect(() => {
     if (lacksModels && engine === 'ready' && !offline) reload();
   }, [lacksModels, engine, offline, reload]);
+  // A single lost answer must not leave the member without models until they press something.
+  const failed = lacksModels && catalog.fault !== null && !offline;
+  useEffect(() => {
+    if (!failed) return;
+    const timer = setInterval(reload, RETRY_MS);
+    return () => clearInterval(timer);
+  }, [failed, reload]);
 
   const unknown = catalog.value === undefined;
   if (lacksModels && (!unknown || (catalog.fault !== null && engine !== 'starting'))) {
