@@ -195,6 +195,16 @@ test('a recording ends with its page, and a summary that could not start follows
   await newestShows(/Summarized/);
 });
 
+test('a summary that the model refused can be asked for again', SLOW, async () => {
+  await mara.control.answer({ refuse: { status: 402 }, when: 'Summarize the meeting "Refused"' });
+  await recordNow('Refused');
+  await recorded(4);
+  await keys.use('Stop recording');
+  await newestShows(/Refused[^]*Transcript kept/);
+  await page.click('button', 'Write summary');
+  await newestShows(/Refused[^]*Summarized/);
+});
+
 trial('trial: a check that an agent tested reads the next meeting before its task starts', SLOW, async () => {
   await chat.openNew();
   await chat.say('after meetings run Answer a complaint');

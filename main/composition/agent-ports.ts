@@ -44,8 +44,11 @@ export function productPorts(agents: LateAgents) {
       load: async () => (await agents.load()).connectors.integrations,
       loaded: async (signal) => (await raceSignal(agents.loaded(), signal)).connectors.integrations,
     },
-    mailCalendar: async (invocation) =>
-      (await (await agents.load()).mailCalendar.host.service()).invoke(invocation),
+    async mailCalendar(invocation) {
+      // The window asks for these at its start, and must not be the reason that the agents load.
+      const loaded = invocation.method === 'failedSends' ? agents.loaded() : agents.load();
+      return (await (await loaded).mailCalendar.host.service()).invoke(invocation);
+    },
     meetings: async (invocation) => (await agents.load()).meetings.invoke(invocation),
     onRecurrencesChanged: () => agents.current?.automations.scheduler.invalidate(),
     projectFolders: async () => (await agents.load()).projects.projectWorkspaces,
