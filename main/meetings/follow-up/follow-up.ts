@@ -146,11 +146,13 @@ export class MeetingFollowUp {
       const meeting = summaries()?.meeting(scope, id);
       const isWritten = meeting != null && (await chat.isWritten(meeting));
       const service = summaries();
-      const status = service?.meeting(scope, id)?.status;
+      const now = service?.meeting(scope, id);
+      // Asked for again meanwhile, it is written in another chat.
+      if (!service || now?.summarySessionId !== chatId) return;
       // The member may have gone on with the chat after a turn that had written nothing.
-      if (status === 'transcribed' && isWritten) service?.beginSummary(id, chatId);
-      if (status === 'summarizing' || isWritten)
-        service?.finishSummary(id, isWritten ? 'summarized' : 'failed');
+      if (now.status === 'transcribed' && isWritten) service.beginSummary(id, chatId);
+      else if (now.status !== 'summarizing') return;
+      service.finishSummary(id, isWritten ? 'summarized' : 'failed');
     } catch (error) {
       diagnostics.record('meeting-summary-check-failed', { reason: failureReason(error) });
     }
