@@ -145,7 +145,7 @@ test('each other kind opens from Files, or is offered for opening outside', asyn
     ['order.ts', 'StaticText', '// Kenya'],
     ['bean.png', 'image', 'bean.png'],
     ['broken.xlsx', 'StaticText', /^It is damaged/],
-    ['bomb.xlsx', 'StaticText', /^It is damaged/],
+    ['bomb.xlsx', 'StaticText', /^Only a part is shown/],
     ['offer.docx', 'StaticText', /^Word and PowerPoint/],
   ] as const) {
     await openInFiles(name);

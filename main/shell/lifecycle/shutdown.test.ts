@@ -87,6 +87,7 @@ const STOP_ORDER = [
   'agentData.stop',
   'updates.stop',
   'cloud.shutdown',
+  'stopRecordingEntries',
   'engine.stop',
   'opening.dispose',
   'instance.dispose',
