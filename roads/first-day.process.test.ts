@@ -105,7 +105,7 @@ test('a comment whose answer got lost is sent again, and saved once', async () =
 test('without a network the work stays in sight, and what could not be sent is not lost', async () => {
   await mara.loseNetwork();
   await write('I will call them.');
-  await mara.page.find('StaticText', /You were offline/);
+  await mara.page.find('StaticText', /The cloud did not answer/);
   await mara.page.find('button', /Pay the import duty/);
   await mara.control.reset();
   await mara.page.click('button', 'Try again');

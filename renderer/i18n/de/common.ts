@@ -23,7 +23,7 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Nächster Monat',
   notKept: 'Ihre Eingabe geht bei einem Neustart von Ostrel verloren.',
   faults: {
-    offline: 'Sie waren offline. Versuchen Sie es erneut, wenn Sie verbunden sind.',
+    offline: 'Die Cloud hat nicht geantwortet. Versuchen Sie es erneut: Nichts geschieht doppelt.',
     auth_expired:
       'Ihre Anmeldung ist abgelaufen. Melden Sie sich wieder an und versuchen Sie es noch einmal.',
     invalid_argument: 'Etwas darin passt nicht. Prüfen Sie Ihre Angaben.',

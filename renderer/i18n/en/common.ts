@@ -20,7 +20,7 @@ export const common = {
   nextMonth: 'Next month',
   notKept: 'What you typed is lost if Ostrel restarts.',
   faults: {
-    offline: 'You were offline. Try again when you are connected.',
+    offline: 'The cloud did not answer. Try again: nothing happens twice.',
     auth_expired: 'Your sign-in has ended. Sign in again, then try once more.',
     invalid_argument: 'Something in it does not fit. Check what you entered.',
     storage_full: 'There is no space left on the disk. Free some space, then try again.',

@@ -23,7 +23,7 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Mes siguiente',
   notKept: 'Lo que has escrito se pierde si Ostrel se reinicia.',
   faults: {
-    offline: 'No tenías conexión. Inténtalo de nuevo cuando la tengas.',
+    offline: 'La nube no ha respondido. Inténtalo de nuevo: nada se hará dos veces.',
     auth_expired: 'Tu sesión ha terminado. Inicia sesión e inténtalo otra vez.',
     invalid_argument: 'Hay algo que no encaja. Revisa lo que has escrito.',
     storage_full: 'No queda espacio en el disco. Libera espacio y vuelve a intentarlo.',

@@ -23,7 +23,7 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Mois suivant',
   notKept: 'Votre saisie sera perdue si Ostrel redémarre.',
   faults: {
-    offline: 'Vous étiez hors ligne. Réessayez une fois connecté.',
+    offline: 'Le cloud n’a pas répondu. Réessayez : rien ne sera fait deux fois.',
     auth_expired: 'Votre session a pris fin. Reconnectez-vous, puis réessayez.',
     invalid_argument: 'Quelque chose ne convient pas. Vérifiez votre saisie.',
     storage_full: 'Il n’y a plus d’espace sur le disque. Libérez-en, puis réessayez.',

@@ -23,7 +23,7 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Volgende maand',
   notKept: 'Wat je hebt getypt gaat verloren als Ostrel herstart.',
   faults: {
-    offline: 'Je was offline. Probeer het opnieuw als je verbinding hebt.',
+    offline: 'De cloud heeft niet geantwoord. Probeer het opnieuw: niets gebeurt dubbel.',
     auth_expired: 'Je sessie is verlopen. Log weer in en probeer het nog eens.',
     invalid_argument: 'Er klopt iets niet. Controleer wat je hebt ingevuld.',
     storage_full: 'Er is geen ruimte meer op de schijf. Maak ruimte vrij en probeer het opnieuw.',

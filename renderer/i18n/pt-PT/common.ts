@@ -23,7 +23,7 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Mês seguinte',
   notKept: 'O que escreveu perde-se se o Ostrel reiniciar.',
   faults: {
-    offline: 'Estava sem ligação. Tente de novo quando a tiver.',
+    offline: 'A nuvem não respondeu. Tente de novo: nada é feito duas vezes.',
     auth_expired: 'A sua sessão terminou. Inicie sessão e tente outra vez.',
     invalid_argument: 'Há algo que não está certo. Verifique o que escreveu.',
     storage_full: 'Não há espaço livre no disco. Liberte espaço e tente novamente.',
