@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test } from 'vitest';
+import { OpaqueWorkspaceHandleIdSchema } from '../../../../main/contracts/harness/identifiers.ts';
 import { HarnessSessionSchema } from '../../../../main/contracts/harness/sessions.ts';
 import { textOf } from '../conversation/turns.ts';
 import {
@@ -367,6 +368,19 @@ test.each([
   expect(await chats.newChat.begin(prompt('Hello'))).toMatchObject({ value: { id: CHAT.id } });
   await settled();
   expect([count, stored()]).toEqual([calls, ['Hello']]);
+});
+
+test('a second chat in a folder leaves its project to the runtime', async () => {
+  const runtime = new TestRuntime();
+  const workspaceHandleId = OpaqueWorkspaceHandleIdSchema.parse('workspace_folder');
+  runtime.session = HarnessSessionSchema.parse({ ...CHAT, workspaceHandleId, projectId: ORGANIZATION });
+  const { chats } = await openPage(runtime);
+  let request: unknown;
+  runtime.answers['sessions.create'] = (sent) => ((request = sent), runtime.session);
+  chats.newChat.placeIn(workspaceHandleId);
+  await chats.newChat.begin(prompt('Hello'));
+  expect(request).toMatchObject({ workspaceHandleId });
+  expect(request).not.toHaveProperty('projectId');
 });
 
 test('many calls at once stay within what the runtime admits', async () => {

@@ -139,21 +139,15 @@ export class NewChat {
     if (unused && (this.#item ? unused.hasMessages === false : isEmptyChat(unused)))
       return { ok: true, value: unused };
 
-    const workspaceHandleId = this.workspace.get();
-    const projectId =
-      (this.project.get()?.id as HarnessSession['projectId']) ??
-      [...this.#directory.state.get().sessions.values()].find(
-        (session) => workspaceHandleId && session.workspaceHandleId === workspaceHandleId && !session.taskId,
-      )?.projectId;
-    this.#created = this.#createIn(workspaceHandleId, projectId);
+    this.#created = this.#createIn();
     return this.#created;
   }
 
   /** An engine restart may cut the call before or after the chat exists, so the list decides whether to try again. */
-  async #createIn(
-    workspaceHandleId: OpaqueWorkspaceHandleId | null,
-    projectId: HarnessSession['projectId'],
-  ): Promise<Result<HarnessSession>> {
+  async #createIn(): Promise<Result<HarnessSession>> {
+    const workspaceHandleId = this.workspace.get();
+    // For a folder the runtime finds the project, and refuses one that the folder does not belong to.
+    const projectId = this.project.get()?.id as HarnessSession['projectId'];
     const create = () =>
       this.#relay.call('sessions.create', {
         schemaVersion: 1,
