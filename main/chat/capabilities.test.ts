@@ -208,7 +208,7 @@ function child(fields: object = {}) {
 test('a subagent is bound once to its own parent, under a title without secrets', async () => {
   const { ask, bindings, bind } = await chatWorld();
   await ask('subagent.register', {
-    child: child({ title: 'Basic setup in /home/ada with Bearer abcdefghijklmnop' }),
+    child: child({ title: 'Basic setup in /home/ada with Bearer abcdefgh1jklmnop' }),
   });
   await ask('subagent.register', { child: child() });
   expect(await bindings.get('ses_child')).toMatchObject({

@@ -103,7 +103,7 @@ test('the address of a web source crosses the boundary, a credential does not', 
   const prompt = {
     schemaVersion: 1,
     sessionId: 'ses_1',
-    text: 'Use Bearer abcdefghijklmnop',
+    text: 'Use Bearer abcdefgh1jklmnop',
     attachmentHandleIds: [],
     workspaceReferenceIds: [],
     selectedModelId: uuid(1),

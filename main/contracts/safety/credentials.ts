@@ -16,37 +16,42 @@ const KEY_LINE =
 // A JSON Web Token. Starting at the run of characters around it, not at each "eyJ", keeps the reading linear.
 const WEB_TOKEN = /(?<![\w-])(?=((?:[\w-]*?-)??)(eyJ[\w-]{8}))\1\2[\w-]*\.[\w-]{8,}\.[\w-]{12,}\b/g;
 
-const TOKENS: readonly RegExp[] = [
-  // "Bearer authentication" is what people write about, not a key.
-  /\bBearer\s+(?!(?:authentication|authorization)(?![\w~+/=-]|\.\w))[\w.~+/=-]{12,}/gi,
-  /\bsk-[\w-]{16,}\b/g,
+// "Authorization: Bearer authentication" is what people write about, not a key.
+const BEARER_TOKEN = /\bBearer\s+(?!(?:authentication|authorization)(?![\w~+/=-]|\.\w))[\w.~+/=-]{12,}/gi;
+const SECRET_KEY = /\bsk-[\w-]{16,}\b/g;
+
+const OTHER_TOKENS: readonly RegExp[] = [
   /\b(?:gh[oprsu]|github_pat)[_-]\w{16,}\b/g,
   /\bsb_secret_[\w-]{16,}\b/g,
-  WEB_TOKEN,
   /\bAIza[\w-]{30,}\b/g,
   /\bAKIA[A-Z\d]{16}\b/g,
   /\bxox[baprs]-[A-Za-z\d-]{16,}\b/g,
 ];
 
-const OTHER_TOKENS = TOKENS.filter((pattern) => pattern !== WEB_TOKEN);
-
-/** Web tokens cost more to look for than all others together, so only a text with their first letters is searched. */
-function tokensFor(text: string): readonly RegExp[] {
-  return text.includes('eyJ') ? TOKENS : OTHER_TOKENS;
-}
+/** Before a bearer token. The header may stand in JSON, and that in a text. */
+const AUTHORIZATION = /Authorization[\\"']*\s*:[\s\\"']*$/i;
+const MAX_AUTHORIZATION_LENGTH = 40;
 
 export function containsCredentialLikeValue(text: string): boolean {
-  return text.search(KEY_BEGIN) >= 0 || tokensFor(text).some((pattern) => text.search(pattern) >= 0);
+  return redactCredentialLikeValues(text) !== text;
 }
 
 export function redactCredentialLikeValues(text: string): string {
-  let redacted = redactPrivateKeys(text);
-  for (const pattern of tokensFor(text)) {
-    redacted = redacted.replace(pattern, (_match, before: unknown) =>
-      typeof before === 'string' ? before + CREDENTIAL_REDACTION : CREDENTIAL_REDACTION,
-    );
-  }
+  let redacted = redactPrivateKeys(text)
+    .replace(BEARER_TOKEN, redactUnlessWords)
+    .replace(SECRET_KEY, redactUnlessWords);
+  // Web tokens cost more to look for than all others together.
+  if (redacted.includes('eyJ')) redacted = redacted.replace(WEB_TOKEN, `$1${CREDENTIAL_REDACTION}`);
+  for (const pattern of OTHER_TOKENS) redacted = redacted.replace(pattern, CREDENTIAL_REDACTION);
   return redacted;
+}
+
+/** Keeps what people write: "the bearer acknowledges", "sk-price-list-2026.xlsx". */
+function redactUnlessWords(match: string, start: number, text: string): string {
+  const runs = match.match(/[A-Za-z\d]{8,}/g) ?? [];
+  const isGenerated = runs.some((run) => /\d[A-Za-z]|[a-z][A-Z].*[a-z][A-Z]/.test(run));
+  const before = text.slice(Math.max(0, start - MAX_AUTHORIZATION_LENGTH), start);
+  return isGenerated || AUTHORIZATION.test(before) ? CREDENTIAL_REDACTION : match;
 }
 
 /** Redacts every text of a JSON-like value. What needs no redaction is the very value given, not a copy. */

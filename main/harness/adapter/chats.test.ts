@@ -117,7 +117,7 @@ test('one part that cannot be shown costs only that part, and an unknown tool sh
   } as const;
   const failed = { status: 'failed', inputSummary: 'secret', error: 'secret' } as const;
   const parts: TransportPart[] = [
-    { ...text, id: 'prt_1', text: 'Use sk-abcdefghijklmnopqrstuvwx now' },
+    { ...text, id: 'prt_1', text: 'Use sk-abcdefgh1jklmnopqrstuvwx now' },
     { type: 'file', id: 'prt_2', uri: 'file:///work/a.txt', mimeType: 'text/plain', displayName: 'a.txt' },
     { type: 'agent', id: 'prt_3', agentName: '' },
     { type: 'tool', id: 'prt_4', callId: 'call_1', toolName: 'gone_send', state: failed },

@@ -70,7 +70,7 @@ test.each([
     'API_TOKEN=abc run --password "p w" --token=x',
     'API_TOKEN=[credential redacted] run --password [credential redacted] --token=[credential redacted]',
   ],
-  ['echo sk-abcdefghijklmnopqrstuvwx; rm -rf x', 'echo [credential redacted]; rm -rf x'],
+  ['echo sk-abcdefgh1jklmnopqrstuvwx; rm -rf x', 'echo [credential redacted]; rm -rf x'],
   ['TOKEN="$(rm -rf x)"', 'TOKEN="$(rm -rf x)"'],
   ['rm -rf Bearer important-folder', 'rm -rf Bearer␣important-folder'],
   ['rm -rf token= v w', 'rm -rf token= v w'],
@@ -78,7 +78,7 @@ test.each([
   ['r"m" -rf -- --password "v" w', 'r"m" -rf -- --password "v" w'],
   ['MY_TOKEN=v; mv $MY_TOKEN w', 'MY_TOKEN=v; mv $MY_TOKEN w'],
   [
-    'curl -H "Authorization: Bearer abcdefghijklmnop" x; rm x',
+    'curl -H "Authorization: Bearer abcdefgh1jklmnop" x; rm x',
     'curl -H "Authorization: [credential redacted]" x; rm x',
   ],
   ['echo basic\nreboot', 'echo basic\nreboot'],

@@ -33,7 +33,7 @@ function completed(
 test.each([
   ['Basic setup for the CRM, Bearer bonds', 'Basic setup for the CRM, Bearer bonds'],
   [`Basic ${btoa('mara:password')}`, '[credential redacted]'],
-  ['Bearer abcdefghijklmnop', '[credential redacted]'],
+  ['Bearer abcdefgh1jklmnop', '[credential redacted]'],
   [
     'see "/home/mara/a.txt", file:///tmp/x and C:\\Users\\m',
     'see "[path redacted]", [path redacted] and [path redacted]',

@@ -84,7 +84,7 @@ it.each([
   { baseUrl: 'https://127.0.0.1:4000' },
   { baseUrl: 'http://127.0.0.1' },
   { baseUrl: 'http://127.0.0.1:4000/api' },
-  { authorizationHeader: 'Bearer abcdefghijklmnop' },
+  { authorizationHeader: 'Bearer abcdefgh1jklmnop' },
   { extra: true },
 ])('is not created with %j', (change) => {
   const connection = { baseUrl: 'http://127.0.0.1:4000', authorizationHeader: AUTHORIZATION };
