@@ -419,6 +419,24 @@ test('a damaged record stops no other task, and its own can be reset and run aga
   expect(computer.diagnostics.filter(({ code }) => code === 'launch.record_discarded')).toHaveLength(1);
 });
 
+test('a run that ended after the backup to which the cloud went back ends there once more', async () => {
+  const { id, chat } = await launched();
+  await office.backup('keep_backup');
+  expect(await office.finish(computer, chat)).toBe(true);
+  await answer(chat, 'Counted.');
+  await office.pass();
+  expect([await stateOf(id), computer.journal.unfinishedKeys()]).toEqual(['completed/succeeded', []]);
+  await office.backup('restore_backup');
+  await computer.desktop.refresh();
+  expect(await stateOf(id)).toBe('in_progress/running');
+  await office.pass();
+  await office.pass();
+  expect([await stateOf(id), await office.replies(id)]).toEqual([
+    'needs_input/waiting_for_input',
+    ['Counted.'],
+  ]);
+});
+
 test('a reset is settled although the member has deleted the chat', async () => {
   const { id, chat } = await launched();
   computer.engine.chats.delete(chat.session.id);

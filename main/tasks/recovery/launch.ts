@@ -1,3 +1,4 @@
+import { fieldsOf } from '../../contracts/values/records.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import { hasCloudCode, isLastingCloudRefusal } from '../access/errors.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
@@ -33,7 +34,7 @@ export async function recoverLaunch(run: TaskRunContext, key: string): Promise<v
 
 async function nextStep(run: TaskRunContext, record: TaskAgentDispatch): Promise<Step> {
   const { state, journal, access } = run;
-  if (record.retired && !record.resumption && !record.revoked) return;
+  if (record.retired && !record.resumption && !record.revoked) return reviveRetired(run, record);
   run.check();
   if (state.resuming.has(record.taskId)) return void state.urgent.add(journalKey(record));
   if (record.revoked) {
@@ -71,6 +72,19 @@ async function nextStep(run: TaskRunContext, record: TaskAgentDispatch): Promise
   if (task.status === 'in_progress') state.urgent.add(task.id);
   if (await continueInterrupted(run, current, task)) return;
   return stepByStatus(run, journal.current(record) ?? current, task);
+}
+
+/** A cloud that was restored from a backup takes a run for unfinished that has long ended here. */
+async function reviveRetired(run: TaskRunContext, record: TaskAgentDispatch): Promise<Step> {
+  const { cache, scope } = run.access;
+  const copy = fieldsOf(cache.getRecord(scope, 'tasks', record.taskId)?.payload);
+  if (copy['run_id'] !== record.launchId || copy['status'] !== 'in_progress') return;
+  // The copy may only be older than the end of the run.
+  const task = await run.loadTask(record.taskId);
+  if (task?.runId !== record.launchId || !isLive(task)) return;
+  // Its answers may be lost there too. One that is not is known by its id.
+  run.journal.amend(record, { retired: false, terminal: undefined, publishedReplyIds: undefined });
+  return 'look_again';
 }
 
 const isLive = ({ status, runStatus }: TaskRecord) =>

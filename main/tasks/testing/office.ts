@@ -115,6 +115,9 @@ export async function startOffice() {
     raiseRevision: (id: string) =>
       new BackendControl(backend.control!).change({ change: 'raise_revision', collection: 'tasks', id }),
 
+    backup: (change: 'keep_backup' | 'restore_backup') =>
+      new BackendControl(backend.control!).change({ change }),
+
     async replies(taskId: string): Promise<string[]> {
       return (await bare.rows('task_comments', { select: 'body', task_id: `eq.${taskId}` })).map(
         ({ body }) => body,
