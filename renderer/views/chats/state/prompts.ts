@@ -17,6 +17,7 @@ export type ChatRecord = SavedRecord<HarnessSessionUiEntry>;
 export const MAX_ATTACHMENTS = 20;
 const MAX_REFERENCES = 64;
 const MAX_SKILLS = 64;
+const MAX_CONNECTORS = 64;
 const DRAFT_SAVE_DELAY_MS = 400;
 
 export const EMPTY_PROMPT: Prompt = {
@@ -52,14 +53,18 @@ export function withSkills(draft: Prompt, skills: Prompt['skillSelections']): Pr
 export function withPromptRestored(draft: Prompt, prompt: Prompt): Prompt {
   const union = <Id>(first: readonly Id[], second: readonly Id[], max: number) =>
     [...new Set([...first, ...second])].slice(0, max);
-  return {
-    ...withSkills(draft, prompt.skillSelections),
+  const restored = {
     text: [prompt.text, draft.text].filter((text) => text.trim() !== '').join('\n\n'),
     attachmentHandleIds: union(prompt.attachmentHandleIds, draft.attachmentHandleIds, MAX_ATTACHMENTS),
     workspaceReferenceIds: union(prompt.workspaceReferenceIds, draft.workspaceReferenceIds, MAX_REFERENCES),
     selectedModelId: draft.selectedModelId ?? prompt.selectedModelId,
     modelVariant: draft.selectedModelId === null ? prompt.modelVariant : draft.modelVariant,
-  };
+    selectedAgent: draft.selectedAgent ?? prompt.selectedAgent,
+    skillSelections: withSkills(draft, prompt.skillSelections).skillSelections,
+    connectorServerIds: union(prompt.connectorServerIds, draft.connectorServerIds, MAX_CONNECTORS),
+    // The note tells what the member looked at when they wrote, so it is taken anew.
+  } satisfies Record<Exclude<keyof Prompt, 'note'>, unknown>;
+  return { ...draft, ...restored };
 }
 
 /** Takes a restored prompt out of the message box again, unless the member has changed it. */
