@@ -184,10 +184,14 @@ test.each([
   { storage_object_path: 'https://a' },
   { storage_object_path: 'a\tb' },
   { extra: 1 },
-])('a governed skill with %j is refused', async (changes) => {
-  const load = (entry: object) => answering([entry]).library.loadGovernedSkills(ORGANIZATION, [uuid(1)]);
-  expect(await load(governed)).toHaveLength(1);
-  await expect(load({ ...governed, ...changes })).rejects.toThrow('Governed skill set is malformed.');
+  { package_manifest: 42 },
+])('a governed skill with %j is left out, and the others serve', async (changes) => {
+  const { library } = answering([
+    { ...governed, ...changes },
+    { ...governed, library_branch_id: uuid(2) },
+  ]);
+  const skills = await library.loadGovernedSkills(ORGANIZATION, [uuid(1), uuid(2)]);
+  expect(skills.map(({ libraryBranchId }) => libraryBranchId)).toEqual([uuid(2)]);
 });
 
 const draft = { contentHash: HASH, policyId: uuid(20), revision: 4 };

@@ -3,6 +3,7 @@ import type { CloudTransport } from '../../cloud/transport.ts';
 import { hasDuplicates } from '../../contracts/values/distinct.ts';
 import { isUuid, UuidSchema } from '../../contracts/values/identifiers.ts';
 import { ContentHashSchema } from '../../contracts/values/text-forms.ts';
+import { readableEntries } from '../../support/readable-entries.ts';
 import { mapLibraryBranch, mapSkill, type LibraryBranch, type LibrarySkill } from '../mappers/library.ts';
 import { checkedProjectId } from '../shared/argument-checks.ts';
 import { SKILL_COLUMNS } from '../shared/columns.ts';
@@ -14,6 +15,7 @@ import { loadBranch } from './branches.ts';
 import { readDetail, readDetails } from './detail-reads.ts';
 
 const GOVERNED_SKILL_SET_LIMIT = 500;
+const MALFORMED_SKILLS = 'Governed skill set is malformed.';
 
 const skills = { table: 'skills', columns: SKILL_COLUMNS, idColumn: 'library_branch_id', map: mapSkill };
 
@@ -44,33 +46,38 @@ export function isValidStorageObjectPath(path: string): boolean {
   );
 }
 
-const GovernedSkillsSchema = z
-  .array(
-    z.strictObject({
-      library_branch_id: UuidSchema,
-      organization_id: uuidOrNull,
-      lineage_root_id: UuidSchema,
-      branch_revision: positiveRevision,
-      branch_content_hash: ContentHashSchema,
-      slug: z
-        .string()
-        .max(64)
-        .regex(/^[a-z0-9]+(?:-[a-z0-9]+)*$/),
-      display_name: z.string().min(1).max(160),
-      description: z.string().min(1).max(1024),
-      storage_object_path: z.string().refine(isValidStorageObjectPath),
-      package_manifest: z.unknown(),
-      package_hash: ContentHashSchema,
-      compatibility: z.unknown(),
-    }),
-  )
-  .max(GOVERNED_SKILL_SET_LIMIT)
-  .refine((entries) => !hasDuplicates(entries.map((entry) => entry.library_branch_id)));
+const GovernedSkillSetSchema = z.array(z.unknown()).max(GOVERNED_SKILL_SET_LIMIT);
 
-export type GovernedSkill = ReturnType<typeof mapGovernedSkills>[number];
+const GovernedSkillSchema = z.strictObject({
+  library_branch_id: UuidSchema,
+  organization_id: uuidOrNull,
+  lineage_root_id: UuidSchema,
+  branch_revision: positiveRevision,
+  branch_content_hash: ContentHashSchema,
+  slug: z
+    .string()
+    .max(64)
+    .regex(/^[a-z0-9]+(?:-[a-z0-9]+)*$/),
+  display_name: z.string().min(1).max(160),
+  description: z.string().min(1).max(1024),
+  storage_object_path: z.string().refine(isValidStorageObjectPath),
+  package_manifest: z.unknown(),
+  package_hash: ContentHashSchema,
+  compatibility: z.unknown(),
+});
 
-export function mapGovernedSkills(reply: unknown) {
-  return checkedReply(GovernedSkillsSchema, reply, 'Governed skill set is malformed.').map((entry) => ({
+export type GovernedSkill = ReturnType<typeof mapGovernedSkill>;
+
+/** The skills that can be read. One that cannot is not installed, and the others serve. */
+export function mapGovernedSkills(reply: unknown): readonly GovernedSkill[] {
+  const entries = checkedReply(GovernedSkillSetSchema, reply, MALFORMED_SKILLS);
+  const skills = readableEntries('governed-skills', entries, mapGovernedSkill);
+  return hasDuplicates(skills.map((skill) => skill.libraryBranchId)) ? invalidRow(MALFORMED_SKILLS) : skills;
+}
+
+function mapGovernedSkill(reply: unknown) {
+  const entry = checkedReply(GovernedSkillSchema, reply, MALFORMED_SKILLS);
+  return {
     libraryBranchId: entry.library_branch_id,
     organizationId: entry.organization_id,
     lineageRootId: entry.lineage_root_id,
@@ -83,7 +90,7 @@ export function mapGovernedSkills(reply: unknown) {
     packageManifest: asJsonObject(entry.package_manifest, 'Governed skill package manifest'),
     packageHash: entry.package_hash,
     compatibility: asJsonObject(entry.compatibility, 'Governed skill compatibility'),
-  }));
+  };
 }
 
 /** The skills that the member's policy permits. */
