@@ -101,11 +101,11 @@ export class GovernedSkills {
       signal.throwIfAborted();
       const installed = results.filter((skill) => skill !== null && skill !== 'awaited');
       const current = new Set(installed.map(({ id, revision }) => `${id}@${revision}`));
-      const absent = rows.filter((_row, index) => !installed.includes(results[index] as ResolvedSkill));
+      const here = new Set(installed.map(({ id }) => id));
       return {
         skills: await this.#markSuperseded(effective.organizationId, installed, signal),
         awaited: rows.filter((_row, index) => results[index] === 'awaited').map(awaitedSkill),
-        absentIds: absent.map(({ libraryBranchId }) => libraryBranchId),
+        absentIds: [...permitted].filter((id) => !here.has(id)),
         outdatedIds: rows
           .filter(({ libraryBranchId, revision }) => !current.has(`${libraryBranchId}@${revision}`))
           .map(({ libraryBranchId }) => libraryBranchId)
