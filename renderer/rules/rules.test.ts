@@ -97,7 +97,8 @@ test('an answer offers at most four steps, and only those that are sound', () =>
 
 test('a draft mentions at most 64 files of its own workspace', () => {
   type File = { readonly id: string; readonly workspaceHandleId: string };
-  const file = (id: number) => ({ id: `f${id}`, workspaceHandleId: 'w' }) as never as File;
+  const file = (id: number) =>
+    ({ id: `f${id}`, workspaceHandleId: 'w', displayName: `$& ${id}.md` }) as never as File;
   const files = Array.from({ length: 64 }, (_, index) => file(index));
   const draft = { text: 'see @rea', fileReferences: files, mentionedFileIds: files.map(({ id }) => id) };
   const showError = vi.fn();
@@ -109,7 +110,7 @@ test('a draft mentions at most 64 files of its own workspace', () => {
   expect(showError).toHaveBeenCalledOnce();
   expect(add(file(1), { ...composer, workspaceHandleId: 'other' })).toBe(draft);
   const again = add(file(0));
-  expect(again).toMatchObject({ text: 'see ', mentionedFileIds: draft.mentionedFileIds });
+  expect(again).toMatchObject({ text: 'see $& 0.md', mentionedFileIds: draft.mentionedFileIds });
   expect(again.fileReferences.at(-1)).toEqual(file(0));
   expect(again.fileReferences).toHaveLength(64);
   expect(add(file(0), { ...composer, typingMention: false }).text).toBe('see @rea');

@@ -1,9 +1,10 @@
 import type { HarnessWorkspaceReference } from '../../main/contracts/harness/references.ts';
 import type { Translate } from '../i18n/texts.ts';
 
-type FileReference = Pick<HarnessWorkspaceReference, 'id' | 'workspaceHandleId'>;
+type FileReference = Pick<HarnessWorkspaceReference, 'id' | 'workspaceHandleId' | 'displayName'>;
 
 export interface MentionDraft<Reference extends FileReference> {
+  /** Up to the caret. */
   readonly text: string;
   readonly fileReferences: readonly Reference[];
   readonly mentionedFileIds: readonly string[];
@@ -33,7 +34,7 @@ export function addWorkspaceFileMention<Reference extends FileReference>(
     return draft;
   }
   return {
-    text: typingMention ? text.replace(/(^|\s)@\S*$/, '$1') : text,
+    text: typingMention ? text.replace(/(?<=^|\s)@\S*$/, () => file.displayName) : text,
     fileReferences: [...fileReferences.filter(({ id }) => id !== file.id), file],
     mentionedFileIds: known ? mentionedFileIds : [...mentionedFileIds, file.id],
   };

@@ -31,6 +31,7 @@ import { useModelChoice } from './models.ts';
 import { AgentStateNote, LimitNote } from './notes.tsx';
 import { ResourcePicker } from './resource-picker.tsx';
 import { useSkillPicker } from './skill-picker.ts';
+import { useTyping } from './typing.ts';
 import { useAttachments } from './use-attachments.ts';
 
 const DictationStatus = lazy(() => import('../../voice/dictation-status.tsx'));
@@ -73,8 +74,9 @@ export function Composer(props: ComposerProps) {
   const [error, showError] = useState<string | null>(null);
   const [dropping, setDropping] = useState(false);
   const attachments = useAttachments(record, showError);
-  const mentions = useMentions({ record, text: draft.text, resolveWorkspace, showError });
-  const skills = useSkillPicker(record, draft);
+  const typing = useTyping(record, input);
+  const mentions = useMentions({ record, typing, resolveWorkspace, showError });
+  const skills = useSkillPicker(record, draft, typing);
   const setText = (text: string) =>
     editDraft(record, (current) => ({ ...withoutLostFiles(current, fileNames), text }));
   const addDictated = useCallback(
@@ -142,10 +144,13 @@ export function Composer(props: ComposerProps) {
     setDropping(false);
     if (event.dataTransfer.files.length === 0) return;
     event.preventDefault();
+    input.current?.focus();
     attachments.add([...event.dataTransfer.files]);
   };
   const startMention = (sign: '@' | '/') => {
-    setText(appended(draft.text, sign));
+    const text = appended(draft.text, sign);
+    setText(text);
+    typing.start(text, text.length);
     input.current?.focus();
   };
   const nameOf = (handle: string) => fileNames.get(handle) ?? '';
@@ -211,7 +216,11 @@ export function Composer(props: ComposerProps) {
           className={css.input}
           {...mentions.inputProps}
           {...skills.inputProps}
-          onChange={({ currentTarget }) => setText(currentTarget.value)}
+          onChange={({ currentTarget: { value, selectionStart } }) => {
+            setText(value);
+            typing.start(value, selectionStart);
+          }}
+          onSelect={({ currentTarget }) => typing.follow(currentTarget.selectionStart)}
           onKeyDown={onKeyDown}
           onPaste={(event) => {
             const files = pastedFiles(event.clipboardData);
@@ -223,7 +232,15 @@ export function Composer(props: ComposerProps) {
         {shownError && <FaultLine>{shownError}</FaultLine>}
         <Suspense>{dictation && <DictationStatus dictation={dictation} />}</Suspense>
         <div className={css.bar}>
-          <IconButton small label={t('attachments.attach')} onClick={attachments.choose}>
+          <IconButton
+            small
+            label={t('attachments.attach')}
+            onClick={() => {
+              // The member types on when the dialog has closed.
+              input.current?.focus();
+              attachments.choose();
+            }}
+          >
             <Paperclip size={16} strokeWidth={1.75} aria-hidden="true" />
           </IconButton>
           <IconButton small label={t('chats.mention.button')} onClick={() => startMention('@')}>

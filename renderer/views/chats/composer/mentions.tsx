@@ -5,12 +5,13 @@ import type { HarnessWorkspaceReference } from '../../../../main/contracts/harne
 import { useTexts } from '../../../i18n/context.tsx';
 import { addWorkspaceFileMention } from '../../../rules/workspace-files.ts';
 import { useChats } from '../state/context.tsx';
-import { editDraft, type ChatRecord, type Prompt } from '../state/prompts.ts';
+import type { ChatRecord, Prompt } from '../state/prompts.ts';
 import { useSuggestions } from './suggestions.tsx';
+import type { Typing } from './typing.ts';
 
 const SEARCH_DELAY_MS = 120;
 const MAX_MATCHES = 8;
-/** The word at the end of the text, if it begins with "@". */
+/** The word before the caret, if it begins with "@". */
 const MENTION = /(?:^|\s)@(\S{0,200})$/;
 
 interface Search {
@@ -21,18 +22,17 @@ interface Search {
 
 interface MentionOptions {
   readonly record: ChatRecord;
-  readonly text: string;
+  readonly typing: Typing;
   readonly resolveWorkspace: () => Promise<OpaqueWorkspaceHandleId | null>;
   readonly showError: (text: string) => void;
 }
 
 /** The picker that "@" opens for the files of the chat's folder. The focus stays in the message box. */
-export function useMentions({ record, text, resolveWorkspace, showError }: MentionOptions) {
+export function useMentions({ record, typing, resolveWorkspace, showError }: MentionOptions) {
   const { t } = useTexts();
   const { relay, fileNames } = useChats();
-  const [dismissed, setDismissed] = useState<string | null>(null);
   const [search, setSearch] = useState<Search | null>(null);
-  const query = text === dismissed ? undefined : MENTION.exec(text.slice(-202))?.[1];
+  const query = MENTION.exec(typing.typed.slice(-202))?.[1];
 
   const find = useEffectEvent(async (wanted: string): Promise<Search['matches']> => {
     const workspaceHandleId = await resolveWorkspace();
@@ -67,15 +67,19 @@ export function useMentions({ record, text, resolveWorkspace, showError }: Menti
 
   const matches = (query && search?.matches) || [];
   const pick = (file: HarnessWorkspaceReference) => {
-    const { draft } = record.get();
-    const next = addWorkspaceFileMention(
-      { text: draft.text, fileReferences: [], mentionedFileIds: draft.workspaceReferenceIds },
-      file,
-      { workspaceHandleId: file.workspaceHandleId, typingMention: true, t, showError },
-    );
+    const { workspaceReferenceIds: mentionedFileIds } = record.get().draft;
+    const draft = { text: typing.typed, fileReferences: [], mentionedFileIds };
+    const { workspaceHandleId } = file;
+    const next = addWorkspaceFileMention(draft, file, {
+      workspaceHandleId,
+      typingMention: true,
+      t,
+      showError,
+    });
+    if (next === draft) return;
     fileNames.touch(file.id, file.displayLocation);
     const workspaceReferenceIds = [...next.mentionedFileIds] as Prompt['workspaceReferenceIds'];
-    editDraft(record, (current) => ({ ...current, text: next.text, workspaceReferenceIds }));
+    typing.complete(next.text, { workspaceReferenceIds });
   };
 
   const remark = !query ? 'type' : !search ? 'searching' : search.matches ? 'none' : 'failed';
@@ -95,7 +99,7 @@ export function useMentions({ record, text, resolveWorkspace, showError }: Menti
     if (query === undefined) return false;
     if (event.key === 'Enter' && search?.query !== query) return !event.shiftKey;
     if (event.key !== 'Escape') return suggestions.onKeyDown(event);
-    setDismissed(text);
+    typing.stop();
     return true;
   };
 

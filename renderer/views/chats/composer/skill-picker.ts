@@ -1,5 +1,5 @@
 import { ScrollText } from 'lucide-react';
-import { useState, type KeyboardEvent } from 'react';
+import type { KeyboardEvent } from 'react';
 import { PinnedSkillSelectionSchema } from '../../../../main/contracts/harness/prompts.ts';
 import type { ChatCatalog } from '../../../../main/contracts/product-api/chat/catalog.ts';
 import { useReading } from '../../../data/context.tsx';
@@ -7,23 +7,23 @@ import { useTexts } from '../../../i18n/context.tsx';
 import { skillNameOf } from '../../../rules/skill-names.ts';
 import { editDraft, withSkills, type ChatRecord, type Prompt } from '../state/prompts.ts';
 import { useSuggestions } from './suggestions.tsx';
+import type { Typing } from './typing.ts';
 
 const MAX_MATCHES = 8;
-/** The word at the end of the text, if it begins with "/" and is no path. */
+/** The word before the caret, if it begins with "/" and is no path. */
 const SKILL_MENTION = /(?<=^|\s)\/([\p{L}\d-]{0,64})$/u;
 
 /** The picker that "/" opens for the member's skills, and the skills that the draft brings along. */
-export function useSkillPicker(record: ChatRecord, { text, skillSelections }: Prompt) {
+export function useSkillPicker(record: ChatRecord, draft: Prompt, typing: Typing) {
   const { t, locale } = useTexts();
   const skills = useReading('chat.catalog', {}).value?.skills;
-  const [dismissed, setDismissed] = useState<string | null>(null);
-  const query = text === dismissed ? undefined : SKILL_MENTION.exec(text.slice(-66))?.[1];
+  const query = SKILL_MENTION.exec(typing.typed.slice(-66))?.[1];
 
-  const pick = ({ label, ...version }: ChatCatalog['skills'][number]) =>
-    editDraft(record, (draft) => ({
-      ...withSkills(draft, [PinnedSkillSelectionSchema.parse(version)]),
-      text: draft.text.replace(SKILL_MENTION, () => `/${skillNameOf(label) || label} `),
-    }));
+  const pick = ({ label, ...version }: ChatCatalog['skills'][number]) => {
+    const { skillSelections } = withSkills(draft, [PinnedSkillSelectionSchema.parse(version)]);
+    const text = typing.typed.replace(SKILL_MENTION, () => `/${skillNameOf(label) || label}`);
+    typing.complete(text, { skillSelections });
+  };
   const matches = (query === undefined ? [] : (skills ?? []))
     .filter(({ label }) => `-${skillNameOf(label)}`.includes(`-${skillNameOf(query ?? '')}`))
     .toSorted((left, right) => left.label.localeCompare(right.label, locale))
@@ -45,17 +45,17 @@ export function useSkillPicker(record: ChatRecord, { text, skillSelections }: Pr
     picker: isOpen && suggestions.list,
     inputProps: suggestions.inputProps,
     /** A skill that the member has lost since is left out, as the runtime leaves it out. */
-    chosen: skillSelections.flatMap(
+    chosen: draft.skillSelections.flatMap(
       ({ libraryBranchId: id }) => skills?.find(({ libraryBranchId }) => libraryBranchId === id) ?? [],
     ),
     remove: (id: string) =>
-      editDraft(record, (draft) => ({
-        ...draft,
-        skillSelections: draft.skillSelections.filter(({ libraryBranchId }) => libraryBranchId !== id),
+      editDraft(record, (current) => ({
+        ...current,
+        skillSelections: current.skillSelections.filter(({ libraryBranchId }) => libraryBranchId !== id),
       })),
     onKeyDown(event: KeyboardEvent): boolean {
       if (!isOpen || event.key !== 'Escape') return suggestions.onKeyDown(event);
-      setDismissed(text);
+      typing.stop();
       return true;
     },
   };

@@ -1,0 +1,37 @@
+import { useState, type RefObject } from 'react';
+import { flushSync } from 'react-dom';
+import { useCell } from '../../../data/cell.ts';
+import { editDraft, type ChatRecord, type Prompt } from '../state/prompts.ts';
+
+export interface Typing {
+  /** The text up to the caret; empty unless the member has just typed there. */
+  readonly typed: string;
+  /** For every change that the member makes, and for "@" and "/" from a button. */
+  readonly start: (text: string, caret: number) => void;
+  readonly stop: () => void;
+  /** For `onSelect`, which follows each change as well. */
+  readonly follow: (caret: number) => void;
+  /** Replaces what was typed; the caret then stands behind it. */
+  readonly complete: (text: string, draft?: Partial<Prompt>) => void;
+}
+
+/** Where in the message box the member types, for the lists that "@" and "/" open. */
+export function useTyping(record: ChatRecord, input: RefObject<HTMLTextAreaElement | null>): Typing {
+  const { text } = useCell(record).draft;
+  const [place, setPlace] = useState<{ readonly text: string; readonly caret: number } | null>(null);
+  const typed = place?.text === text ? text.slice(0, place.caret) : '';
+  return {
+    typed,
+    start: (newText, caret) => setPlace({ text: newText, caret }),
+    stop: () => setPlace(null),
+    follow: (caret) => {
+      if (place && place.caret !== caret) setPlace(null);
+    },
+    complete: (replacement, draft) => {
+      const rest = text.slice(typed.length);
+      const before = /^\s/.test(rest) ? replacement : `${replacement} `;
+      flushSync(() => editDraft(record, (current) => ({ ...current, ...draft, text: before + rest })));
+      input.current?.setSelectionRange(before.length, before.length);
+    },
+  };
+}
