@@ -12,6 +12,7 @@ import { retryDelay, toEngineError, TurnFailure } from '../models/failures.ts';
 import { costOf, countTokens } from '../models/usage.ts';
 import { endOpenPart, newPartOf, type Chat } from '../sessions/chat.ts';
 import { callModel, type ModelCall } from './model-call.ts';
+import { ThoughtSeparator } from './thoughts.ts';
 import type { Turn } from './turn.ts';
 
 export interface RequestedCall {
@@ -64,6 +65,7 @@ class AnswerWriter {
   readonly #info: EngineAssistantMessage;
   readonly #parts: EnginePart[] = [];
   readonly #open = new Map<string, EngineTextPart | EngineReasoningPart>();
+  readonly #separators = new Map<string, ThoughtSeparator>();
   readonly #announced = new Map<string, EngineToolPart>();
   readonly #calls: RequestedCall[] = [];
 
@@ -75,7 +77,7 @@ class AnswerWriter {
   take(piece: LanguageModelV4StreamPart): void {
     switch (piece.type) {
       case 'text-delta':
-        if (piece.delta) this.#chat.append(this.#text('text', piece.id), piece.delta);
+        this.#takeText(piece.id, this.#separatorOf(piece.id).take(piece.delta));
         break;
       case 'reasoning-start':
         this.#keepMetadata(piece);
@@ -85,7 +87,7 @@ class AnswerWriter {
         if (piece.delta) this.#chat.append(this.#text('reasoning', piece.id), piece.delta);
         break;
       case 'text-end':
-        this.#end(`text ${piece.id}`);
+        this.#endText(piece.id);
         break;
       case 'reasoning-end':
         this.#keepMetadata(piece);
@@ -106,6 +108,7 @@ class AnswerWriter {
   }
 
   finish(): RequestedCall[] {
+    for (const id of this.#separators.keys()) this.#endText(id);
     for (const key of this.#open.keys()) this.#end(key);
     // A call that was announced but never completed is answered as an invalid one.
     const calls = new Map(this.#calls.map((call) => [call.part, call]));
@@ -116,6 +119,27 @@ class AnswerWriter {
 
   discard(): void {
     for (const part of this.#parts) this.#chat.removePart(part);
+  }
+
+  #separatorOf(textId: string): ThoughtSeparator {
+    const separator = this.#separators.get(textId) ?? new ThoughtSeparator();
+    this.#separators.set(textId, separator);
+    return separator;
+  }
+
+  #takeText(id: string, { thought, text }: ReturnType<ThoughtSeparator['take']>): void {
+    const thoughts = `of text ${id}`;
+    if (thought) this.#chat.append(this.#text('reasoning', thoughts), thought);
+    if (!text) return;
+    this.#end(`reasoning ${thoughts}`);
+    this.#chat.append(this.#text('text', id), text);
+  }
+
+  #endText(id: string): void {
+    this.#takeText(id, this.#separatorOf(id).end());
+    this.#separators.delete(id);
+    this.#end(`reasoning of text ${id}`);
+    this.#end(`text ${id}`);
   }
 
   /** Made with its first content, so that a message holds no empty parts. */
