@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { attachmentRefusal, oversizedChatAttachment } from '../contracts/ipc/attachments.ts';
 import { UntrustedIpcSenderError, mapIpcFailure } from './failure-map.ts';
 import { ProductContractError } from '../contracts/product-api/primitives/index.ts';
 import { ForeignSchemaError } from '../local-data/sqlite.ts';
@@ -47,4 +48,20 @@ test('only the refusal of a large file speaks for itself, within what the window
   const { message } = mapIpcFailure(error).error;
   expect(message).toHaveLength(256);
   expect(message.startsWith('nnn')).toBe(true);
+});
+
+const FILE = { displayName: 'Plan ” is larger.png', mimeType: 'application/zip', byteSize: 2_000_000_000 };
+
+test.each([
+  [oversizedChatAttachment({ ...FILE, mimeType: 'image/png' }), { reason: 'size', name: FILE.displayName }],
+  [
+    oversizedChatAttachment({ ...FILE, displayName: 'n'.repeat(255) }),
+    { reason: 'size', name: expect.stringMatching(/^n{50,}…$/) },
+  ],
+  [failure('DesktopNativeResourcePickerError', 'selection_invalid'), { reason: 'count' }],
+  [failure('DesktopNativeDialogError', 'dialog_active'), { reason: 'dialog-open' }],
+  [new Error('x'), { reason: 'unknown' }],
+])('the window can read why files were refused: %s', (error, expected) => {
+  const refusal = attachmentRefusal(mapIpcFailure(error).error.message);
+  expect(refusal).toEqual(expected);
 });

@@ -1,3 +1,4 @@
+import { PICKER_FAILURES } from '../contracts/ipc/attachments.ts';
 import type { WindowErrorName } from '../contracts/ipc/error-names.ts';
 import { OBSTACLE_MESSAGES } from '../contracts/product/local-obstacles.ts';
 import { cutText } from '../contracts/values/text.ts';
@@ -63,13 +64,13 @@ const FAILURES: Readonly<Record<Exclude<WindowErrorName, typeof TOO_LARGE>, Fail
     },
   },
   DesktopNativeResourcePickerError: {
-    otherwise: ['not-ready', 'Native resource selection is unavailable.'],
+    otherwise: ['not-ready', PICKER_FAILURES.selection],
     byCode: {
       not_authenticated: ['not-authorized', 'Select an organization before choosing resources.'],
     },
   },
   DesktopNativeDialogError: {
-    otherwise: ['not-ready', 'Another native file dialog is active or unavailable.'],
+    otherwise: ['not-ready', PICKER_FAILURES.dialog],
   },
   DesktopOpenCodeRuntimeError: {
     otherwise: ['harness-unavailable', 'The local AI harness is unavailable.'],

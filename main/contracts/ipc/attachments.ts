@@ -57,6 +57,28 @@ export class ChatAttachmentTooLargeError extends Error {
   }
 }
 
+/** What the window is told when the system's dialog gives no files; it has words of its own for each. */
+export const PICKER_FAILURES = {
+  selection: 'Native resource selection is unavailable.',
+  dialog: 'Another native file dialog is active or unavailable.',
+} as const;
+
+/** Why chosen files were not taken, read from the message of the refusal. */
+export function attachmentRefusal(
+  message: string,
+):
+  | { readonly reason: 'count' | 'dialog-open' | 'unknown' }
+  | { readonly reason: 'size'; readonly name: string } {
+  // No other choice of files is refused: the dialog offers each only once.
+  if (message === PICKER_FAILURES.selection) return { reason: 'count' };
+  if (message === PICKER_FAILURES.dialog) return { reason: 'dialog-open' };
+  const name = Object.values(TOO_LARGE)
+    .map((words) => message.lastIndexOf(`” ${words}`))
+    .filter((end) => end > 0)
+    .map((end) => message.slice(1, end))[0];
+  return name === undefined ? { reason: 'unknown' } : { reason: 'size', name };
+}
+
 /** The refusal of a file that is too large for a chat, if it is. */
 export function oversizedChatAttachment({
   displayName,

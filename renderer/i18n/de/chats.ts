@@ -115,7 +115,7 @@ export const chats: Translation<typeof source> = {
     tooLarge:
       '„{name}“ ist zu groß. Die Grenze liegt bei 50 MB für Bilder, PDFs, Audio und Video und bei 1 GB für andere Dateien. Legen Sie die Datei in den Ordner und nennen Sie sie mit „@“.',
     attachFailed:
-      'Die Dateien konnten nicht hinzugefügt werden. Bilder, PDFs, Audio und Video dürfen bis zu 50 MB groß sein, andere Dateien 1 GB.',
+      'Die Dateien konnten nicht hinzugefügt werden. Prüfen Sie, ob sie sich noch öffnen lassen, und versuchen Sie es erneut.',
     secret:
       'Das scheint ein Passwort oder einen Schlüssel zu enthalten und wurde deshalb nicht gesendet. Nehmen Sie diesen Teil heraus.',
   },
@@ -209,6 +209,8 @@ export const chats: Translation<typeof source> = {
       'Der Anbieter des Modells hat diese Antwort gesperrt. Formulieren Sie Ihre Nachricht um, oder wählen Sie ein anderes Modell.',
     overflow:
       'Dieser Chat ist zu lang für das Modell. Verdichten Sie ihn, oder beginnen Sie einen neuen Chat.',
+    tooSmall:
+      'Dieses Modell nimmt zu wenig Text auf einmal auf. Wählen Sie ein anderes, oder kürzen Sie die Nachricht.',
     empty:
       'Das Modell hat nicht geantwortet. Versuchen Sie es noch einmal, oder wählen Sie ein anderes Modell.',
     interrupted: 'Diese Antwort wurde unterbrochen.',

@@ -110,8 +110,7 @@ export const chats = {
     tooManyFiles: 'A message takes up to {count} files.',
     tooLarge:
       '“{name}” is too large. The limit is 50 MB for images, PDFs, audio and video, and 1 GB for other files. Put it in the folder and name it with “@”.',
-    attachFailed:
-      'The files could not be added. Images, PDFs, audio and video may have up to 50 MB, other files 1 GB.',
+    attachFailed: 'The files could not be added. Check that they can still be opened, then try again.',
     secret: 'This looks like it holds a password or key, so it was not sent. Take that part out.',
   },
   mention: {
@@ -195,6 +194,7 @@ export const chats = {
     tooLong: 'The answer reached the model’s length limit. Try again to go on.',
     filtered: 'The model’s provider blocked this answer. Reword your message, or choose another model.',
     overflow: 'This chat is too long for the model. Compact it, or start a new chat.',
+    tooSmall: 'This model takes too little text at once. Choose another one, or shorten the message.',
     empty: 'The model gave no answer. Try again, or choose another model.',
     interrupted: 'This answer was interrupted.',
     failed: 'The agent could not finish. Try again, or choose another model.',

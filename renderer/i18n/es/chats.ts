@@ -115,7 +115,7 @@ export const chats: Translation<typeof source> = {
     tooLarge:
       '«{name}» es demasiado grande. El límite es de 50 MB para imágenes, PDF, audio y vídeo, y de 1 GB para otros archivos. Ponlo en la carpeta y nómbralo con «@».',
     attachFailed:
-      'No se pudieron añadir los archivos. Las imágenes, los PDF, el audio y el vídeo pueden tener hasta 50 MB; los demás archivos, 1 GB.',
+      'No se pudieron añadir los archivos. Comprueba que aún se puedan abrir e inténtalo de nuevo.',
     secret: 'Parece contener una contraseña o una clave, así que no se envió. Quita esa parte.',
   },
   mention: {
@@ -201,6 +201,7 @@ export const chats: Translation<typeof source> = {
     tooLong: 'La respuesta alcanzó el límite de longitud del modelo. Inténtalo de nuevo para seguir.',
     filtered: 'El proveedor del modelo bloqueó esta respuesta. Reformula tu mensaje o elige otro modelo.',
     overflow: 'Este chat es demasiado largo para el modelo. Compáctalo o empieza un chat nuevo.',
+    tooSmall: 'Este modelo admite muy poco texto de una vez. Elige otro o acorta el mensaje.',
     empty: 'El modelo no dio ninguna respuesta. Inténtalo de nuevo o elige otro modelo.',
     interrupted: 'Esta respuesta se interrumpió.',
     failed: 'El agente no pudo terminar. Inténtalo de nuevo o elige otro modelo.',

@@ -114,8 +114,7 @@ export const chats: Translation<typeof source> = {
     tooManyFiles: 'Un message accepte jusqu’à {count} fichiers.',
     tooLarge:
       '« {name} » est trop volumineux. La limite est de 50 Mo pour les images, PDF, sons et vidéos, et de 1 Go pour les autres fichiers. Placez-le dans le dossier et citez-le avec « @ ».',
-    attachFailed:
-      'Les fichiers n’ont pas pu être ajoutés. Les images, PDF, sons et vidéos peuvent faire jusqu’à 50 Mo, les autres fichiers 1 Go.',
+    attachFailed: 'Les fichiers n’ont pas pu être ajoutés. Vérifiez qu’ils s’ouvrent encore, puis réessayez.',
     secret:
       'Ce texte semble contenir un mot de passe ou une clé ; il n’a donc pas été envoyé. Retirez cette partie.',
   },
@@ -203,6 +202,8 @@ export const chats: Translation<typeof source> = {
     filtered:
       'Le fournisseur du modèle a bloqué cette réponse. Reformulez votre message ou choisissez un autre modèle.',
     overflow: 'Cette discussion est trop longue pour le modèle. Condensez-la ou commencez-en une nouvelle.',
+    tooSmall:
+      'Ce modèle accepte trop peu de texte à la fois. Choisissez-en un autre ou raccourcissez le message.',
     empty: 'Le modèle n’a donné aucune réponse. Réessayez ou choisissez un autre modèle.',
     interrupted: 'Cette réponse a été interrompue.',
     failed: 'L’agent n’a pas pu terminer. Réessayez ou choisissez un autre modèle.',

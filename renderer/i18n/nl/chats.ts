@@ -115,7 +115,7 @@ export const chats: Translation<typeof source> = {
     tooLarge:
       '‘{name}’ is te groot. De grens is 50 MB voor afbeeldingen, pdf’s, audio en video, en 1 GB voor andere bestanden. Zet het in de map en noem het met ‘@’.',
     attachFailed:
-      'De bestanden konden niet worden toegevoegd. Afbeeldingen, pdf’s, audio en video mogen tot 50 MB groot zijn, andere bestanden 1 GB.',
+      'De bestanden konden niet worden toegevoegd. Controleer of ze nog te openen zijn en probeer het opnieuw.',
     secret: 'Hier lijkt een wachtwoord of sleutel in te staan, dus het is niet verstuurd. Haal dat deel weg.',
   },
   mention: {
@@ -204,6 +204,7 @@ export const chats: Translation<typeof source> = {
     filtered:
       'De aanbieder van het model heeft dit antwoord geblokkeerd. Formuleer je bericht anders of kies een ander model.',
     overflow: 'Deze chat is te lang voor het model. Kort hem in of begin een nieuwe chat.',
+    tooSmall: 'Dit model kan te weinig tekst in één keer aan. Kies een ander model of kort het bericht in.',
     empty: 'Het model gaf geen antwoord. Probeer het opnieuw of kies een ander model.',
     interrupted: 'Dit antwoord is onderbroken.',
     failed: 'De agent kon het niet afmaken. Probeer het opnieuw of kies een ander model.',

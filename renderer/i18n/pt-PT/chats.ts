@@ -115,7 +115,7 @@ export const chats: Translation<typeof source> = {
     tooLarge:
       '«{name}» é demasiado grande. O limite é de 50 MB para imagens, PDF, áudio e vídeo, e de 1 GB para outros ficheiros. Ponha-o na pasta e indique-o com «@».',
     attachFailed:
-      'Não foi possível adicionar os ficheiros. Imagens, PDF, áudio e vídeo podem ter até 50 MB; outros ficheiros, 1 GB.',
+      'Não foi possível adicionar os ficheiros. Verifique se ainda podem ser abertos e tente de novo.',
     secret: 'Isto parece conter uma palavra-passe ou chave, por isso não foi enviado. Retire essa parte.',
   },
   mention: {
@@ -201,6 +201,7 @@ export const chats: Translation<typeof source> = {
     tooLong: 'A resposta atingiu o limite de tamanho do modelo. Tente de novo para continuar.',
     filtered: 'O fornecedor do modelo bloqueou esta resposta. Reformule a mensagem ou escolha outro modelo.',
     overflow: 'Esta conversa é demasiado longa para o modelo. Compacte-a ou comece uma nova.',
+    tooSmall: 'Este modelo aceita muito pouco texto de uma vez. Escolha outro ou encurte a mensagem.',
     empty: 'O modelo não deu resposta. Tente de novo ou escolha outro modelo.',
     interrupted: 'Esta resposta foi interrompida.',
     failed: 'O agente não conseguiu terminar. Tente de novo ou escolha outro modelo.',

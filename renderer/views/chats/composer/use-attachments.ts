@@ -1,14 +1,19 @@
 import { useState } from 'react';
 import type { OpaqueAttachmentHandleId } from '../../../../main/contracts/harness/identifiers.ts';
 import {
+  attachmentRefusal,
   oversizedChatAttachment,
   type NativeAttachmentSelection,
 } from '../../../../main/contracts/ipc/attachments.ts';
 import type { IpcResult } from '../../../../main/contracts/ipc/envelope.ts';
+import { obstacleIn } from '../../../../main/contracts/product/local-obstacles.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { useChats } from '../state/context.tsx';
+import { failureKey } from '../state/failures.ts';
 import { editDraft, MAX_ATTACHMENTS, withoutLostFiles, type ChatRecord } from '../state/prompts.ts';
-import { resultOf } from '../state/relay.ts';
+import { resultOf, type Result } from '../state/relay.ts';
+
+type Failed = Extract<Result<never>, { ok: false }>;
 
 /** Adds files to a draft, from the system's dialog or as they are dropped and pasted. */
 export function useAttachments(record: ChatRecord, showError: (text: string | null) => void) {
@@ -23,12 +28,20 @@ export function useAttachments(record: ChatRecord, showError: (text: string | nu
     if (attachmentHandleIds.length > 0) void resultOf(files.release({ organizationId, attachmentHandleIds }));
   };
 
+  function failureText({ code, message = '' }: Failed): string | null {
+    if (obstacleIn(message)) return t(failureKey(code));
+    const refusal = attachmentRefusal(message);
+    if (refusal.reason === 'size') return t('chats.composer.tooLarge', { name: refusal.name });
+    if (refusal.reason === 'dialog-open') return null;
+    return refusal.reason === 'count' ? tooMany : t('chats.composer.attachFailed');
+  }
+
   async function take(reply: Promise<IpcResult<readonly NativeAttachmentSelection[]>>): Promise<void> {
     showError(null);
     setAdding((count) => count + 1);
     const taken = await resultOf(reply);
     setAdding((count) => count - 1);
-    if (!taken.ok) return showError(t('chats.composer.attachFailed'));
+    if (!taken.ok) return showError(failureText(taken));
     for (const { attachmentHandleId, displayName } of taken.value)
       fileNames.touch(attachmentHandleId, displayName);
     const handles = taken.value.map(({ attachmentHandleId }) => attachmentHandleId);

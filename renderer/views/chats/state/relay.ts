@@ -8,7 +8,7 @@ import type { ChatFault } from './failures.ts';
 
 export type Result<Value> =
   | { readonly ok: true; readonly value: Value }
-  | { readonly ok: false; readonly code: ChatFault };
+  | { readonly ok: false; readonly code: ChatFault; readonly message?: string };
 
 export type ChatDesktop = Pick<DesktopApi, 'harness' | 'engine' | 'localChats' | 'files'>;
 
@@ -21,7 +21,7 @@ export async function resultOf<Value>(reply: Promise<IpcResult<Value>>): Promise
     const answer = await reply;
     if (answer.ok) return { ok: true, value: answer.value };
     const { code, message } = answer.error;
-    return { ok: false, code: obstacleIn(message) ?? code };
+    return { ok: false, code: obstacleIn(message) ?? code, message };
   } catch {
     return { ok: false, code: 'harness-unavailable' };
   }
