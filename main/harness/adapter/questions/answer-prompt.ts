@@ -1,4 +1,5 @@
 // The answer to a question that the engine no longer waits on, as after its restart.
+import { questionAnswersText } from '../../../contracts/chat/question-answers.ts';
 import type { HarnessSessionBinding } from '../../../contracts/harness/bindings.ts';
 import { OpenCodeHarnessError } from '../../../contracts/harness/failures.ts';
 import { HarnessMessageIdSchema } from '../../../contracts/harness/identifiers.ts';
@@ -29,10 +30,9 @@ export async function answerByPrompt(
 
   // The same id for every attempt: a repeat finds the message instead of sending it twice.
   const messageId = `msg_${sha256(JSON.stringify([organizationId, sessionId, card.questionId])).slice(0, 26)}`;
-  const blocks = card.questions.map(({ question }, index) =>
-    [question, ...(answers[index] ?? []).map((answer) => JSON.stringify(answer))].join('\n'),
+  const text = questionAnswersText(
+    card.questions.map(({ question }, index) => ({ question, answers: answers[index] ?? [] })),
   );
-  const text = ['Answers to your questions:', ...blocks].join('\n\n');
   const sent = await unlessNotFound(transport.getMessage({ sessionId, messageId }));
   if (
     sent &&

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import type { HarnessMessagePart } from '../../../../main/contracts/harness/messages.ts';
+import { questionAnswersText } from '../../../../main/contracts/chat/question-answers.ts';
+import type { HarnessMessage, HarnessMessagePart } from '../../../../main/contracts/harness/messages.ts';
 import { message, textPart } from '../testing/runtime.ts';
-import { filesOf, partsOf, toTurns } from './turns.ts';
+import { filesOf, partsOf, toTurns, withoutVainSummary } from './turns.ts';
 
 const asked = message('asked', { role: 'user', parts: [textPart('p', 'Compare')] });
 const step = message('step', { finishReason: 'tool-calls' });
@@ -27,6 +28,37 @@ test.each([
     turn.kind === 'answer' ? turn.messages : [turn.message],
   );
   expect(turns.map((turn) => turn.map(({ id }) => id).join(' ')).join(' | ')).toBe(expected);
+});
+
+test.each([
+  ['ContextOverflowError', 'prompt answer'],
+  ['model_timeout', 'prompt summary answer'],
+])('a summary of the first message before a %s leaves %s', (code, expected) => {
+  const error = { code, message: 'No.', correlationId: null, retryable: false };
+  const failed = { ...answer, error } as HarnessMessage;
+  const turns = withoutVainSummary(toTurns([asked, compaction, summary, failed], null));
+  expect(turns.map(({ kind }) => kind).join(' ')).toBe(expected);
+});
+
+test('answers that were sent after a restart stand where the agent asked', () => {
+  const answered = [
+    { question: 'Which\n\nport?', answers: ['Hamburg', 'the "old"\none'] },
+    { question: 'When?', answers: ['May'] },
+  ];
+  const question = { kind: 'tool', id: 'q', nativeTool: 'question', state: 'failed' } as HarnessMessagePart;
+  const reply = message('reply', { role: 'user', parts: [textPart('r', questionAnswersText(answered))] });
+  const asking = { ...message('asking', { state: 'interrupted' }), parts: [question] };
+  const [, turn, ...others] = toTurns([asked, asking, reply, answer, reply], null);
+  expect(others).toMatchObject([{ kind: 'prompt' }]);
+  const shown = turn?.kind === 'answer' ? partsOf(turn.messages) : [];
+  expect(
+    shown
+      .flatMap((part) => (part.kind === 'question' ? part.questions : []))
+      .map((one) => ({
+        question: one.question,
+        answers: one.answers.map(({ value }) => value),
+      })),
+  ).toEqual(answered);
 });
 
 test('a file that was written twice counts once, as it was left', () => {

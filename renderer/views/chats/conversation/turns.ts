@@ -1,3 +1,7 @@
+import {
+  readQuestionAnswers,
+  type AnsweredQuestion,
+} from '../../../../main/contracts/chat/question-answers.ts';
 import type {
   HarnessAttachmentPart,
   HarnessMessage,
@@ -35,11 +39,58 @@ export function toTurns(messages: readonly HarnessMessage[], revertedFrom: strin
       answer = null;
       turns.push({ kind: 'summary', key: message.id, message });
     } else if (message.role === 'user' && hasOwnContent(message)) {
+      if (answer && showsAnswers(answer, textOf([message]))) continue;
       answer = null;
       turns.push({ kind: 'prompt', key: message.id, message });
     }
   }
   return turns;
+}
+
+/**
+ * After a restart, answers reach the agent as a prompt. They are shown where it asked, and the answer goes on from there.
+ * Returns false for any other prompt.
+ */
+function showsAnswers(answer: HarnessMessage[], prompt: string): boolean {
+  const answered = readQuestionAnswers(prompt);
+  const place = answer.findIndex(({ parts }) => parts.some(isCutOffQuestion));
+  const asking = answer[place];
+  if (!answered || !asking) return false;
+  const cutOff = asking.parts.find(isCutOffQuestion);
+  const parts = asking.parts.map((part) => (part === cutOff ? withAnswers(cutOff, answered) : part));
+  answer[place] = { ...asking, parts };
+  return true;
+}
+
+function isCutOffQuestion(part: HarnessMessagePart): part is PartOf<'tool'> {
+  return part.kind === 'tool' && part.nativeTool === 'question' && part.state !== 'completed';
+}
+
+function withAnswers(
+  { id, toolCallId }: PartOf<'tool'>,
+  answered: readonly AnsweredQuestion[],
+): PartOf<'question'> {
+  const questions = answered.map(({ question, answers }) => ({
+    header: question,
+    question,
+    answers: answers.map((value) => ({ kind: 'custom', value }) as const),
+  }));
+  return { kind: 'question', id, toolCallId, resolution: 'answered', questions };
+}
+
+/** The errors of a model that was given more text than it takes. */
+export function isOverflow(code: string | null): boolean {
+  return code === 'ContextOverflowError' || code === 'context_full';
+}
+
+/** Without the summary that was to make a chat's first message fit, and could not. */
+export function withoutVainSummary(turns: readonly Turn[]): readonly Turn[] {
+  const [, summary, answer] = turns;
+  const isVain =
+    summary?.kind === 'summary' &&
+    answer?.kind === 'answer' &&
+    isOverflow(answer.messages.at(-1)?.error?.code ?? null);
+  return isVain ? turns.filter((turn) => turn !== summary) : turns;
 }
 
 export function hasBrokenOff({ state }: HarnessMessage): boolean {

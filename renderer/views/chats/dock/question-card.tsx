@@ -1,12 +1,14 @@
 import { CircleQuestionMark } from 'lucide-react';
 import { useId, useRef, useState, type SyntheticEvent } from 'react';
+import { z } from 'zod';
 import { QUESTION_TEXT_MAX_LENGTH } from '../../../../main/contracts/chat/question-text.ts';
 import {
   MAX_QUESTION_OPTIONS,
   type HarnessQuestionRequest,
 } from '../../../../main/contracts/harness/questions.ts';
 import { ipcFailure, ipcSuccess } from '../../../../main/contracts/ipc/envelope.ts';
-import { useKept, useKeptState } from '../../../data/kept.tsx';
+import { useDraft } from '../../../app/drafts.tsx';
+import { useKept } from '../../../data/kept.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { FaultLine } from '../../../parts/fault-line.tsx';
@@ -17,11 +19,13 @@ import { failureKey } from '../state/failures.ts';
 import { CardFrame, type CardProps } from './card-frame.tsx';
 import css from './dock.module.css';
 
-interface Reply {
-  readonly chosen: readonly string[];
+const ReplySchema = z.object({
+  chosen: z.array(z.string()),
   /** The member's own words. */
-  readonly own: string;
-}
+  own: z.string(),
+});
+const RepliesSchema = z.array(ReplySchema);
+type Reply = z.infer<typeof ReplySchema>;
 
 const NO_REPLY: Reply = { chosen: [], own: '' };
 
@@ -34,9 +38,8 @@ export function QuestionCard({ wait: request, onAnswered, onFold }: CardProps<Ha
   const { relay, waits } = useChats();
   const { questionId, sessionId, questions } = request;
   const answering = useKept('questions-being-answered', () => new Set<string>());
-  const [replies, setReplies] = useKeptState<readonly Reply[]>(`question:${questionId}`, () =>
-    questions.map(() => NO_REPLY),
-  );
+  const replyDraft = useDraft(`question:${questionId}`, RepliesSchema, () => questions.map(() => NO_REPLY));
+  const replies = replyDraft.draft;
   const [step, setStep] = useState(0);
   const [working, setWorking] = useState<'answer' | 'dismiss' | null>(null);
   const [error, showError] = useState<string | null>(null);
@@ -47,7 +50,7 @@ export function QuestionCard({ wait: request, onAnswered, onFold }: CardProps<Ha
 
   const reply = replies[step] ?? NO_REPLY;
   const isLast = step === questions.length - 1;
-  const setReply = (next: Reply) => setReplies(replies.with(step, next));
+  const setReply = (next: Reply) => replyDraft.setDraft(replies.with(step, next));
   const choose = (label: string, checked: boolean) => {
     const others = reply.chosen.filter((one) => one !== label);
     setReply(
@@ -73,7 +76,10 @@ export function QuestionCard({ wait: request, onAnswered, onFold }: CardProps<Ha
       {
         answering,
         showError,
-        onAnswered: () => waits.settle(sessionId, questionId),
+        onAnswered: () => {
+          replyDraft.clearDraft();
+          waits.settle(sessionId, questionId);
+        },
         async respond(response) {
           const result = await relay.call('questions.respond', response);
           if (result.ok) return ipcSuccess(null);
@@ -92,8 +98,10 @@ export function QuestionCard({ wait: request, onAnswered, onFold }: CardProps<Ha
     setWorking('dismiss');
     const dismissed = await waits.dismiss(request);
     setWorking(null);
-    if (dismissed.ok) onAnswered();
-    else showError(t(failureKey(dismissed.code)));
+    if (dismissed.ok) {
+      replyDraft.clearDraft();
+      onAnswered();
+    } else showError(t(failureKey(dismissed.code)));
   };
 
   return (
@@ -158,6 +166,7 @@ export function QuestionCard({ wait: request, onAnswered, onFold }: CardProps<Ha
           </Button>
         </div>
       </form>
+      {replyDraft.draftWarning}
       {error && <FaultLine>{error}</FaultLine>}
     </CardFrame>
   );
