@@ -23,12 +23,14 @@ import { filesOf, partsOf, textOf, toSegments, type PartOf } from './turns.ts';
 interface AnswerTurnProps {
   readonly session: HarnessSession;
   readonly messages: readonly HarnessMessage[];
+  /** It answers the chat's first message. */
+  readonly first: boolean;
   /** Nothing follows it, so the chat's state is this answer's. */
   readonly last: boolean;
 }
 
 export const AnswerTurn = memo(
-  function AnswerTurn({ session, messages, last }: AnswerTurnProps) {
+  function AnswerTurn({ session, messages, first, last }: AnswerTurnProps) {
     const { t } = useTexts();
     const body = useRef<HTMLDivElement>(null);
     const outbox = useChats().outbox(session.id);
@@ -99,7 +101,7 @@ export const AnswerTurn = memo(
                 : t('chats.retrying')}
             </p>
           )}
-          {!live && <Ending session={session} messages={messages} last={last} />}
+          {!live && <Ending session={session} messages={messages} first={first} last={last} />}
         </div>
         <div className={css.actions}>
           {!live && parts.some(({ kind }) => kind === 'text') && (
@@ -111,6 +113,7 @@ export const AnswerTurn = memo(
   },
   (before, after) =>
     before.session === after.session &&
+    before.first === after.first &&
     before.last === after.last &&
     before.messages.length === after.messages.length &&
     before.messages.every((message, index) => message === after.messages[index]),

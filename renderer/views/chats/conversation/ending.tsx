@@ -12,7 +12,7 @@ import { useLastModel, useModelChoice } from '../composer/models.ts';
 import { useChats } from '../state/context.tsx';
 import { EMPTY_PROMPT } from '../state/prompts.ts';
 import css from './conversation.module.css';
-import { textOf } from './turns.ts';
+import { isOverflow, textOf } from './turns.ts';
 
 const RUN_FAILURE_TEXTS: ReadonlyMap<string | null, PlainTextKey> = new Map([
   ['quota_exceeded', 'chats.run.limit'],
@@ -60,11 +60,12 @@ function shortfallOf(messages: readonly HarnessMessage[]): PlainTextKey | null {
 interface EndingProps {
   readonly session: HarnessSession;
   readonly messages: readonly HarnessMessage[];
+  readonly first: boolean;
   readonly last: boolean;
 }
 
 /** Says why an answer is not whole; nothing for one that is. */
-export function Ending({ session, messages, last }: EndingProps) {
+export function Ending({ session, messages, first, last }: EndingProps) {
   const { t, date } = useTexts();
   const chats = useChats();
   const run = useCellValue(chats.conversation(session.id).progress, (progress) =>
@@ -94,7 +95,11 @@ export function Ending({ session, messages, last }: EndingProps) {
     <div className={css.failure} role={last ? 'alert' : undefined}>
       <CircleAlert size={16} strokeWidth={1.75} color="var(--critical)" aria-hidden="true" />
       <p>
-        {t(shortfall ?? RUN_FAILURE_TEXTS.get(code) ?? fallback)}
+        {t(
+          first && isOverflow(code)
+            ? 'chats.run.tooSmall'
+            : (shortfall ?? RUN_FAILURE_TEXTS.get(code) ?? fallback),
+        )}
         {reset && ` ${t('plans.limit.resets', { day: date(reset, 'weekday'), time: date(reset, 'time') })}`}
       </p>
       {last && session.lifecycle === 'active' && (
@@ -104,7 +109,7 @@ export function Ending({ session, messages, last }: EndingProps) {
   );
 }
 
-interface GoOnProps extends Omit<EndingProps, 'last'> {
+interface GoOnProps extends Omit<EndingProps, 'first' | 'last'> {
   readonly limited: boolean;
   readonly working: boolean;
 }

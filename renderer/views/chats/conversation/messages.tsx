@@ -16,7 +16,7 @@ import { AnswerTurn } from './answer.tsx';
 import css from './conversation.module.css';
 import { CompactionState, OutgoingPrompt, PromptTurn, SummaryTurn } from './prompt.tsx';
 import { useChatTargets } from './targets.ts';
-import { answerKey, toTurns, type Turn } from './turns.ts';
+import { answerKey, toTurns, withoutVainSummary, type Turn } from './turns.ts';
 import { useStickToEnd } from './use-stick-to-end.ts';
 
 /** The room above the first message, in which older ones are offered. */
@@ -48,12 +48,14 @@ export function Messages({ session, conversation, onRestored }: MessagesProps) {
   const isArriving = outgoing?.deliveryState === 'pending' && place === messages.length - 1;
   const unsent = place < 0 || isArriving ? outgoing : undefined;
 
+  const isWhole = older === 'none';
   const turns = useMemo(() => {
     const whole = unsent ? messages.filter(({ id }) => id !== unsent.messageId) : messages;
-    const stored = toTurns(whole, session.revertedMessageId);
+    const all = toTurns(whole, session.revertedMessageId);
+    const stored = isWhole ? withoutVainSummary(all) : all;
     if (stored.at(-1)?.kind !== 'prompt' || session.revertedMessageId || (unsent && !busy)) return stored;
     return [...stored, { kind: 'answer', key: answerKey(stored, ''), messages: [] } as const];
-  }, [messages, session.revertedMessageId, unsent, busy]);
+  }, [messages, session.revertedMessageId, unsent, busy, isWhole]);
   const prepended = useWasPrepended(turns);
   const sentId = outgoing?.messageId;
   useEffect(() => {
@@ -119,6 +121,7 @@ export function Messages({ session, conversation, onRestored }: MessagesProps) {
                     key={turn.key}
                     session={session}
                     messages={turn.messages}
+                    first={isWhole && index === 1}
                     last={index === turns.length - 1 && !unsent && !session.revertedMessageId}
                   />
                 )
