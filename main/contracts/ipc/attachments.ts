@@ -59,6 +59,7 @@ export class ChatAttachmentTooLargeError extends Error {
 
 /** What the window is told when the system's dialog gives no files; it has words of its own for each. */
 export const PICKER_FAILURES = {
+  /** More than 20 files, or a whole drive in place of a folder. */
   selection: 'Native resource selection is unavailable.',
   dialog: 'Another native file dialog is active or unavailable.',
 } as const;

@@ -182,13 +182,8 @@ export const chats: Translation<typeof source> = {
     read: 'Datei lesen',
     write: 'Datei schreiben',
     edit: 'Datei bearbeiten',
-    bash: 'Befehl ausführen',
     glob: 'Dateien finden',
     grep: 'Dateiinhalte durchsuchen',
-    webfetch: 'Webseite abrufen',
-    websearch: 'Im Web suchen',
-    todowrite: 'To-do-Liste aktualisieren',
-    question: 'Frage stellen',
   },
   run: {
     limit:
@@ -235,6 +230,9 @@ export const chats: Translation<typeof source> = {
       'Dieser Chat kann nicht zu dieser Nachricht zurück. Gehen Sie zu der Nachricht zurück, mit der die Runde begann.',
     folderMissing:
       'Der Ordner dieses Projekts ist nicht auf diesem Computer. Verknüpfen Sie ihn auf der Seite Dateien des Projekts.',
+    folderGone:
+      'Der Ordner dieses Chats ist nicht zu finden. Legen Sie ihn zurück an seinen Platz, oder arbeiten Sie in einem anderen.',
+    wholeDrive: 'Ein ganzes Laufwerk lässt sich nicht wählen. Wählen Sie einen Ordner darauf.',
     stopFailed: 'Der Agent konnte nicht gestoppt werden. Versuchen Sie es noch einmal.',
     changed: 'Das hat sich inzwischen geändert. Sehen Sie nach und versuchen Sie es noch einmal.',
     gone: 'Das gibt es nicht mehr.',

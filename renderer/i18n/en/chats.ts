@@ -174,13 +174,8 @@ export const chats = {
     read: 'Read file',
     write: 'Write file',
     edit: 'Edit file',
-    bash: 'Run command',
     glob: 'Find files',
     grep: 'Search file contents',
-    webfetch: 'Fetch webpage',
-    websearch: 'Search the web',
-    todowrite: 'Update to-do list',
-    question: 'Ask question',
   },
   run: {
     limit: 'A weekly usage limit stopped this answer. You can continue once it resets.',
@@ -216,6 +211,9 @@ export const chats = {
     planUnsupported:
       'This chat can’t go back to that message. Go back to the message that started that turn instead.',
     folderMissing: 'This project’s folder isn’t on this computer. Link it from the project’s Files page.',
+    folderGone:
+      'The folder of this chat can’t be found. Put it back where it was, or work in another folder.',
+    wholeDrive: 'A whole drive can’t be chosen. Choose a folder on it.',
     stopFailed: 'The agent could not be stopped. Try again.',
     changed: 'This has changed in the meantime. Have a look and try again.',
     gone: 'This is no longer there.',

@@ -180,13 +180,8 @@ export const chats: Translation<typeof source> = {
     read: 'Leer archivo',
     write: 'Escribir archivo',
     edit: 'Editar archivo',
-    bash: 'Ejecutar comando',
     glob: 'Buscar archivos',
     grep: 'Buscar en los archivos',
-    webfetch: 'Obtener página web',
-    websearch: 'Buscar en la web',
-    todowrite: 'Actualizar la lista de pendientes',
-    question: 'Hacer una pregunta',
   },
   run: {
     limit: 'Un límite de uso semanal detuvo esta respuesta. Podrás continuar cuando se restablezca.',
@@ -222,6 +217,8 @@ export const chats: Translation<typeof source> = {
     planUnsupported: 'Este chat no puede volver a ese mensaje. Vuelve al mensaje que inició ese turno.',
     folderMissing:
       'La carpeta de este proyecto no está en este ordenador. Vincúlala desde la página Archivos del proyecto.',
+    folderGone: 'No se encuentra la carpeta de este chat. Vuelve a ponerla donde estaba o trabaja en otra.',
+    wholeDrive: 'No se puede elegir una unidad entera. Elige una carpeta dentro de ella.',
     stopFailed: 'No se pudo detener al agente. Inténtalo de nuevo.',
     changed: 'Esto ha cambiado entretanto. Revísalo e inténtalo de nuevo.',
     gone: 'Esto ya no existe.',

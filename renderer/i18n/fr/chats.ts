@@ -180,13 +180,8 @@ export const chats: Translation<typeof source> = {
     read: 'Lire un fichier',
     write: 'Écrire un fichier',
     edit: 'Modifier un fichier',
-    bash: 'Exécuter une commande',
     glob: 'Trouver des fichiers',
     grep: 'Chercher dans les fichiers',
-    webfetch: 'Récupérer une page web',
-    websearch: 'Chercher sur le web',
-    todowrite: 'Mettre à jour la liste à faire',
-    question: 'Poser une question',
   },
   run: {
     limit:
@@ -226,6 +221,9 @@ export const chats: Translation<typeof source> = {
       'Cette discussion ne peut pas revenir à ce message. Revenez plutôt au message qui a lancé ce tour.',
     folderMissing:
       'Le dossier de ce projet n’est pas sur cet ordinateur. Liez-le depuis la page Fichiers du projet.',
+    folderGone:
+      'Le dossier de cette discussion est introuvable. Remettez-le à sa place ou travaillez dans un autre.',
+    wholeDrive: 'Un lecteur entier ne peut pas être choisi. Choisissez un dossier qui s’y trouve.',
     stopFailed: 'L’agent n’a pas pu être arrêté. Réessayez.',
     changed: 'Cela a changé entre-temps. Vérifiez et réessayez.',
     gone: 'Cela n’existe plus.',

@@ -180,13 +180,8 @@ export const chats: Translation<typeof source> = {
     read: 'Bestand lezen',
     write: 'Bestand schrijven',
     edit: 'Bestand bewerken',
-    bash: 'Opdracht uitvoeren',
     glob: 'Bestanden zoeken',
     grep: 'In bestanden zoeken',
-    webfetch: 'Webpagina ophalen',
-    websearch: 'Op het web zoeken',
-    todowrite: 'Takenlijst bijwerken',
-    question: 'Vraag stellen',
   },
   run: {
     limit:
@@ -227,6 +222,9 @@ export const chats: Translation<typeof source> = {
       'Deze chat kan niet terug naar dat bericht. Ga terug naar het bericht waarmee die beurt begon.',
     folderMissing:
       'De map van dit project staat niet op deze computer. Koppel hem op de pagina Bestanden van het project.',
+    folderGone:
+      'De map van deze chat is niet te vinden. Zet hem terug op zijn plek of werk in een andere map.',
+    wholeDrive: 'Een hele schijf kan niet worden gekozen. Kies een map erop.',
     stopFailed: 'De agent kon niet worden gestopt. Probeer het opnieuw.',
     changed: 'Dit is intussen veranderd. Kijk even en probeer het opnieuw.',
     gone: 'Dit bestaat niet meer.',

@@ -180,13 +180,8 @@ export const chats: Translation<typeof source> = {
     read: 'Ler ficheiro',
     write: 'Escrever ficheiro',
     edit: 'Editar ficheiro',
-    bash: 'Executar comando',
     glob: 'Procurar ficheiros',
     grep: 'Pesquisar nos ficheiros',
-    webfetch: 'Obter página web',
-    websearch: 'Pesquisar na web',
-    todowrite: 'Atualizar a lista de afazeres',
-    question: 'Fazer uma pergunta',
   },
   run: {
     limit: 'Um limite de utilização semanal parou esta resposta. Pode continuar quando for reposto.',
@@ -223,6 +218,8 @@ export const chats: Translation<typeof source> = {
     planUnsupported: 'Esta conversa não pode voltar a essa mensagem. Volte à mensagem que iniciou essa vez.',
     folderMissing:
       'A pasta deste projeto não está neste computador. Associe-a na página Ficheiros do projeto.',
+    folderGone: 'A pasta desta conversa não foi encontrada. Volte a pô-la onde estava ou trabalhe noutra.',
+    wholeDrive: 'Não é possível escolher uma unidade inteira. Escolha uma pasta dentro dela.',
     stopFailed: 'Não foi possível parar o agente. Tente de novo.',
     changed: 'Isto mudou entretanto. Veja e tente de novo.',
     gone: 'Isto já não existe.',

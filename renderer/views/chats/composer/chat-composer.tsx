@@ -1,5 +1,6 @@
 import { useState, type RefObject } from 'react';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
+import { useProjects } from '../../../app/current-project.ts';
 import { useCell, useCellValue } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { useChatCommands } from '../commands.ts';
@@ -35,10 +36,12 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
   const chatModelId = useLastModel(session);
   const busy = isBusy(session);
   const isWaiting = useWaitsByChat().has(session.id);
+  const { value: projects = [] } = useProjects();
+  const isOfProject = projects.some(({ id, kind }) => id === session.projectId && kind === 'shared');
   const refusal =
     failure === 'prompt-not-admitted' && hasFiles
       ? 'chats.failures.notSentWithFiles'
-      : failure && failureKey(failure);
+      : failure && failureKey(failure === 'project-folder-missing' && !isOfProject ? 'folder-gone' : failure);
   return (
     <>
       <FollowUps outbox={outbox} busy={busy} answerFirst={isWaiting} onEdit={() => input.current?.focus()} />

@@ -2,7 +2,7 @@ import type { IpcErrorCode } from '../../../../main/contracts/ipc/envelope.ts';
 import type { LocalObstacle } from '../../../../main/contracts/product/local-obstacles.ts';
 import type { PlainTextKey } from '../../../i18n/texts.ts';
 
-export type ChatFault = IpcErrorCode | LocalObstacle;
+export type ChatFault = IpcErrorCode | LocalObstacle | 'folder-gone' | 'whole-drive';
 
 /** The relay's own messages are English and written for logs; the member reads these. */
 const FAILURE_TEXTS: Partial<Readonly<Record<ChatFault, PlainTextKey>>> = {
@@ -16,6 +16,8 @@ const FAILURE_TEXTS: Partial<Readonly<Record<ChatFault, PlainTextKey>>> = {
   'plan-unavailable': 'chats.failures.planUnavailable',
   'plan-unsupported': 'chats.failures.planUnsupported',
   'project-folder-missing': 'chats.failures.folderMissing',
+  'folder-gone': 'chats.failures.folderGone',
+  'whole-drive': 'chats.failures.wholeDrive',
   'cancel-failed': 'chats.failures.stopFailed',
   conflict: 'chats.failures.changed',
   'not-found': 'chats.failures.gone',

@@ -169,7 +169,8 @@ export class NewChat {
       created = made ? { ok: true, value: made } : await create();
     }
     if (created.ok) this.#directory.put(created.value);
-    return created;
+    const isFolderGone = !created.ok && created.code === 'not-found' && workspaceHandleId !== null;
+    return isFolderGone ? { ok: false, code: 'folder-gone' } : created;
   }
 }
 

@@ -1,4 +1,5 @@
 import { NEW_WORKSPACE_LOOK } from '../../../../main/contracts/harness/workspace-look.ts';
+import { PICKER_FAILURES } from '../../../../main/contracts/ipc/attachments.ts';
 import type { HarnessWorkspace } from '../../../../main/contracts/harness/workspaces.ts';
 import { Cell } from '../../../data/cell.ts';
 import { resultOf, type Relay, type Result } from './relay.ts';
@@ -40,7 +41,10 @@ export class Workspaces {
   /** Lets the member choose a folder; null when they close the dialog. */
   async add(): Promise<Result<HarnessWorkspace | null>> {
     const chosen = await resultOf(this.#relay.desktop.files.selectWorkspace());
-    if (!chosen.ok) return chosen;
+    if (!chosen.ok) {
+      if (chosen.message === PICKER_FAILURES.selection) return { ok: false, code: 'whole-drive' };
+      return chosen.message === PICKER_FAILURES.dialog ? { ok: true, value: null } : chosen;
+    }
     if (chosen.value === null) return { ok: true, value: null };
     const { workspaceHandleId, displayName } = chosen.value;
     // A folder that was a workspace before comes back as it was.
